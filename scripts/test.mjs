@@ -1,0 +1,67 @@
+import { spawn } from "node:child_process";
+import { readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { install } from "./install.mjs";
+import { onVirtualScreen } from "./virtual-screen.mjs";
+
+const root = new URL("..", import.meta.url).pathname;
+const bin = (name) => join(root, "node_modules", ".bin", name);
+
+function run(command, args, env = process.env) {
+  return new Promise((resolve) => {
+    const child = spawn(command, args, { cwd: root, stdio: "inherit", env });
+    child.on("error", () => resolve(false));
+    child.on("exit", (code) => resolve(code === 0));
+  });
+}
+
+install({ tests: true });
+const { buildChanged } = await import("./build.mjs");
+
+const projects = ["pure", "node", "pages", "page-tests"];
+const checks = {
+  format: () => run(bin("prettier"), ["--check", "--log-level", "warn", "."]),
+  lint: () => run(bin("oxlint"), ["-c", "oxlint.config.mjs", "--type-aware", "--deny-warnings"]),
+  ...Object.fromEntries(
+    projects.map((name) => [
+      `types (${name})`,
+      () => run(bin("tsc"), ["-p", `types/projects/${name}.json`]),
+    ]),
+  ),
+  build: () => buildChanged().then(() => true),
+};
+
+let passed = 0;
+let failed = 0;
+for (const [name, check] of Object.entries(checks)) {
+  const ok = await check().catch((error) => {
+    console.error(error);
+    return false;
+  });
+  console.log(`${ok ? "✓" : "✗"} ${name}`);
+  if (ok) passed += 1;
+  else failed += 1;
+}
+
+const report = join(tmpdir(), `zundra-tests-${process.pid}.json`);
+const ended = await onVirtualScreen((env) =>
+  run(
+    bin("vitest"),
+    ["run", "--reporter=dot", "--reporter=json", `--outputFile.json=${report}`],
+    env,
+  ),
+);
+try {
+  const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, "utf8"));
+  passed += numPassedTests;
+  failed += numFailedTests;
+  // A file that can't be loaded, or an error outside a test, fails the run without a failed test.
+  if (!ended && numFailedTests === 0) failed += 1;
+} catch {
+  failed += 1;
+}
+rmSync(report, { force: true });
+
+console.log(`${passed} passed, ${failed} failed`);
+process.exit(failed === 0 ? 0 : 1);

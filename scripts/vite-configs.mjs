@@ -1,0 +1,111 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import react from "@vitejs/plugin-react";
+import { build } from "vite";
+
+export const root = fileURLToPath(new URL("..", import.meta.url));
+const from = (...parts) => join(root, ...parts);
+
+/** Programs that run in Node, each built into one file of `dist/main`. */
+const programs = {
+  main: from("main/main.ts"),
+};
+
+/** Pages that the program's own windows show; they are built into `dist/renderer-dist`. */
+const windowPages = ["workspace"];
+
+/**
+ * `import code from "./in-page/x.ts?script"` gives the module, with all it imports, as the text of
+ * one classic script: what the main process puts into a page before the page's own scripts run.
+ */
+export function scriptText() {
+  const suffix = "?script";
+  return {
+    name: "script-text",
+    enforce: "pre",
+    async resolveId(source, importer) {
+      if (!source.endsWith(suffix)) return null;
+      const file = await this.resolve(source.slice(0, -suffix.length), importer);
+      return file && file.id + suffix;
+    },
+    async load(id) {
+      if (!id.endsWith(suffix)) return null;
+      const entry = id.slice(0, -suffix.length);
+      const result = await build({
+        configFile: false,
+        logLevel: "error",
+        build: {
+          write: false,
+          target: "chrome130",
+          lib: { entry, formats: ["iife"], name: "script", fileName: "script" },
+        },
+      });
+      const { output } = Array.isArray(result) ? result[0] : result;
+      for (const part of output) {
+        for (const file of Object.keys(part.modules ?? {})) this.addWatchFile(file);
+      }
+      return {
+        code: `export default ${JSON.stringify(output[0].code)};`,
+        moduleSideEffects: false,
+      };
+    },
+  };
+}
+
+export function mainConfig() {
+  return {
+    configFile: false,
+    root,
+    logLevel: "warn",
+    plugins: [scriptText()],
+    ssr: { noExternal: [/^@zundra\//] },
+    build: {
+      ssr: true,
+      target: "node20",
+      outDir: from("dist/main"),
+      emptyOutDir: true,
+      sourcemap: true,
+      minify: false,
+      rolldownOptions: {
+        input: programs,
+        output: { entryFileNames: "[name].mjs", chunkFileNames: "chunks/[name]-[hash].mjs" },
+      },
+    },
+  };
+}
+
+function pagesConfig(folders, outDir) {
+  const input = folders.flatMap((folder) =>
+    readdirSync(from("pages", folder))
+      .filter((name) => name.endsWith(".html"))
+      .map((name) => from("pages", folder, name)),
+  );
+  return {
+    configFile: false,
+    root: from("pages"),
+    base: "./",
+    logLevel: "warn",
+    plugins: [react()],
+    build: {
+      target: "chrome130",
+      outDir: from("dist", outDir),
+      emptyOutDir: true,
+      sourcemap: true,
+      rolldownOptions: { input },
+    },
+  };
+}
+
+/** Every build of the program by name: the folders that it is made from, and how. */
+export const builds = {
+  main: { sources: ["main", "packages", "services", "scripts"], config: mainConfig },
+  pages: {
+    sources: ["pages", "packages", "scripts"],
+    config: () => pagesConfig(windowPages, "renderer-dist"),
+  },
+  "sign-in": {
+    sources: ["pages", "packages", "scripts"],
+    config: () => pagesConfig(["sign-in"], "auth-dist"),
+  },
+};
