@@ -7,6 +7,7 @@ const borders = {
   "packages/localization/src/**": ["node", "outside"],
   "packages/gateway/src/**": ["outside", "@zundra/shell"],
   "packages/gateway/src/{schedule-input,office-preview}/**": ["node", "outside", "@zundra/shell"],
+  "packages/system/src/**": ["outside", "@zundra/*"],
   "packages/shell/src/**": ["outside", "@zundra/*"],
   "packages/shell/src/in-page/**": ["node", "outside", "@zundra/*"],
   "pages/**": ["node", "main", "@zundra/shell"],
@@ -16,7 +17,7 @@ const borders = {
 
 const groups = {
   node: {
-    group: ["node:*", "fs", "path", "os", "child_process", "crypto"],
+    group: ["node:*", "fs", "path", "os", "child_process", "crypto", "@zundra/system/**"],
     message: "This code runs without Node.",
   },
   main: { group: ["**/main/**"], message: "Pages reach the main process through `zundra` alone." },
@@ -31,7 +32,7 @@ const groups = {
   },
   "@zundra/*": {
     group: ["@zundra/**"],
-    message: "The shell knows nothing of the program it shows.",
+    message: "This package knows nothing of the program around it.",
   },
 };
 
@@ -48,6 +49,8 @@ export default {
     "react/react-in-jsx-scope": "off",
     "import/no-cycle": "error",
     "import/no-unassigned-import": "off",
+    // It can't follow `?script` imports; the type checker does what this rule is for.
+    "import/default": "off",
     "no-shadow": "off",
     "no-underscore-dangle": "off",
     "no-await-in-loop": "off",

@@ -1,0 +1,13 @@
+import * as z from "zod/mini";
+import { type SearchOptions, searchReplySchema } from "../../records/search.ts";
+import { input, longText } from "../arguments.ts";
+import { call } from "../members.ts";
+
+export const search = {
+  /** Searches chats, files and projects. A newer search of the same window ends this one. */
+  query: call(
+    "workspace:search",
+    [{ query: longText }, { options: z.nullish(input<SearchOptions>()) }],
+    searchReplySchema,
+  ),
+};

@@ -1,0 +1,83 @@
+import * as z from "zod/mini";
+import { record, time } from "./record.ts";
+
+/** A tab of the embedded browser. */
+export const browserTabStateSchema = record({
+  id: z.string(),
+  url: z.string(),
+  /** An agent drives the tab. */
+  automation: z.boolean(),
+  title: z.string(),
+  loading: z.boolean(),
+  hasDocument: z.boolean(),
+  canGoBack: z.boolean(),
+  canGoForward: z.boolean(),
+  favicon: z.optional(z.string()),
+  audible: z.boolean(),
+  muted: z.boolean(),
+  zoomFactor: z.number(),
+  hasHorizontalOverflow: z.optional(z.boolean()),
+  find: z.optional(
+    record({
+      active: z.boolean(),
+      query: z.string(),
+      activeMatchOrdinal: z.number(),
+      matches: z.number(),
+    }),
+  ),
+  shield: z.optional(
+    record({
+      enabled: z.boolean(),
+      siteExempt: z.boolean(),
+      host: z.nullable(z.string()),
+      blockedCount: z.number(),
+      youtubeStrict: z.boolean(),
+      isYouTube: z.boolean(),
+      isLocal: z.boolean(),
+    }),
+  ),
+  error: z.optional(z.string()),
+});
+export type BrowserTabState = z.infer<typeof browserTabStateSchema>;
+
+/** Where a tab's view lies in the window, in page pixels. */
+export const viewBoundsSchema = z.object({
+  x: z.number(),
+  y: z.number(),
+  width: z.number(),
+  height: z.number(),
+});
+export type ViewBounds = z.infer<typeof viewBoundsSchema>;
+
+/** An agent needs the user in the browser. */
+export const browserHandoverSchema = record({
+  id: z.string(),
+  chatId: z.string(),
+  turnId: z.string(),
+  tabId: z.string(),
+  url: z.string(),
+  /** Such as "login_required". */
+  reason: z.string(),
+  summary: z.string(),
+  /** The step was done without an answer. */
+  resolved: z.optional(z.literal("continue")),
+  deviceId: z.optional(z.string()),
+});
+export type BrowserHandover = z.infer<typeof browserHandoverSchema>;
+
+/** Whether the embedded browser is signed in to a site. */
+export const browserAccountSchema = record({
+  platformId: z.string(),
+  status: z.enum(["signed-in", "signed-out", "unknown"]),
+  account: z.optional(
+    record({
+      email: z.optional(z.string()),
+      name: z.optional(z.string()),
+      username: z.optional(z.string()),
+    }),
+  ),
+  checkedAt: z.optional(time),
+  hasSiteData: z.boolean(),
+  checking: z.optional(z.boolean()),
+});
+export type BrowserAccount = z.infer<typeof browserAccountSchema>;

@@ -1,0 +1,71 @@
+import * as z from "zod/mini";
+import { effortSchema } from "../schemas.ts";
+import { chatAttachmentSchema } from "./attachment.ts";
+import {
+  chatAgentSchema,
+  executionModeSchema,
+  moduleSchema,
+  permissionSchema,
+  scopeSchema,
+} from "./choices.ts";
+import { record, time } from "./record.ts";
+
+/** The chat settings chosen in the composer. */
+export const draftConfigSchema = record({
+  model: z.string(),
+  effort: effortSchema,
+  permission: permissionSchema,
+  scope: scopeSchema,
+  /** An absolute path, or an address such as `cloud://…`. */
+  cwd: z.nullable(z.string()),
+  executionMode: z.optional(executionModeSchema),
+  customAgent: z.optional(z.string()),
+  agent: z.optional(chatAgentSchema),
+  additionalDirectories: z.optional(z.array(z.string())),
+  workspaceId: z.optional(z.string()),
+  targetDeviceId: z.optional(z.string()),
+});
+export type DraftConfig = z.infer<typeof draftConfigSchema>;
+
+/** What was typed for one chat, or for a new one, and not yet sent. */
+export const draftEntrySchema = record({
+  key: z.string(),
+  module: moduleSchema,
+  agent: chatAgentSchema,
+  /** The draft's chat; null for a new one. */
+  selected: z.nullable(z.string()),
+  /** A chat made for a new draft before it was sent, so that it can hold attachments. */
+  stagedChatId: z.nullable(z.string()),
+  draft: z.string(),
+  attachments: z.array(chatAttachmentSchema),
+  projectId: z.nullable(z.string()),
+  config: draftConfigSchema,
+  /** The entry is a submission on its way. */
+  pending: z.optional(z.literal(true)),
+  clientMessageId: z.optional(z.string()),
+  submissionChatId: z.optional(z.string()),
+});
+export type DraftEntry = z.infer<typeof draftEntrySchema>;
+
+/** All drafts of one window. */
+export const draftSnapshotSchema = record({
+  /** The key of the draft that the window shows. */
+  currentKey: z.string(),
+  entries: z.array(draftEntrySchema),
+  /** Attachments that the window has seen: one that it leaves out was removed, not overlooked. */
+  knownAttachmentIds: z.optional(z.array(z.string())),
+});
+export type DraftSnapshot = z.infer<typeof draftSnapshotSchema>;
+
+/** A saved draft as the list of drafts shows it. */
+export const savedDraftSchema = record({
+  /** The window that saved it. */
+  owner: z.string(),
+  key: z.string(),
+  chatId: z.nullable(z.string()),
+  /** Its first 160 characters. */
+  text: z.string(),
+  attachmentNames: z.array(z.string()),
+  updatedAt: time,
+});
+export type SavedDraft = z.infer<typeof savedDraftSchema>;

@@ -1,0 +1,90 @@
+import * as z from "zod/mini";
+import { chatSummarySchema } from "./chat.ts";
+import { googleBillingSchema } from "./choices.ts";
+import { goalStateSchema } from "./goals.ts";
+import { googleAccountStateSchema } from "./google-account.ts";
+import { previewStateSchema } from "./previews.ts";
+import { queueStateSchema } from "./queue.ts";
+import { record } from "./record.ts";
+import { pendingRequestSchema } from "./requests.ts";
+import { scheduledTaskSchema } from "./schedules.ts";
+import { turnRecordSchema } from "./turn.ts";
+import { vignetteSchema } from "./vignette.ts";
+
+const event = <const Type extends string, Fields extends z.core.$ZodShape>(
+  type: Type,
+  fields: Fields,
+) => record({ type: z.literal(type), ...fields });
+
+const chatId = z.string();
+const message = z.string();
+
+/** What happens in chats, agents and accounts, as all windows hear it. */
+export const workbenchEventSchema = z.discriminatedUnion("type", [
+  // Chats and their turns
+  event("chat-updated", {
+    chatId,
+    chat: chatSummarySchema,
+    /** The turn that changed, whole. */
+    turn: z.optional(turnRecordSchema),
+  }),
+  event("chat-deleted", { chatId }),
+  event("request", { request: pendingRequestSchema }),
+  event("request-resolved", { id: z.string(), chatId }),
+  event("queue-updated", { chatId, state: queueStateSchema }),
+  event("queue-problem", { chatId: z.optional(chatId), message: z.optional(message) }),
+  event("goal-updated", { chatId, goal: z.nullable(goalStateSchema) }),
+  event("agent-notice", {
+    chatId,
+    severity: z.enum(["error", "warning", "info"]),
+    category: z.optional(z.enum(["quota", "auth"])),
+    title: z.string(),
+    description: z.string(),
+  }),
+  event("runtime-session-transition", { message }),
+  event("media-error", { message }),
+  /** A turn of a cloud chat that runs on this device. */
+  event("local-turn-updated", {
+    uid: z.string(),
+    chatId,
+    turnId: z.string(),
+    turn: turnRecordSchema,
+  }),
+
+  // Schedules
+  event("schedules-updated", { tasks: z.array(scheduledTaskSchema) }),
+  event("schedule-created", { chatId, taskId: z.string() }),
+  event("schedule-problem", { message: z.optional(message) }),
+
+  // Projects
+  event("projects-updated", {}),
+  event("project-preview", { state: previewStateSchema }),
+  event("preview-error", { message }),
+
+  // Agents, accounts and usage
+  event("agents-updated", {}),
+  event("engine-stopped", { message }),
+  event("runtime-preparation", {
+    agent: z.enum(["codex", "claude", "zundra"]),
+    /**
+     * "downloading", "preparing", "ready", "cancelled", "failed", or a step of the engine's own.
+     */
+    phase: z.string(),
+    percent: z.optional(z.number()),
+    downloadedBytes: z.optional(z.number()),
+    totalBytes: z.optional(z.number()),
+  }),
+  event("account-updated", {
+    /** After a sign-in of an agent's account. */
+    agent: z.optional(z.enum(["codex", "claude"])),
+    loginResult: z.optional(z.enum(["succeeded", "failed"])),
+    /** After a change of the Google account. */
+    googleSubscription: z.optional(googleAccountStateSchema),
+    billingSource: z.optional(z.nullable(googleBillingSchema)),
+  }),
+  event("key-updated", {}),
+  event("usage-updated", {}),
+  event("usage-problem", {}),
+  event("daily-vignette-updated", { vignette: vignetteSchema }),
+]);
+export type WorkbenchEvent = z.infer<typeof workbenchEventSchema>;

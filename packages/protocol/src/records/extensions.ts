@@ -1,0 +1,124 @@
+import * as z from "zod/mini";
+import { record } from "./record.ts";
+
+/** A saved tool server. Of its environment and headers, pages learn the names alone. */
+const managedToolServerSchema = record({
+  name: z.string(),
+  enabled: z.boolean(),
+  url: z.optional(z.string()),
+  command: z.optional(z.string()),
+  args: z.optional(z.array(z.string())),
+  envKeys: z.array(z.string()),
+  headerKeys: z.array(z.string()),
+  oauthConnected: z.boolean(),
+});
+export type ManagedToolServer = z.infer<typeof managedToolServerSchema>;
+
+const catalogueSkillSchema = record({
+  id: z.string(),
+  icon: z.string(),
+  titleKey: z.string(),
+  descKey: z.string(),
+  badgeKey: z.optional(z.string()),
+  category: z.optional(z.string()),
+  path: z.string(),
+  enabled: z.boolean(),
+});
+export type CatalogueSkill = z.infer<typeof catalogueSkillSchema>;
+
+const skillSchema = record({
+  id: z.string(),
+  name: z.string(),
+  description: z.string(),
+  path: z.string(),
+  enabled: z.boolean(),
+});
+
+const pluginSkillSchema = record({
+  ...skillSchema.shape,
+  pluginId: z.string(),
+  pluginTitleKey: z.optional(z.string()),
+  pluginTitle: z.optional(z.string()),
+  badgeKey: z.optional(z.string()),
+  marketplaceName: z.optional(z.string()),
+});
+export type PluginSkill = z.infer<typeof pluginSkillSchema>;
+
+const curatedPluginSchema = record({
+  id: z.string(),
+  icon: z.string(),
+  titleKey: z.string(),
+  descKey: z.string(),
+  badgeKey: z.optional(z.string()),
+  includesKey: z.optional(z.string()),
+  oauthId: z.optional(z.string()),
+  connected: z.optional(z.boolean()),
+  installed: z.boolean(),
+  skillIds: z.array(z.string()),
+  mcpNames: z.array(z.string()),
+});
+export type CuratedPlugin = z.infer<typeof curatedPluginSchema>;
+
+/** Every skill, tool server and plugin, whichever agent or folder it comes from. */
+export const extensionsSnapshotSchema = record({
+  /** The app-server's own lists, as it gives them; null when it didn't. */
+  skills: z.nullable(z.unknown()),
+  mcp: z.nullable(z.unknown()),
+  plugins: z.nullable(z.unknown()),
+  managedMcp: z.array(managedToolServerSchema),
+  sharedSkills: z.array(record({ path: z.string() })),
+  runtimeSkills: z.array(catalogueSkillSchema),
+  curatedSkills: z.array(catalogueSkillSchema),
+  pluginSkills: z.array(pluginSkillSchema),
+  importedSkills: z.array(skillSchema),
+  systemSkills: z.array(z.unknown()),
+  curatedPlugins: z.array(curatedPluginSchema),
+  officialMcp: z.array(z.unknown()),
+  googleWorkspaceConnected: z.boolean(),
+  /** What could not be loaded, in words. */
+  errors: z.array(z.string()),
+});
+export type ExtensionsSnapshot = z.infer<typeof extensionsSnapshotSchema>;
+
+/** A tool server to add, or to put in the place of one with the same name. */
+export interface ToolServerInput {
+  name: string;
+  /** A remote server; or `command` and `args` for one that runs here. */
+  url?: string;
+  command?: string;
+  args?: string[];
+  env?: Record<string, string>;
+  headers?: Record<string, string>;
+  enabled?: boolean;
+  /** Keep what is saved, since pages never see the values. */
+  preserveEnv?: boolean;
+  preserveHeaders?: boolean;
+}
+
+export const customizationKindSchema = z.enum(["agents", "rules", "hooks"]);
+
+/** An agent, a set of rules or the hooks that the user wrote. */
+export const customizationSchema = record({
+  kind: customizationKindSchema,
+  name: z.string(),
+  content: z.string(),
+  /** Of the text that was loaded; absent for a new one. */
+  revision: z.optional(z.string()),
+  mainAgent: z.optional(z.boolean()),
+});
+export type Customization = z.infer<typeof customizationSchema>;
+
+/** Rules such as "command(git push)". */
+export const permissionRulesSchema = record({
+  allow: z.array(z.string()),
+  ask: z.array(z.string()),
+  deny: z.array(z.string()),
+});
+export type PermissionRules = z.infer<typeof permissionRulesSchema>;
+
+export const localSettingsSchema = record({
+  permissions: permissionRulesSchema,
+  /** Absent while nothing was saved. */
+  revision: z.optional(z.nullable(z.string())),
+});
+export type LocalSettings = z.infer<typeof localSettingsSchema>;

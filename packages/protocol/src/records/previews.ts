@@ -1,0 +1,34 @@
+import * as z from "zod/mini";
+import { record } from "./record.ts";
+
+const previewStateFields = {
+  /** The folder that is served. */
+  root: z.string(),
+  status: z.enum(["stopped", "starting", "running", "stopping", "failed"]),
+  /** Grows with every change of any preview; an older state is to be ignored. */
+  revision: z.number(),
+  /** While running. */
+  url: z.optional(z.string()),
+  /** After a failure: what failed. "exit": the server ended by itself. */
+  error: z.optional(z.enum(["start", "stop", "exit"])),
+};
+
+/** A local development server of a project. */
+export const previewStateSchema = record(previewStateFields);
+export type PreviewState = z.infer<typeof previewStateSchema>;
+
+export const previewViewSchema = record({
+  ...previewStateFields,
+  title: z.string(),
+  entryPaths: z.array(z.string()),
+  mode: z.string(),
+  /** False when the project's own server is not installed. */
+  available: z.boolean(),
+});
+export type PreviewView = z.infer<typeof previewViewSchema>;
+
+/** The previews of a chat's folder, or of a project's. */
+export interface PreviewScope {
+  chatId?: string;
+  projectId?: string;
+}

@@ -1,0 +1,41 @@
+import * as z from "zod/mini";
+import { type ChatAttachment, chatAttachmentSchema } from "./attachment.ts";
+import { record, time } from "./record.ts";
+
+/** A message that waits until its chat is free. */
+export const queuedMessageSchema = record({
+  id: z.string(),
+  chatId: z.string(),
+  text: z.string(),
+  displayText: z.optional(z.string()),
+  attachments: z.array(chatAttachmentSchema),
+  /** The schedule run that this message delivers. */
+  schedule: z.optional(record({ taskId: z.string(), runId: z.string() })),
+  status: z.enum(["queued", "paused", "sending"]),
+  createdAt: time,
+  updatedAt: time,
+  /** The turn that delivers it, once that has started. */
+  turnId: z.optional(z.string()),
+});
+export type QueuedMessage = z.infer<typeof queuedMessageSchema>;
+
+export const queuePauseReasonSchema = z.enum(["manual", "failed", "interrupted", "restarted"]);
+export type QueuePauseReason = z.infer<typeof queuePauseReasonSchema>;
+
+export const queueStateSchema = record({
+  chatId: z.string(),
+  /** Messages are delivered as soon as the chat is free. */
+  armed: z.boolean(),
+  paused: z.boolean(),
+  pauseReason: z.nullable(queuePauseReasonSchema),
+  items: z.array(queuedMessageSchema),
+});
+export type QueueState = z.infer<typeof queueStateSchema>;
+
+/** A message for the queue. */
+export interface QueueInput {
+  chatId: string;
+  text: string;
+  displayText?: string;
+  attachments?: ChatAttachment[];
+}
