@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { writeAgentManifests } from "./agent-manifests.mjs";
 
 const root = new URL("..", import.meta.url).pathname;
 
@@ -36,6 +37,7 @@ export async function buildChanged() {
   const { build } = await import("vite");
   const { builds } = await import("./vite-configs.mjs");
   mkdirSync(join(root, "dist"), { recursive: true });
+  await writeAgentManifests();
   for (const [name, { sources, config }] of Object.entries(builds)) {
     const stamp = join(root, "dist", `.${name}-sources`);
     const state = stateOf(sources);

@@ -1,0 +1,124 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, it } from "vitest";
+import { downloadRuntimeArchive } from "./archive-download.ts";
+import { ArchiveHost, integrityOf, temporaryFolder, type Answer } from "./package-fixtures.ts";
+
+const mebibyte = 1024 * 1024;
+const large = Buffer.alloc(8 * mebibyte, "an archive that is worth several connections ");
+const small = large.subarray(1);
+
+function download(archive: Buffer, host: ArchiveHost, signal = new AbortController().signal) {
+  const path = join(temporaryFolder(), "archive");
+  const progress: number[] = [];
+  const size = downloadRuntimeArchive({
+    url: "https://registry.npmjs.org/agent.tgz",
+    path,
+    bytes: archive.length,
+    integrity: integrityOf(archive),
+    signal,
+    fetchImpl: host.fetch,
+    onProgress: (received) => progress.push(received),
+  });
+  return { size, path, progress };
+}
+
+/** The third connection breaks early. */
+function cutOnce(answer: Answer, request: number): Answer {
+  return request === 3 ? { ...answer, body: answer.body.subarray(0, 10), breaks: true } : answer;
+}
+
+describe("an archive comes", () => {
+  const ranges = Array.from(
+    { length: 8 },
+    (_, at) => `bytes=${at * mebibyte}-${(at + 1) * mebibyte - 1}`,
+  );
+  const whole = (answer: Answer): Answer => ({ ...answer, status: 200, headers: {}, body: large });
+
+  it.each([
+    ["in eight ranges", large, undefined, ranges],
+    ["at once when it is small", small, undefined, [undefined]],
+    ["at once from a server without ranges", large, whole, [ranges[0]]],
+    [
+      "whole though a connection breaks",
+      large,
+      cutOnce,
+      [...ranges, `bytes=${2 * mebibyte + 10}-${3 * mebibyte - 1}`],
+    ],
+  ])("%s", async (_how, archive, change, requests) => {
+    const host = new ArchiveHost(archive, change);
+    const { size, path, progress } = download(archive, host);
+    expect(await size).toBe(archive.length);
+    expect(readFileSync(path).equals(archive)).toBe(true);
+    expect(host.requests).toEqual(requests);
+    expect(progress.at(-1)).toBe(archive.length);
+  });
+});
+
+describe("an archive is refused", () => {
+  const unavailable = "The official agent archive could not be downloaded.";
+  it.each<[string, Buffer, (answer: Answer) => Partial<Answer>, string]>([
+    ["that isn't there", large, () => ({ status: 404 }), unavailable],
+    ["from another host", large, () => ({ url: "https://example.org/agent.tgz" }), unavailable],
+    [
+      "from an insecure address",
+      large,
+      () => ({ url: "http://registry.npmjs.org/a" }),
+      unavailable,
+    ],
+    [
+      "that changes its size meanwhile",
+      large,
+      () => ({ headers: { "content-range": "bytes 0-1048575/9" } }),
+      "The official archive range changed.",
+    ],
+    [
+      "that sends more than was asked for",
+      large,
+      ({ body }) => ({ body: Buffer.concat([body, Buffer.from("!")]) }),
+      "The official archive range exceeds its size.",
+    ],
+    [
+      "that is cut again and again",
+      large,
+      () => ({ body: Buffer.alloc(0), breaks: true }),
+      "The official archive range was interrupted.",
+    ],
+    [
+      "that is cut in one stream",
+      small,
+      () => ({ breaks: true }),
+      "The official archive response was incomplete.",
+    ],
+    [
+      "that ends early",
+      small,
+      ({ body }) => ({ body: body.subarray(9) }),
+      "The agent archive size changed.",
+    ],
+    [
+      "without an end",
+      small,
+      () => ({ body: Buffer.alloc(256 * mebibyte + 1) }),
+      "The agent archive exceeds its download limit.",
+    ],
+    [
+      "with other bytes",
+      small,
+      ({ body }) => ({ body: Buffer.alloc(body.length) }),
+      "The agent archive did not match its pinned integrity.",
+    ],
+  ])("%s", async (_why, archive, change, message) => {
+    const host = new ArchiveHost(archive, (answer) => ({ ...answer, ...change(answer) }));
+    await expect(download(archive, host).size).rejects.toThrow(message);
+  });
+});
+
+it("a withdrawn download ends with the reason of its withdrawal", async () => {
+  const controller = new AbortController();
+  const host = new ArchiveHost(large, (answer) => {
+    controller.abort(new Error("No longer wanted."));
+    return answer;
+  });
+  await expect(download(large, host, controller.signal).size).rejects.toThrow("No longer wanted.");
+});

@@ -1,0 +1,88 @@
+import { accessSync, constants, existsSync, lstatSync, realpathSync } from "node:fs";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { gatewayDistPath } from "@zundra/gateway/home";
+import { isInside } from "../../files/inside.ts";
+import { downloadRuntimeArchive } from "./archive-download.ts";
+import type { IncludedAgent } from "./bundled-runtimes.ts";
+import { unpackPackage } from "./package-archive.ts";
+import { markPreparedRuntime } from "./prepared-runtime.ts";
+import type { PreparationReport } from "./preparation-progress.ts";
+import type { RuntimeInstallManifest } from "./runtime-manifest.ts";
+import { inStagingFolder, publishFolder } from "./staging.ts";
+
+const mebibyte = 1024 * 1024;
+const maximumUnpacked = { codex: 768 * mebibyte, claude: 512 * mebibyte };
+
+const licence = "CODEX-LICENSE";
+
+export interface NpmRuntimeRequest {
+  agent: IncludedAgent;
+  manifest: RuntimeInstallManifest;
+  /** Where all prepared runtimes lie. */
+  root: string;
+  /** The folder that this one gets; it must not exist. */
+  destination: string;
+  signal: AbortSignal;
+  fetchImpl?: typeof fetch | undefined;
+  report: PreparationReport;
+}
+
+/** Fetches, proves, unpacks and installs the pinned npm package of an agent. Gives its executable. */
+export async function installNpmRuntime(request: NpmRuntimeRequest): Promise<string> {
+  const { agent, manifest, root, destination, signal, report } = request;
+  if (lstatSync(root, { throwIfNoEntry: false })?.isSymbolicLink()) {
+    throw new Error("An existing runtime cache redirect was preserved.");
+  }
+  if (lstatSync(destination, { throwIfNoEntry: false })) {
+    throw new Error("An unknown managed agent directory was preserved.", { cause: destination });
+  }
+  return inStagingFolder(root, agent, async (staging) => {
+    const archive = join(staging, "runtime.tgz");
+    const folder = join(staging, "package");
+    report("downloading", { percent: 0, downloadedBytes: 0, totalBytes: manifest.downloadBytes });
+    await downloadRuntimeArchive({
+      url: manifest.url,
+      bytes: manifest.downloadBytes,
+      integrity: manifest.integrity,
+      path: archive,
+      signal,
+      fetchImpl: request.fetchImpl,
+      onProgress: (downloadedBytes, totalBytes) => {
+        const percent =
+          totalBytes && Math.min(100, Math.floor((downloadedBytes / totalBytes) * 100));
+        report("downloading", { percent, downloadedBytes, totalBytes });
+      },
+    });
+    report("preparing");
+    signal.throwIfAborted();
+    await mkdir(folder, { mode: 0o700 });
+    await unpackPackage(archive, folder, { maximumBytes: maximumUnpacked[agent], signal });
+    await checkIdentity(folder, manifest);
+    if (agent === "codex" && !existsSync(join(folder, licence))) {
+      const text = await readFile(join(gatewayDistPath, "..", "resources", licence));
+      await writeFile(join(folder, licence), text, { mode: 0o600 });
+    }
+    await markPreparedRuntime(folder, manifest, signal);
+    signal.throwIfAborted();
+    await publishFolder(folder, destination);
+    return join(destination, manifest.entrypoint);
+  });
+}
+
+async function checkIdentity(folder: string, manifest: RuntimeInstallManifest): Promise<void> {
+  const { name, version } = JSON.parse(await readFile(join(folder, "package.json"), "utf8")) as {
+    name?: unknown;
+    version?: unknown;
+  };
+  const executable = join(folder, manifest.entrypoint);
+  const isTheAgent =
+    name === manifest.packageName &&
+    version === manifest.packageVersion &&
+    lstatSync(executable, { throwIfNoEntry: false })?.isFile() &&
+    isInside(realpathSync(folder), realpathSync(executable));
+  if (!isTheAgent) {
+    throw new Error("The downloaded agent identity differs from its pinned package.");
+  }
+  accessSync(executable, constants.X_OK);
+}

@@ -1,0 +1,65 @@
+import { createReadStream } from "node:fs";
+import { mkdir, open } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { createGunzip } from "node:zlib";
+import { writeAt } from "./archive-transfer.ts";
+import { tarEntries, type TarEntry } from "./tar-entries.ts";
+
+const pieceSize = 1024 * 1024;
+
+export interface UnpackOptions {
+  /** The most that all entries together may hold. */
+  maximumBytes: number;
+  signal: AbortSignal;
+}
+
+/**
+ * Unpacks an npm package into an existing empty folder, without the "package" that all its paths
+ * begin with. Nothing but files and folders inside it is ever made.
+ */
+export async function unpackPackage(
+  archive: string,
+  folder: string,
+  { maximumBytes, signal }: UnpackOptions,
+): Promise<void> {
+  let total = 0;
+  const source = createReadStream(archive, { highWaterMark: pieceSize });
+  await pipeline(source, createGunzip({ chunkSize: pieceSize }), async (unzipped) => {
+    for await (const entry of tarEntries(unzipped as AsyncIterable<Buffer>)) {
+      signal.throwIfAborted();
+      if (!isSafe(entry)) throw new Error("The agent archive contains an unsafe entry.");
+      total += entry.size;
+      if (total > maximumBytes) throw new Error("The extracted agent exceeds its size limit.");
+      await unpack(entry, join(folder, ...entry.path.split("/").slice(1)), signal);
+    }
+  });
+}
+
+function isSafe({ path, kind }: TarEntry): boolean {
+  const parts = path.split("/");
+  return (
+    kind !== "other" &&
+    !path.includes("\\") &&
+    parts[0] === "package" &&
+    !parts.some((part) => part === "." || part === "..")
+  );
+}
+
+async function unpack(entry: TarEntry, path: string, signal: AbortSignal): Promise<void> {
+  const folder = entry.kind === "folder" ? path : dirname(path);
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  if (entry.kind === "folder") return;
+  const file = await open(path, "wx", entry.executable ? 0o700 : 0o600);
+  try {
+    let position = 0;
+    for await (const piece of entry.content) {
+      await writeAt(file, piece, position, signal);
+      position += piece.length;
+    }
+    // A power cut must not leave an installed agent with empty files.
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}

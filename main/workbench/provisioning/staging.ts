@@ -1,0 +1,76 @@
+import { mkdirSync, mkdtempSync } from "node:fs";
+import { readdir, rename, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { secureRuntimeDirectory } from "@zundra/system/private-folders";
+
+/** "zundra-codex-install-1234-x1Y2z3": the work folder of process 1234. */
+const stagingName = /^zundra-(?:acp|codex|claude)-install-(\d+)-\w+$/;
+
+/** The work folders that this process is using. */
+const inUse = new Set<string>();
+
+/**
+ * Gives `work` an empty folder inside `root` and removes it afterwards, whatever happened. Makes
+ * the root where it is missing. Folders left by a killed program are removed first.
+ */
+export async function inStagingFolder<Result>(
+  root: string,
+  agent: "acp" | "codex" | "claude",
+  work: (folder: string) => Promise<Result>,
+): Promise<Result> {
+  mkdirSync(root, { recursive: true, mode: 0o700 });
+  secureRuntimeDirectory(root);
+  await removeAbandonedStaging(root);
+  const folder = mkdtempSync(join(root, `zundra-${agent}-install-${process.pid}-`));
+  inUse.add(folder);
+  try {
+    return await work(folder);
+  } finally {
+    await removeFolder(folder);
+    inUse.delete(folder);
+  }
+}
+
+/** Removes the work folders whose program was killed before it could do so itself. */
+export async function removeAbandonedStaging(root: string): Promise<void> {
+  for (const name of await readdir(root).catch(() => [])) {
+    const owner = Number(stagingName.exec(name)?.[1]);
+    const folder = join(root, name);
+    const abandoned = owner === process.pid ? !inUse.has(folder) : owner > 0 && !isRunning(owner);
+    if (abandoned) await removeFolder(folder).catch(() => {});
+  }
+}
+
+function removeFolder(folder: string): Promise<void> {
+  return rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== "ESRCH";
+  }
+}
+
+/**
+ * Moves a finished folder to its place in one step: nobody ever finds half of it, not even after a
+ * crash. A folder with anything in it that is there already is kept, and the move fails.
+ */
+export async function publishFolder(folder: string, destination: string): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await rename(folder, destination);
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException;
+      if (code === "ENOTEMPTY" || code === "EEXIST") {
+        throw new Error("An unknown managed agent directory was preserved.", { cause: error });
+      }
+      // On Windows a virus scanner may still hold the new files.
+      if (process.platform !== "win32" || code !== "EPERM" || attempt === 10) throw error;
+      await sleep(attempt * 100);
+    }
+  }
+}
