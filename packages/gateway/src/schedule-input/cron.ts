@@ -1,0 +1,81 @@
+const minute = 60_000;
+const day = 86_400_000;
+const searchedDays = 366;
+
+// The values that a field such as "*", "5", "1-5", "*/15" or "5/15,30" stands for; nothing when it
+// can't be read.
+export function parseCronField(
+  field: string,
+  minimum: number,
+  maximum: number,
+): Set<number> | undefined {
+  const values = new Set<number>();
+  for (const part of new Set(field.split(","))) {
+    const range = partRange(part.trim(), minimum, maximum);
+    if (!range) return undefined;
+    for (let value = range.start; value <= range.end; value += range.step) values.add(value);
+  }
+  return values;
+}
+
+function partRange(part: string, minimum: number, maximum: number) {
+  const match = /^(?:\*|(\d+)(?:-(\d+))?)(?:\/(\d+))?$/.exec(part);
+  if (!match) return undefined;
+  const start = match[1] ? Number(match[1]) : minimum;
+  const step = match[3] ? Number(match[3]) : 1;
+  const isSingle = match[1] && !match[2] && !match[3];
+  const end = match[2] ? Number(match[2]) : isSingle ? start : maximum;
+  const isValid = step >= 1 && minimum <= start && start <= end && end <= maximum;
+  return isValid ? { start, end, step } : undefined;
+}
+
+/** Whether the clock showed this time an hour ago already, as it does in autumn. */
+function isSecondTime(date: Date): boolean {
+  const [year, month, day] = [date.getFullYear(), date.getMonth(), date.getDate()];
+  const firstTime = new Date(year, month, day, date.getHours(), date.getMinutes());
+  return firstTime.getTime() !== date.getTime();
+}
+
+/**
+ * The first run of a five-field expression after the minute of `time`, in local time, within a
+ * year.
+ */
+export function parseCron(expression: string, time: Date | number): Date | undefined {
+  const fields = expression.trim().split(/\s+/);
+  const [minuteField = "", hourField = "", dayField = "", monthField = "", weekdayField = ""] =
+    fields;
+  const minutes = parseCronField(minuteField, 0, 59);
+  const hours = parseCronField(hourField, 0, 23);
+  const days = parseCronField(dayField, 1, 31);
+  const months = parseCronField(monthField, 1, 12);
+  const weekdays = parseCronField(weekdayField, 0, 7);
+  if (fields.length !== 5 || !minutes || !hours || !days || !months || !weekdays) return undefined;
+  if (weekdays.has(7)) weekdays.add(0);
+
+  const isRunDay = (date: Date) => {
+    const dayMatches = days.has(date.getDate());
+    const weekdayMatches = weekdays.has(date.getDay());
+    if (dayField === "*") return weekdayMatches;
+    return weekdayField === "*" ? dayMatches : dayMatches || weekdayMatches;
+  };
+
+  const reference = Number(time);
+  const last = reference + searchedDays * day;
+  let date = new Date(Math.floor(reference / minute) * minute + minute);
+  while (date.getTime() <= last) {
+    // Days begin by the calendar; hours and minutes pass by the clock, which repeats or leaves out
+    // an hour in autumn and spring.
+    if (!months.has(date.getMonth() + 1)) {
+      date = new Date(date.getFullYear(), date.getMonth() + 1);
+    } else if (!isRunDay(date)) {
+      date = new Date(date.getFullYear(), date.getMonth(), date.getDate() + 1);
+    } else if (!hours.has(date.getHours()) || (hourField !== "*" && isSecondTime(date))) {
+      date = new Date(date.getTime() + (60 - date.getMinutes()) * minute);
+    } else if (!minutes.has(date.getMinutes())) {
+      date = new Date(date.getTime() + minute);
+    } else {
+      return date;
+    }
+  }
+  return undefined;
+}

@@ -1,0 +1,126 @@
+import { afterEach, describe, expect, it, vi } from "vitest";
+import { parseCountWord, parseCron, parseScheduleText, parseScheduleWithPrompt } from "./index.ts";
+
+/** Saturday, 1 March 2025, 08:00 on this computer's clock. */
+const now = new Date(2025, 2, 1, 8);
+const at = (day: number, hour: number, minute = 0) => new Date(2025, 2, day, hour, minute);
+const minutes = 60_000;
+
+const readLine = (text: string) => {
+  const schedule = parseScheduleText(text, now);
+  if (!schedule) return undefined;
+  const { kind, scheduleText, prompt } = schedule;
+  if (schedule.kind === "cron") return [kind, scheduleText, prompt, schedule.cronExpression];
+  if (schedule.kind === "interval") return [kind, scheduleText, prompt, schedule.intervalMs];
+  return [kind, scheduleText, prompt, schedule.delayMs ?? new Date(schedule.runAt)];
+};
+
+describe("a line with a time in it", () => {
+  it.each([
+    [
+      "0 9 * * 1-5 summarise the inbox",
+      "cron",
+      "Cron (0 9 * * 1-5)",
+      "summarise the inbox",
+      "0 9 * * 1-5",
+    ],
+    ["weekdays 9am standup", "cron", "Weekdays · 09:00", "standup", "0 9 * * 1-5"],
+    ["every friday at 5pm report", "cron", "Fri 17:00", "report", "0 17 * * 5"],
+    ["工作日下午3点半 站会", "cron", "工作日 15:30", "站会", "30 15 * * 1-5"],
+    ["每周天9点 复盘", "cron", "每周日 09:00", "复盘", "0 9 * * 0"],
+    ["daily 5:00 reports", "cron", "Daily at 05:00", "reports", "0 5 * * *"],
+    ["每天 09:00 汇总进度", "cron", "Daily at 09:00", "汇总进度", "0 9 * * *"],
+    ["每天9点汇总进度", "cron", "每天 09:00", "汇总进度", "0 9 * * *"],
+    ["每日 09:00 汇总", "cron", "每天 09:00", "汇总", "0 9 * * *"],
+    ["明天下午3点半 开会", "once", "明天 15:30", "开会", at(2, 15, 30)],
+    ["今晚8点 看书", "once", "20:00", "看书", at(1, 20)],
+    ["3点 开会", "once", "03:00", "开会", at(2, 3)],
+    ["At 9 call mom", "once", "At 09:00", "call mom", at(1, 9)],
+    ["at 9 amazing things", "once", "At 09:00", "amazing things", at(1, 9)],
+    ["tomorrow at 9:30 standup", "once", "Tomorrow 09:30", "standup", at(2, 9, 30)],
+    ["every 1.5 hours", "interval", "Every 1.5h", "", 90 * minutes],
+    ["每30分钟检查构建", "interval", "每 30 分钟", "检查构建", 30 * minutes],
+    ["daily 5 reports", "interval", "Daily", "5 reports", 1440 * minutes],
+    ["in 15m check tests", "once", "In 15m", "check tests", 15 * minutes],
+    ["An hour later call back", "once", "In 1h", "call back", 60 * minutes],
+    ["1分钟后和我说你好", "once", "1分钟后", "和我说你好", minutes],
+    ["半小时后 提醒我", "once", "30分钟后", "提醒我", 30 * minutes],
+    ["提醒我喝水，半小时后", "once", "0.5小时后", "提醒我喝水", 30 * minutes],
+    ["check the build in 2 hours.", "once", "In 2h", "check the build", 120 * minutes],
+    ["log in in 5 minutes", "once", "In 5m", "log in", 5 * minutes],
+  ])("%s", (text, ...expected) => {
+    expect(readLine(text)).toEqual(expected);
+  });
+
+  it.each([
+    "tomorrow at 9 standup",
+    "in 4s ping",
+    "every 5 seconds ping",
+    "工作日 0点 备份",
+    "工作日930 站会",
+    "5分 好评",
+    "ad review",
+    "check the build",
+    " ",
+  ])("tells none in %j", (text) => {
+    expect(parseScheduleText(text, now)).toBeUndefined();
+  });
+
+  it("needs something to do only where that is asked", () => {
+    expect(parseScheduleText("0 9 * * 1-5", now)).toMatchObject({ kind: "cron", prompt: "" });
+    expect(parseScheduleWithPrompt("0 9 * * 1-5", now)).toBeUndefined();
+  });
+
+  it("fails when no date can hold the first run", () => {
+    expect(() => parseScheduleText("every 99999999999999 weeks x", now)).toThrow(RangeError);
+  });
+
+  it.each([" ", "1", "，", "每 ", "at ", "in 1 ", "1,"])(
+    "is found soon in a megabyte of %j",
+    (piece) => {
+      const started = performance.now();
+      parseScheduleText(`x${piece.repeat(1_000_000)}x`, now);
+      parseScheduleText(`${piece.repeat(1_000_000)}x`, now);
+      parseScheduleText(`工作日${piece.repeat(1_000_000)}x`, now);
+      expect(performance.now() - started).toBeLessThan(4000);
+    },
+  );
+});
+
+describe("the next run of a cron expression", () => {
+  afterEach(() => vi.unstubAllEnvs());
+
+  it.each([
+    ["0 9 * * *", at(1, 9), at(2, 9)],
+    ["0 9 * * *", new Date(2025, 2, 1, 8, 59, 59), at(1, 9)],
+    ["0 9 13 * 5", at(1, 9), at(7, 9)],
+    ["0 9 13 * 5", at(7, 9), at(13, 9)],
+    ["5/15 * * * 7", at(1, 9), at(2, 0, 5)],
+    ["0 0 31 2 *", at(1, 9), undefined],
+    ["60 * * * *", at(1, 9), undefined],
+    ["1-2-3 * * * *", at(1, 9), undefined],
+    ["* * * *", at(1, 9), undefined],
+  ])("%s after %s", (expression, time, expected) => {
+    expect(parseCron(expression, time)).toEqual(expected);
+  });
+
+  it("lies ahead when the clock shows an hour twice, and comes once for a fixed hour", () => {
+    vi.stubEnv("TZ", "Europe/Berlin");
+    const [first, second] = ["2025-10-26T00:30:00Z", "2025-10-26T01:30:00Z"];
+    expect(parseCron("* * * * *", new Date(second))).toEqual(new Date("2025-10-26T01:31:00Z"));
+    expect(parseCron("30 2 * * *", new Date(first))).toEqual(new Date("2025-10-27T01:30:00Z"));
+  });
+});
+
+it.each([
+  ["半", 0.5],
+  ["An", 1],
+  ["0", undefined],
+  ["十五", 15],
+  ["九十九", 99],
+  ["零半", 0.5],
+  ["两十", undefined],
+  ["1半", undefined],
+])("reads the count %s as %s", (word, count) => {
+  expect(parseCountWord(word)).toBe(count);
+});

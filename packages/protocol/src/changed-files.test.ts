@@ -1,0 +1,33 @@
+import { expect, it } from "vitest";
+import { countChangedFiles } from "./changed-files.ts";
+
+const change = (...paths: string[]) => ({
+  type: "fileChange",
+  changes: paths.map((path) => ({ path })),
+});
+
+const turns = [
+  { id: "1", items: [change("a")] },
+  { id: "2", checkpoint: { files: [{ relativePath: "a" }, { path: " b " }, { path: "" }] } },
+  {
+    id: "3",
+    touchedDevices: ["laptop"],
+    items: [
+      { id: "x", tool: "mcp__device__device_fs_move", arguments: { toPath: "c", path: "" } },
+      { type: "collaborationAgent", items: [change("d", "a")] },
+      { id: "y", name: "device_fs_write" },
+      { id: "z", name: "device_fs_read", arguments: { path: "e" } },
+    ],
+  },
+];
+
+it("counts a file once, however often and wherever it was changed", () => {
+  expect(countChangedFiles(turns)).toBe(5);
+});
+
+it("counts from a turn on, and what a device changed untold when nothing else is known", () => {
+  expect(countChangedFiles(turns, "2")).toBe(5);
+  expect(countChangedFiles([{ id: "4", touchedDevices: ["laptop"] }], "4")).toBe(1);
+  expect(countChangedFiles(turns, "unknown")).toBe(0);
+  expect(countChangedFiles([])).toBe(0);
+});

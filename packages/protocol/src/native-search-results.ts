@@ -1,0 +1,194 @@
+import { zundraSearchTools } from "./tool-names.ts";
+import { isRecord } from "./values.ts";
+
+/** What the functions here read of a turn's item; everything else of it passes through. */
+export interface SettlingItem {
+  type?: string | undefined;
+  status?: string | undefined;
+  items?: readonly SettlingItem[] | undefined;
+}
+
+export interface SearchToolItem {
+  status?: string | undefined;
+  name?: string | undefined;
+  tool?: string | undefined;
+  arguments?: unknown;
+  input?: unknown;
+  result?: unknown;
+  mediaResult?: unknown;
+}
+
+type Fields = Record<string, unknown>;
+
+const inFlight = new Set<unknown>(["starting", "pending", "running", "inProgress", "in_progress"]);
+const terminal = new Set<unknown>([
+  "completed",
+  "failed",
+  "declined",
+  "interrupted",
+  "cancelled",
+  "canceled",
+]);
+const runningTurn = new Set<unknown>(["starting", "inProgress", "waiting"]);
+
+export function isInFlightStatus(status: unknown): boolean {
+  return inFlight.has(status);
+}
+
+/**
+ * The newer version of an item over the older one; late progress doesn't reopen a finished item.
+ */
+export function mergeToolItem<Item extends { status?: string | undefined }>(
+  previous: Item | undefined,
+  next: Item,
+): Item {
+  if (!previous) return next;
+  const reopens = terminal.has(previous.status) && inFlight.has(next.status);
+  return { ...previous, ...next, ...(reopens && { status: previous.status }) };
+}
+
+/**
+ * Ends what was still in flight in a turn that is over. What didn't change stays the same record.
+ */
+export function settleItemStatuses<Item extends SettlingItem>(
+  item: Item,
+  turnStatus: string,
+): Item {
+  const endsByItself = item.type === "userMessage" || item.type === "backgroundTask";
+  if (runningTurn.has(turnStatus) || endsByItself) return item;
+
+  const items = item.items?.map((child) => settleItemStatuses(child, turnStatus));
+  const childChanged = items?.some((child, index) => child !== item.items?.[index]);
+  const isOpen = inFlight.has(item.status);
+  if (!isOpen && !childChanged) return item;
+  return {
+    ...item,
+    ...(isOpen && { status: turnStatus === "failed" ? "failed" : "interrupted" }),
+    ...(childChanged && { items }),
+  };
+}
+
+/**
+ * The status of a part whose whole has ended: a part left open by a completed call was never done.
+ */
+export function settleStatus<Status extends string | undefined>(
+  status: Status,
+  whole: Status,
+): Status | "interrupted" {
+  if (!inFlight.has(status) || !terminal.has(whole)) return status;
+  return whole === "completed" ? "interrupted" : whole;
+}
+
+const batchTools = new Set([
+  "read_url",
+  "search_images",
+  "search_video",
+  "search_audio",
+  "search_places",
+  "read_document",
+  "inspect_images",
+  "inspect_video",
+  "inspect_audio",
+]);
+
+const toolOf = (item: SearchToolItem) => item.name || item.tool || "";
+
+function argumentsOf(item: SearchToolItem): Fields {
+  const given = item.arguments ?? item.input;
+  return isRecord(given) ? given : {};
+}
+
+/** The list under `key` of the item's structured result. */
+function resultList(item: SearchToolItem, key: string): Fields[] | undefined {
+  const answered = isRecord(item.result) ? item.result.structuredContent : undefined;
+  const structured = item.mediaResult ?? answered;
+  const list = isRecord(structured) ? structured[key] : undefined;
+  return Array.isArray(list) ? (list as Fields[]) : undefined;
+}
+
+interface BatchRequest extends Fields {
+  id: string;
+  arguments: Fields;
+}
+
+function batchRequests(item: SearchToolItem): BatchRequest[] | undefined {
+  const { batch } = argumentsOf(item);
+  if (!batchTools.has(toolOf(item)) || !Array.isArray(batch) || batch.length === 0)
+    return undefined;
+  const isComplete = batch.every(
+    (request) => isRecord(request) && typeof request.id === "string" && isRecord(request.arguments),
+  );
+  const requests = batch as BatchRequest[];
+  const isDistinct = isComplete && new Set(requests.map(({ id }) => id)).size === requests.length;
+  return isDistinct ? requests : undefined;
+}
+
+/**
+ * One record for each request of a batch call; without proper requests the results as they came.
+ */
+export function batchResultsFor(item: SearchToolItem): Fields[] | undefined {
+  const results = resultList(item, "batchResults");
+  const requests = batchRequests(item);
+  if (!requests) return results;
+
+  const resultById = new Map<unknown, Fields | "ambiguous">();
+  for (const result of results?.filter(isRecord) ?? []) {
+    resultById.set(result.id, resultById.has(result.id) ? "ambiguous" : result);
+  }
+  return requests.map((request) => {
+    const result = resultById.get(request.id);
+    return {
+      status: isInFlightStatus(item.status) ? item.status : "interrupted",
+      ...(result !== "ambiguous" && result),
+      id: request.id,
+      arguments: request.arguments,
+    };
+  });
+}
+
+function openQueryStatus(status: string | undefined): string | undefined {
+  if (isInFlightStatus(status)) return "inProgress";
+  return status === "completed" ? "interrupted" : status;
+}
+
+/** One record for each query of a search that asked several; nothing for other calls. */
+export function queryResultsFor(item: SearchToolItem): Fields[] | undefined {
+  const results = resultList(item, "queryResults");
+  if (results || !zundraSearchTools.has(toolOf(item))) return results;
+
+  const { query, queries } = argumentsOf(item);
+  const asked = [query, ...(Array.isArray(queries) ? queries : [])]
+    .filter((text) => typeof text === "string")
+    .map((text) => text.trim())
+    .filter((text) => text !== "");
+  const distinct = [...new Set(asked)];
+  if (distinct.length < 2) return undefined;
+  const status = openQueryStatus(item.status);
+  return distinct.map((text, index) => ({ id: `query-${index + 1}`, query: text, status }));
+}
+
+const stepOutput =
+  /^\/tmp\/zundra-cloud-lease-[\w-]+\/profile\/zundra\/acp\/([\w-]+)\/\.gemini\/antigravity-cli\/brain\/[\w-]+\/\.system_generated\/steps\/(\d+)\/output\.txt$/;
+
+function decodedPath(path: string): string | undefined {
+  if (!path.startsWith("file:///")) return path;
+  try {
+    return decodeURIComponent(path.slice("file://".length));
+  } catch {
+    return undefined;
+  }
+}
+
+/** Marks a file read in which an agent looks at the output of a step of its own chat. */
+export function markInternalToolOutput<Item extends SearchToolItem>(
+  item: Item & { internalToolOutput?: unknown },
+  chatId: string,
+): Item & { internalToolOutput?: unknown } {
+  const tool = item.tool || item.name;
+  if (item.internalToolOutput || (tool !== "read_file" && tool !== "view_file")) return item;
+  const { Path, AbsolutePath, path } = argumentsOf(item);
+  const read = Path ?? AbsolutePath ?? path;
+  const [, chat, step] =
+    stepOutput.exec((typeof read === "string" && decodedPath(read)) || "") ?? [];
+  return chat === chatId ? { ...item, internalToolOutput: { step: Number(step) } } : item;
+}

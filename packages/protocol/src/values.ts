@@ -1,0 +1,9 @@
+/** Whether `value` is an object with named fields: neither null nor a list. */
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+/** The first `length` characters of `text`, without half a character at the end. */
+export function textStart(text: string, length: number): string {
+  return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, "");
+}
