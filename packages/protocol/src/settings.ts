@@ -138,7 +138,7 @@ export const settings: Settings = freeze({
     packageCache: "node_modules",
     homebrewOrigin: "https://formulae.brew.sh",
     officialPages: {
-      codex: "developers.openai.com",
+      codex: "platform.openai.com",
       codexApp: "chatgpt.com",
       claudeCode: "code.claude.com",
       claudeApp: "claude.com",

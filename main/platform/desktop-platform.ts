@@ -1,0 +1,96 @@
+import { timingSafeEqual } from "node:crypto";
+import { killWindowsProcessTree, signalOwnedGroup } from "@zundra/system/process-tree";
+import { runSystemCommand, type SystemCommand } from "@zundra/system/system-command";
+import {
+  darwinPlaceholderTest,
+  type PlaceholderTest,
+  windowsPlaceholderTest,
+} from "./cloud-placeholders.ts";
+
+export interface TitleBarOptions {
+  titleBar: "standard" | "hidden-inset";
+  /** Where the window's buttons stand in a hidden title bar. */
+  buttons?: { x: number; y: number };
+  icon?: string;
+}
+
+/** Everything in which the main process differs from one system to another. */
+export interface DesktopPlatform {
+  readonly kind: "darwin" | "win32" | "other";
+  /** Whether agents can use the user's Google AI subscription from this computer. */
+  readonly localGoogleSubscriptionSupported: boolean;
+  readonly loopbackHost: string;
+  windowOptions: (icon: string) => TitleBarOptions;
+  /** Whether the content of a file or folder lies with a cloud drive. Fails when nobody can tell. */
+  isCloudPlaceholder: PlaceholderTest;
+  /** Signals the process group that a child of ours leads. */
+  signalOwnedGroup: (pid: number, signal: NodeJS.Signals | 0) => true;
+  matchesLoopbackToken: (supplied: string, expected: string) => boolean;
+  /** Tells a child of ours, and all that it started, to end. One that has ended is no failure. */
+  terminateOwnedTree: (pid: number) => Promise<void>;
+}
+
+/** Compares tokens in a time that doesn't tell how much of one was right. */
+export function matchesLoopbackToken(supplied: string, expected: string): boolean {
+  const [a, b] = [Buffer.from(supplied), Buffer.from(expected)];
+  return b.length > 0 && a.length === b.length && timingSafeEqual(a, b);
+}
+
+/** Agents on Windows have to be tried with a subscription before anybody may use one. */
+export function isWin32GoogleSubscriptionQualified(
+  environment: Readonly<Record<string, string | undefined>> = process.env,
+): boolean {
+  return environment.ZUNDRA_WIN32_GOOGLE_SUBSCRIPTION_QUALIFIED === "1";
+}
+
+async function terminateOwnedGroup(pid: number): Promise<void> {
+  try {
+    signalOwnedGroup(pid, "SIGTERM");
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ESRCH") throw error;
+  }
+}
+
+const otherPlatform: DesktopPlatform = {
+  kind: "other",
+  localGoogleSubscriptionSupported: false,
+  loopbackHost: "127.0.0.1",
+  windowOptions: () => ({ titleBar: "standard" }),
+  isCloudPlaceholder: () => false,
+  signalOwnedGroup,
+  matchesLoopbackToken,
+  terminateOwnedTree: terminateOwnedGroup,
+};
+
+function darwin(run: SystemCommand): DesktopPlatform {
+  return {
+    ...otherPlatform,
+    kind: "darwin",
+    localGoogleSubscriptionSupported: true,
+    windowOptions: () => ({ titleBar: "hidden-inset", buttons: { x: 14, y: 13 } }),
+    isCloudPlaceholder: darwinPlaceholderTest(run),
+  };
+}
+
+function win32(run: SystemCommand): DesktopPlatform {
+  return {
+    ...otherPlatform,
+    kind: "win32",
+    get localGoogleSubscriptionSupported() {
+      return isWin32GoogleSubscriptionQualified();
+    },
+    windowOptions: (icon) => ({ titleBar: "standard", icon }),
+    isCloudPlaceholder: windowsPlaceholderTest(run),
+    signalOwnedGroup() {
+      throw new Error("Windows process trees require the owned PID termination path.");
+    },
+    terminateOwnedTree: (pid) => killWindowsProcessTree(pid),
+  };
+}
+
+export function desktopPlatformFor(system: string, run = runSystemCommand): DesktopPlatform {
+  if (system === "darwin") return darwin(run);
+  return system === "win32" ? win32(run) : otherPlatform;
+}
+
+export const desktopPlatform = desktopPlatformFor(process.platform);

@@ -1,0 +1,109 @@
+import { spawnSync } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { launch } from "./owned-process.ts";
+import { startNodeProgram } from "./testing/node-program.ts";
+
+const env = { PATH: process.env.PATH };
+
+/** Starts a shell script that first prints the ids of its processes. */
+async function launchScript(script: string, stopTimes = {}) {
+  const program = launch("/bin/sh", ["-c", script], { env, stopTimes });
+  program.stderr.resume();
+  const [line] = (await once(program.stdout, "data")) as [Buffer];
+  return { program, pids: line.toString().trim().split(" ") };
+}
+
+/** Those of `pids` that still run; dead ones that nobody has buried don't count. */
+function runningAmong(pids: string[]): string[] {
+  const { stdout } = spawnSync("ps", ["-o", "pid=,stat=", "-p", pids.join(",")]);
+  const rows = stdout.toString().trim().split("\n").filter(Boolean);
+  return rows.filter((row) => !/\sZ/.test(row));
+}
+
+test.each([
+  ["a program that ends when asked", "sleep 60 & echo $$ $!; wait", {}],
+  ["one that pays no heed", "trap '' TERM; sleep 60 & echo $$ $!; wait; wait", { terminate: 50 }],
+  ["what a program that has ended left behind", "sleep 60 > /dev/null & echo $!", {}],
+])("%s is stopped with all that it started", async (_name, script, stopTimes) => {
+  const { program, pids } = await launchScript(script, stopTimes);
+  await Promise.all([program.stop(), program.stop()]);
+  expect(runningAmong(pids)).toEqual([]);
+  await program.ended;
+});
+
+test("a program that ends takes with it what it left running", async () => {
+  const { program, pids } = await launchScript("sleep 60 > /dev/null 2>&1 & echo $!");
+  await expect(program.ended).resolves.toEqual({ code: 0, signal: null });
+  expect(runningAmong(pids)).toEqual([]);
+});
+
+test("a process that left the group and holds the output open is reported, not waited for", async () => {
+  const { program, pids } = await launchScript(
+    "setsid sh -c 'echo $$; exec sleep 60' & sleep 0.2",
+    {
+      streams: 50,
+    },
+  );
+  await expect(program.ended).rejects.toMatchObject({ problem: "streams held open" });
+  process.kill(Number(pids[0]));
+});
+
+test("output that is read slowly arrives whole after the program has ended", async () => {
+  const size = 300_000;
+  const script = `process.stdout.write("x".repeat(${size}))`;
+  const program = launch(process.execPath, ["-e", script], { env, stopTimes: { streams: 5 } });
+  let length = 0;
+  for await (const chunk of program.stdout) {
+    length += (chunk as Buffer).length;
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+  expect(length).toBe(size);
+  await program.ended;
+});
+
+test("a program gets its environment from the caller alone, and a message channel when asked", async () => {
+  vi.stubEnv("ZUNDRA_SECRET", "secret");
+  const script = "process.on('message', () => process.send(Object.keys(process.env)))";
+  const options = { env: { ...env, GIVEN: "1" }, messages: true };
+  const program = launch(process.execPath, ["-e", script], options);
+  program.child.send("?");
+  const [names] = (await once(program.child, "message")) as [string[]];
+  expect(names).toContain("GIVEN");
+  expect(names).not.toContain("ZUNDRA_SECRET");
+  await program.stop();
+});
+
+test("a program that can't be started says so and has nothing to stop", async () => {
+  const program = launch("/nowhere/program", [], { env });
+  await expect(program.started).rejects.toMatchObject({ code: "ENOENT" });
+  await expect(program.ended).resolves.toMatchObject({ error: { code: "ENOENT" } });
+  await program.stop();
+});
+
+test("nothing outlives a program that is killed, not even what pays no heed to signals", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "zundra-test-"));
+  try {
+    const launcher = join(import.meta.dirname, "owned-process.ts");
+    const parent = await startNodeProgram(
+      folder,
+      `import { launch } from ${JSON.stringify(launcher)};
+       const scripts = ["sleep 60 & echo $$ $!; wait", "trap '' TERM; echo $$; while :; do sleep 1; done"];
+       for (const script of scripts) {
+         launch("/bin/sh", ["-c", script], { env: process.env }).stdout.pipe(process.stdout);
+       }`,
+    );
+    let output = "";
+    parent.stdout?.on("data", (chunk: Buffer) => (output += chunk.toString()));
+    await vi.waitFor(() => expect(output.match(/\d+/g)).toHaveLength(3), 5000);
+    const pids = output.match(/\d+/g) ?? [];
+    expect(runningAmong(pids)).toHaveLength(3);
+    parent.kill("SIGKILL");
+    await vi.waitFor(() => expect(runningAmong(pids)).toEqual([]), 5000);
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+});
