@@ -1,0 +1,78 @@
+import { randomUUID } from "node:crypto";
+import { existsSync, readFileSync, renameSync } from "node:fs";
+import type { GoalState } from "@zundra/protocol/records/goals";
+import { isRecord } from "@zundra/protocol/values";
+import { atomicJson } from "@zundra/system/replace-file";
+
+const defaultIterations = 8;
+export const maximumIterations = 25;
+
+/** The turns that a goal may take, whatever was asked for. */
+export function clampMaxIterations(value: unknown): number {
+  const number = Number(value);
+  if (!Number.isFinite(number) || number < 1) return defaultIterations;
+  return Math.min(Math.round(number), maximumIterations);
+}
+
+/** `goals.json`, which holds the goals of all chats. */
+export class GoalFile {
+  readonly #path: string;
+  /** The file holds something that we can't read, and must not write over. */
+  #isForeign = false;
+
+  constructor(path: string) {
+    this.#path = path;
+  }
+
+  /** Fails when the file can't be read; it is then moved aside before the first write. */
+  read(now: string): GoalState[] {
+    try {
+      return readGoals(readFileSync(this.#path, "utf8"), now);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === "ENOENT") return [];
+      this.#isForeign = true;
+      throw new Error("Saved goals could not be read. The original file has been preserved.", {
+        cause: error,
+      });
+    }
+  }
+
+  write(goals: readonly GoalState[]): void {
+    if (this.#isForeign && existsSync(this.#path)) {
+      renameSync(this.#path, `${this.#path}.unreadable-${randomUUID()}`);
+    }
+    this.#isForeign = false;
+    atomicJson(this.#path, { version: 1, goals });
+  }
+}
+
+function readGoals(text: string, now: string): GoalState[] {
+  const document: unknown = JSON.parse(text);
+  if (!isRecord(document) || document.version !== 1 || !Array.isArray(document.goals)) {
+    throw new Error("Unknown format of saved goals.");
+  }
+  return document.goals.flatMap((goal: unknown) => readGoal(goal, now) ?? []);
+}
+
+const endStates = ["completed", "failed", "stopped"] as const;
+
+/** A goal that ran when the program ended waits for the user. */
+function readGoal(value: unknown, now: string): GoalState | undefined {
+  if (!isRecord(value)) return undefined;
+  const { id, chatId, objective, criteria, lastSummary, lastError, completedAt } = value;
+  if (typeof chatId !== "string" || typeof objective !== "string") return undefined;
+  return {
+    id: typeof id === "string" && id ? id : randomUUID(),
+    chatId,
+    objective,
+    ...(typeof criteria === "string" && criteria.trim() && { criteria: criteria.trim() }),
+    maxIterations: clampMaxIterations(value.maxIterations),
+    iteration: Math.max(Number(value.iteration) || 1, 1),
+    status: endStates.find((state) => state === value.status) ?? "paused",
+    ...(typeof lastSummary === "string" && { lastSummary }),
+    ...(typeof lastError === "string" && { lastError }),
+    startedAt: typeof value.startedAt === "string" ? value.startedAt : now,
+    updatedAt: typeof value.updatedAt === "string" ? value.updatedAt : now,
+    ...(typeof completedAt === "string" && { completedAt }),
+  };
+}

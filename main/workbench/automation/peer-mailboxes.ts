@@ -1,0 +1,80 @@
+import { createHash } from "node:crypto";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { PeerMessage } from "@zundra/gateway/peer-coordination/peer-message";
+import { isRecord } from "@zundra/protocol/values";
+import { atomicJson } from "@zundra/system/replace-file";
+
+/** One file of waiting messages, oldest first, for each account and chat. */
+export class PeerMailboxes {
+  readonly #folder: string;
+  /** How many messages wait in the mailboxes that have been looked into. */
+  readonly #counts = new Map<string, number>();
+
+  constructor(folder: string) {
+    this.#folder = folder;
+  }
+
+  get exist(): boolean {
+    return existsSync(this.#folder);
+  }
+
+  /** Fails once for a file that can't be read; then nothing counts as waiting there. */
+  count(uid: string, chatId: string): number {
+    const path = this.#path(uid, chatId);
+    const known = this.#counts.get(path);
+    if (known !== undefined) return known;
+    this.#counts.set(path, 0);
+    return this.read(uid, chatId).length;
+  }
+
+  /** Fails for a file of another format, which stays as it is. */
+  read(uid: string, chatId: string): PeerMessage[] {
+    const path = this.#path(uid, chatId);
+    const messages = readMessages(path);
+    this.#counts.set(path, messages.length);
+    return messages;
+  }
+
+  write(uid: string, chatId: string, messages: readonly PeerMessage[]): void {
+    const path = this.#path(uid, chatId);
+    atomicJson(path, { version: 1, messages });
+    this.#counts.set(path, messages.length);
+  }
+
+  #path(uid: string, chatId: string): string {
+    const name = createHash("sha256")
+      .update(JSON.stringify([uid, chatId]))
+      .digest("hex");
+    return join(this.#folder, `${name}.json`);
+  }
+}
+
+function readMessages(path: string): PeerMessage[] {
+  let document: unknown;
+  try {
+    document = JSON.parse(readFileSync(path, "utf8"));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return [];
+    throw unknownFormat(error);
+  }
+  if (
+    !isRecord(document) ||
+    document.version !== 1 ||
+    !Array.isArray(document.messages) ||
+    !document.messages.every(isMessage)
+  ) {
+    throw unknownFormat();
+  }
+  return document.messages;
+}
+
+function isMessage(value: unknown): value is PeerMessage {
+  if (!isRecord(value)) return false;
+  const { id, fromChatId, fromTitle, message } = value;
+  return [id, fromChatId, fromTitle, message].every((text) => typeof text === "string");
+}
+
+function unknownFormat(cause?: unknown): Error {
+  return new Error("Unknown peer mailbox format; preserved.", { cause });
+}

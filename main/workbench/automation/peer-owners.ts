@@ -1,0 +1,84 @@
+import { readFileSync } from "node:fs";
+import { isRecord } from "@zundra/protocol/values";
+import { atomicJson } from "@zundra/system/replace-file";
+
+/** The owner of chats that were made while nobody was signed in. */
+export const localUid = "local";
+
+interface Ownership {
+  /** The first account that signed in on this device. It takes over what was made before. */
+  claimedUid?: string | undefined;
+  owners: Map<string, string>;
+}
+
+/** `peer-owners.json`: which account each chat belongs to. Entries stay when their chats go. */
+export class PeerOwners {
+  readonly #path: string;
+  #ownership: Ownership | undefined;
+
+  constructor(path: string) {
+    this.#path = path;
+  }
+
+  /** Fails when the file can't be read. Nothing is then known or written. */
+  load(): void {
+    this.#ownership = readOwnership(this.#path);
+  }
+
+  owns(uid: string, chatId: string): boolean {
+    return this.#ownership?.owners.get(chatId) === uid;
+  }
+
+  /** Notes the account that is signed in. */
+  claim(uid: string): void {
+    if (!this.#ownership || this.#ownership.claimedUid || uid === localUid) return;
+    this.#save({ ...this.#ownership, claimedUid: uid });
+  }
+
+  /** Gives `uid` those of the chats that have no owner yet, or that it takes over. */
+  register(uid: string, chatIds: readonly string[]): void {
+    this.claim(uid);
+    if (!this.#ownership) return;
+    const { claimedUid, owners } = this.#ownership;
+    const gained = chatIds.filter((chatId) => {
+      const owner = owners.get(chatId);
+      return owner === undefined || (owner === localUid && uid === claimedUid);
+    });
+    if (gained.length === 0) return;
+    const added = gained.map((chatId): [string, string] => [chatId, uid]);
+    this.#save({ claimedUid, owners: new Map([...owners, ...added]) });
+  }
+
+  #save(ownership: Ownership): void {
+    const { claimedUid, owners } = ownership;
+    atomicJson(this.#path, { version: 1, claimedUid, owners: Object.fromEntries(owners) });
+    this.#ownership = ownership;
+  }
+}
+
+function readOwnership(path: string): Ownership {
+  let document: unknown;
+  try {
+    document = JSON.parse(readFileSync(path, "utf8"));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return { owners: new Map() };
+    throw unknownFormat(error);
+  }
+  if (!isRecord(document) || document.version !== 1 || !isRecord(document.owners)) {
+    throw unknownFormat();
+  }
+  const { claimedUid, owners } = document;
+  const entries = Object.entries(owners);
+  const areTexts = [claimedUid ?? "", ...Object.values(owners)].every(
+    (uid) => typeof uid === "string",
+  );
+  if (!areTexts) throw unknownFormat();
+  return {
+    claimedUid: claimedUid as string | undefined,
+    owners: new Map(entries as [string, string][]),
+  };
+}
+
+function unknownFormat(cause?: unknown): Error {
+  return new Error("Unknown peer ownership format; preserved.", { cause });
+}

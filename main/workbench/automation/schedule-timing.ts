@@ -1,0 +1,65 @@
+import type { ScheduledTask } from "@zundra/protocol/records/schedules";
+import { nextCronRun } from "./cron-runs.ts";
+
+const shortestIntervalMs = 10_000;
+/** For a single run without a time of its own, or whose time has passed. */
+const shortDelayMs = 60_000;
+
+type Trigger = Pick<ScheduledTask, "kind" | "cronExpression" | "intervalMs" | "runAt">;
+
+/** The first run of a new task, and its trigger as it is stored; fails with a sentence for the user. */
+export function firstRun(
+  { kind, cronExpression, intervalMs, runAt }: Partial<Trigger>,
+  now: number,
+) {
+  if (kind === "cron") {
+    if (!cronExpression) throw new Error("Cron schedule requires a 5-field cron expression.");
+    const next = nextCronRun(cronExpression, now);
+    if (!next) throw new Error("Invalid 5-field cron expression.");
+    return { kind, cronExpression, nextRunAt: next };
+  }
+  if (kind === "interval") {
+    if (!intervalMs || !(intervalMs >= shortestIntervalMs)) {
+      throw new Error("Recurring interval must be at least 10 seconds.");
+    }
+    return { kind, intervalMs, nextRunAt: timeText(now + intervalMs) };
+  }
+  const once = { kind: "once" } as const;
+  if (runAt === undefined) return { ...once, nextRunAt: timeText(now + shortDelayMs) };
+  const time = timeText(Date.parse(runAt));
+  return { ...once, runAt: time, nextRunAt: time };
+}
+
+/** The next run of a task that the user switches on. */
+export function resumedRun(task: Trigger, now: number): string | null {
+  const next = laterRun(task, now);
+  if (next !== undefined) return next;
+  const runAt = Date.parse(task.runAt ?? "");
+  return timeText(runAt > now ? runAt : now + shortDelayMs);
+}
+
+/** The run after one at `now`: null when there is none, nothing for a task that runs once. */
+export function laterRun(task: Trigger, now: number): string | null | undefined {
+  if (task.kind === "cron" && task.cronExpression) {
+    return nextCronRun(task.cronExpression, now) ?? null;
+  }
+  if (task.kind === "interval" && task.intervalMs) return timeText(now + task.intervalMs);
+  return undefined;
+}
+
+/**
+ * The next run of a task whose time was worked out by a clock that has been set back since: without this
+ * it could wait for years. It may come one run late, but never runs twice for the same time.
+ */
+export function runAfterClockChange(task: ScheduledTask, now: number): string | null {
+  const next = laterRun(task, now);
+  if (!next || !task.nextRunAt) return task.nextRunAt;
+  const latest = task.kind === "cron" ? laterRun(task, Date.parse(next)) : next;
+  return latest && task.nextRunAt > latest ? next : task.nextRunAt;
+}
+
+function timeText(time: number): string {
+  const date = new Date(time);
+  if (Number.isNaN(date.getTime())) throw new Error("Invalid run time.");
+  return date.toISOString();
+}

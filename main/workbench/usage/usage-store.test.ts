@@ -1,0 +1,238 @@
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { UsageSummaryOptions } from "@zundra/protocol/records/usage";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { UsageRecordInput } from "./usage-event.ts";
+import { UsageRecorder } from "./usage-recorder.ts";
+import { UsageStore } from "./usage-store.ts";
+
+let root: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "usage-"));
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+const open = () => new UsageStore(root, () => Date.parse("2025-04-02T12:00:00Z"));
+const path = (name: string) => join(root, "usage", name);
+
+const use = (changes: Partial<UsageRecordInput> = {}): UsageRecordInput => ({
+  sourceId: "turn-1",
+  sessionId: "chat",
+  origin: "workspace",
+  agent: "codex",
+  kind: "turn",
+  status: "completed",
+  occurredAt: "2025-04-02T10:00:00Z",
+  ...changes,
+});
+
+test("a source that comes again is one event with its first time and its largest counters", () => {
+  const store = open();
+  store.record(use({ tokens: { input: 10, output: 5 } }));
+  const later = { occurredAt: "2025-05-01T00:00:00Z", status: "interrupted" };
+  store.record(use({ ...later, tokens: { input: 8, output: 7 } }));
+  const event = {
+    id: "ee44382882f3504f3ecf29070494fbe7c61b9310960c7f268a9cf8b5a3db5f8c",
+    status: "cancelled",
+    occurredAt: "2025-04-02T10:00:00.000Z",
+    tokens: { input: 10, output: 7, total: 15 },
+  };
+  expect(open().get("turn-1", "workspace")).toMatchObject(event);
+  expect(readdirSync(join(root, "usage"))).toEqual(["2025-04.json", "state.json"]);
+  expect(statSync(path("2025-04.json")).mode & 0o777).toBe(0o600);
+});
+
+test("what we don't know of a use is left out, and no id, text or secret is kept", () => {
+  const event = open().record(
+    use({
+      provider: "acme",
+      transport: "pigeon",
+      model: "a model",
+      surface: `sk-${"x".repeat(20)}`,
+      startedAt: "2025-04-03T00:00:00Z",
+      sessionKey: "A".repeat(64),
+      prompt: "secret",
+    } as Partial<UsageRecordInput>),
+  );
+  expect(event).toEqual({
+    id: event.id,
+    session: expect.stringMatching(/^[0-9a-f]{64}$/),
+    origin: "workspace",
+    agent: "codex",
+    provider: "unknown",
+    billing: "unknown",
+    kind: "turn",
+    occurredAt: "2025-04-02T10:00:00.000Z",
+    status: "completed",
+    tokenScope: "unknown",
+    accounting: "include",
+  });
+});
+
+test.each([
+  [{ occurredAt: "soon" }, "This usage record is incomplete."],
+  [{ occurredAt: "+012025-04-02T10:00:00Z" }, "This usage record is incomplete."],
+  [{ sourceId: "x".repeat(4097) }, "This usage record is incomplete."],
+  [{ agent: "acme" }, "This usage record is incomplete."],
+  [{ status: "running" }, "This usage outcome is unavailable."],
+])("refuses a use with %j", (changes, message) => {
+  expect(() => open().record(use(changes))).toThrow(message);
+});
+
+test("turns of a thread share its running total", () => {
+  const store = open();
+  const recorder = new UsageRecorder(store);
+  const turns = [100, 250, 40, 90].map((inputTokens, index) => ({
+    ...use({ sourceId: `turn-${index}`, occurredAt: `2025-04-02T10:0${index}:00Z` }),
+    usage: { total: { inputTokens }, last: {} },
+    firstInSession: index === 0,
+  }));
+  const inputs = () => turns.map((turn) => recorder.recordTurn(turn).tokens?.input);
+  expect(inputs()).toEqual([100, 150, undefined, 50]);
+  // Turns are recorded again whenever their chat changes.
+  expect(inputs()).toEqual([100, 150, undefined, 50]);
+  const silent = { ...use({ sourceId: "silent" }), usageBasis: "thread-total", usage: {} };
+  expect(recorder.recordTurn(silent)).not.toHaveProperty("tokens");
+  recorder.seedMeter("other", "workspace", { input: 70 }, "2025-04-02T09:00:00Z");
+  const seeded = { ...turns[0]!, sourceId: "seeded", meterId: "other", firstInSession: false };
+  expect(recorder.recordTurn(seeded).tokens).toEqual({ input: 30 });
+});
+
+test("a summary counts days in the user's time zone", () => {
+  const store = open();
+  const tokens = { input: 1, output: 1 };
+  const times = ["2025-03-30T10:00:00Z", "2025-03-31T23:30:00Z", "2025-04-02T10:00:00Z"];
+  for (const [index, occurredAt] of times.entries()) {
+    store.record(use({ sourceId: `turn-${index}`, occurredAt, tokens }));
+  }
+  const request = { kind: "request", agent: "claude", provider: "anthropic" } as const;
+  for (let index = 0; index < 6; index++) {
+    const sourceId = `request-${index}`;
+    store.record(use({ ...request, sourceId, occurredAt: "2025-03-30T11:00:00Z" }));
+  }
+  store.record(use({ sourceId: "counted", accounting: "activity", tokens }));
+
+  const summary = store.summary({ timeZone: "Africa/Lagos" });
+  const { calendar, totals, byAgent, byProvider } = summary;
+  const busy = calendar.filter(({ level }) => level > 0);
+  expect(busy.map(({ date, level }) => [date, level])).toEqual([
+    ["2025-03-30", 1],
+    ["2025-04-01", 1],
+    ["2025-04-02", 1],
+  ]);
+  expect(calendar).toHaveLength(365);
+  expect(summary).toMatchObject({
+    currentStreak: 2,
+    longestStreak: 2,
+    peakDay: { date: "2025-03-30" },
+    availableYears: [2025],
+    lifetime: totals,
+  });
+  expect(totals).toMatchObject({ turns: 4, requests: 6, activeDays: 3, totalTokens: 6 });
+  expect(totals).toMatchObject({ tokenEvents: 3, unknownTokenEvents: 6, tokensComplete: false });
+  expect(byAgent.map(({ turns, requests }) => turns + requests)).toEqual([0, 4, 6, 0]);
+  expect(byProvider.map(({ turns, requests }) => turns + requests)).toEqual([0, 0, 6, 4]);
+  const claude = store.summary({ timeZone: "UTC", agent: "claude", to: "2025-03-30" });
+  expect(claude.calendar.at(-1)).toMatchObject({ date: "2025-03-30", requests: 6, level: 3 });
+  expect(claude).toMatchObject({ currentStreak: 0, peakDay: null });
+});
+
+test("a sum that no number can hold is unknown, the others stay", () => {
+  const store = open();
+  const input = Number.MAX_SAFE_INTEGER;
+  store.record(use({ tokens: { input, output: 1, total: 1 } }));
+  store.record(use({ sourceId: "turn-2", tokens: { input, output: 1, total: 1 } }));
+  store.record(use({ sourceId: "turn-3", tokens: { input: 1, output: 1, total: 1 } }));
+  const { totals } = store.summary();
+  expect(totals).toMatchObject({ inputTokens: null, outputTokens: 3, tokensComplete: false });
+});
+
+test.each([
+  [{ year: 1999 }, "Choose a valid year."],
+  [{ from: "2023-02-29" }, "Choose a valid date range."],
+  [{ from: "2025-02-01", to: "2025-01-01" }, "Choose a valid date range."],
+  [{ from: "2015-01-01", to: "2025-01-08" }, "Choose a date range of ten years or less."],
+] satisfies [UsageSummaryOptions, string][])("no summary for %j", (options, message) => {
+  expect(() => open().summary(options)).toThrow(message);
+  expect(open().summary({ from: "2015-01-01", to: "2025-01-07" }).calendar).toHaveLength(3660);
+});
+
+test.each([
+  ["a cut file", '{"format":1,"eve', "not supported"],
+  ["a newer format", '{"format":2,"events":{}}', "not supported"],
+  ["somebody else's entry", '{"format":1,"events":{"a":{}}}', "not supported"],
+  ["a link", undefined, "unexpected link"],
+])("%s is kept, and the ledger says why it can't be used", (_name, text, message) => {
+  open().record(use());
+  const month = path("2024-01.json");
+  if (text === undefined) symlinkSync("2025-04.json", month);
+  else writeFileSync(month, text);
+  const before = readFileSync(month, "utf8");
+  const store = open();
+  expect(store.problem?.message).toContain(message);
+  expect(() => store.record(use({ occurredAt: "2024-01-01T00:00:00Z" }))).toThrow(message);
+  expect(() => store.summary()).toThrow(message);
+  expect(readFileSync(month, "utf8")).toBe(before);
+});
+
+test("a file that was damaged while the program runs is not written over, a vanished one comes back", () => {
+  const store = open();
+  store.record(use());
+  rmSync(join(root, "usage"), { recursive: true });
+  store.record(use({ sourceId: "turn-2", occurredAt: "2025-03-01T00:00:00Z" }));
+  expect(open().summary().lifetime.turns).toBe(2);
+
+  writeFileSync(path("2025-04.json"), "{}");
+  expect(() => store.record(use({ sourceId: "turn-3" }))).toThrow("not supported");
+  expect(readFileSync(path("2025-04.json"), "utf8")).toBe("{}");
+  rmSync(path("2025-04.json"));
+  store.flush();
+  expect(open().summary().lifetime.turns).toBe(3);
+
+  rmSync(join(root, "usage"), { recursive: true });
+  mkdirSync(join(root, "elsewhere"));
+  symlinkSync("elsewhere", join(root, "usage"));
+  expect(() => store.flush()).toThrow("Usage storage is unavailable.");
+  expect(readdirSync(join(root, "elsewhere"))).toEqual([]);
+});
+
+test("an import is written once, at its end", async () => {
+  const store = open();
+  await store.batch(async () => {
+    await store.batch(async () => store.record(use()));
+    store.setCheckpoint("file", { format: 1, offset: 5 });
+    store.setCoverage({
+      source: "codex-local-history",
+      agent: "codex",
+      status: "partial",
+      notes: ["source-reported-models", "not a code"],
+    });
+    expect(store.summary().totals.turns).toBe(1);
+    expect(readdirSync(join(root, "usage"))).toEqual([]);
+  });
+  const reopened = open();
+  expect(reopened.getCheckpoint("file")).toEqual({ format: 1, offset: 5 });
+  expect(reopened.summary().coverage).toMatchObject([{ notes: ["source-reported-models"] }]);
+});
+
+test.each([
+  { promptText: 1 },
+  { offset: -1 },
+  { offset: 0.5 },
+  "a sentence",
+  Array.from({ length: 257 }, () => 1),
+  [[[[[[[[[1]]]]]]]]],
+])("progress is kept as numbers and labels only: %j", (value) => {
+  const message = "Usage import progress could not be saved safely.";
+  expect(() => open().setCheckpoint("file", value)).toThrow(message);
+});
