@@ -12,9 +12,6 @@ const programs = {
   main: from("main/main.ts"),
 };
 
-/** Pages that the program's own windows show; they are built into `dist/renderer-dist`. */
-const windowPages = ["workspace"];
-
 /**
  * `import code from "./in-page/x.ts?script"` gives the module, with all it imports, as the text of
  * one classic script: what the main process puts into a page before the page's own scripts run.
@@ -75,15 +72,12 @@ export function mainConfig() {
   };
 }
 
-function pagesConfig(folders, outDir) {
-  const input = folders.flatMap((folder) =>
-    readdirSync(from("pages", folder))
-      .filter((name) => name.endsWith(".html"))
-      .map((name) => from("pages", folder, name)),
-  );
+/** The pages of one folder: each of its HTML files is one. */
+function pagesConfig(folder, outDir) {
+  const pages = readdirSync(from("pages", folder)).filter((name) => name.endsWith(".html"));
   return {
     configFile: false,
-    root: from("pages"),
+    root: from("pages", folder),
     base: "./",
     logLevel: "warn",
     plugins: [react()],
@@ -92,7 +86,7 @@ function pagesConfig(folders, outDir) {
       outDir: from("dist", outDir),
       emptyOutDir: true,
       sourcemap: true,
-      rolldownOptions: { input },
+      rolldownOptions: { input: pages.map((name) => from("pages", folder, name)) },
     },
   };
 }
@@ -102,10 +96,15 @@ export const builds = {
   main: { sources: ["main", "packages", "services", "scripts"], config: mainConfig },
   pages: {
     sources: ["pages", "packages", "scripts"],
-    config: () => pagesConfig(windowPages, "renderer-dist"),
+    config: () => pagesConfig("workspace", "renderer-dist"),
   },
   "sign-in": {
     sources: ["pages", "packages", "scripts"],
-    config: () => pagesConfig(["sign-in"], "auth-dist"),
+    config: () => pagesConfig("sign-in", "auth-dist"),
+  },
+  // For developers: every part of the pages' kit in all its states.
+  gallery: {
+    sources: ["pages", "packages", "scripts"],
+    config: () => pagesConfig("gallery", "gallery"),
   },
 };

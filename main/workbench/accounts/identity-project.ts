@@ -1,0 +1,28 @@
+import { join } from "node:path";
+import type { Settings } from "@zundra/protocol/settings";
+import { type IdentityProject, LocalIdentity } from "../../../services/identity/local-identity.ts";
+
+export interface OpenIdentityProject extends IdentityProject {
+  close: () => Promise<void>;
+}
+
+/**
+ * The identity project whose accounts the program takes: the one that it was built for, or else this
+ * computer's own, which answers until `close`.
+ */
+export async function openIdentityProject(options: {
+  settings: Pick<Settings, "identity" | "google">;
+  /** The program's private folder. */
+  home: string;
+  resourcesFolder: string;
+  /** The built sign-in pages. */
+  pageFolder: string;
+}): Promise<OpenIdentityProject> {
+  const { settings, home, resourcesFolder, pageFolder } = options;
+  if (settings.identity.projectId !== "") {
+    const configPath = join(resourcesFolder, "account-auth.json");
+    return { settings, configPath, close: async () => {} };
+  }
+  const service = new LocalIdentity({ home, pageFolder });
+  return { ...(await service.start(settings)), close: () => service.stop() };
+}

@@ -1,0 +1,32 @@
+import { fileURLToPath } from "node:url";
+import { type Browser, chromium } from "playwright-core";
+import { build, type InlineConfig, mergeConfig } from "vite";
+
+const root = (path: string) => fileURLToPath(new URL(`../../${path}`, import.meta.url));
+
+export async function launchBrowser(): Promise<Browser> {
+  const script = "../../scripts/install.mjs";
+  const { findBrowser } = (await import(script)) as { findBrowser: () => string };
+  return chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
+}
+
+/** Builds the sign-in pages into `folder`; `client` may stand in for the identity platform's client. */
+export async function buildSignInPages(folder: string, client?: string): Promise<void> {
+  const script = "../../scripts/vite-configs.mjs";
+  const { builds } = (await import(script)) as {
+    builds: Record<string, { config: () => InlineConfig }>;
+  };
+  const standIn = {
+    name: "identity-client-double",
+    enforce: "pre" as const,
+    resolveId: (source: string) =>
+      client && source.endsWith("/identity-client.ts") ? root(client) : null,
+  };
+  await build(
+    mergeConfig(builds["sign-in"]?.config() ?? {}, {
+      root: root("pages/sign-in"),
+      plugins: [standIn],
+      build: { outDir: folder, sourcemap: false },
+    }),
+  );
+}
