@@ -111,13 +111,13 @@ export const errors: LanguageCatalog = {
   "feedback.apiKeyQuota.title": "Gemini API quota reached",
   "feedback.apiKeyQuota.body": "Wait a moment, or switch to Google AI or Zundra credits.",
   "feedback.apiKeyQuota.bodyReset":
-    "Resets in {reset}. Switch to Google AI or Zundra credits to continue.",
+    "Resets in {reset}. Wait a moment, or switch to Google AI or Zundra credits.",
   "feedback.apiKeyQuota.bodyApiOnly": "Wait a moment, or switch to Zundra credits.",
   "feedback.apiKeyQuota.bodyResetApiOnly":
-    "Resets in {reset}. Switch to Zundra credits to continue.",
+    "Resets in {reset}. Wait a moment, or switch to Zundra credits.",
   "feedback.apiKeyQuota.bodySwitch": "Wait a moment, or switch your active source in Settings.",
   "feedback.apiKeyQuota.bodyResetSwitch":
-    "Resets in {reset}. Switch your active source in Settings to continue.",
+    "Resets in {reset}. Wait a moment, or switch your active source in Settings.",
   "feedback.creditsQuota.body": "Wait a moment, or switch to Google AI or a Gemini API key.",
   "feedback.creditsQuota.bodyApiOnly": "Wait a moment, or add a Gemini API key.",
   "feedback.creditsQuota.bodySwitch": "Wait a moment, or switch your active source in Settings.",

@@ -1,0 +1,30 @@
+import { mediaToolDefinition } from "@zundra/protocol/paths";
+import { firstText, parseToolCall } from "../chat-view/tool-call.ts";
+import { normalizeToolPath } from "../chat-view/tool-paths.ts";
+import type { ToolActivityItem } from "./activity-records.ts";
+
+/**
+ * Whether a call only reads how our own tools work, and then of which `tool`; nothing for calls that
+ * read the user's files.
+ */
+export function mediaToolDefinitionTarget(
+  item: ToolActivityItem,
+  root?: string,
+): { tool?: string } | undefined {
+  const { rawName, rawServer, args } = parseToolCall(item);
+  const isListing = rawName === "list_directory";
+  const isNative = item.type === "dynamicToolCall" && !rawServer;
+  if (!isNative || (!isListing && rawName !== "view_file")) return undefined;
+
+  const { directory_path, DirectoryPath, directory, file_path, AbsolutePath, FilePath } = args;
+  const named = isListing
+    ? [directory_path, DirectoryPath, directory]
+    : [file_path, AbsolutePath, FilePath];
+  const path = normalizeToolPath(firstText([...named, args.path, args.Path]));
+  const folder = root ? normalizeToolPath(root) : "";
+  const isOwn = folder !== "" && (path === folder || path.startsWith(`${folder}/`));
+  if (isOwn || /(?:^|\/)\.\.?(?:\/|$)/.test(path)) return undefined;
+
+  const definition = mediaToolDefinition(path);
+  return definition && isListing === (definition.tool === undefined) ? definition : undefined;
+}

@@ -1,0 +1,144 @@
+import { isInFlightStatus } from "@zundra/protocol/native-search-results";
+import { isRecord } from "@zundra/protocol/values";
+import { commandLineText } from "../chat-view/command-line.ts";
+import { firstText, parseToolCall } from "../chat-view/tool-call.ts";
+import type { ParsedToolCall, ToolArguments } from "../chat-view/tool-call.ts";
+import { toolKindOf } from "../chat-view/tool-kinds.ts";
+import type { ToolKind } from "../chat-view/tool-kinds.ts";
+import { redirectName, toolSourceHost } from "../chat-view/tool-paths.ts";
+import type { ToolActivityItem } from "./activity-records.ts";
+import { isSavedNotice, partTexts, stripCreatedAtHeader } from "./result-text.ts";
+
+type ReadArgument = (value: unknown) => string;
+const plainText: ReadArgument = (value) => firstText([value]);
+
+/**
+ * Finds the first of `names` under which a call says something. Agents know many names for one thing
+ * and calls have few arguments, so it is these that are gone through.
+ */
+function argumentFinder(
+  ...names: readonly (string | readonly [name: string, read: ReadArgument])[]
+) {
+  const known = new Map(
+    names.map((entry, rank) => {
+      const [name, read] = typeof entry === "string" ? [entry, plainText] : entry;
+      return [name, { name, read, rank }];
+    }),
+  );
+  return (args: ToolArguments): string => {
+    const given = Object.keys(args).flatMap((name) => known.get(name) ?? []);
+    for (const { name, read } of given.toSorted((a, b) => a.rank - b.rank)) {
+      const text = read(args[name]);
+      if (text) return text;
+    }
+    return "";
+  };
+}
+
+const findTarget = argumentFinder(
+  "TargetFile",
+  "FilePath",
+  "file_path",
+  "AbsolutePath",
+  "Path",
+  "path",
+  "NotebookPath",
+  "notebook_path",
+  "directory",
+  "SearchPath",
+  "DirectoryPath",
+  "directory_path",
+  "dir",
+  "root",
+  "cwd",
+  "working_dir",
+  "script_path",
+);
+
+/** The file or folder that a call is about. */
+export function toolTarget(args: ToolArguments, kind: ToolKind): string {
+  return findTarget(args) || (kind === "link" ? "" : plainText(args.content_path));
+}
+
+const queryNames = ["query", "Query", "pattern", "Pattern", "SearchTerm"];
+
+/** What a call looks for. */
+export const toolQuery = argumentFinder(...queryNames);
+
+const findDetail = argumentFinder(
+  ["plan", firstHeading],
+  ["reason", firstHeading],
+  ...queryNames,
+  ["queries", listText],
+  ["questions", firstQuestion],
+  "skill",
+  ["resolved_skill_names", listText],
+  ["requested_skill_names", listText],
+  "title",
+  "topic",
+  "url",
+  ["urls", pagesText],
+  "Url",
+  "Uri",
+  "uri",
+  ["command", commandLineText],
+  "CommandLine",
+  "command_line",
+  "Role",
+  "role",
+  "TypeName",
+  "subagent_type",
+  "task",
+  "prompt",
+  "Prompt",
+  "action",
+  "chunk_id",
+);
+
+/** What a call is about when it names no file: the first thing that tells a reader something. */
+export function toolDetail(item: ToolActivityItem, { args }: ParsedToolCall): string {
+  const note = isInFlightStatus(item.status) ? plainText(item.progressNote) : "";
+  return note || findDetail(args);
+}
+
+function listText(list: unknown): string {
+  return Array.isArray(list) ? list.filter((text) => typeof text === "string").join(", ") : "";
+}
+
+function firstHeading(plan: unknown): string {
+  return typeof plan === "string" ? (/^[#\s]*(.*)/.exec(plan)?.[1] ?? "") : "";
+}
+
+function firstQuestion(questions: unknown): string {
+  const asked = Array.isArray(questions) ? questions.filter(isRecord) : [];
+  return firstText(asked.map(({ question }) => question));
+}
+
+function pagesText(urls: unknown): string {
+  if (!Array.isArray(urls) || urls.length === 0) return "";
+  const hosts = urls.map((url) => {
+    const host = toolSourceHost(url) ?? "source";
+    return host === redirectName ? "Google source" : host;
+  });
+  return `${urls.length} pages · ${[...new Set(hosts)].join(", ")}`;
+}
+
+const kindsThatTell: readonly ToolKind[] = ["browse", "find", "read", "link", "skill"];
+const fileHeader = /^(?:File Path:|Total Lines:|Total Bytes:|Showing lines \d)/;
+
+/** What the agent says of a call, or a result that is short enough to say it. */
+export function toolSummaryText(
+  item: ToolActivityItem,
+  { rawName, args }: ParsedToolCall = parseToolCall(item),
+): string {
+  const summary = firstText([args.toolSummary]);
+  if (summary || !kindsThatTell.includes(toolKindOf(rawName))) return summary;
+
+  const { result } = item;
+  const texts = isRecord(result) ? partTexts(result.content) : [result];
+  const text = texts.length === 1 && typeof texts[0] === "string" ? texts[0] : "";
+  const line = stripCreatedAtHeader(text).trim();
+  const isShort = line.length <= 120 && !/[\r\n]/.test(line);
+  const isForReaders = !/^[[{]/.test(line) && !fileHeader.test(line) && !isSavedNotice(line);
+  return isShort && isForReaders ? line : "";
+}

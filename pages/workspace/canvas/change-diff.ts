@@ -1,0 +1,151 @@
+import { LINE_ACTION_DELETE, LINE_ACTION_INSERT } from "@zundra/protocol/tool-results";
+import { isRecord } from "@zundra/protocol/values";
+import { parseToolCall } from "../chat-view/tool-call.ts";
+import type { ToolCallItem } from "../chat-view/tool-call.ts";
+
+type Fields = Record<string, unknown>;
+
+/** What an agent did to one file. */
+export interface FileChange {
+  path: string;
+  /** "add", "update", "delete", or the same as a record. */
+  kind?: unknown;
+  diff?: string | undefined;
+}
+
+/** The change as a diff: the agent's own, or one made from what it told its editing tool. */
+export function changeDiffText(change: FileChange, item?: ToolCallItem): string {
+  if (change.diff?.trim()) return change.diff;
+  const edit = editOf(change, item);
+  const blocks = diffBlocks(edit).flatMap(blockLines);
+  if (blocks.length > 0) return blocks.join("\n");
+
+  const edits = [edit.edits, edit.ReplacementChunks].find(
+    (list) => Array.isArray(list) && list.length > 0,
+  );
+  if (Array.isArray(edits)) {
+    return edits
+      .filter(isRecord)
+      .map((part) => lineDiff(textOf(part, oldTextKeys), textOf(part, newTextKeys)))
+      .filter((diff) => diff !== "")
+      .join("\n@@\n");
+  }
+  const replaced = textOf(edit, ["old_string", "Target", "TargetContent"]);
+  const replacement = textOf(edit, ["new_string", "Replacement", "ReplacementContent"]);
+  if (replaced !== undefined || replacement !== undefined) return lineDiff(replaced, replacement);
+  const written = textOf(edit, writtenKeys);
+  return written ? `+${written.replaceAll("\n", "\n+")}` : "";
+}
+
+const oldTextKeys = ["old_string", "oldText", "TargetContent", "Target"];
+const newTextKeys = ["new_string", "newText", "ReplacementContent", "Replacement"];
+const writtenKeys = ["content", "contents", "Content", "CodeContent"];
+
+/** The first of the texts under `keys`. */
+const textOf = (record: Fields, keys: readonly string[]) =>
+  keys.map((key) => record[key]).find((text) => typeof text === "string");
+
+/** Where the details of an edit stand: in the call that made it, or in the change itself. */
+const editOf = (change: FileChange, item: ToolCallItem | undefined): Fields =>
+  item ? parseToolCall(item).args : { ...change };
+
+interface DiffBlock {
+  start: number;
+  lines: Fields[];
+}
+
+function diffBlocks({ diff_block: given }: Fields): DiffBlock[] {
+  return [given].flat().flatMap((block) => {
+    if (!isRecord(block) || !Array.isArray(block.lines)) return [];
+    return { start: Number(block.start_line ?? 0), lines: block.lines.filter(isRecord) };
+  });
+}
+
+function blockLines({ start, lines }: DiffBlock): string[] {
+  const marks = new Map<unknown, string>([
+    [LINE_ACTION_INSERT, "+"],
+    [LINE_ACTION_DELETE, "-"],
+  ]);
+  return [
+    ...(start > 0 ? [`@@ -${start} +${start} @@`] : []),
+    ...lines.map((line) => (marks.get(line.action) ?? " ") + (textOf(line, ["text"]) ?? "")),
+  ];
+}
+
+const contextLines = 2;
+const marked = (lines: readonly string[], mark: string) => lines.map((line) => mark + line);
+
+/** One text in place of another as diff lines, with what stands around the difference. */
+export function lineDiff(before = "", after = ""): string {
+  const old = before === "" ? [] : before.split("\n");
+  const next = after === "" ? [] : after.split("\n");
+  let start = 0;
+  while (start < Math.min(old.length, next.length) && old[start] === next[start]) start += 1;
+  let end = 0;
+  const most = Math.min(old.length, next.length) - start;
+  while (end < most && old.at(-1 - end) === next.at(-1 - end)) end += 1;
+
+  const oldEnd = old.length - end;
+  return [
+    ...marked(old.slice(Math.max(0, start - contextLines), start), " "),
+    ...marked(old.slice(start, oldEnd), "-"),
+    ...marked(next.slice(start, next.length - end), "+"),
+    ...marked(old.slice(oldEnd, oldEnd + contextLines), " "),
+  ].join("\n");
+}
+
+/** All that a file holds after a change, where the change tells it. */
+export function changeContentAfter(change: FileChange, item?: ToolCallItem): string | undefined {
+  const edit = editOf(change, item);
+  const blocks = diffBlocks(edit);
+  const [block] = blocks;
+  if (block && blocks.length === 1 && block.start === 0) {
+    const content = block.lines
+      .filter(({ action }) => action !== LINE_ACTION_DELETE)
+      .map((line) => textOf(line, ["text"]) ?? "")
+      .join("\n")
+      .replace(/\n$/, "");
+    if (content) return content;
+  }
+  const written = textOf(edit, writtenKeys);
+  if (written) return written;
+  const diff = change.diff?.replace(/\n$/, "") ?? "";
+  const isWhole = diff.startsWith("+") && !/\n(?!\+)/.test(diff);
+  return isWhole ? diff.slice(1).replaceAll("\n+", "\n") : undefined;
+}
+
+const headerLine = String.raw`diff |index |--- |\+\+\+ |@@|\\ No newline`;
+const isHeader = new RegExp(`^(?:${headerLine})`);
+const otherThanAddition = new RegExp(`(?:^|\n)(?!${headerLine}|\\+|\n|$)`);
+const addition = /(?:^|\n)\+(?!\+\+ )/;
+
+/** Whether a diff only adds lines, as that of a new file does. */
+const isAdditionsOnly = (diff: string) => addition.test(diff) && !otherThanAddition.test(diff);
+
+/** Two changes of one file, made one after the other, as one diff. */
+export function mergeFileDiffs(earlier = "", later = ""): string {
+  const [first, second] = [earlier, later].map((diff) => diff.replace(/^\n+/, "").trimEnd());
+  if (!first || !second || first === second) return second || first || "";
+  if (!isAdditionsOnly(first)) return `${first}\n${second}`;
+
+  const changed = second.split("\n").filter((line) => !isHeader.test(line));
+  const isDeleting = changed.some((line) => line.startsWith("-"));
+  const hasContext = changed.some((line) => line.startsWith(" "));
+  if (isDeleting || !hasContext) return `${first}\n${second}`;
+  // The later diff shows the whole new file, so every line of it is an addition.
+  return changed.map((line) => `+${line.replace(/^[ +]/, "")}`).join("\n");
+}
+
+const webDocument = /^\s*(?:<!doctype\s+html|<html[\s>]|<svg[\s>])/i;
+
+/** The page or drawing that a diff holds whole; nothing when it holds only a part. */
+export function documentFromDiff(diff: string, side: "new" | "old" = "new"): string | undefined {
+  const mark = side === "new" ? "+" : "-";
+  const lines = diff.split("\n").filter((line) => !isHeader.test(line));
+  if (!lines.some((line) => line.startsWith(mark))) return undefined;
+  const text = lines
+    .filter((line) => line.startsWith(mark) || line.startsWith(" "))
+    .map((line) => line.slice(1))
+    .join("\n");
+  return webDocument.test(text) ? text : undefined;
+}

@@ -1,0 +1,46 @@
+/** What programs write where nobody chose a title. */
+const genericTitles = new Set([
+  "document",
+  "untitled",
+  "index",
+  "index.html",
+  "html",
+  "page",
+  "webpage",
+  "web page",
+  "app",
+  "vite app",
+  "react app",
+  "preview",
+]);
+
+const entities = new Map([
+  ["amp", "&"],
+  ["lt", "<"],
+  ["gt", ">"],
+  ["quot", '"'],
+  ["#39", "'"],
+  ["apos", "'"],
+  ["middot", "·"],
+  ["mdash", "—"],
+  ["ndash", "–"],
+  ["nbsp", " "],
+]);
+
+const maxTitleLength = 80;
+
+/** The title of a page, unless it says nothing that `fileName` doesn't. */
+export function htmlDocumentTitle(html: string, fileName = ""): string | undefined {
+  const start = /<title(?:\s[^<>]*)?>/i.exec(html);
+  if (!start) return undefined;
+  const rest = html.slice(start.index + start[0].length);
+  const end = rest.search(/<\/title/i);
+  const title = rest
+    .slice(0, Math.max(end, 0))
+    .replace(/&(#?\w+);/g, (entity, name: string) => entities.get(name) ?? entity)
+    .replace(/\s+/g, " ")
+    .trim();
+  const lower = title.toLowerCase();
+  const isTelling = title !== "" && !genericTitles.has(lower) && lower !== fileName.toLowerCase();
+  return isTelling && title.length <= maxTitleLength ? title : undefined;
+}

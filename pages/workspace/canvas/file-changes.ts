@@ -1,0 +1,180 @@
+import { isAbsolutePath, pathBaseName } from "@zundra/protocol/paths";
+import { isRecord } from "@zundra/protocol/values";
+import type { ToolCallItem } from "../chat-view/tool-call.ts";
+import { isQaPath, resolveChatPath } from "../chat-view/workspace-paths.ts";
+import { changeContentAfter, changeDiffText, mergeFileDiffs } from "./change-diff.ts";
+import type { FileChange } from "./change-diff.ts";
+
+interface ChangingItem extends ToolCallItem {
+  id?: string | undefined;
+  type?: string | undefined;
+  status?: string | undefined;
+  changes?: readonly FileChange[] | undefined;
+  /** What a helper agent did. */
+  items?: readonly ChangingItem[] | undefined;
+}
+
+export interface ChangingChat {
+  cwd?: string | null | undefined;
+  turns?: readonly { id: string; items?: readonly ChangingItem[] | undefined }[] | undefined;
+}
+
+interface ChangeOfItem {
+  change: FileChange;
+  item: ChangingItem;
+}
+
+/** Every change of a file in the order in which it was made, those of helper agents too. */
+function* changesIn(items: readonly ChangingItem[] = []): Generator<ChangeOfItem> {
+  for (const item of items) {
+    if (item.type === "fileChange" && item.status !== "failed" && item.status !== "declined") {
+      for (const change of item.changes ?? []) yield { change, item };
+    }
+    yield* changesIn(item.items);
+  }
+}
+
+function isDeletion({ kind }: FileChange): boolean {
+  return /^(?:deleted?|remove)$/i.test(String(isRecord(kind) ? kind.type : kind));
+}
+
+/** Records never change, so what follows from one is found out once. */
+function oncePerRecord<Key extends object, Value>(find: (record: Key) => Value) {
+  const known = new WeakMap<Key, Value>();
+  return (record: Key): Value => {
+    const value = known.get(record) ?? find(record);
+    known.set(record, value);
+    return value;
+  };
+}
+
+/**
+ * The files that a chat's agents changed, each with a text that differs from one change to the next;
+ * null for a file that was deleted.
+ */
+export const changedFilesOfChat = oncePerRecord(
+  (chat: ChangingChat): ReadonlyMap<string, string | null> => {
+    const versions = new Map<string, string | null>();
+    for (const turn of chat.turns ?? []) {
+      for (const { change, item } of changesIn(turn.items)) {
+        const path = isQaPath(change.path) ? "" : resolveChatPath(change.path, chat.cwd);
+        const isDone = item.status === undefined || item.status === "completed";
+        if (!path || !isDone) continue;
+        versions.set(path, isDeletion(change) ? null : `${turn.id}:${item.id}:${hashOf(change)}`);
+      }
+    }
+    return versions;
+  },
+);
+
+/** FNV-1a over the character codes of the record's text. */
+const hashOf = oncePerRecord((change: FileChange): string => {
+  const text = JSON.stringify(change);
+  let hash = 0x811c9dc5;
+  for (let index = 0; index < text.length; index += 1) {
+    hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193);
+  }
+  return (hash >>> 0).toString(36);
+});
+
+/** The last change of a file, with everything that its turn did to it. */
+export interface FileChangeResult {
+  path: string;
+  diff?: string;
+  reconstructedContent?: string;
+}
+
+const artifactFolder = /\/zundra\/artifacts(?:\/|$)/i;
+const withoutPrivate = (path: string) => path.replace(/^\/private(?=\/var\/)/, "");
+
+/** The latest change of the file that an agent means by `path`, which it may have shortened. */
+export function fileChangeForPath(
+  chat: ChangingChat | null | undefined,
+  path: string,
+): FileChangeResult | null {
+  const query = withoutPrivate(
+    path
+      .trim()
+      .replace(/^file:\/\//i, "")
+      .replace(/^(?:\/?\.\.\.\/)+/, ""),
+  );
+  if (!chat?.turns || !query) return null;
+
+  const isArtifact = artifactFolder.test(query);
+  const isLoose = isArtifact || !isAbsolutePath(query) || query.includes("/.../");
+  const wanted = query.toLowerCase();
+  const wantedEnd = `/${wanted.replace(/^\/+/, "")}`;
+  const wantedName = pathBaseName(wanted);
+
+  let exact: FileChangeResult | undefined;
+  let named: FileChangeResult | undefined;
+  for (const turn of chat.turns) {
+    let [exactDiff, namedDiff] = ["", ""];
+    for (const { change, item } of changesIn(turn.items)) {
+      const changed = withoutPrivate(change.path).toLowerCase();
+      if (changed === wanted || changed.endsWith(wantedEnd)) {
+        exactDiff = mergeFileDiffs(exactDiff, changeDiffText(change, item));
+        exact = laterResult(exact, change.path, exactDiff, changeContentAfter(change, item));
+      }
+      if (pathBaseName(changed) === wantedName && (isLoose || !exact)) {
+        namedDiff = mergeFileDiffs(namedDiff, changeDiffText(change, item));
+        const isCopy = artifactFolder.test(change.path);
+        const original = named && isCopy && !artifactFolder.test(named.path) ? named : change;
+        named = laterResult(named, original.path, namedDiff, changeContentAfter(change, item));
+      }
+    }
+  }
+  const hasOriginal = isArtifact && named !== undefined && !artifactFolder.test(named.path);
+  return (hasOriginal ? named : (exact ?? named)) ?? null;
+}
+
+function laterResult(
+  earlier: FileChangeResult | undefined,
+  path: string,
+  diff: string,
+  content: string | undefined,
+): FileChangeResult {
+  const reconstructedContent = content ?? earlier?.reconstructedContent;
+  return {
+    path,
+    diff: diff || earlier?.diff,
+    ...(reconstructedContent !== undefined && { reconstructedContent }),
+  };
+}
+
+const pageFile = /\.x?html?$/i;
+const pageResource =
+  /\.(?:css|scss|less|[mc]?js|ts|tsx|jsx|json|glsl|wgsl|svg|png|jpe?g|webp|gif|mp3|wav|ogg)$/i;
+
+const folderOf = (path: string) => path.slice(0, path.lastIndexOf("/") + 1);
+
+/** The one page of a chat to which all `resources` belong; null when they have none in common. */
+export function htmlPageForResources(
+  chat: ChangingChat | null | undefined,
+  resources: readonly string[],
+): string | null {
+  const pages = new Set<string>();
+  for (const turn of chat?.turns ?? []) {
+    for (const { change } of changesIn(turn.items)) {
+      if (!pageFile.test(change.path)) continue;
+      const page = resolveChatPath(change.path, chat?.cwd);
+      if (isDeletion(change)) pages.delete(page);
+      else pages.add(page);
+    }
+  }
+  const owners = new Set(
+    resources
+      .filter((path) => pageResource.test(path))
+      .map((path) => nearestPage(resolveChatPath(path, chat?.cwd), pages)),
+  );
+  const [page] = owners;
+  return owners.size === 1 && page ? page : null;
+}
+
+/** The only page in the deepest folder that holds both a page and the resource. */
+function nearestPage(resource: string, pages: ReadonlySet<string>): string | undefined {
+  const above = [...pages].filter((page) => resource.startsWith(folderOf(page)));
+  const depth = Math.max(...above.map((page) => folderOf(page).length));
+  const nearest = above.filter((page) => folderOf(page).length === depth);
+  return nearest.length === 1 ? nearest[0] : undefined;
+}

@@ -1,0 +1,37 @@
+const folder = String.raw`(?:/(?:[^\s/]+/)*|[A-Za-z]:\\(?:[^\s\\]+\\)*)`;
+const shellName = String.raw`(?:zsh|bash|sh|dash|ksh|fish|pwsh|powershell)(?:\.exe)?`;
+const shell = String.raw`(?:/usr/bin/env\s+)?${folder}?${shellName}`;
+/** "-c" alone or among other letters ("-lc"); long options that happen to hold a "c" run no script. */
+const scriptOption = "(?:-[a-z]{0,3}c[a-z]{0,3}|--?[Cc]ommand)";
+
+const isShell = new RegExp(`^${shell}$`);
+const isScriptOption = new RegExp(`^${scriptOption}$`);
+const scriptInShell = new RegExp(String.raw`^\s*${shell}\s+${scriptOption}\s+(\S[^]*)$`);
+
+/** A command as its user would type it: agents wrap theirs in `bash -lc '…'`. */
+export function commandLineText(command: unknown): string {
+  if (Array.isArray(command)) {
+    const words = command.map(String);
+    const [program = "", option = "", script = ""] = words;
+    const isWrapped = words.length === 3 && isShell.test(program) && isScriptOption.test(option);
+    return (isWrapped ? script : words.join(" ")).trim();
+  }
+  if (typeof command !== "string") return "";
+  const script = scriptInShell.exec(command)?.[1];
+  return script === undefined ? command.trim() : unquoted(script.trim());
+}
+
+/** A script that is quoted as a whole, without its quotes; two quoted words are no such script. */
+function unquoted(script: string): string {
+  const inner = script.slice(1, -1);
+  if (script.length < 2) return script;
+  if (script.startsWith("'") && script.endsWith("'")) {
+    const isWhole = !inner.replaceAll(String.raw`'\''`, "").includes("'");
+    return isWhole ? inner.replaceAll(String.raw`'\''`, "'").trim() : script;
+  }
+  if (script.startsWith('"') && script.endsWith('"')) {
+    const isWhole = /^(?:[^"\\]|\\[^])*$/.test(inner);
+    return isWhole ? inner.replace(/\\(["\\$`])/g, "$1").trim() : script;
+  }
+  return script;
+}

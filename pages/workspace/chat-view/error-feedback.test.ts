@@ -1,0 +1,44 @@
+import { t } from "@zundra/localization/strings";
+import { expect, test } from "vitest";
+import {
+  canvasFileErrorText,
+  friendlyErrorFeedback,
+  friendlyErrorText,
+  syncErrorText,
+} from "./error-feedback.ts";
+
+test.each([
+  [new Error("The user aborted a request."), null],
+  [{ name: "AbortError", message: "quota" }, null],
+  ["interrupted", null],
+  ["spawn E2BIG", "Couldn’t complete this request"],
+  [{ code: "storage_quota_exceeded" }, t("storage.quotaExceeded")],
+  ["Error: [zundra:project-delete-busy]", t("deleteProject.busy")],
+  ["[zundra:git-conflict]", t("branch.error.conflict")],
+  [{ userFacing: true, message: "Pick a folder." }, "Pick a folder."],
+  [
+    "[zundra:subscription-quota:90m]",
+    t("feedback.subscriptionQuota.bodyReset", { reset: "1h 30m" }),
+  ],
+])("the notice of %j", (error, text) => {
+  expect(friendlyErrorFeedback(error, t)).toBe(text);
+});
+
+test("where there is no notice, there is still a text for whoever asks", () => {
+  expect(friendlyErrorText("interrupted", t)).toBe(t("feedback.stopped.body"));
+  expect(friendlyErrorText("spawn E2BIG", t)).toBe(t("feedback.general.body"));
+});
+
+test.each([
+  [{ code: "outside_workspace" }, "canvas.filePermission"],
+  ["ENOENT", "canvas.fileMissing"],
+  ["EISDIR: illegal operation", "canvas.fileUnsupported"],
+  ["boom", "canvas.fileFailed"],
+])("why %j didn't open", (error, key) => {
+  expect(canvasFileErrorText(error, t)).toBe(t(key));
+});
+
+test("only the exact marker tells that drafts are too large to be synchronised", () => {
+  expect(syncErrorText("[zundra:draft-limit]", t)).toBe(t("drafts.syncLimit"));
+  expect(syncErrorText("[zundra:draft-limit] x", t)).toBe(t("workspace.syncFailed"));
+});

@@ -1,0 +1,48 @@
+export interface SettingsLocation {
+  tab: string;
+  section: string | null;
+}
+
+/** Sections with a place of their own, whatever tab a link names. */
+const sectionTabs = new Map([
+  ["zundra-account", "account"],
+  ["google-billing", "account"],
+  ["custom-api-key", "account"],
+  ["zundra-credits", "account"],
+  ["zundra-plans", "account"],
+  ["zundra-storage", "account"],
+  ["general-access", "account"],
+  ["zundra-devices", "devices"],
+  ["general-history", "general"],
+  ["general-notifications", "notifications"],
+  ["general-about", "about"],
+  ["agentAccounts", "integrations"],
+]);
+
+const tabs = new Map([
+  ["appearance", "general"],
+  ["billing", "account"],
+  ["agents", "integrations"],
+  ["computer-use", "computer"],
+  ["connected-apps", "mates"],
+  ["connections", "mates"],
+]);
+
+/** Where a link into the settings lands; links of older versions keep working. */
+export function settingsLocation(tab: string, section: string | null = null): SettingsLocation {
+  const ownTab = section && sectionTabs.get(section);
+  if (ownTab) return { tab: ownTab, section };
+  const isStorage = section === "cloud-storage" || section === "cloud-files";
+  if (isStorage || (tab === "data" && section))
+    return { tab: "account", section: "zundra-storage" };
+  if (tab === "appearance") return { tab: "general", section: section || "general-appearance" };
+  if (tab === "tools" || tab === "extensions") return { tab: "capabilities", section };
+  return { tab: tabs.get(tab) ?? tab, section };
+}
+
+const toolTabs = ["extensions", "capabilities", "skills", "mcp", "plugins"];
+
+/** The entry of the settings' navigation under which a page stands. */
+export function settingsTabFor(alias: string): string {
+  return toolTabs.includes(alias) ? "tools" : (tabs.get(alias) ?? alias);
+}
