@@ -1,0 +1,157 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import type { QueuedMessage } from "@zundra/protocol/records/queue";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { ChatQueue } from "./chat-queue.ts";
+
+const chatId = "chat";
+let root: string;
+let file: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "queue-"));
+  file = join(root, "queued-messages.json");
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+/** A queue whose turns start when the test says so. */
+function openQueue(isBusy = () => false) {
+  const starts: { item: QueuedMessage; start: (turnId: string) => void; fail: () => void }[] = [];
+  const problems: string[] = [];
+  const queue = new ChatQueue({
+    root,
+    isBusy,
+    send: (item) =>
+      new Promise((resolve, reject) => {
+        const fail = () => reject(new Error("The turn did not start."));
+        starts.push({ item, start: (turnId) => resolve({ turnId }), fail });
+      }),
+  });
+  queue.on("problem", ({ message }) => problems.push(message));
+  const add = (text: string) => queue.enqueueForDelivery({ chatId, text });
+  const look = () => {
+    const { pauseReason, items } = queue.state(chatId);
+    return [pauseReason, ...items.map(({ text, status }) => `${text} ${status}`)];
+  };
+  return { queue, starts, problems, add, look };
+}
+const settled = () => new Promise(setImmediate);
+
+test("a message goes out when the chat is free, and the next one when its turn has ended well", async () => {
+  let isBusy = true;
+  const { queue, starts, add, look } = openQueue(() => isBusy);
+  add("one");
+  add("two");
+  isBusy = false;
+  queue.onChatIdle(chatId);
+  starts[0]?.start("turn-1");
+  await settled();
+  expect(look()).toEqual([null, "one sending", "two queued"]);
+  queue.onTurnCompleted({ chatId, turnId: "another", status: "failed" });
+  queue.onTurnCompleted({ chatId, turnId: "turn-1", status: "completed" });
+  queue.onTurnCompleted({ chatId, turnId: "turn-1", status: "completed" });
+  expect(starts.map(({ item }) => item.text)).toEqual(["one", "two"]);
+  queue.onTurnCompleted({
+    chatId,
+    turnId: "turn-2",
+    status: "interrupted",
+    queueId: starts[1]?.item.id,
+  });
+  expect(look()).toEqual(["interrupted", "two paused"]);
+});
+
+test.each([
+  ["with its message", true],
+  ["before it is known which message it delivers", false],
+])("a turn can end before its start is reported, %s", async (_name, isNamed) => {
+  const { queue, starts, add, look } = openQueue();
+  const { id } = add("one");
+  queue.onTurnCompleted({
+    chatId,
+    turnId: "turn-1",
+    status: "completed",
+    queueId: isNamed ? id : undefined,
+  });
+  starts[0]?.start("turn-1");
+  await settled();
+  expect(look()).toEqual([null]);
+});
+
+test("a message whose turn does not start waits for the user", async () => {
+  const { queue, starts, add, look } = openQueue();
+  add("one");
+  starts[0]?.fail();
+  await settled();
+  add("two");
+  expect(look()).toEqual(["failed", "one paused", "two paused"]);
+  queue.resume(chatId);
+  expect(starts).toHaveLength(2);
+});
+
+test("after a restart everything waits, and the file is untouched until something changes", async () => {
+  const { queue, starts, add } = openQueue();
+  add("one");
+  starts[0]?.start("turn-1");
+  await settled();
+  add("two");
+  queue.stop();
+  expect(() => add("three")).toThrow("paused while Zundra closes");
+  expect(queue.state(chatId).items[0]).toMatchObject({ status: "sending", turnId: "turn-1" });
+
+  const bytes = readFileSync(file);
+  const reopened = openQueue();
+  expect(reopened.look()).toEqual(["restarted", "one paused", "two paused"]);
+  expect(readFileSync(file)).toEqual(bytes);
+});
+
+test("a message that has gone out never goes out again because the queue could not be saved", async () => {
+  const { queue, starts, problems, add, look } = openQueue();
+  add("one");
+  rmSync(file);
+  symlinkSync(join(root, "missing"), file);
+  starts[0]?.start("turn-1");
+  await settled();
+  expect([look(), problems.length]).toEqual([["failed", "one sending"], 1]);
+  rmSync(file);
+  queue.onTurnCompleted({ chatId, turnId: "turn-1", status: "completed" });
+  queue.resume(chatId);
+  expect([look(), starts.length]).toEqual([[null], 1]);
+});
+
+test("a link in the file's place stays, and its file is written", () => {
+  mkdirSync(join(root, "elsewhere"));
+  const target = join(root, "elsewhere", "queue.json");
+  writeFileSync(target, '{"version":1,"items":[],"paused":{}}');
+  symlinkSync(target, file);
+  openQueue().add("one");
+  expect(readFileSync(target, "utf8")).toContain('"one"');
+});
+
+test("limits and bad input are refused with a sentence", () => {
+  const { queue, add } = openQueue(() => true);
+  const attachment: ChatAttachment = { id: "a", name: "a", path: "/a", kind: "file", size: 0 };
+  queue.enqueue({ chatId, text: " ", attachments: [attachment] });
+  add("x".repeat(200_000));
+  expect(() => add("x".repeat(200_001))).toThrow("Add a message or attachment");
+  expect(() => add(" ")).toThrow("Add a message or attachment");
+  expect(() =>
+    queue.enqueue({ chatId, text: "", attachments: [{ ...attachment, size: -1 }] }),
+  ).toThrow("Attach it again");
+  for (let count = 2; count < 30; count += 1) add("more");
+  expect(() => add("31st")).toThrow("already has 30 queued messages");
+  expect(() => queue.state("../chat")).toThrow("Choose a conversation");
+  expect(() => queue.edit("gone", { text: "x" })).toThrow("no longer available");
+});
+
+const item = { id: "a", chatId, text: "", attachments: [], createdAt: "", updatedAt: "" };
+test.each([
+  ["could not be read", "{"],
+  ["is newer than Zundra", '{"version":2,"items":[],"paused":{}}'],
+  ["could not be read", JSON.stringify({ version: 1, items: [item], paused: {} })],
+  ["settings could not be read", '{"version":1,"items":[],"paused":{"chat":"tired"}}'],
+])("a file that %s stops the queue and stays as it is", (message, text) => {
+  writeFileSync(file, text);
+  expect(openQueue).toThrow(message);
+  expect(readFileSync(file, "utf8")).toBe(text);
+});

@@ -1,0 +1,105 @@
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { SearchResult } from "@zundra/protocol/records/search";
+import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
+import { activityText } from "@zundra/protocol/turn-text";
+import { sourceTextForTurn } from "./source-references.ts";
+
+/** One thing that can be found. */
+export interface SearchDocument {
+  result: SearchResult;
+  /** What the words must all occur in, as it is shown. */
+  text: string;
+  /** The same in the form in which texts are compared. */
+  folded: string;
+  /** The name, folded; a match in it counts more. */
+  name: string;
+}
+
+/** The form in which texts are compared. */
+export function fold(text: string): string {
+  return text.normalize("NFKC").toLocaleLowerCase();
+}
+
+export function makeDocument(result: SearchResult, text: string, name = ""): SearchDocument {
+  return { result, text, folded: fold(text), name: fold(name) };
+}
+
+const localLink = /\[([^[\]]*)\]\((?:file:\/\/|sandbox:)[^\s)]*\)/gi;
+const deliverableLink =
+  /\[[^[\]]*\]\((?:file:\/\/|sandbox:)([^\s)?#]+\.(?:xlsx|xls|csv|tsv|pdf|docx|doc|pptx|ppt|html|svg|md|json|png|jpg|jpeg|webp|gif|mp3|wav|mp4|mov|zip))\)/gi;
+
+/** The messages of a chat and the files that came with them; nothing of tools, reasoning or engine state. */
+export function documentsOf(chat: ChatRecord): SearchDocument[] {
+  const fileNames = new Set<string>();
+  const isNewFile = ({ name }: SearchDocument) => {
+    const isNew = !fileNames.has(name);
+    fileNames.add(name);
+    return isNew;
+  };
+  return chat.turns
+    .flatMap((turn) => documentsOfTurn(chat, turn))
+    .filter((document) => document.result.kind === "message" || isNewFile(document));
+}
+
+function documentsOfTurn(chat: ChatRecord, turn: TurnRecord): SearchDocument[] {
+  const showText = sourceTextForTurn(turn.items);
+  return turn.items.flatMap((item, index) => {
+    const isUser = item.type === "userMessage";
+    if (!isUser && item.type !== "agentMessage") return [];
+    const visible = activityText(item);
+    const text = (isUser ? visible : showText(visible)).replace(localLink, "$1").trim();
+    const id = `${chat.id}:${turn.id}:${index}`;
+    const base = { ...describeChat(chat), turnId: turn.id };
+    const role = isUser ? "user" : "assistant";
+    const message = { ...base, id, kind: "message", role, title: chat.title, snippet: "" } as const;
+    const files = isUser ? attachedNames(item) : deliverableNames(visible);
+    return [
+      ...(text ? [makeDocument(message, text)] : []),
+      ...files.map(({ name, place }) =>
+        makeDocument(
+          { ...base, id: `${id}:${place}`, kind: "attachment", title: name, snippet: chat.title },
+          name,
+          name,
+        ),
+      ),
+    ];
+  });
+}
+
+function describeChat(chat: ChatRecord) {
+  const { id: chatId, title: chatTitle, cwd, scope, agent = "zundra", archived, updatedAt } = chat;
+  return { chatId, chatTitle, cwd, scope, agent, archived, updatedAt };
+}
+
+interface NamedFile {
+  name: string;
+  /** Tells it from the message's other files. */
+  place: string;
+}
+
+function attachedNames(item: TurnItem): NamedFile[] {
+  const attachments: { name?: unknown }[] = Array.isArray(item.attachments) ? item.attachments : [];
+  return attachments.flatMap(({ name }, index) =>
+    typeof name === "string" && name.trim() ? { name: name.trim(), place: `file:${index}` } : [],
+  );
+}
+
+function deliverableNames(text: string): NamedFile[] {
+  return [...text.matchAll(deliverableLink)]
+    .map(([, path = ""]) => cleanBasename(path))
+    .filter((name) => name !== "")
+    .map((name, index) => ({ name, place: `deliverable:${index}` }));
+}
+
+function cleanBasename(path: string): string {
+  const decoded = decodePath(path).replaceAll("\\", "/");
+  return decoded.slice(decoded.lastIndexOf("/") + 1).trim();
+}
+
+function decodePath(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}

@@ -1,0 +1,61 @@
+import { settings } from "@zundra/protocol/settings";
+import { afterEach, expect, test, vi } from "vitest";
+import { resolveSearchReferences, SourceTitles, sourceTextForTurn } from "./source-references.ts";
+
+afterEach(() => void vi.useRealTimers());
+
+const link = (name: string) =>
+  `https://${settings.google.redirectHost}/grounding-api-redirect/${name}`;
+const page = "https://example.com/page";
+const search = (...sources: object[]) => ({ type: "webSearch", result: { sources } });
+
+test("links of search results become the addresses that the turn names, where these agree", () => {
+  const showText = sourceTextForTurn([
+    search(
+      { groundingUrl: link("a"), url: page },
+      { url: link("b"), resolvedUrl: page },
+      { url: link("b"), resolvedUrl: `${page}2` },
+      { url: link("c"), resolvedUrl: "http://localhost/" },
+    ),
+    { type: "userMessage", result: { url: link("d"), resolvedUrl: page } },
+  ]);
+  const shown = showText(
+    `See [1](${link("a")}), ${link("a")}. ${link("b")} ${link("c")} ${link("d")}`,
+  );
+  expect(shown).toBe(`See [1](${page}), ${page}. ${link("b")} ${link("c")} ${link("d")}`);
+});
+
+test("titles are looked up for the turn's own addresses alone, and once an hour", async () => {
+  vi.useFakeTimers();
+  const asked: string[] = [];
+  const titles = new SourceTitles((url) => {
+    asked.push(url);
+    return url === page ? Promise.resolve("Title") : Promise.reject(new Error("Gone"));
+  });
+  const gone = "https://example.com/gone";
+  const items = [
+    search({ url: page }, { uri: gone }),
+    { type: "userMessage", url: "https://b.com/" },
+  ];
+  const resolve = () => titles.resolveSourceTitles([page, page, gone, "https://b.com/"], items);
+  const found = [{ url: page, title: "Title" }, { url: gone }];
+  expect(await Promise.all([resolve(), resolve()])).toEqual([found, found]);
+  vi.advanceTimersByTime(121_000);
+  await resolve();
+  vi.advanceTimersByTime(3_600_000);
+  await resolve();
+  expect(asked).toEqual([page, gone, gone, page, gone]);
+  expect(await titles.resolveSourceTitles([page, link("a")], items)).toEqual([]);
+});
+
+test("only links of search results are followed, and only to public pages", async () => {
+  const answers: Record<string, string> = { [link("a")]: page, [link("b")]: "http://10.0.0.1/" };
+  const resolve = (url: string) => Promise.resolve(answers[url] ?? url);
+  expect(await resolveSearchReferences([link("a"), link("b"), link("a")], resolve)).toEqual([
+    { originalUrl: link("a"), url: page, resolved: true },
+    { originalUrl: link("b"), url: link("b"), resolved: false },
+  ]);
+  await expect(resolveSearchReferences([link("a"), page], resolve)).rejects.toThrow(
+    "Only Google search citation references can be resolved here.",
+  );
+});

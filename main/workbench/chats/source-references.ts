@@ -1,0 +1,187 @@
+import { fetchSourceTitle, resolveRedirectUrl } from "@zundra/gateway/sources";
+import {
+  groundingRedirectUrl,
+  isGroundingRedirectHost,
+  isGroundingRedirectUrl,
+  isPublicReadUrl,
+  withoutGroundingPointers,
+} from "@zundra/protocol/addresses";
+import { settings } from "@zundra/protocol/settings";
+import { isRecord } from "@zundra/protocol/values";
+
+const maximumAddresses = 12;
+const maximumTitleAddressLength = 4096;
+const titlesAtOnce = 3;
+const knownTitles = 256;
+const titleLifetimeMs = 60 * 60 * 1000;
+const missLifetimeMs = 2 * 60 * 1000;
+const redirectTimeoutMs = 6000;
+
+/** Where turn items keep what a search found. */
+const resultKeys = [
+  "mediaResult",
+  "result",
+  "structuredContent",
+  "sources",
+  "results",
+  "items",
+  "enriched",
+];
+const requestKeys = ["arguments", "input", "inputs", "urls", "batch", "batchResults"];
+const addressKeys = ["url", "resolvedUrl", "sourceUrl", "source", "uri", "href"];
+
+/** All records below `root` that can be reached through `keys`, without anything that the user wrote. */
+function* recordsIn(root: unknown, keys: readonly string[]): Generator<Record<string, unknown>> {
+  const seen = new Set<unknown>();
+  const waiting = [root];
+  for (const value of waiting) {
+    if (typeof value !== "object" || value === null || seen.has(value)) continue;
+    seen.add(value);
+    if (Array.isArray(value)) {
+      for (const element of value) waiting.push(element);
+    } else if (isRecord(value) && value.type !== "userMessage") {
+      yield value;
+      for (const key of keys) waiting.push(value[key]);
+    }
+  }
+}
+
+const redirectHost = settings.google.redirectHost.replaceAll(".", "\\.");
+const searchLink = new RegExp(
+  `https://${redirectHost}/grounding-api-redirect/[^\\s<>"')\\]]+`,
+  "gi",
+);
+
+/**
+ * Gives the function that shows a turn's texts: links that stand for search results become the addresses
+ * that the turn's own items name for them.
+ */
+export function sourceTextForTurn(items: unknown): (text: string) => string {
+  let known: Map<string, string | null> | undefined;
+  const targetOf = (link: string) => (known ??= learnTargets(items)).get(normalize(link));
+  const replaceLink = (link: string) => {
+    const target = targetOf(link);
+    if (target !== undefined) return target ?? link;
+    const shorter = link.replace(/[.,;!?]+$/, "");
+    return (targetOf(shorter) ?? shorter) + link.slice(shorter.length);
+  };
+  return (text) => withoutGroundingPointers(text.replace(searchLink, replaceLink));
+}
+
+const normalize = (link: string) => groundingRedirectUrl(link) ?? link;
+
+/** What each link stands for; null where the items contradict each other. */
+function learnTargets(items: unknown): Map<string, string | null> {
+  const targets = new Map<string, string | null>();
+  const learn = (pointer: unknown, target: unknown) => {
+    const link = groundingRedirectUrl(pointer);
+    if (!link || !isPublicReadUrl(target) || isGroundingRedirectUrl(target)) return;
+    const isNew = !targets.has(link) || targets.get(link) === target;
+    targets.set(link, isNew ? (target as string) : null);
+  };
+  for (const record of recordsIn(items, resultKeys)) {
+    learn(record.groundingUrl, record.url);
+    learn(record.url, record.resolvedUrl);
+  }
+  return targets;
+}
+
+export interface SourceTitle {
+  url: string;
+  title?: string;
+}
+
+interface KnownTitle {
+  lookup: Promise<string | undefined>;
+  /** Infinite while the lookup runs. */
+  expiresAt: number;
+}
+
+/** Titles of the pages that agents used. One for the program, so that no page is asked twice. */
+export class SourceTitles {
+  readonly #fetchTitle: (address: string) => Promise<string | undefined>;
+  readonly #known = new Map<string, KnownTitle>();
+
+  constructor(fetchTitle = fetchSourceTitle) {
+    this.#fetchTitle = fetchTitle;
+  }
+
+  /** Looks up only addresses that the items name themselves; a page can't have others fetched. */
+  async resolveSourceTitles(addresses: unknown, items: unknown): Promise<SourceTitle[]> {
+    if (!isTitleRequest(addresses)) return [];
+    const named = new Set<unknown>();
+    for (const record of recordsIn(items, [...resultKeys, ...requestKeys])) {
+      for (const key of addressKeys) named.add(record[key]);
+    }
+    const allowed = [...new Set(addresses)].filter((address) => named.has(address));
+    const titles: SourceTitle[] = [];
+    for (let start = 0; start < allowed.length; start += titlesAtOnce) {
+      const group = allowed.slice(start, start + titlesAtOnce);
+      titles.push(...(await Promise.all(group.map((url) => this.#titleOf(url)))));
+    }
+    this.#forgetOldest();
+    return titles;
+  }
+
+  async #titleOf(url: string): Promise<SourceTitle> {
+    let known = this.#known.get(url);
+    if (!known || known.expiresAt <= Date.now()) {
+      known = { lookup: this.#lookUp(url), expiresAt: Infinity };
+      this.#known.set(url, known);
+    }
+    const title = await known.lookup;
+    return { url, ...(title && { title }) };
+  }
+
+  async #lookUp(url: string): Promise<string | undefined> {
+    const title = await this.#fetchTitle(url).catch(() => undefined);
+    const known = this.#known.get(url);
+    if (known) known.expiresAt = Date.now() + (title ? titleLifetimeMs : missLifetimeMs);
+    return title;
+  }
+
+  #forgetOldest(): void {
+    for (const [url, { expiresAt }] of this.#known) {
+      if (this.#known.size <= knownTitles) return;
+      if (expiresAt !== Infinity) this.#known.delete(url);
+    }
+  }
+}
+
+function isTitleRequest(addresses: unknown): addresses is string[] {
+  return (
+    Array.isArray(addresses) &&
+    addresses.length <= maximumAddresses &&
+    addresses.every(
+      (address) =>
+        isPublicReadUrl(address) &&
+        String(address).length <= maximumTitleAddressLength &&
+        !isGroundingRedirectUrl(address),
+    )
+  );
+}
+
+export interface SearchReference {
+  originalUrl: string;
+  url: string;
+  resolved: boolean;
+}
+
+/** Finds out where links of Google's search results lead. */
+export async function resolveSearchReferences(
+  addresses: unknown,
+  resolve = resolveRedirectUrl,
+): Promise<SearchReference[]> {
+  const isRequest =
+    Array.isArray(addresses) &&
+    addresses.length <= maximumAddresses &&
+    addresses.every(isGroundingRedirectUrl);
+  if (!isRequest) throw new Error("Only Google search citation references can be resolved here.");
+  return Promise.all(
+    [...new Set(addresses as string[])].map(async (originalUrl) => {
+      const url = await resolve(originalUrl, redirectTimeoutMs);
+      const resolved = url !== originalUrl && isPublicReadUrl(url) && !isGroundingRedirectHost(url);
+      return { originalUrl, url: resolved ? url : originalUrl, resolved };
+    }),
+  );
+}

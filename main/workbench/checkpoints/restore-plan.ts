@@ -1,0 +1,186 @@
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { RestorePlan, RestorePlanFile } from "@zundra/protocol/records/restore-plan";
+import type { CheckpointFile, TurnRecord } from "@zundra/protocol/records/turn";
+import type { BlobStore } from "./blob-store.ts";
+import type { FileSnapshot, FileSnapshots } from "./file-snapshots.ts";
+import { findModifyingChat } from "./modifying-chat.ts";
+import { threeWayReverseMerge } from "./three-way-merge.ts";
+import { changesByPath, isWholeFile, relativePathOf, sortByPath } from "./turn-files.ts";
+import { applyReverseUnifiedDiff } from "./unified-diff.ts";
+
+export type RestoredChat = Pick<ChatRecord, "id" | "turns"> & { cwd: string };
+
+/** Another chat of the same folder; rows of the chat list have no turns. */
+export type RelatedChat = Pick<ChatRecord, "id" | "title" | "cwd" | "status" | "updatedAt"> & {
+  turns?: readonly TurnRecord[];
+};
+
+export interface RestoreSources {
+  blobs: BlobStore;
+  files: FileSnapshots;
+}
+
+/** What the undone turns did to one file, taken together. */
+interface Transition {
+  path: string;
+  relativePath: string;
+  firstKind: CheckpointFile["kind"];
+  targetHash: string | null;
+  targetMode: number | undefined;
+  leftHash: string | null;
+  reverseDiffs: string[];
+}
+
+/** Tells what undoing the given turn and all later ones would do to each file that they changed. */
+export function planRestore(
+  sources: RestoreSources,
+  chat: RestoredChat,
+  turnId: string,
+  others: readonly RelatedChat[],
+): RestorePlan {
+  const first = chat.turns.findIndex((turn) => turn.id === turnId);
+  const turns = first === -1 ? [] : chat.turns.slice(first);
+  const since = turns[0]?.startedAt ?? turns[0]?.checkpoint?.createdAt;
+  const changes = turns.flatMap((turn) => extractTurnFiles(sources, turn, chat.cwd));
+  const files = foldChanges(changes, chat.cwd).map((transition) => {
+    const file = inspect(sources, transition);
+    if (file.status === "already-restored" || file.status === "clean") return file;
+    const writer = findModifyingChat(file.path, file.diskHash, chat.id, since, others);
+    if (!writer) return file;
+    return { ...file, modifiedByChatId: writer.id, modifiedByChatTitle: writer.title };
+  });
+  const isBusy = (other: RelatedChat) => other.status === "running" || other.status === "waiting";
+  const busy =
+    turns.length > 0
+      ? others.find((other) => other.id !== chat.id && other.cwd === chat.cwd && isBusy(other))
+      : undefined;
+  return summarize(chat.id, turnId, sortByPath(files), busy);
+}
+
+function summarize(
+  chatId: string,
+  turnId: string,
+  files: RestorePlanFile[],
+  busy: RelatedChat | undefined,
+): RestorePlan {
+  const count = (status: RestorePlanFile["status"]) =>
+    files.filter((file) => file.status === status).length;
+  const alreadyRestoredCount = count("already-restored");
+  const restorableCount = files.length - alreadyRestoredCount;
+  const mergeableCount = count("mergeable");
+  const conflictCount = count("conflict");
+  return {
+    chatId,
+    turnId,
+    totalFiles: files.length,
+    restorableCount,
+    alreadyRestoredCount,
+    cleanCount: count("clean"),
+    mergeableCount,
+    conflictCount,
+    hasConflicts:
+      conflictCount > 0 || mergeableCount > 0 || (busy !== undefined && restorableCount > 0),
+    ...(busy && { busyConflictChatId: busy.id, busyConflictChatTitle: busy.title }),
+    files,
+  };
+}
+
+/** The files that a turn changed: as recorded when it ended, else as its items tell. */
+function extractTurnFiles(
+  { blobs, files }: RestoreSources,
+  turn: TurnRecord,
+  folder: string,
+): CheckpointFile[] {
+  if (turn.checkpoint && turn.checkpoint.files.length > 0) return turn.checkpoint.files;
+  return [...changesByPath(turn.items, folder)].map(([path, { kind, diff }]) => {
+    const { hash } = files.snapshotFile(path);
+    // What the turn left is known only where the diff tells the whole file.
+    const isUntouched = kind === "add" && isWholeFile(blobs.readText(hash), diff);
+    return {
+      path,
+      relativePath: relativePathOf(folder, path),
+      kind,
+      beforeHash: null,
+      afterHash: isUntouched ? hash : null,
+      ...(diff !== undefined && { reverseDiff: diff }),
+    };
+  });
+}
+
+function foldChanges(changes: readonly CheckpointFile[], folder: string): Transition[] {
+  const transitions = new Map<string, Transition>();
+  for (const change of changes) {
+    const known = transitions.get(change.path) ?? {
+      path: change.path,
+      relativePath: change.relativePath || relativePathOf(folder, change.path),
+      firstKind: change.kind,
+      targetHash: change.beforeHash,
+      targetMode: change.beforeMode ?? change.afterMode,
+      leftHash: null,
+      reverseDiffs: [],
+    };
+    known.leftHash = change.afterHash;
+    if (change.reverseDiff !== undefined) known.reverseDiffs.push(change.reverseDiff);
+    transitions.set(change.path, known);
+  }
+  return [...transitions.values()];
+}
+
+function inspect(sources: RestoreSources, transition: Transition): RestorePlanFile {
+  const { path, relativePath, targetHash, targetMode, leftHash, reverseDiffs } = transition;
+  const disk = sources.files.snapshotFile(path);
+  return {
+    path,
+    relativePath,
+    kind: netKind(transition),
+    status: statusOf(sources, transition, disk),
+    targetHash,
+    expectedCurrentHash: leftHash,
+    diskHash: disk.hash,
+    ...(targetMode !== undefined && { targetMode }),
+    ...(reverseDiffs.length > 0 && { reverseDiffs }),
+  };
+}
+
+function netKind({ firstKind, targetHash, leftHash }: Transition): CheckpointFile["kind"] {
+  if (targetHash !== null) return leftHash === null ? "delete" : "update";
+  return firstKind === "add" ? "add" : "update";
+}
+
+function statusOf(
+  { blobs }: RestoreSources,
+  { firstKind, targetHash, leftHash, reverseDiffs }: Transition,
+  disk: FileSnapshot,
+): RestorePlanFile["status"] {
+  // What can't be kept first must not be touched.
+  if (disk.exists && disk.hash === null) return "conflict";
+  if (firstKind === "add" || targetHash !== null) {
+    if (disk.hash === targetHash) return "already-restored";
+    if (disk.hash === leftHash) return "clean";
+  } else if (reverseDiffs.length > 0 && disk.hash !== null) {
+    return undoDiffs(blobs.readText(disk.hash), reverseDiffs) === null ? "conflict" : "clean";
+  }
+  return mergeUndo(blobs, { targetHash, leftHash, diskHash: disk.hash }) === null
+    ? "conflict"
+    : "mergeable";
+}
+
+/** The text before the changes that the diffs tell of, oldest first; null when one doesn't fit. */
+export function undoDiffs(text: string | null, diffs: readonly string[]): string | null {
+  return diffs.reduceRight<string | null>(
+    (later, diff) => (later === null ? null : applyReverseUnifiedDiff(later, diff)),
+    text,
+  );
+}
+
+/** The file without the chat's change but with everyone else's; null when that can't be had. */
+export function mergeUndo(
+  blobs: BlobStore,
+  hashes: { targetHash: string | null; leftHash: string | null; diskHash: string | null },
+): string | null {
+  const left = blobs.readText(hashes.leftHash);
+  const target = blobs.readText(hashes.targetHash);
+  const disk = blobs.readText(hashes.diskHash);
+  if (left === null || target === null || disk === null) return null;
+  return threeWayReverseMerge(left, target, disk);
+}

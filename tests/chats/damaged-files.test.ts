@@ -1,0 +1,95 @@
+import {
+  cpSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { ChatQueue } from "../../main/workbench/chats/chat-queue.ts";
+import { ChatStore } from "../../main/workbench/chats/chat-store.ts";
+import { DraftStore } from "../../main/workbench/chats/draft-store.ts";
+import { ProjectStore } from "../../main/workbench/projects/project-store.ts";
+
+const chatId = "00000000-0000-4000-8000-000000000001";
+const openChats = (root: string) => new ChatStore(root, { onProblem: () => {} });
+const openQueue = (root: string) =>
+  new ChatQueue({ root, isBusy: () => true, send: () => Promise.reject(new Error()) });
+
+/** Reads each state file of a program in the way that the program does. */
+const readers: Record<string, (root: string) => unknown> = {
+  "chats.json": (root) => openChats(root).summaries(true),
+  "chats.newer.txt": (root) => openChats(root).summaries(true),
+  [`chats/${chatId}/chat.json`]: (root) => openChats(root).get(chatId),
+  "queued-messages.json": (root) => openQueue(root).list(),
+  "projects.json": (root) => new ProjectStore(root).list(true),
+  "drafts.json": (root) => new DraftStore(root).list("user"),
+};
+
+let folder: string;
+let sound: string;
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), "damaged-"));
+  sound = join(folder, "sound");
+  mkdirSync(sound);
+  const chats = openChats(sound);
+  const chat = chats.create({}, chatId);
+  chat.turns.push({ id: "one", status: "completed", startedAt: "", items: [] });
+  chats.changed(chat, true);
+  openQueue(sound).enqueue({ chatId, text: "Queued" });
+  new ProjectStore(sound).add(folder);
+  const drafts = new DraftStore(sound);
+  drafts.save("user", drafts.claim("user", true), { currentKey: "", entries: [] });
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+/** All ways to damage a file, by name. */
+function* damages(path: string, content: Buffer): Generator<[string, () => void]> {
+  const places = Array.from({ length: 60 }, (_, part) => Math.floor((content.length * part) / 60));
+  for (const place of places) {
+    yield [`cut at ${place}`, () => writeFileSync(path, content.subarray(0, place))];
+    const flipped = Buffer.from(content);
+    flipped[place] = (flipped[place] ?? 0) ^ 1;
+    yield [`flipped at ${place}`, () => writeFileSync(path, flipped)];
+  }
+  yield ["a folder", () => mkdirSync(path)];
+  yield ["a link that leads nowhere", () => symlinkSync(join(folder, "nowhere"), path)];
+}
+
+test.each(Object.keys(readers))(
+  "%s is read or refused when it is damaged, and never changed",
+  (name) => {
+    const root = join(folder, "damaged");
+    cpSync(sound, root, { recursive: true });
+    const path = join(root, name);
+    for (const [damage, inflict] of damages(path, readFileSync(path))) {
+      rmSync(path, { recursive: true });
+      inflict();
+      const before = contentOf(path);
+      // Other kinds of errors would mean that the damage was met by chance, somewhere in the program.
+      const isMet = ["", "Error", "SyntaxError"].includes(failureOf(() => readers[name]?.(root)));
+      expect([damage, isMet, contentOf(path)]).toEqual([damage, true, before]);
+    }
+    rmSync(root, { recursive: true });
+  },
+);
+
+/** The name of the error, "" for none. */
+function failureOf(work: () => unknown): string {
+  try {
+    work();
+    return "";
+  } catch (error) {
+    return (error as Error).name;
+  }
+}
+
+function contentOf(path: string): string {
+  const status = lstatSync(path);
+  return status.isFile() ? readFileSync(path, "latin1") : String(status.mode);
+}
