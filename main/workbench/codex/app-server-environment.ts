@@ -1,0 +1,57 @@
+import { delimiter, dirname } from "node:path";
+import {
+  sanitizeChildNetworkEnv,
+  type Environment,
+  type NetworkEnvSnapshot,
+} from "../../network/child-network-env.ts";
+
+export interface AppServerStart {
+  /** The engine's executable. */
+  bin: string;
+  /** Its private home, which exists. */
+  codexHome: string;
+  /** What it shows to the local gateway; may be empty. */
+  token: string;
+  cwd: string;
+  extraEnv?: Environment;
+}
+
+/** Keys that are the program's own business, and switches that would lead the engine elsewhere. */
+const withheld = new Set([
+  "GEMINI_API_KEY",
+  "GOOGLE_API_KEY",
+  "OPENAI_API_KEY",
+  "ZUNDRA_SERVER_API_KEY",
+  "CODEX_APP_SERVER_USE_LOCAL_DAEMON",
+  "CODEX_APP_SERVER_FORCE_CLI",
+  "CODEX_CLI_PATH",
+]);
+
+const join = (separator: string, parts: readonly (string | undefined)[]) =>
+  parts.filter(Boolean).join(separator);
+
+/** The whole environment of an app-server that is launched from `path`. */
+export async function appServerEnvironment(
+  path: string,
+  { bin, codexHome, token, extraEnv = {} }: AppServerStart,
+): Promise<{ env: Environment; network: NetworkEnvSnapshot }> {
+  const system = process.env;
+  const env: Environment = {
+    ...system,
+    ...extraEnv,
+    CODEX_HOME: codexHome,
+    ZUNDRA_KEY: token,
+    RUST_LOG: "error",
+    PATH: join(delimiter, [dirname(path), dirname(bin), system.PATH]),
+  };
+  for (const name of Object.keys(env)) if (withheld.has(name.toUpperCase())) delete env[name];
+  const network = await sanitizeChildNetworkEnv(env);
+  const direct = join(",", [
+    extraEnv.NO_PROXY ?? system.NO_PROXY,
+    extraEnv.no_proxy ?? system.no_proxy,
+    "127.0.0.1",
+    "localhost",
+    "::1",
+  ]);
+  return { env: { ...env, NO_PROXY: direct, no_proxy: direct }, network };
+}

@@ -1,0 +1,92 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { parse } from "smol-toml";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import {
+  canonicalWorkspacePath,
+  permissionConfigForEngine,
+  permissionConfigForPlatform,
+  permissionParams,
+  validatePermission,
+  validateScope,
+} from "./permission-modes.ts";
+
+let folder: string;
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), "zundra-permissions-")));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+interface Config {
+  windows?: { sandbox: string };
+  permissions: Record<string, { filesystem: object; network: { enabled: boolean } }>;
+}
+
+const config = (platform: string) =>
+  parse(permissionConfigForPlatform(platform)) as unknown as Config;
+
+test("each system's sandboxes let tools read where that system keeps them", () => {
+  const { permissions } = config("linux");
+  expect(permissions).toEqual({
+    "folder-read": {
+      filesystem: { ":minimal": "read", ":workspace_roots": "read", "/usr/local": "read" },
+      network: { enabled: false },
+    },
+    "folder-edit": {
+      filesystem: {
+        ":minimal": "read",
+        ":workspace_roots": "write",
+        ":tmpdir": "write",
+        ":slash_tmp": "write",
+        "/usr/local": "read",
+      },
+      network: { enabled: true },
+    },
+    "computer-read": { filesystem: { ":root": "read" }, network: { enabled: false } },
+    "computer-edit": { filesystem: { ":root": "write" }, network: { enabled: true } },
+  });
+  expect(Object.keys(config("darwin").permissions["folder-read"]!.filesystem)).toHaveLength(7);
+  expect(config("win32").windows).toEqual({ sandbox: "mxc" });
+  expect(Object.keys(config("win32").permissions["folder-read"]!.filesystem)).toHaveLength(2);
+});
+
+test("an engine elsewhere may read its executable, and the link that leads to it", () => {
+  const [engine, link] = [join(folder, 'the "engine" $&'), join(folder, "link")];
+  writeFileSync(engine, "");
+  symlinkSync(engine, link);
+  const { permissions } = parse(permissionConfigForEngine(link)) as unknown as Config;
+  for (const profile of ["folder-read", "folder-edit"]) {
+    expect(Object.keys(permissions[profile]!.filesystem).slice(0, 2)).toEqual([link, engine]);
+  }
+  expect(() => permissionConfigForEngine(join(folder, "none"))).toThrow("ENOENT");
+});
+
+test.each([
+  [{ permission: "full", scope: "folder" }, ":danger-full-access", "never"],
+  [{ permission: "full", scope: "folder", executionMode: "plan" }, "folder-read", "on-request"],
+  [{ permission: "full", scope: "computer", readOnly: true }, "computer-read", "on-request"],
+  [{ permission: "edit", scope: "scratch" }, "folder-edit", "on-request"],
+  [{ permission: "edit", scope: "computer" }, "computer-edit", "on-request"],
+  [{ permission: "ask", scope: "computer" }, "computer-read", "on-request"],
+] as const)("%j works in %s", (chat, permissions, approvalPolicy) => {
+  expect(permissionParams(chat)).toEqual({ permissions, approvalPolicy });
+});
+
+test("a workspace that does not exist yet keeps its place below the real folder", () => {
+  mkdirSync(join(folder, "real"));
+  symlinkSync("real", join(folder, "link"));
+  symlinkSync("nowhere", join(folder, "dangling"));
+  expect(canonicalWorkspacePath(join(folder, "link/new/one"))).toBe(join(folder, "real/new/one"));
+  for (const path of ["dangling", "dangling/new"]) {
+    expect(() => canonicalWorkspacePath(join(folder, path))).toThrow(
+      "An unresolved workspace link was preserved.",
+    );
+  }
+});
+
+test("only the known modes and scopes are accepted, letter by letter", () => {
+  expect([validatePermission("edit"), validateScope("scratch")]).toEqual(["edit", "scratch"]);
+  expect(() => validatePermission("Full")).toThrow("Choose a valid access setting.");
+  expect(() => validateScope(["folder"])).toThrow("Choose a valid workspace.");
+});
