@@ -103,6 +103,11 @@ test("after a restart everything waits, and the file is untouched until somethin
   const reopened = openQueue();
   expect(reopened.look()).toEqual(["restarted", "one paused", "two paused"]);
   expect(readFileSync(file)).toEqual(bytes);
+
+  reopened.queue.resume(chatId);
+  const queueId = reopened.starts[0]?.item.id;
+  reopened.queue.onTurnCompleted({ chatId, turnId: "turn-2", status: "completed", queueId });
+  expect(reopened.look()).toEqual([null, "two queued"]);
 });
 
 test("a message that has gone out never goes out again because the queue could not be saved", async () => {

@@ -276,6 +276,8 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
     let turnId: string;
     try {
       item.status = "sending";
+      // One from before a restart would make the end of the new turn look like another's.
+      delete item.turnId;
       this.#touch(item);
       this.#record(item.chatId);
       ({ turnId } = await this.#options.send(structuredClone(item)));

@@ -99,10 +99,11 @@ test("storing a row of the list keeps the history that the row lacks", () => {
   const store = open();
   const [row] = store.list();
   if (!row) throw new Error("The chat is missing.");
-  store.changed({ ...row, title: "Copied" }, true);
+  store.changed({ ...row, title: "Copied", turns: [turnOf("three")] }, true);
   row.title = "Renamed";
   store.changed({ ...row, turns: [] }, true);
-  expect(readJson(chatFile(id))).toMatchObject({ title: "Renamed", turns: [{}, {}] });
+  const turns = [{ id: "one" }, { id: "two" }, { id: "three" }];
+  expect(readJson(chatFile(id))).toMatchObject({ title: "Renamed", turns });
 
   rmSync(chatFile(id));
   const unreadable = open();

@@ -10,6 +10,7 @@ import { readHeldChats } from "./index-reader.ts";
 import { nothingRecorded, type RecordedResults } from "./recorded-results.ts";
 import { SdkImageReads } from "./sdk-image-reads.ts";
 import { mergeTurns, normalizeTurns } from "./stored-turns.ts";
+import { uniqueById } from "./unique-by-id.ts";
 import { isUuid } from "./uuid.ts";
 
 const writeDelayMs = 500;
@@ -123,12 +124,13 @@ export class ChatStore {
 
   /**
    * Saves a chat within half a second, or before returning when `immediate`. Without `touch` it keeps its
-   * place in the list. A row of the list will do: what it lacks of the history stays.
+   * place in the list. A row of the list will do: the history that it lacks stays, and turns that it has are
+   * added.
    */
   changed(record: ChatRecord, immediate = false, touch = true): void {
     const chat = this.#held(record.id);
-    const isRow = record.turns.length === 0 && !(chat.isOpen && record === chat.record);
-    if (isRow) record.turns = this.#turnsOf(chat);
+    const isRow = !chat.isOpen || (record.turns.length === 0 && record !== chat.record);
+    if (isRow) record.turns = uniqueById([...this.#turnsOf(chat), ...record.turns]);
     if (touch) record.updatedAt = this.nextTimestamp();
     chat.set(record);
     chat.revision += 1;

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { DraftEntry, DraftSnapshot } from "@zundra/protocol/records/drafts";
+import { uniqueById } from "./unique-by-id.ts";
 
 /**
  * Keeps attachments that were added to a window's drafts while it was saving them: only what the window has
@@ -11,24 +12,23 @@ export function mergeDrafts(
 ): DraftSnapshot {
   const seen = new Set(next.knownAttachmentIds);
   const overlooked = (entry: DraftEntry) => entry.attachments.filter(({ id }) => !seen.has(id));
+  const keys = new Set(next.entries.map(({ key }) => key));
   const unclaimed = new Set(previous?.entries);
   const entries = next.entries.map((entry) => {
-    const earlier = previous?.entries.find((candidate) => isSameDraft(candidate, entry));
+    const candidates = previous?.entries.filter((other) => isSameDraft(other, entry)) ?? [];
+    // A chat has a second draft while one is being sent; each keeps its own attachments.
+    const earlier =
+      candidates.find(({ key }) => key === entry.key) ??
+      candidates.find(({ key }) => !keys.has(key));
     if (!earlier) return entry;
     unclaimed.delete(earlier);
     const attachments = uniqueById([...overlooked(earlier), ...entry.attachments]);
     return { ...entry, attachments };
   });
-  const keys = new Set(entries.map(({ key }) => key));
   const recovered = [...unclaimed]
     .filter((entry) => overlooked(entry).length > 0)
     .map((entry) => (keys.has(entry.key) ? { ...entry, key: recoveredKey(entry) } : entry));
   return { ...next, entries: [...entries, ...recovered] };
-}
-
-/** Each once: at the place of the first and with the content of the last. */
-export function uniqueById<Item extends { id: string }>(items: readonly Item[]): Item[] {
-  return [...new Map(items.map((item) => [item.id, item])).values()];
 }
 
 function isSameDraft(a: DraftEntry, b: DraftEntry): boolean {

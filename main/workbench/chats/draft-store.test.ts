@@ -78,6 +78,19 @@ test("a window removes only attachments that it has seen", () => {
   expect(store.protectsChat(chatId)).toBe(false);
 });
 
+test("while a draft is being sent, new attachments belong to the next one alone", () => {
+  const store = new DraftStore(root);
+  const owner = store.claim("ann", true);
+  const sending = { ...chatDraft, key: `${chatDraft.key}:pending-1`, pending: true };
+  store.save("ann", owner, snapshotOf(chatDraft, sending));
+  store.appendAttachments("ann", owner, chatId, [fileOf("a")]);
+  for (let count = 0; count < 2; count += 1) {
+    store.save("ann", owner, snapshotOf(chatDraft, sending));
+  }
+  const { entries = [] } = store.load("ann", owner) ?? {};
+  expect(entries.map(({ attachments }) => attachments.length)).toEqual([1, 0]);
+});
+
 test("closed windows without content don't fill the file", () => {
   const store = new DraftStore(root);
   for (let count = 0; count < 5; count += 1) {

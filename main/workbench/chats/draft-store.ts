@@ -6,8 +6,9 @@ import { PrivateState } from "../../files/private-state.ts";
 import { sha256 } from "../checkpoints/blob-store.ts";
 import { compareTexts } from "./compare-texts.ts";
 import { type DraftDocument, type SavedWindow, validateDraftDocument } from "./draft-document.ts";
-import { mergeDrafts, uniqueById } from "./draft-merge.ts";
+import { mergeDrafts } from "./draft-merge.ts";
 import { validateDraftSnapshot } from "./draft-snapshot.ts";
+import { uniqueById } from "./unique-by-id.ts";
 
 const maximumSnapshotBytes = 8 * 1024 * 1024;
 

@@ -38,7 +38,7 @@ function readOldRow(row: { id: string }, { files, normalize }: Sources): HeldCha
 
 function readCurrentRow(row: { id: string }, sources: Sources): HeldChat | undefined {
   const isCurrent = isComplete(row) && !sources.index.isNoted(row.id);
-  const summary = isCurrent ? row : (summaryFromFile(row.id, sources) ?? row);
+  const summary = isCurrent ? row : (summaryFromFile(row.id, sources) ?? { turnCount: 0, ...row });
   return isComplete(summary) ? HeldChat.fromSummary(atRest(summary)) : undefined;
 }
 

@@ -1,4 +1,5 @@
 import { readCheckedFile } from "@zundra/system/read-file";
+import { rasterMime } from "../../files/raster-mime.ts";
 import { isRealPath } from "./sdk-transcripts.ts";
 
 const maximumBytes = 25 * 1024 * 1024;
@@ -12,14 +13,6 @@ export const rasterTypes: ReadonlyMap<string, string> = new Map([
   [".webp", "image/webp"],
 ]);
 
-/** What the content of each type begins with, in hexadecimal digits. */
-const signatures: Record<string, RegExp> = {
-  "image/png": /^89504e470d0a1a0a/,
-  "image/jpeg": /^ffd8ff/,
-  "image/gif": /^474946383[79]61/,
-  "image/webp": /^52494646.{8}57454250/,
-};
-
 export interface RasterImage {
   bytes: Buffer;
   mimeType: string;
@@ -30,9 +23,7 @@ export function readRasterImage(path: string, mimeType: string): RasterImage | u
   try {
     if (!isRealPath(path)) return undefined;
     const { bytes } = readCheckedFile(path, { maximumBytes, singleLink: true });
-    return signatures[mimeType]?.test(bytes.toString("hex", 0, 12))
-      ? { bytes, mimeType }
-      : undefined;
+    return rasterMime(bytes) === mimeType ? { bytes, mimeType } : undefined;
   } catch {
     return undefined;
   }

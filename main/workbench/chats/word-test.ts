@@ -1,7 +1,11 @@
 import { fold } from "./search-documents.ts";
 
-/** Ligatures and full-width letters and digits, as UTF-8: folded they are plain ones. */
-const otherForms = /\xef(?:\xac[\x80-\x86]|\xbc[\x90-\x99\xa1-\xba]|\xbd[\x81-\x9a])/;
+/**
+ * Characters that stand for plain letters and digits, as in "CO₂", "x²" and "Ⅳ" or in ligatures, bold and
+ * full-width text: their first bytes in UTF-8.
+ */
+const otherForms =
+  /\xc2[\xaa\xb2\xb3\xb9\xba\xbc-\xbe]|\xe2(?:\x81[\xb0-\xbf]|\x82[\x80-\x9f]|[\x84\x85\x91-\x93])|\xe3[\x88-\x8f]|\xef[\xac\xbc\xbd]|\xf0\x9d/;
 const encodedFileName = /(?:file:\/\/|sandbox:)[^\s)]*%[c-f]/i;
 
 /**
@@ -10,16 +14,16 @@ const encodedFileName = /(?:file:\/\/|sandbox:)[^\s)]*%[c-f]/i;
  * between them; a word that only comes together when something inside it is left out isn't seen.
  */
 export function wordTest(terms: readonly string[]): (json: Buffer) => boolean {
-  const words = new Set(terms.flatMap((term) => term.match(/[\p{L}\p{N}]+/gu) ?? []));
-  const plainWords = [...words].filter((word) => /^\w+$/.test(word));
-  const otherWords = [...words].filter((word) => !plainWords.includes(word));
+  const words = [...new Set(terms.flatMap((term) => term.match(/[\p{L}\p{N}]+/gu) ?? []))];
+  const arePlain = words.every((word) => /^\w+$/.test(word));
   return (json) => {
-    const bytes = json.toString("latin1");
-    const lowerCase = bytes.toLowerCase();
-    if (!plainWords.every((word) => lowerCase.includes(word)) && !otherForms.test(bytes))
-      return false;
-    if (otherWords.length === 0) return true;
+    if (arePlain) {
+      const bytes = json.toString("latin1");
+      const lowerCase = bytes.toLowerCase();
+      if (words.every((word) => lowerCase.includes(word))) return true;
+      if (!otherForms.test(bytes)) return false;
+    }
     const text = fold(json.toString());
-    return otherWords.every((word) => text.includes(word)) || encodedFileName.test(text);
+    return words.every((word) => text.includes(word)) || encodedFileName.test(text);
   };
 }

@@ -57,6 +57,7 @@ test("names count more than texts, and what matches better comes first", async (
 test.each([
   ["in another case and script", "CAFÉ", "cafe\u0301"],
   ["in full-width letters", "abc", "see ＡＢＣ"],
+  ["in a formula", "co2", "less CO₂"],
   ["across a link", '"the report"', "Read the [report](file:///tmp/report)"],
   ["in a file name that a link encodes", "übersicht.pdf", "[x](file:///a/%C3%9Cbersicht.pdf)"],
   ["in a language without spaces", "报告", "这是报告。"],

@@ -1,6 +1,7 @@
 import {
   chmodSync,
   existsSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -90,8 +91,16 @@ test("contents are kept under their hash, up to 4 MiB, for their owner alone", (
 test("a turn's checkpoint tells what it added, changed and deleted, and undoing brings all of it back", () => {
   edit({ "keep.txt": "k", "old/gone.sh": "g", "text.txt": "1", "node_modules/x.js": "1" });
   chmodSync(at("old/gone.sh"), 0o750);
-  const first = runTurn("one", () =>
-    edit({ "new/deep/a.txt": "a", "old/gone.sh": null, "text.txt": "2", "node_modules/x.js": "2" }),
+  const first = runTurn(
+    "one",
+    () =>
+      edit({
+        "new/deep/a.txt": "a",
+        "old/gone.sh": null,
+        "text.txt": "2",
+        "node_modules/x.js": "2",
+      }),
+    [fileChange("old/gone.sh", "add")],
   );
   const second = runTurn("two", () => edit({ "text.txt": "3" }));
   const kinds = first.checkpoint?.files.map((file) => `${file.kind} ${file.relativePath}`);
@@ -188,14 +197,35 @@ describe("a restore never removes or replaces what it cannot give back", () => {
   test("a link stays, and its file is restored", () => {
     writeFileSync(join(root, "target"), "1");
     symlinkSync(join(root, "target"), at("link"));
-    const diff = "@@ -1 +1 @@\n-1\n+2";
-    store.capturePaths("chat", folder, ["link"]);
-    writeFileSync(join(root, "target"), "2");
-    const turn = turnOf("one", [fileChange("link", "update", diff)]);
-    store.finalizeTurn("chat", turn, folder, "computer");
-    restore([turn]);
+    const work = () => {
+      store.capturePaths("chat", folder, ["link"]);
+      writeFileSync(at("link"), "2");
+    };
+    restore([runTurn("one", work, [fileChange("link", "update")])]);
     expect(readFileSync(join(root, "target"), "utf8")).toBe("1");
+    expect(lstatSync(at("link")).isSymbolicLink()).toBe(true);
   });
+
+  test("a link that the turn put in a file's place is never written through", () => {
+    edit({ "a.txt": "a", "b.txt": "b" });
+    const turn = runTurn("one", () => {
+      rmSync(at("a.txt"));
+      symlinkSync("b.txt", at("a.txt"));
+    });
+    expect(statuses([turn])).toEqual(["conflict"]);
+    restore([turn], "force");
+    expect([read("a.txt"), read("b.txt")]).toEqual(["a", "b"]);
+  });
+});
+
+test("a change that was stopped before it happened is no conflict for the earlier ones", () => {
+  edit({ "a.txt": "1" });
+  const first = runTurn("one", () => edit({ "a.txt": "2" }));
+  const stopped = fileChange("a.txt", "update", "@@ -1 +1 @@\n-2\n+3", "interrupted");
+  const second = runTurn("two", () => {}, [stopped]);
+  expect(statuses([first, second])).toEqual(["clean"]);
+  edit({ "a.txt": "mine" });
+  expect(statuses([first, second])).toEqual(["conflict"]);
 });
 
 test("where nobody looked before, only files that the items name are recorded, and none as new without proof", () => {

@@ -5,7 +5,12 @@ import type { ChatScope } from "@zundra/protocol/records/choices";
 import type { RestorePlan } from "@zundra/protocol/records/restore-plan";
 import type { CheckpointFile, TurnCheckpoint, TurnRecord } from "@zundra/protocol/records/turn";
 import { BlobStore } from "./blob-store.ts";
-import { type CloudPlaceholderTest, FileSnapshots, FolderSnapshot } from "./file-snapshots.ts";
+import {
+  type CloudPlaceholderTest,
+  type FileSnapshot,
+  FileSnapshots,
+  FolderSnapshot,
+} from "./file-snapshots.ts";
 import { executeRestore, type RestoreMode, type RestoreResult } from "./restore.ts";
 import { planRestore, type RelatedChat, type RestoredChat } from "./restore-plan.ts";
 import {
@@ -106,15 +111,20 @@ export class CheckpointStore {
   ): Omit<CheckpointFile, "path" | "relativePath"> | undefined {
     const found = before.files.get(path);
     const wasMissing = !found && before.lacks(path);
+    const wasOther = before.reached.has(path);
     // Nobody looked at the file before, and nothing says that the turn touched it.
-    if (!found && !wasMissing && !change) return undefined;
-    const left = after.files.get(path) ?? this.files.snapshotFile(path);
+    if (!found && !wasMissing && !wasOther && !change) return undefined;
+    // A link that the turn put in a file's place leads to content that is not its work.
+    const isReplaced = found && !wasOther && after.reached.has(path);
+    const left: FileSnapshot = isReplaced
+      ? { exists: true, hash: null }
+      : (after.files.get(path) ?? this.files.snapshotFile(path));
     const origin = found
       ? { isNew: !found.exists, hash: found.hash }
       : this.#deduceOrigin(left.hash, change, wasMissing);
     if (origin.hash === left.hash && (found || !change)) return undefined;
     return {
-      kind: kindOf(origin.isNew, left.exists, change),
+      kind: kindOf(origin.isNew, left.exists, found ? undefined : change),
       beforeHash: origin.hash,
       afterHash: left.hash,
       ...(found?.mode !== undefined && { beforeMode: found.mode }),

@@ -44,7 +44,7 @@ export interface FileSnapshot {
 /** What was found below a folder, with what is needed to tell a missing file from one that was not looked at. */
 export class FolderSnapshot {
   readonly files = new Map<string, FileSnapshot>();
-  /** Places that were reached, by whether everything in them was looked at. */
+  /** Folders, links and the like that were reached, by whether everything in them was looked at. */
   readonly reached = new Map<string, boolean>();
 
   /** Whether there was certainly no file at `path`. */
@@ -135,7 +135,9 @@ export class FileSnapshots {
       }
       if (isIgnored(entry.name)) reached.set(path, false);
       else if (entry.isDirectory()) this.#visit(path, depth + 1, snapshot);
-      else files.set(path, entry.isFile() ? this.snapshotFile(path) : { exists: true, hash: null });
+      else if (entry.isFile()) files.set(path, this.snapshotFile(path));
+      // Links are followed only where an agent names them.
+      else reached.set(path, false);
     }
   }
 }

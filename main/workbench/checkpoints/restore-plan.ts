@@ -27,7 +27,10 @@ interface Transition {
   firstKind: CheckpointFile["kind"];
   targetHash: string | null;
   targetMode: number | undefined;
+  /** What the chat left, as far as that is known. */
   leftHash: string | null;
+  /** A later turn may have left something else. */
+  isUnsure: boolean;
   reverseDiffs: string[];
 }
 
@@ -85,29 +88,32 @@ function summarize(
   };
 }
 
+/** What a turn left of a file is not always known. */
+type TurnFile = Omit<CheckpointFile, "afterHash"> & { afterHash: string | null | undefined };
+
 /** The files that a turn changed: as recorded when it ended, else as its items tell. */
 function extractTurnFiles(
   { blobs, files }: RestoreSources,
   turn: TurnRecord,
   folder: string,
-): CheckpointFile[] {
+): TurnFile[] {
   if (turn.checkpoint && turn.checkpoint.files.length > 0) return turn.checkpoint.files;
   return [...changesByPath(turn.items, folder)].map(([path, { kind, diff }]) => {
-    const { hash } = files.snapshotFile(path);
-    // What the turn left is known only where the diff tells the whole file.
-    const isUntouched = kind === "add" && isWholeFile(blobs.readText(hash), diff);
+    const { exists, hash } = files.snapshotFile(path);
+    const isAsTold =
+      kind === "delete" ? !exists : kind === "add" && isWholeFile(blobs.readText(hash), diff);
     return {
       path,
       relativePath: relativePathOf(folder, path),
       kind,
       beforeHash: null,
-      afterHash: isUntouched ? hash : null,
+      afterHash: isAsTold ? hash : undefined,
       ...(diff !== undefined && { reverseDiff: diff }),
     };
   });
 }
 
-function foldChanges(changes: readonly CheckpointFile[], folder: string): Transition[] {
+function foldChanges(changes: readonly TurnFile[], folder: string): Transition[] {
   const transitions = new Map<string, Transition>();
   for (const change of changes) {
     const known = transitions.get(change.path) ?? {
@@ -117,9 +123,11 @@ function foldChanges(changes: readonly CheckpointFile[], folder: string): Transi
       targetHash: change.beforeHash,
       targetMode: change.beforeMode ?? change.afterMode,
       leftHash: null,
+      isUnsure: false,
       reverseDiffs: [],
     };
-    known.leftHash = change.afterHash;
+    known.isUnsure = change.afterHash === undefined;
+    if (change.afterHash !== undefined) known.leftHash = change.afterHash;
     if (change.reverseDiff !== undefined) known.reverseDiffs.push(change.reverseDiff);
     transitions.set(change.path, known);
   }
@@ -149,7 +157,7 @@ function netKind({ firstKind, targetHash, leftHash }: Transition): CheckpointFil
 
 function statusOf(
   { blobs }: RestoreSources,
-  { firstKind, targetHash, leftHash, reverseDiffs }: Transition,
+  { firstKind, targetHash, leftHash, isUnsure, reverseDiffs }: Transition,
   disk: FileSnapshot,
 ): RestorePlanFile["status"] {
   // What can't be kept first must not be touched.
@@ -160,9 +168,9 @@ function statusOf(
   } else if (reverseDiffs.length > 0 && disk.hash !== null) {
     return undoDiffs(blobs.readText(disk.hash), reverseDiffs) === null ? "conflict" : "clean";
   }
-  return mergeUndo(blobs, { targetHash, leftHash, diskHash: disk.hash }) === null
-    ? "conflict"
-    : "mergeable";
+  if (isUnsure) return "conflict";
+  const merged = mergeUndo(blobs, { targetHash, leftHash, diskHash: disk.hash });
+  return merged === null ? "conflict" : "mergeable";
 }
 
 /** The text before the changes that the diffs tell of, oldest first; null when one doesn't fit. */

@@ -95,13 +95,13 @@ function putBack(
 
 function writeRestoredFile(
   { files }: RestoreSources,
-  { path, targetMode }: RestorePlanFile,
+  { path, targetMode, status }: RestorePlanFile,
   bytes: Uint8Array,
   disk: FileSnapshot,
 ): void {
   mkdirSync(dirname(path), { recursive: true });
-  // The chat wrote through a link, if the user has one there; the link itself stays.
-  const place = disk.exists ? realpathSync(path) : path;
+  // Where the chat wrote through a link, the link stays. One that came later leads to another's file.
+  const place = disk.exists && status !== "conflict" ? realpathSync(path) : path;
   replaceFile(place, bytes, {
     mode: targetMode ?? disk.mode ?? 0o644,
     temporaryPath: `${place}.zundra-restore-${randomUUID()}.tmp`,

@@ -43,8 +43,9 @@ test("a folder is one project, however it is reached, and keeps its identity whi
 
 test("refuses what is no folder, no name or no project", () => {
   const store = new ProjectStore(root);
-  expect(() => store.add("site")).toThrow("Choose an existing project folder.");
-  expect(() => store.add(join(root, "none"))).toThrow("Choose an existing project folder.");
+  for (const path of ["site", join(root, "none"), `${folder}\0`]) {
+    expect(() => store.add(path)).toThrow("Choose an existing project folder.");
+  }
   expect(() => store.get("none")).toThrow("Project not found.");
   expect(() => store.rename(store.add(folder).id, " ")).toThrow("A project name is required.");
 });

@@ -3,7 +3,7 @@ import { lstatSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { basename, isAbsolute, join } from "node:path";
 import { normalizeProjectPath } from "@zundra/protocol/paths";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
-import { isRecord } from "@zundra/protocol/values";
+import { isRecord, textStart } from "@zundra/protocol/values";
 import { makeParentFolders, replaceFile } from "@zundra/system/replace-file";
 
 type InactiveState = NonNullable<ProjectRecord["state"]>;
@@ -57,7 +57,7 @@ export class ProjectStore {
     const project = this.get(id);
     const trimmed = typeof name === "string" ? name.trim() : "";
     if (!trimmed) throw new Error("A project name is required.");
-    return this.#replace({ ...project, name: trimmed.slice(0, maximumNameLength) });
+    return this.#replace({ ...project, name: textStart(trimmed, maximumNameLength) });
   }
 
   remove(id: string): boolean {
@@ -95,7 +95,11 @@ function describeFolder(cwd: string) {
 }
 
 function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
 }
 
 function readProjects(path: string): ProjectRecord[] {

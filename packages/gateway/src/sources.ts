@@ -5,6 +5,8 @@ import type { LookupFunction } from "node:net";
 import { isGroundingRedirectHost, isPublicReadUrl } from "@zundra/protocol/addresses";
 import { readPageTitle } from "./page-title.ts";
 
+/** Many sites turn away readers without a name. */
+const readerName = "Mozilla/5.0 (compatible; Zundra)";
 const titleTimeoutMs = 5000;
 const maximumPageBytes = 512 * 1024;
 const maximumRedirects = 5;
@@ -29,7 +31,11 @@ export function createSourceReader(isPublic: (address: string) => boolean) {
     return new Promise((resolve, reject) => {
       if (!isPublic(address)) throw new Error("This address is not public.");
       const get = address.startsWith("https:") ? getHttps : getHttp;
-      const headers = { accept: "text/html", "accept-encoding": "identity" };
+      const headers = {
+        accept: "text/html",
+        "accept-encoding": "identity",
+        "user-agent": readerName,
+      };
       get(address, { lookup: lookUpPublic, signal, headers }, resolve).on("error", reject);
     });
   }
