@@ -1,0 +1,60 @@
+import { Component } from "react";
+import type { ErrorInfo, ReactNode } from "react";
+import { useTranslation } from "../store/language.tsx";
+
+interface RenderErrorScreenProps {
+  /** Where the user is: somewhere else the page is drawn again by itself. */
+  resetKey: string;
+  onReset: () => void;
+  children: ReactNode;
+}
+
+interface RenderErrorState {
+  resetKey?: string;
+  hasFailed: boolean;
+}
+
+/** Keeps the page usable when a part of it can't be drawn. */
+export class RenderErrorScreen extends Component<RenderErrorScreenProps, RenderErrorState> {
+  override state: RenderErrorState = { hasFailed: false };
+
+  static getDerivedStateFromError(): Partial<RenderErrorState> {
+    return { hasFailed: true };
+  }
+
+  static getDerivedStateFromProps(
+    { resetKey }: RenderErrorScreenProps,
+    state: RenderErrorState,
+  ): RenderErrorState | null {
+    return resetKey === state.resetKey ? null : { resetKey, hasFailed: false };
+  }
+
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
+    console.error("[zundra] workspace render failed", error, componentStack ?? null);
+  }
+
+  readonly #retry = () => {
+    this.props.onReset();
+    this.setState({ hasFailed: false });
+  };
+
+  override render(): ReactNode {
+    return this.state.hasFailed ? <RenderError onRetry={this.#retry} /> : this.props.children;
+  }
+}
+
+function RenderError({ onRetry }: { onRetry: () => void }) {
+  const { t } = useTranslation();
+  return (
+    <main className="start-page">
+      <div className="title-strip" />
+      <section className="start-message" role="alert">
+        <h1>{t("error.interfaceTitle")}</h1>
+        <p>{t("error.interfaceBody")}</p>
+        <button type="button" className="button primary" onClick={onRetry}>
+          {t("error.interfaceRetry")}
+        </button>
+      </section>
+    </main>
+  );
+}

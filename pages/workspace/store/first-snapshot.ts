@@ -1,0 +1,100 @@
+import { isLanguagePreference } from "@zundra/localization/languages";
+import { legacyZundra } from "@zundra/protocol/engine-identity";
+import { defaultImageModelId } from "@zundra/protocol/image-models";
+import { defaultModelId, visibleChatModelIds } from "@zundra/protocol/models";
+import type { Preferences } from "@zundra/protocol/records/preferences";
+import {
+  defaultModelEffort,
+  normalizePermission,
+  preferredChatModel,
+} from "../chat-view/model-catalog.ts";
+import { isAppearance, readStoredAppearance } from "./appearance.ts";
+import { readStoredLanguage } from "./language-preference.ts";
+import { firstSidebarState } from "./sidebar-settings.ts";
+import type { WorkspaceSnapshot } from "./snapshot.ts";
+import type { StoredSettings } from "./stored-settings.ts";
+import type { WorkspaceApi } from "./workspace-api.ts";
+
+/** What holds until the main process has told the user's preferences. */
+function firstPreferences(stored: StoredSettings): Partial<Preferences> {
+  return {
+    googleSearch: true,
+    urlContext: true,
+    imageGeneration: true,
+    chartRendering: false,
+    imageProvider: "prefer-codex",
+    imageProviders: ["codex", "gemini"],
+    geminiImageModel: defaultImageModelId,
+    enabledModels: [...visibleChatModelIds],
+    defaultModel: defaultModelId,
+    customKeyEnabled: true,
+    geminiAccessOrder: ["google-subscription", "google-api", "zundra-credits"],
+    desktopNotificationPreviews: true,
+    appearance: stored.readWord("appearance", isAppearance) ?? readStoredAppearance() ?? "system",
+    language: stored.readWord("language", isLanguagePreference) ?? readStoredLanguage(),
+  };
+}
+
+/** What a page shows before it has asked anything. `initial` comes last, and has the last word. */
+export function firstSnapshot(
+  api: WorkspaceApi | undefined,
+  stored: StoredSettings,
+  initial: Partial<WorkspaceSnapshot> = {},
+): WorkspaceSnapshot {
+  const preferences = firstPreferences(stored);
+  const model = preferredChatModel(initial.settings?.preferences ?? preferences);
+  return {
+    identity: { status: api?.identity ? "checking" : "preview", user: null },
+    coreSetup: { phase: api?.runtime ? "checking" : "ready" },
+    initialized: false,
+    notice: null,
+
+    module: "work",
+    selected: null,
+    chat: null,
+    chats: [],
+    projects: [],
+    requests: [],
+    visibleTurns: 35,
+    navigation: { entries: [], cursor: -1 },
+
+    draft: "",
+    attachments: [],
+    replyTarget: null,
+    workflowMode: null,
+    agent: "zundra",
+    config: {
+      model,
+      effort: defaultModelEffort(model),
+      permission: normalizePermission(initial.config?.permission ?? stored.read("permission")),
+      scope: "scratch",
+      cwd: null,
+    },
+    projectId: null,
+    busy: false,
+
+    settings: { preferences, models: [] },
+    hasKey: false,
+    keyLoading: false,
+    keyUnreadable: false,
+    agentAuth: {
+      zundra: "apiKey",
+      codex: "login",
+      claude: "login",
+      [legacyZundra.agent]: "apiKey",
+    },
+    agentAuthSources: {
+      zundra: ["apiKey"],
+      codex: ["login", "apiKey"],
+      claude: ["login", "apiKey"],
+      [legacyZundra.agent]: ["apiKey"],
+    },
+    surfaces: [],
+    settingsOpen: false,
+    settingsTab: "general",
+    settingsSection: null,
+
+    ...firstSidebarState(stored),
+    ...initial,
+  };
+}

@@ -1,0 +1,68 @@
+/** Where a page keeps its small settings: the browser's local storage, or one like it. */
+export type SettingsStorage = Pick<Storage, "getItem" | "setItem">;
+
+const keyOf = (name: string) => `zundra.ui.${name}`;
+
+/** The page's own settings, each as JSON. Storage that fails costs the memory, never the page. */
+export class StoredSettings {
+  readonly #given: SettingsStorage | undefined;
+
+  constructor(storage?: SettingsStorage) {
+    this.#given = storage;
+  }
+
+  /** A browser may forbid its storage, and then throws when it is only named. */
+  get #storage(): SettingsStorage {
+    return this.#given ?? localStorage;
+  }
+
+  /** Nothing where the setting is missing or can't be read; whoever reads checks what it is. */
+  read(name: string): unknown {
+    try {
+      return JSON.parse(this.#storage.getItem(keyOf(name)) ?? "null") ?? undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  save(name: string, value: unknown): void {
+    try {
+      this.#storage.setItem(keyOf(name), JSON.stringify(value));
+    } catch {
+      // Full or forbidden: the setting holds until the page is closed.
+    }
+  }
+
+  readWord<Word extends string>(name: string, isWord: IsWord<Word>): Word | undefined {
+    return readStoredWord(name, isWord, this.#given);
+  }
+}
+
+type IsWord<Word extends string> = (value: unknown) => value is Word;
+
+/**
+ * A setting that is one word and that the page needs before it has a store. It stands there as it
+ * is, or as JSON where the store wrote it.
+ */
+export function readStoredWord<Word extends string>(
+  name: string,
+  isWord: IsWord<Word>,
+  storage?: Pick<Storage, "getItem">,
+): Word | undefined {
+  try {
+    const text = (storage ?? localStorage).getItem(keyOf(name));
+    if (isWord(text)) return text;
+    const value: unknown = JSON.parse(text ?? "null");
+    return isWord(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function storeWord(name: string, word: string): void {
+  try {
+    localStorage.setItem(keyOf(name), word);
+  } catch {
+    // As above.
+  }
+}

@@ -1,0 +1,153 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import {
+  ada,
+  MainProcess,
+  settingsWith,
+  signedIn,
+  signedOut,
+} from "../../../tests/doubles/main-process.ts";
+import { bindChatViewCaches, chatViewCachesOf } from "./chat-view-resources.ts";
+import type { WorkspaceSnapshot } from "./snapshot.ts";
+import { createWorkspaceController } from "./workspace-controller.ts";
+
+const status = { configured: true, appearance: "system", appVersion: "1.0.0" } as const;
+const ben = { ...ada, uid: "ben", displayName: "Ben" };
+
+beforeEach(() => vi.stubGlobal("document", { documentElement: { dataset: {} } }));
+afterEach(() => vi.unstubAllGlobals());
+
+/** A program in which Ada is signed in. */
+const programOfAda = () =>
+  new MainProcess({ "identity:status": () => ({ ...status, ...signedIn() }) });
+
+/** Answers when the test says so. */
+function later<Value>() {
+  const answers: ((value: Value) => void)[] = [];
+  const ask = () => new Promise<Value>((resolve) => answers.push(resolve));
+  return { ask, answers };
+}
+
+test("the page opens without any one member of the page API", async () => {
+  const members = Object.entries(new MainProcess().pageApi()).flatMap(([group, value]) => [
+    group,
+    ...Object.keys(value).map((member) => `${group}.${member}`),
+  ]);
+  const stuck: string[] = [];
+  for (const member of members) {
+    const store = createWorkspaceController(programOfAda().pageApi({ missing: [member] }));
+    await store.boot();
+    const { initialized, identity } = store.getSnapshot();
+    if (!initialized && identity.error === undefined) stuck.push(member);
+    store.destroy();
+  }
+  expect(members.length).toBeGreaterThan(200);
+  expect(stuck).toEqual([]);
+});
+
+test("who is signed in is what was pushed, not what was being read meanwhile", async () => {
+  const { ask, answers } = later<ReturnType<typeof signedIn> & typeof status>();
+  const main = new MainProcess({ "identity:status": ask });
+  const store = createWorkspaceController(main.pageApi());
+  const booting = store.boot();
+  expect(store.boot()).toBe(booting);
+  await main.tell("identity:changed", { ...signedOut, configured: true });
+  answers[0]?.({ ...status, ...signedIn() });
+  await booting;
+  expect(store.getSnapshot()).toMatchObject({ identity: signedOut, initialized: false });
+});
+
+test.each<[string, Partial<Record<"identity:status" | "runtime:status", () => never>>, object]>([
+  [
+    "who is signed in",
+    { "identity:status": fail },
+    {
+      identity: {
+        status: "signed-out",
+        configured: false,
+        error: "Account sign-in is unavailable. Reopen Zundra and try again.",
+      },
+    },
+  ],
+  [
+    "whether the engine works",
+    { "runtime:status": fail },
+    {
+      coreSetup: {
+        phase: "failed",
+        error: "Workspace setup is unavailable. Reopen Zundra to try again.",
+      },
+    },
+  ],
+])("a page that can't learn %s says so", async (_what, answers, expected) => {
+  const store = createWorkspaceController(new MainProcess(answers).pageApi());
+  await store.boot();
+  expect(store.getSnapshot()).toMatchObject(expected);
+});
+
+function fail(): never {
+  throw new Error("gone");
+}
+
+test("another account finds nothing of the last one's, in one step", async () => {
+  const main = programOfAda();
+  const store = createWorkspaceController(main.pageApi(), {
+    initial: { chats: [{ id: "adas" }], draft: "Dear" } as unknown as WorkspaceSnapshot,
+  });
+  await store.boot();
+  store.notices.setNotice("Ada must sign in to Codex", true, "codex-sign-in");
+
+  const seen: unknown[] = [];
+  store.subscribe(() => {
+    const { identity, chats, draft, notice, initialized } = store.getSnapshot();
+    seen.push([identity.user?.uid, chats.length, draft, notice, initialized]);
+  });
+  await main.tell("identity:changed", { ...signedIn(ben), configured: true });
+  await vi.waitFor(() => expect(store.getSnapshot().initialized).toBe(true));
+  expect(seen[0]).toEqual(["ben", 0, "", null, false]);
+  expect(main.howOften("settings:read")).toBe(2);
+});
+
+test("what the chat view has loaded goes with the account", async () => {
+  const main = programOfAda();
+  const store = createWorkspaceController(main.pageApi());
+  const release = bindChatViewCaches(store);
+  await store.boot();
+  const adas = chatViewCachesOf(store);
+  expect(chatViewCachesOf(store)).toBe(adas);
+  await main.tell("identity:changed", { ...signedIn(ben), configured: true });
+  expect(adas.active).toBe(false);
+  const bens = chatViewCachesOf(store);
+  release();
+  expect(bens.active).toBe(false);
+});
+
+test("settings that can't be read are told, and the page opens all the same", async () => {
+  const main = programOfAda();
+  main.answer({ "settings:read": fail });
+  const store = createWorkspaceController(main.pageApi());
+  await store.boot();
+  expect(store.getSnapshot()).toMatchObject({ initialized: true, notice: { error: true } });
+});
+
+test("a new chat can't begin with a model that was put away", async () => {
+  const main = programOfAda();
+  const store = createWorkspaceController(main.pageApi());
+  await store.boot();
+  const models = () => store.getSnapshot().config.model;
+  const before = models();
+  const { preferences } = settingsWith({ enabledModels: ["gemini-4-argon"] });
+  await main.tell("app:preferences", { preferences, models: [] });
+  expect([before, models()]).toEqual(["gemini-4-hydrogen", "gemini-4-argon"]);
+});
+
+test("a page that has gone hears and changes nothing any more", async () => {
+  const main = programOfAda();
+  const store = createWorkspaceController(main.pageApi());
+  await store.boot();
+  const last = store.getSnapshot();
+  store.destroy();
+  store.destroy();
+  await main.tell("identity:changed", { ...signedOut, configured: true });
+  store.setNotice("Too late");
+  expect(store.getSnapshot()).toBe(last);
+});
