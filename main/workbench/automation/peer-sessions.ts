@@ -288,8 +288,8 @@ export class LocalPeerSessions {
     const { store, changed, mailArrived } = this.#host;
     const waiting = this.messages(uid, chatId);
     if (waiting.length >= maximumWaiting) throw new PeerError(429, "peer_mailbox_full");
-    this.#mailboxes.write(uid, chatId, [...waiting, message]);
     const chat = store.get(chatId);
+    this.#mailboxes.write(uid, chatId, [...waiting, message]);
     mailArrived(chat, waiting.length === 0);
     const turn = chat.turns.at(-1);
     if (turn) {

@@ -78,6 +78,18 @@ test("a recurring task waits for its last run, and its next time counts from the
   });
 });
 
+test("a recurring task goes on although the end of its last run couldn't be saved", async () => {
+  const manager = open();
+  const { id } = manager.create(input({ kind: "interval", intervalMs: minute }));
+  await clock.pass(minute);
+  const saved = readFileSync(path(), "utf8");
+  writeFileSync(path(), "");
+  expect(() => complete(manager, manager.get(id)!)).toThrow("changed in another window");
+  writeFileSync(path(), saved);
+  await clock.pass(minute);
+  expect(dispatch).toHaveBeenCalledTimes(2);
+});
+
 test("tasks that are due together run one after the other", async () => {
   const manager = open();
   const handOver: (() => void)[] = [];

@@ -64,7 +64,7 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
   readonly #clock: Clock;
   readonly #file: ScheduleFile;
   /** Nothing while the file can't be read. Its tasks are never changed in place, only replaced. */
-  #saved: ScheduleDocument | undefined;
+  #current: ScheduleDocument | undefined;
   readonly #firing = new Set<string>();
   readonly #tickMs: number;
   #isStopped = false;
@@ -79,7 +79,7 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
     this.#file = new ScheduleFile(join(options.root, "schedules.json"));
     try {
       const text = this.#file.read();
-      this.#saved =
+      this.#current =
         text === undefined
           ? { tasks: new Map(), receipts: new Map(), rest: {} }
           : readSchedules(text, this.#clock.now());
@@ -91,7 +91,7 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
   }
 
   get available(): boolean {
-    return this.#saved !== undefined;
+    return this.#current !== undefined;
   }
 
   /** The next to run comes first, tasks without a next time last. */
@@ -153,7 +153,7 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
 
   /** The task that an earlier submission with this key made; fails when it has been deleted since. */
   submission(chatId: string, key: string): ScheduledTask | undefined {
-    const id = this.#saved?.receipts.get(receiptKey(chatId, key));
+    const id = this.#current?.receipts.get(receiptKey(chatId, key));
     return id === undefined ? undefined : structuredClone(this.#submitted(chatId, id));
   }
 
@@ -172,13 +172,13 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
     prompt: string,
     promptInfo: SchedulePromptInfo,
   ): ScheduledTask | undefined {
-    const task = this.#saved?.tasks.get(id);
+    const task = this.#current?.tasks.get(id);
     if (!task?.preparingPrompt) return undefined;
     return this.#replace({ ...task, prompt, promptInfo, preparingPrompt: undefined });
   }
 
   interruptPreparation(id: string): void {
-    const task = this.#saved?.tasks.get(id);
+    const task = this.#current?.tasks.get(id);
     if (!task?.preparingPrompt) return;
     const note = "Instruction preparation stopped. Review this task before running it.";
     this.#replace(withoutPreparation(task, note));
@@ -221,12 +221,12 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
 
   /** Runs every task that is due, one after the other. */
   async tick(now = this.#clock.now()): Promise<void> {
-    if (this.#isStopped || !this.#saved) return;
+    if (this.#isStopped || !this.#current) return;
     if (now < this.#lastTick) this.#planAgain(now);
     this.#lastTick = now;
-    const due = [...this.#saved.tasks.values()].filter((task) => isDue(task, now));
+    const due = [...this.#current.tasks.values()].filter((task) => isDue(task, now));
     for (const { id } of due) {
-      const task = this.#saved.tasks.get(id);
+      const task = this.#current.tasks.get(id);
       if (!task || !isDue(task, now)) continue;
       const next = laterRun(task, now);
       await this.#fire(task, next === undefined ? used(task) : { ...task, nextRunAt: next });
@@ -315,15 +315,19 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
   ): void {
     const task = this.#needed(taskId);
     const runs = task.runs?.map((run) => (run.id === runId ? { ...run, ...changes } : run));
-    this.#replace({ ...task, runs, lastStatus, lastError: changes.error });
+    const changed = { ...task, runs, lastStatus, lastError: changes.error };
+    const tasks = new Map(this.#document.tasks).set(taskId, changed);
+    // What has become of a run is so, saved or not: its task would otherwise wait for it for ever.
+    this.#current = { ...this.#document, tasks };
+    this.#save({});
   }
 
   #run(taskId: string, runId: string): ScheduleRun | undefined {
-    return this.#saved?.tasks.get(taskId)?.runs?.find(({ id }) => id === runId);
+    return this.#current?.tasks.get(taskId)?.runs?.find(({ id }) => id === runId);
   }
 
   #submitted(chatId: string, id: string): ScheduledTask {
-    const task = this.#saved?.tasks.get(id);
+    const task = this.#current?.tasks.get(id);
     if (task?.chatId !== chatId) throw new Error(messages.removed);
     return task;
   }
@@ -348,15 +352,15 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
   }
 
   get #document(): ScheduleDocument {
-    if (!this.#saved) throw new Error(messages.unreadable);
-    return this.#saved;
+    if (!this.#current) throw new Error(messages.unreadable);
+    return this.#current;
   }
 
-  /** What can't be saved doesn't happen. */
+  /** What a user or agent wants, but can't be saved, doesn't happen. */
   #save(changes: Partial<ScheduleDocument>): void {
     const document = { ...this.#document, ...changes };
     this.#file.write(writeSchedules(document));
-    this.#saved = document;
+    this.#current = document;
     this.emit("changed", this.list());
   }
 

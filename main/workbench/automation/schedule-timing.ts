@@ -1,5 +1,5 @@
+import { parseCron } from "@zundra/gateway/schedule-input";
 import type { ScheduledTask } from "@zundra/protocol/records/schedules";
-import { nextCronRun } from "./cron-runs.ts";
 
 const shortestIntervalMs = 10_000;
 /** For a single run without a time of its own, or whose time has passed. */
@@ -14,9 +14,9 @@ export function firstRun(
 ) {
   if (kind === "cron") {
     if (!cronExpression) throw new Error("Cron schedule requires a 5-field cron expression.");
-    const next = nextCronRun(cronExpression, now);
+    const next = parseCron(cronExpression, now);
     if (!next) throw new Error("Invalid 5-field cron expression.");
-    return { kind, cronExpression, nextRunAt: next };
+    return { kind, cronExpression, nextRunAt: next.toISOString() };
   }
   if (kind === "interval") {
     if (!intervalMs || !(intervalMs >= shortestIntervalMs)) {
@@ -41,7 +41,7 @@ export function resumedRun(task: Trigger, now: number): string | null {
 /** The run after one at `now`: null when there is none, nothing for a task that runs once. */
 export function laterRun(task: Trigger, now: number): string | null | undefined {
   if (task.kind === "cron" && task.cronExpression) {
-    return nextCronRun(task.cronExpression, now) ?? null;
+    return parseCron(task.cronExpression, now)?.toISOString() ?? null;
   }
   if (task.kind === "interval" && task.intervalMs) return timeText(now + task.intervalMs);
   return undefined;

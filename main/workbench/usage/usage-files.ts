@@ -1,9 +1,9 @@
-import { lstatSync, mkdirSync, readdirSync, realpathSync } from "node:fs";
+import { lstatSync, mkdirSync, readdirSync, realpathSync, renameSync, rmSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { UsageCoverage } from "@zundra/protocol/records/usage";
 import { isRecord } from "@zundra/protocol/values";
 import { readCheckedFile, UnsafeFileError } from "@zundra/system/read-file";
-import { replaceFile } from "@zundra/system/replace-file";
 import type { UsageCheckpoint } from "./usage-checkpoint.ts";
 import { isStoredEvent, type UsageEvent } from "./usage-event.ts";
 
@@ -11,8 +11,10 @@ const messages = {
   unavailable: "Usage storage is unavailable. Existing files were preserved.",
   link: "Usage history contains an unexpected link. Its files were preserved.",
   version: "This usage history version is not supported. Its files were preserved.",
-  linkAtTarget: "Usage data has an unexpected link. Existing files were preserved.",
 };
+
+/** How many entries are made into text at a time, which takes about a millisecond. */
+const portion = 500;
 
 /** Events by id. */
 export type UsageMonth = Map<string, UsageEvent>;
@@ -51,19 +53,18 @@ export class UsageFiles {
   }
 
   monthNames(): string[] {
+    this.ensureFolder();
     const names = readdirSync(this.#folder).filter((name) => /^\d{4}-\d{2}\.json$/.test(name));
     return names.map((name) => name.slice(0, -5)).toSorted();
   }
 
-  hasMonth(name: string): boolean {
+  /** Whether there is a file for a month, or for the "state". */
+  has(name: string): boolean {
     return this.#identity(name) !== undefined;
   }
 
-  hasState(): boolean {
-    return this.#identity("state") !== undefined;
-  }
-
   readMonth(name: string): UsageMonth {
+    if (!this.has(name)) return new Map();
     return this.#read(name, ({ events }) => {
       if (!isRecord(events)) return undefined;
       const entries = Object.entries(events);
@@ -73,6 +74,7 @@ export class UsageFiles {
   }
 
   readState(): UsageState {
+    if (!this.has("state")) return { coverage: [], checkpoints: new Map() };
     return this.#read("state", ({ coverage, checkpoints }) => {
       if (!Array.isArray(coverage) || !isRecord(checkpoints)) return undefined;
       const entries = Object.entries(checkpoints) as [string, UsageCheckpoint][];
@@ -80,14 +82,13 @@ export class UsageFiles {
     });
   }
 
-  writeMonth(name: string, month: UsageMonth): void {
-    if (this.#isChanged(name)) this.readMonth(name);
-    this.#write(name, { events: Object.fromEntries(month) });
+  writeMonth(name: string, month: UsageMonth): Promise<void> {
+    return this.#write(name, '{"format":1,"events":', month, () => this.readMonth(name));
   }
 
-  writeState({ coverage, checkpoints }: UsageState): void {
-    if (this.#isChanged("state")) this.readState();
-    this.#write("state", { coverage, checkpoints: Object.fromEntries(checkpoints) });
+  writeState({ coverage, checkpoints }: UsageState): Promise<void> {
+    const start = `{"format":1,"coverage":${JSON.stringify(coverage)},"checkpoints":`;
+    return this.#write("state", start, checkpoints, () => this.readState());
   }
 
   /** `accept` gives nothing for a document that isn't ours. */
@@ -103,21 +104,28 @@ export class UsageFiles {
     return content;
   }
 
-  #write(name: string, content: object): void {
+  /**
+   * Everything else goes on meanwhile: a month can hold a hundred thousand events. `check` reads the file that
+   * is to be replaced, where somebody else has written it, and fails when it isn't one of ours.
+   */
+  async #write(
+    name: string,
+    start: string,
+    entries: ReadonlyMap<string, unknown>,
+    check: () => unknown,
+  ): Promise<void> {
     const path = this.#path(name);
-    replaceFile(path, JSON.stringify({ format: 1, ...content }), {
-      beforeReplace: () => {
-        const target = lstatSync(path, { throwIfNoEntry: false });
-        if (target?.isSymbolicLink()) throw new Error(messages.linkAtTarget);
-      },
-    });
+    const temporary = `${path}.tmp`;
+    rmSync(temporary, { force: true });
+    try {
+      const text = documentText(start, entries);
+      await writeFile(temporary, text, { flag: "wx", mode: 0o600, flush: true });
+      if (this.has(name) && this.#identity(name) !== this.#known.get(name)) check();
+      renameSync(temporary, path);
+    } finally {
+      rmSync(temporary, { force: true });
+    }
     this.#known.set(name, this.#identity(name) ?? "");
-  }
-
-  /** Whether somebody else has written the file. */
-  #isChanged(name: string): boolean {
-    const identity = this.#identity(name);
-    return identity !== undefined && identity !== this.#known.get(name);
   }
 
   #identity(name: string): string | undefined {
@@ -128,6 +136,21 @@ export class UsageFiles {
   #path(name: string): string {
     return join(this.#folder, `${name}.json`);
   }
+}
+
+/** The JSON text of a document that ends with `entries`, portion by portion. */
+function* documentText(start: string, entries: ReadonlyMap<string, unknown>): Generator<string> {
+  let text = `${start}{`;
+  let count = 0;
+  for (const [key, value] of entries) {
+    if (count > 0) text += ",";
+    text += `${JSON.stringify(key)}:${JSON.stringify(value)}`;
+    count += 1;
+    if (count % portion > 0) continue;
+    yield text;
+    text = "";
+  }
+  yield `${text}}}`;
 }
 
 function parse(path: string): unknown {

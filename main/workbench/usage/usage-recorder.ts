@@ -56,7 +56,7 @@ export class UsageRecorder {
     if (checkpoint !== undefined && !isMeter(checkpoint)) return this.#store.record(report);
 
     const isLatest = !checkpoint || checkpoint.occurredAt <= (iso(occurredAt) ?? "");
-    const stored = this.#store.get(sourceId, origin);
+    const stored = this.#store.get(report);
     const baseline =
       stored?.counter?.baseline ??
       previousTotal ??

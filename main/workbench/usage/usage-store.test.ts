@@ -11,18 +11,22 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { UsageSummaryOptions } from "@zundra/protocol/records/usage";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ManualClock } from "../automation/testing/manual-clock.ts";
 import type { UsageRecordInput } from "./usage-event.ts";
 import { UsageRecorder } from "./usage-recorder.ts";
 import { UsageStore } from "./usage-store.ts";
 
 let root: string;
+let clock: ManualClock;
+const onProblem = vi.fn<(error: unknown) => void>();
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), "usage-"));
+  clock = new ManualClock("2025-04-02T12:00:00Z");
 });
 afterEach(() => rmSync(root, { recursive: true, force: true }));
 
-const open = () => new UsageStore(root, () => Date.parse("2025-04-02T12:00:00Z"));
+const open = () => new UsageStore(root, { clock, onProblem });
 const path = (name: string) => join(root, "usage", name);
 
 const use = (changes: Partial<UsageRecordInput> = {}): UsageRecordInput => ({
@@ -36,18 +40,19 @@ const use = (changes: Partial<UsageRecordInput> = {}): UsageRecordInput => ({
   ...changes,
 });
 
-test("a source that comes again is one event with its first time and its largest counters", () => {
+test("a source that comes again is one event with its first time and its largest counters", async () => {
   const store = open();
   store.record(use({ tokens: { input: 10, output: 5 } }));
   const later = { occurredAt: "2025-05-01T00:00:00Z", status: "interrupted" };
   store.record(use({ ...later, tokens: { input: 8, output: 7 } }));
+  await store.flush();
   const event = {
     id: "ee44382882f3504f3ecf29070494fbe7c61b9310960c7f268a9cf8b5a3db5f8c",
     status: "cancelled",
     occurredAt: "2025-04-02T10:00:00.000Z",
     tokens: { input: 10, output: 7, total: 15 },
   };
-  expect(open().get("turn-1", "workspace")).toMatchObject(event);
+  expect(open().get(use())).toMatchObject(event);
   expect(readdirSync(join(root, "usage"))).toEqual(["2025-04.json", "state.json"]);
   expect(statSync(path("2025-04.json")).mode & 0o777).toBe(0o600);
 });
@@ -108,7 +113,7 @@ test("turns of a thread share its running total", () => {
   expect(recorder.recordTurn(seeded).tokens).toEqual({ input: 30 });
 });
 
-test("a summary counts days in the user's time zone", () => {
+test("a summary counts days in the user's time zone", async () => {
   const store = open();
   const tokens = { input: 1, output: 1 };
   const times = ["2025-03-30T10:00:00Z", "2025-03-31T23:30:00Z", "2025-04-02T10:00:00Z"];
@@ -122,7 +127,7 @@ test("a summary counts days in the user's time zone", () => {
   }
   store.record(use({ sourceId: "counted", accounting: "activity", tokens }));
 
-  const summary = store.summary({ timeZone: "Africa/Lagos" });
+  const summary = await store.summary({ timeZone: "Africa/Lagos" });
   const { calendar, totals, byAgent, byProvider } = summary;
   const busy = calendar.filter(({ level }) => level > 0);
   expect(busy.map(({ date, level }) => [date, level])).toEqual([
@@ -142,18 +147,18 @@ test("a summary counts days in the user's time zone", () => {
   expect(totals).toMatchObject({ tokenEvents: 3, unknownTokenEvents: 6, tokensComplete: false });
   expect(byAgent.map(({ turns, requests }) => turns + requests)).toEqual([0, 4, 6, 0]);
   expect(byProvider.map(({ turns, requests }) => turns + requests)).toEqual([0, 0, 6, 4]);
-  const claude = store.summary({ timeZone: "UTC", agent: "claude", to: "2025-03-30" });
+  const claude = await store.summary({ timeZone: "UTC", agent: "claude", to: "2025-03-30" });
   expect(claude.calendar.at(-1)).toMatchObject({ date: "2025-03-30", requests: 6, level: 3 });
   expect(claude).toMatchObject({ currentStreak: 0, peakDay: null });
 });
 
-test("a sum that no number can hold is unknown, the others stay", () => {
+test("a sum that no number can hold is unknown, the others stay", async () => {
   const store = open();
   const input = Number.MAX_SAFE_INTEGER;
   store.record(use({ tokens: { input, output: 1, total: 1 } }));
   store.record(use({ sourceId: "turn-2", tokens: { input, output: 1, total: 1 } }));
   store.record(use({ sourceId: "turn-3", tokens: { input: 1, output: 1, total: 1 } }));
-  const { totals } = store.summary();
+  const { totals } = await store.summary();
   expect(totals).toMatchObject({ inputTokens: null, outputTokens: 3, tokensComplete: false });
 });
 
@@ -162,9 +167,10 @@ test.each([
   [{ from: "2023-02-29" }, "Choose a valid date range."],
   [{ from: "2025-02-01", to: "2025-01-01" }, "Choose a valid date range."],
   [{ from: "2015-01-01", to: "2025-01-08" }, "Choose a date range of ten years or less."],
-] satisfies [UsageSummaryOptions, string][])("no summary for %j", (options, message) => {
-  expect(() => open().summary(options)).toThrow(message);
-  expect(open().summary({ from: "2015-01-01", to: "2025-01-07" }).calendar).toHaveLength(3660);
+] satisfies [UsageSummaryOptions, string][])("no summary for %j", async (options, message) => {
+  await expect(open().summary(options)).rejects.toThrow(message);
+  const { calendar } = await open().summary({ from: "2015-01-01", to: "2025-01-07" });
+  expect(calendar).toHaveLength(3660);
 });
 
 test.each([
@@ -172,41 +178,69 @@ test.each([
   ["a newer format", '{"format":2,"events":{}}', "not supported"],
   ["somebody else's entry", '{"format":1,"events":{"a":{}}}', "not supported"],
   ["a link", undefined, "unexpected link"],
-])("%s is kept, and the ledger says why it can't be used", (_name, text, message) => {
-  open().record(use());
-  const month = path("2024-01.json");
-  if (text === undefined) symlinkSync("2025-04.json", month);
-  else writeFileSync(month, text);
-  const before = readFileSync(month, "utf8");
-  const store = open();
-  expect(store.problem?.message).toContain(message);
-  expect(() => store.record(use({ occurredAt: "2024-01-01T00:00:00Z" }))).toThrow(message);
-  expect(() => store.summary()).toThrow(message);
-  expect(readFileSync(month, "utf8")).toBe(before);
-});
-
-test("a file that was damaged while the program runs is not written over, a vanished one comes back", () => {
+])("%s is kept, and only what needs it fails", async (_name, text, message) => {
   const store = open();
   store.record(use());
+  await store.flush();
+  const month = path("2024-01.json");
+  writeFileSync(text === undefined ? path("elsewhere") : month, text ?? '{"format":1,"events":{}}');
+  if (text === undefined) symlinkSync("elsewhere", month);
+  const before = readFileSync(month, "utf8");
+  expect(() => store.record(use({ sourceId: "old", occurredAt: "2024-01-01T00:00:00Z" }))).toThrow(
+    message,
+  );
+  await expect(store.summary()).rejects.toThrow(message);
+  store.record(use({ sourceId: "turn-2" }));
+  await store.flush();
+  expect(readFileSync(month, "utf8")).toBe(before);
+  expect(open().get(use({ sourceId: "turn-2" }))).toBeDefined();
+});
+
+test("a file that was damaged while the program runs is not written over, a vanished one comes back", async () => {
+  const store = open();
+  store.record(use());
+  await store.flush();
   rmSync(join(root, "usage"), { recursive: true });
   store.record(use({ sourceId: "turn-2", occurredAt: "2025-03-01T00:00:00Z" }));
-  expect(open().summary().lifetime.turns).toBe(2);
+  await store.flush();
+  expect((await open().summary()).lifetime.turns).toBe(2);
 
-  writeFileSync(path("2025-04.json"), "{}");
-  expect(() => store.record(use({ sourceId: "turn-3" }))).toThrow("not supported");
-  expect(readFileSync(path("2025-04.json"), "utf8")).toBe("{}");
-  rmSync(path("2025-04.json"));
-  store.flush();
-  expect(open().summary().lifetime.turns).toBe(3);
+  writeFileSync(path("2025-03.json"), "{}");
+  store.record(use({ sourceId: "turn-3", occurredAt: "2025-03-02T00:00:00Z" }));
+  store.record(use({ sourceId: "turn-4" }));
+  store.setCheckpoint("file", 1);
+  await expect(store.flush()).rejects.toThrow("not supported");
+  expect(readFileSync(path("2025-03.json"), "utf8")).toBe("{}");
+  expect(open().get(use({ sourceId: "turn-4" }))).toBeDefined();
+  expect(open().getCheckpoint("file")).toBeUndefined();
+  rmSync(path("2025-03.json"));
+  await store.flush();
+  expect((await open().summary()).lifetime.turns).toBe(4);
+  expect(open().getCheckpoint("file")).toBe(1);
 
   rmSync(join(root, "usage"), { recursive: true });
   mkdirSync(join(root, "elsewhere"));
   symlinkSync("elsewhere", join(root, "usage"));
-  expect(() => store.flush()).toThrow("Usage storage is unavailable.");
+  await expect(store.flush()).rejects.toThrow("Usage storage is unavailable.");
   expect(readdirSync(join(root, "elsewhere"))).toEqual([]);
 });
 
-test("an import is written once, at its end", async () => {
+test("what is recorded is saved by itself, also while an earlier save is under way", async () => {
+  const store = open();
+  store.record(use());
+  await clock.pass(0);
+  store.record(use({ sourceId: "turn-2" }));
+  await clock.pass(30_000);
+  await vi.waitFor(() => expect(open().get(use({ sourceId: "turn-2" }))).toBeDefined());
+  expect(clock.pending).toBe(0);
+  rmSync(root, { recursive: true });
+  writeFileSync(root, "");
+  store.record(use({ sourceId: "turn-3" }));
+  await clock.pass(30_000);
+  await vi.waitFor(() => expect(onProblem).toHaveBeenCalledOnce());
+});
+
+test("an import is saved once, at its end", async () => {
   const store = open();
   await store.batch(async () => {
     await store.batch(async () => store.record(use()));
@@ -217,12 +251,14 @@ test("an import is written once, at its end", async () => {
       status: "partial",
       notes: ["source-reported-models", "not a code"],
     });
-    expect(store.summary().totals.turns).toBe(1);
-    expect(readdirSync(join(root, "usage"))).toEqual([]);
+    expect((await store.summary()).totals.turns).toBe(1);
+    expect(clock.pending).toBe(0);
   });
   const reopened = open();
   expect(reopened.getCheckpoint("file")).toEqual({ format: 1, offset: 5 });
-  expect(reopened.summary().coverage).toMatchObject([{ notes: ["source-reported-models"] }]);
+  expect((await reopened.summary()).coverage).toMatchObject([
+    { notes: ["source-reported-models"] },
+  ]);
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { setImmediate as nextLoopTurn } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import {
   type UsageCoverage,
@@ -6,6 +7,7 @@ import {
   type UsageSummaryOptions,
 } from "@zundra/protocol/records/usage";
 import { isRecord } from "@zundra/protocol/values";
+import { type Clock, systemClock } from "../automation/clock.ts";
 import { isCheckpoint, type UsageCheckpoint } from "./usage-checkpoint.ts";
 import { eachCounter, isCount, tokens, type UsageCounters } from "./usage-counters.ts";
 import {
@@ -16,64 +18,77 @@ import {
   usageEvent,
   usageEventId,
   usageHash,
-  type UsageOrigin,
   type UsageRecordInput,
 } from "./usage-event.ts";
 import { UsageFiles, type UsageMonth, type UsageState } from "./usage-files.ts";
-import { summarizeUsage } from "./usage-summary.ts";
+import { UsageSummarizer } from "./usage-summary.ts";
+
+const stateName = "state";
+/** How much longer than a save the pause after it is: a month with many events is written less often. */
+const pausePerSave = 20;
+const longestPauseMs = 30_000;
+
+export interface UsageStoreOptions {
+  /** Told what could not be saved where no caller waits for it. */
+  onProblem: (error: unknown) => void;
+  clock?: Clock;
+}
 
 interface Ledger {
   files: UsageFiles;
   state: UsageState;
+  /** Those that have been asked for. */
   months: Map<string, UsageMonth>;
-  /** By event id: the month that the event was first recorded in. */
-  locations: Map<string, string>;
 }
 
 /**
- * The private record of what agents used on this computer. All of it is held in memory, and the files follow
- * every change. Where one of them can't be read, all operations fail, and nothing is written.
+ * The private record of what agents used on this computer. A month is read when it is first asked for, and held
+ * in memory from then on; what changes is saved at once, but in the background. Where a file can't be read, the
+ * operations that need it fail, and it stays as it is.
  */
 export class UsageStore {
-  /** Why the ledger can't be used, if so. */
-  readonly problem: Error | undefined;
-  readonly #ledger: Ledger | undefined;
-  readonly #now: () => number;
-  readonly #changedMonths = new Set<string>();
-  #isStateChanged = false;
+  readonly #root: string;
+  readonly #onProblem: (error: unknown) => void;
+  readonly #clock: Clock;
+  #ledger: Ledger | undefined;
+  /** The names of the files that are behind. */
+  readonly #changed = new Set<string>();
   #batchDepth = 0;
+  #cancelSave: (() => void) | undefined;
+  #saving: Promise<void> = Promise.resolve();
+  /** By `performance.now()`. */
+  #nextSaveAt = 0;
 
   /** `root` is the folder that holds the folder `usage`. */
-  constructor(root: string, now: () => number = Date.now) {
-    this.#now = now;
-    try {
-      this.#ledger = readLedger(new UsageFiles(root));
-    } catch (error) {
-      this.problem = error as Error;
-    }
+  constructor(root: string, { onProblem, clock = systemClock }: UsageStoreOptions) {
+    this.#root = root;
+    this.#onProblem = onProblem;
+    this.#clock = clock;
   }
 
   /** Recorded again, a source keeps its first time and, of each counter, the larger value. */
   record(input: UsageRecordInput): UsageEvent {
-    const { months, locations } = this.#open();
     const event = usageEvent(input);
-    const name = locations.get(event.id) ?? event.occurredAt.slice(0, 7);
-    const month = months.get(name) ?? new Map<string, UsageEvent>();
+    const { name, month } = this.#monthOf(event);
     const before = month.get(event.id);
     const recorded = before ? repeated(before, event) : event;
     if (!isDeepStrictEqual(before, recorded)) {
-      months.set(name, month.set(event.id, recorded));
-      locations.set(event.id, name);
-      this.#changedMonths.add(name);
+      month.set(event.id, recorded);
+      this.#saveSoon(name);
     }
-    this.#flushNow();
     return structuredClone(recorded);
   }
 
-  get(sourceId: string, origin: UsageOrigin): UsageEvent | undefined {
-    const { months, locations } = this.#open();
+  /** What is recorded of a source so far. */
+  get({
+    sourceId,
+    origin,
+    occurredAt,
+  }: Pick<UsageRecordInput, "sourceId" | "origin" | "occurredAt">): UsageEvent | undefined {
+    const time = iso(occurredAt);
+    if (!time) return undefined;
     const id = usageEventId(origin, sourceId);
-    return structuredClone(months.get(locations.get(id) ?? "")?.get(id));
+    return structuredClone(this.#monthOf({ id, occurredAt: time }).month.get(id));
   }
 
   setCoverage(row: UsageCoverage): void {
@@ -81,7 +96,7 @@ export class UsageStore {
     const clean = coverageRow(row);
     if (!clean) throw new Error("Usage source information is unavailable.");
     state.coverage = [...state.coverage.filter(({ source }) => source !== clean.source), clean];
-    this.#stateChanged();
+    this.#saveSoon(stateName);
   }
 
   getCheckpoint(sourceKey: string): UsageCheckpoint | undefined {
@@ -93,65 +108,103 @@ export class UsageStore {
     if (!isCheckpoint(value)) {
       throw new Error("Usage import progress could not be saved safely.");
     }
-    checkpoints.set(usageHash(sourceKey), structuredClone(value));
-    this.#stateChanged();
+    const key = usageHash(sourceKey);
+    if (isDeepStrictEqual(checkpoints.get(key), value)) return;
+    checkpoints.set(key, structuredClone(value));
+    this.#saveSoon(stateName);
   }
 
-  /** Writes what changes during `operation` only when that has ended. */
+  /** Saves what changes during `operation` only when that has ended, and before this completes. */
   async batch<Result>(operation: () => Promise<Result>): Promise<Result> {
     this.#batchDepth += 1;
     try {
       return await operation();
     } finally {
       this.#batchDepth -= 1;
-      this.#flushNow();
+      if (this.#batchDepth === 0) await this.flush();
     }
   }
 
-  /** Also writes again what has vanished from the disk. */
-  flush(): void {
+  /** Completes when everything is on the disk. Also writes again what has vanished from there. */
+  async flush(): Promise<void> {
+    this.#cancelSave?.();
+    this.#cancelSave = undefined;
+    const saving = this.#saving.then(() => this.#save());
+    this.#saving = saving.catch(() => undefined);
+    await saving;
+  }
+
+  async summary(options: UsageSummaryOptions = {}): Promise<UsageSummary> {
     const { files, months, state } = this.#open();
-    files.ensureFolder();
-    for (const name of months.keys()) if (!files.hasMonth(name)) this.#changedMonths.add(name);
-    for (const name of this.#changedMonths) {
-      files.writeMonth(name, months.get(name) ?? new Map());
-      this.#changedMonths.delete(name);
+    const summarizer = new UsageSummarizer(options, this.#clock.now());
+    for (const name of new Set([...files.monthNames(), ...months.keys()])) {
+      summarizer.add(this.#month(name).values());
+      await nextLoopTurn();
     }
-    if (!this.#isStateChanged && files.hasState()) return;
-    files.writeState(state);
-    this.#isStateChanged = false;
-  }
-
-  summary(options: UsageSummaryOptions = {}): UsageSummary {
-    const { months, state } = this.#open();
-    this.#flushNow();
-    const names = [...months.keys()].toSorted();
-    const events = names.flatMap((name) => [...(months.get(name)?.values() ?? [])]);
-    return summarizeUsage(events, state.coverage, options, this.#now());
+    return summarizer.result(state.coverage);
   }
 
   #open(): Ledger {
-    if (!this.#ledger) throw new Error(this.problem?.message, { cause: this.problem });
+    if (!this.#ledger) {
+      const files = new UsageFiles(this.#root);
+      const state = files.readState();
+      state.coverage = state.coverage.flatMap((row) => coverageRow(row) ?? []);
+      this.#ledger = { files, state, months: new Map() };
+    }
     return this.#ledger;
   }
 
-  #stateChanged(): void {
-    this.#isStateChanged = true;
-    this.#flushNow();
+  #month(name: string): UsageMonth {
+    const { files, months } = this.#open();
+    const month = months.get(name) ?? files.readMonth(name);
+    months.set(name, month);
+    return month;
   }
 
-  #flushNow(): void {
-    if (this.#batchDepth === 0) this.flush();
+  /** The month in which an event was first recorded. When it comes again, its time may lie in the next one. */
+  #monthOf({ id, occurredAt }: Pick<UsageEvent, "id" | "occurredAt">) {
+    for (const [name, month] of this.#open().months) if (month.has(id)) return { name, month };
+    const name = occurredAt.slice(0, 7);
+    return { name, month: this.#month(name) };
   }
-}
 
-function readLedger(files: UsageFiles): Ledger {
-  const state = files.hasState() ? files.readState() : { coverage: [], checkpoints: new Map() };
-  state.coverage = state.coverage.flatMap((row) => coverageRow(row) ?? []);
-  const months = new Map(files.monthNames().map((name) => [name, files.readMonth(name)]));
-  const locations = new Map<string, string>();
-  for (const [name, month] of months) for (const id of month.keys()) locations.set(id, name);
-  return { files, state, months, locations };
+  #saveSoon(name: string): void {
+    this.#changed.add(name);
+    if (this.#batchDepth > 0 || this.#cancelSave) return;
+    const pause = Math.max(this.#nextSaveAt - performance.now(), 0);
+    this.#cancelSave = this.#clock.after(pause, () => {
+      this.flush().catch(this.#onProblem);
+    });
+  }
+
+  async #save(): Promise<void> {
+    if (!this.#ledger) return;
+    const { files, months, state } = this.#ledger;
+    const started = performance.now();
+    files.ensureFolder();
+    if (!files.has(stateName)) this.#changed.add(stateName);
+    for (const [name, month] of months) {
+      if (month.size > 0 && !files.has(name)) this.#changed.add(name);
+    }
+    // The state comes last, and as it is now: it tells which events need not be imported again.
+    const stateNow = { ...state, checkpoints: new Map(state.checkpoints) };
+    const names = [...this.#changed].toSorted();
+    this.#changed.clear();
+    let failure: unknown;
+    for (const name of names) {
+      try {
+        if (name !== stateName) await files.writeMonth(name, this.#month(name));
+        else if (failure === undefined) await files.writeState(stateNow);
+        else this.#changed.add(name);
+      } catch (error) {
+        this.#changed.add(name);
+        failure ??= error;
+      }
+    }
+    if (failure !== undefined) throw failure;
+    const ended = performance.now();
+    this.#nextSaveAt = ended + Math.min((ended - started) * pausePerSave, longestPauseMs);
+  }
 }
 
 function repeated(before: UsageEvent, now: UsageEvent): UsageEvent {

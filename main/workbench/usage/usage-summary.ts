@@ -17,52 +17,86 @@ import { UsageTally } from "./usage-tally.ts";
 
 const maximumDays = 3660;
 
-/** What the usage page shows. Fails with a sentence for the user when the options make no sense. */
-export function summarizeUsage(
-  events: readonly UsageEvent[],
-  coverage: readonly UsageCoverage[],
-  options: UsageSummaryOptions,
-  now: number,
-): UsageSummary {
-  const timeZone = options.timeZone ?? new Intl.DateTimeFormat().resolvedOptions().timeZone;
-  const dayOf = daysIn(timeZone);
-  const today = dayOf(now);
-  const { from, to } = dateRange(options, Number(today.slice(0, 4)));
+/** What was used on one day, of one agent and provider. */
+interface Share {
+  day: string;
+  agent: string;
+  provider: string;
+  tally: UsageTally;
+}
 
-  const lifetime = new UsageTally();
-  const totals = new UsageTally();
-  const byAgent = new Map(AGENTS.map((agent) => [agent, new UsageTally()]));
-  const byProvider = new Map(PROVIDERS.map((provider) => [provider, new UsageTally()]));
-  const byDay = new Map<string, UsageEvent[]>();
-  for (const event of events) {
-    if (!isAsked(options.origin, event.origin) || !isAsked(options.agent, event.agent)) continue;
-    const day = dayOf(event.occurredAt);
-    lifetime.add(event, day);
-    const dayEvents = byDay.get(day);
-    if (dayEvents) dayEvents.push(event);
-    else byDay.set(day, [event]);
-    if (day < from || day > to) continue;
-    for (const tally of [totals, byAgent.get(event.agent), byProvider.get(event.provider)]) {
-      tally?.add(event, day);
+/** Adds up what the usage page shows. It takes events in portions, since all of them are many. */
+export class UsageSummarizer {
+  readonly #options: UsageSummaryOptions;
+  readonly #now: number;
+  readonly #timeZone: string;
+  readonly #dayOf: (time: string | number) => string;
+  readonly #range: { from: string; to: string };
+  readonly #shares = new Map<string, Share>();
+
+  /** Fails with a sentence for the user when the options make no sense. */
+  constructor(options: UsageSummaryOptions, now: number) {
+    this.#options = options;
+    this.#now = now;
+    this.#timeZone = options.timeZone ?? new Intl.DateTimeFormat().resolvedOptions().timeZone;
+    this.#dayOf = daysIn(this.#timeZone);
+    this.#range = dateRange(options, Number(this.#dayOf(now).slice(0, 4)));
+  }
+
+  add(events: Iterable<UsageEvent>): void {
+    const wanted = this.#options;
+    for (const event of events) {
+      const { agent, provider, origin } = event;
+      if (!isAsked(wanted.origin, origin) || !isAsked(wanted.agent, agent)) continue;
+      const day = this.#dayOf(event.occurredAt);
+      const key = `${day} ${agent} ${provider}`;
+      const share = this.#shares.get(key) ?? { day, agent, provider, tally: new UsageTally() };
+      this.#shares.set(key, share);
+      share.tally.add(event, day);
     }
   }
 
-  const calendar = datesBetween(from, to).map((date) => calendarDay(date, byDay.get(date) ?? []));
-  const years = new Set([today, ...byDay.keys()].map((day) => Number(day.slice(0, 4))));
-  return {
-    range: { from, to, timeZone },
-    totals: totals.result(),
-    lifetime: lifetime.result(),
-    currentStreak: currentStreak(byDay.keys(), today),
-    longestStreak: longestStreak(byDay.keys()),
-    peakDay: peakDay(calendar),
-    availableYears: [...years].toSorted((a, b) => b - a),
-    calendar,
-    byAgent: Array.from(byAgent, ([agent, tally]) => ({ agent, ...tally.result() })),
-    byProvider: Array.from(byProvider, ([provider, tally]) => ({ provider, ...tally.result() })),
-    coverage: structuredClone([...coverage]),
-    recordedAt: new Date(now).toISOString(),
-  };
+  result(coverage: readonly UsageCoverage[]): UsageSummary {
+    const { from, to } = this.#range;
+    const today = this.#dayOf(this.#now);
+    const shares = [...this.#shares.values()];
+    const days = byDay(shares);
+    const inRange = shares.filter(({ day }) => day >= from && day <= to);
+    const calendar = datesBetween(from, to).map((date) => calendarDay(date, days.get(date) ?? []));
+    const years = new Set([today, ...days.keys()].map((day) => Number(day.slice(0, 4))));
+    return {
+      range: { from, to, timeZone: this.#timeZone },
+      totals: sumOf(inRange).result(),
+      lifetime: sumOf(shares).result(),
+      currentStreak: currentStreak(days.keys(), today),
+      longestStreak: longestStreak(days.keys()),
+      peakDay: peakDay(calendar),
+      availableYears: [...years].toSorted((a, b) => b - a),
+      calendar,
+      byAgent: AGENTS.map((agent) => ({
+        agent,
+        ...sumOf(inRange.filter((share) => share.agent === agent)).result(),
+      })),
+      byProvider: PROVIDERS.map((provider) => ({
+        provider,
+        ...sumOf(inRange.filter((share) => share.provider === provider)).result(),
+      })),
+      coverage: structuredClone([...coverage]),
+      recordedAt: new Date(this.#now).toISOString(),
+    };
+  }
+}
+
+function byDay(shares: readonly Share[]): Map<string, Share[]> {
+  const days = new Map<string, Share[]>();
+  for (const share of shares) days.set(share.day, [...(days.get(share.day) ?? []), share]);
+  return days;
+}
+
+function sumOf(shares: readonly Share[]): UsageTally {
+  const sum = new UsageTally();
+  for (const { tally } of shares) sum.addTally(tally);
+  return sum;
 }
 
 function dateRange(options: UsageSummaryOptions, thisYear: number): { from: string; to: string } {
@@ -89,12 +123,11 @@ function datesBetween(from: string, to: string): string[] {
   return Array.from({ length: dayNumber(to) - first + 1 }, (_, index) => dateOfDay(first + index));
 }
 
-function calendarDay(date: string, events: readonly UsageEvent[]): UsageCalendarDay {
-  const tally = new UsageTally();
-  for (const event of events) tally.add(event, date);
+function calendarDay(date: string, shares: readonly Share[]): UsageCalendarDay {
+  const sum = sumOf(shares);
   const { turns, requests, media, sessions, totalTokens, tokenEvents, unknownTokenEvents } =
-    tally.result();
-  const level = activityLevel(turns || requests || media || events.length);
+    sum.result();
+  const level = activityLevel(sum.activity);
   return {
     date,
     turns,

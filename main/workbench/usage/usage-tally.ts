@@ -1,5 +1,5 @@
 import type { UsageAggregate } from "@zundra/protocol/records/usage";
-import { isCount, type UsageCounters } from "./usage-counters.ts";
+import { COUNT_KEYS, isCount, type UsageCounters } from "./usage-counters.ts";
 import type { UsageEvent } from "./usage-event.ts";
 
 /** Adds events up. */
@@ -14,12 +14,32 @@ export class UsageTally {
   #tokenEvents = 0;
   #unknownTokenEvents = 0;
 
+  /** How much was done: turns, or where there were none requests, media or the rest. */
+  get activity(): number {
+    const { turn, request, media, activity } = this.#kinds;
+    return turn || request || media || activity;
+  }
+
   add(event: UsageEvent, day: string): void {
     this.#sessions.add(event.session);
     this.#days.add(day);
     this.#kinds[event.kind] += 1;
     if (event.kind === "turn") this.#outcomes[event.status] += 1;
-    if (event.accounting !== "activity") this.#addTokens(event.tokens ?? {});
+    if (event.accounting === "activity") return;
+    this.#addSums(event.tokens);
+    if (isCount(event.tokens?.total)) this.#tokenEvents += 1;
+    else this.#unknownTokenEvents += 1;
+  }
+
+  addTally(other: UsageTally): void {
+    for (const session of other.#sessions) this.#sessions.add(session);
+    for (const day of other.#days) this.#days.add(day);
+    addCounts(this.#kinds, other.#kinds);
+    addCounts(this.#outcomes, other.#outcomes);
+    for (const key of other.#lostSums) this.#loseSum(key);
+    this.#addSums(other.#sums);
+    this.#tokenEvents += other.#tokenEvents;
+    this.#unknownTokenEvents += other.#unknownTokenEvents;
   }
 
   result(): UsageAggregate {
@@ -48,19 +68,25 @@ export class UsageTally {
     };
   }
 
-  #addTokens(counters: UsageCounters): void {
-    if (isCount(counters.total)) this.#tokenEvents += 1;
-    else this.#unknownTokenEvents += 1;
-    for (const [name, value] of Object.entries(counters)) {
-      const key = name as keyof UsageCounters;
-      if (!isCount(value) || this.#lostSums.has(key)) continue;
-      const sum = (this.#sums[key] ?? 0) + value;
-      if (isCount(sum)) {
-        this.#sums[key] = sum;
-      } else {
-        delete this.#sums[key];
-        this.#lostSums.add(key);
-      }
+  #addSums(counters: UsageCounters = {}): void {
+    for (const key of COUNT_KEYS) {
+      const count = counters[key];
+      if (!isCount(count) || this.#lostSums.has(key)) continue;
+      const sum = (this.#sums[key] ?? 0) + count;
+      if (isCount(sum)) this.#sums[key] = sum;
+      else this.#loseSum(key);
     }
   }
+
+  #loseSum(key: keyof UsageCounters): void {
+    delete this.#sums[key];
+    this.#lostSums.add(key);
+  }
+}
+
+function addCounts<Name extends string>(
+  counts: Record<Name, number>,
+  added: Record<Name, number>,
+): void {
+  for (const name of Object.keys(added) as Name[]) counts[name] += added[name];
 }

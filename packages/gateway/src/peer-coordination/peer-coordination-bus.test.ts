@@ -68,11 +68,13 @@ test("the user is asked once a turn for a project, or else for each pair of chat
   const scopes = () => consent.mock.calls.map(([, , scope]) => scope);
   expect(scopes()).toEqual(["project:p", "chats:a,d"]);
   bus.endTurn("ana", "a", "turn");
+  consent.mockRejectedValueOnce(new Error("No window."));
+  await expect(send("b")).rejects.toThrow("No window.");
   consent.mockResolvedValue(false);
   const declined = { status: 403, code: "peer_declined" };
   await expect(send("b")).rejects.toMatchObject(declined);
   await expect(send("c")).rejects.toMatchObject(declined);
-  expect(scopes()).toHaveLength(3);
+  expect(scopes()).toHaveLength(4);
 });
 
 test("a chat waits until all others are free, through short pauses between their turns", async () => {

@@ -130,12 +130,19 @@ export class PeerCoordinationBus {
     const key = turnKey(origin);
     const answers = this.#consents.get(key) ?? new Map<string, Promise<boolean>>();
     this.#consents.set(key, answers);
-    const answer = answers.get(scope) ?? this.#callbacks.consent(origin, target, scope, signal);
+    const known = answers.get(scope);
+    if (known) return known;
+    const answer = this.#callbacks.consent(origin, target, scope, signal);
     answers.set(scope, answer);
-    const isAllowed = await answer;
-    // A question that was withdrawn has no answer.
-    if (signal.aborted) answers.delete(scope);
-    return isAllowed;
+    try {
+      const isAllowed = await answer;
+      signal.throwIfAborted();
+      return isAllowed;
+    } catch (error) {
+      // A question that was withdrawn, or couldn't be asked, has no answer.
+      answers.delete(scope);
+      throw error;
+    }
   }
 
   async #wait(

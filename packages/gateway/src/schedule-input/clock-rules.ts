@@ -124,7 +124,7 @@ const chineseOnce: Rule = (text, now) => {
 };
 
 const englishOncePattern = new RegExp(
-  String.raw`^(?:(?<day>today|tomorrow)\s+)?(?:at|在)\s*${englishTime}`,
+  String.raw`^(?:(?<day>today|tomorrow)\s+)?(?:at|在)\s*${englishTime}(?!:?\d)`,
   "i",
 );
 

@@ -29,16 +29,22 @@ function partRange(part: string, minimum: number, maximum: number) {
   return isValid ? { start, end, step } : undefined;
 }
 
-/** Whether the clock showed this time an hour ago already, as it does in autumn. */
-function isSecondTime(date: Date): boolean {
+/** Whether the clock showed this time before, as it does for an hour in autumn. */
+function isShownAgain(date: Date): boolean {
   const [year, month, day] = [date.getFullYear(), date.getMonth(), date.getDate()];
-  const firstTime = new Date(year, month, day, date.getHours(), date.getMinutes());
-  return firstTime.getTime() !== date.getTime();
+  return new Date(year, month, day, date.getHours(), date.getMinutes()) < date;
+}
+
+/** Whether the clock has just left out one of these hours, as it does in spring. */
+function hasJustSkipped(hours: ReadonlySet<number>, date: Date): boolean {
+  const hourBefore = new Date(date.getTime() - minute).getHours();
+  return date.getHours() === (hourBefore + 2) % 24 && hours.has((hourBefore + 1) % 24);
 }
 
 /**
- * The first run of a five-field expression after the minute of `time`, in local time, within a
- * year.
+ * The first run of a five-field expression after the minute of `time`, in local time, within a year.
+ * A run at a fixed hour comes once, also in the night in which the clock shows that hour twice, and in the
+ * one in which it leaves the hour out: then right after it.
  */
 export function parseCron(expression: string, time: Date | number): Date | undefined {
   const fields = expression.trim().split(/\s+/);
@@ -59,17 +65,19 @@ export function parseCron(expression: string, time: Date | number): Date | undef
     return weekdayField === "*" ? dayMatches : dayMatches || weekdayMatches;
   };
 
+  const isAtFixedHours = !hourField.startsWith("*");
   const reference = Number(time);
   const last = reference + searchedDays * day;
   let date = new Date(Math.floor(reference / minute) * minute + minute);
   while (date.getTime() <= last) {
-    // Days begin by the calendar; hours and minutes pass by the clock, which repeats or leaves out
-    // an hour in autumn and spring.
+    // Days begin by the calendar, but hours and minutes pass as they do in fact.
     if (!months.has(date.getMonth() + 1)) {
       date = new Date(date.getFullYear(), date.getMonth() + 1);
     } else if (!isRunDay(date)) {
       date = new Date(date.getFullYear(), date.getMonth(), date.getDate() + 1);
-    } else if (!hours.has(date.getHours()) || (hourField !== "*" && isSecondTime(date))) {
+    } else if (isAtFixedHours && hasJustSkipped(hours, date)) {
+      return date;
+    } else if (!hours.has(date.getHours()) || (isAtFixedHours && isShownAgain(date))) {
       date = new Date(date.getTime() + (60 - date.getMinutes()) * minute);
     } else if (!minutes.has(date.getMinutes())) {
       date = new Date(date.getTime() + minute);

@@ -59,6 +59,7 @@ describe("a line with a time in it", () => {
     "工作日 0点 备份",
     "工作日930 站会",
     "5分 好评",
+    "at 100 Main Street pick up a parcel",
     "ad review",
     "check the build",
     " ",
@@ -104,11 +105,20 @@ describe("the next run of a cron expression", () => {
     expect(parseCron(expression, time)).toEqual(expected);
   });
 
-  it("lies ahead when the clock shows an hour twice, and comes once for a fixed hour", () => {
-    vi.stubEnv("TZ", "Europe/Berlin");
-    const [first, second] = ["2025-10-26T00:30:00Z", "2025-10-26T01:30:00Z"];
-    expect(parseCron("* * * * *", new Date(second))).toEqual(new Date("2025-10-26T01:31:00Z"));
-    expect(parseCron("30 2 * * *", new Date(first))).toEqual(new Date("2025-10-27T01:30:00Z"));
+  it.each([
+    ["Europe/Berlin", "30 2 * * *", "2025-03-30T00:59:00Z", "2025-03-30T01:00:00Z"],
+    ["Europe/Berlin", "30 2 * * *", "2025-03-30T01:00:00Z", "2025-03-31T00:30:00Z"],
+    ["Europe/Berlin", "30 2 31 * *", "2025-03-30T00:59:00Z", "2025-03-31T00:30:00Z"],
+    ["Europe/Berlin", "30 * * * *", "2025-03-30T00:59:00Z", "2025-03-30T01:30:00Z"],
+    ["Europe/Berlin", "30 2 * * *", "2025-10-26T00:30:00Z", "2025-10-27T01:30:00Z"],
+    ["Europe/Berlin", "30 * * * *", "2025-10-26T00:30:00Z", "2025-10-26T01:30:00Z"],
+    ["Europe/Berlin", "* * * * *", "2025-10-26T01:30:00Z", "2025-10-26T01:31:00Z"],
+    ["Australia/Adelaide", "15 2 * * *", "2025-10-04T16:20:00Z", "2025-10-04T16:30:00Z"],
+    ["Australia/Adelaide", "15 2 * * *", "2025-10-04T16:30:00Z", "2025-10-05T15:45:00Z"],
+    ["America/Santiago", "0 0 * * *", "2025-09-07T03:59:00Z", "2025-09-07T04:00:00Z"],
+  ])("when the clock changes in %s: %s after %s", (zone, expression, time, expected) => {
+    vi.stubEnv("TZ", zone);
+    expect(parseCron(expression, new Date(time))).toEqual(new Date(expected));
   });
 });
 
