@@ -1,0 +1,215 @@
+import { element } from "./element.ts";
+import type { LayerWords } from "./labels.ts";
+import chooserStyles from "./chooser.css?inline";
+import overlayStyles from "./overlay.css?inline";
+import stageStyles from "./stage.css?inline";
+import { holdBackWheelZoom } from "./wheel-zoom.ts";
+
+/** A menu or dialog on the stage. It fills the window, and what lies below is out of reach. */
+export interface Surface<Answer> {
+  readonly root: HTMLElement;
+  readonly words: LayerWords;
+  /** Ends what listens outside the surface. */
+  readonly closed: AbortSignal;
+  /** Takes the surface away. Without an answer the user has cancelled. */
+  close(answer?: Answer): void;
+  /** Shows another surface above this one. */
+  ask<Other>(draw: Draw<Other>): Promise<Other | undefined>;
+  /** Sees keys before the stage does, which closes the surface on Escape and keeps the focus in. */
+  onKey?: (event: KeyboardEvent) => void;
+}
+
+export type Draw<Answer> = (surface: Surface<Answer>) => void;
+
+interface Shown {
+  readonly root: HTMLElement;
+  close(): void;
+  onKey?: (event: KeyboardEvent) => void;
+}
+
+/**
+ * The place above the page where menus and dialogs are drawn.
+ *
+ * It is a frame in a closed shadow tree: page code can't find it, and keys and pointer never reach
+ * the page from there. A modal dialog holds it, so that nothing of the page lies above it, not even
+ * the page's own modal dialogs. It exists only while something is shown.
+ */
+export class Stage {
+  #frame: StageFrame | undefined;
+  #shown: Shown[] = [];
+  #queue: Promise<unknown> = Promise.resolve();
+  #lastTurn = 0;
+  #closeMenu: (() => void) | undefined;
+
+  /** Dialogs wait for each other. */
+  showDialog<Answer>(words: LayerWords, draw: Draw<Answer>): Promise<Answer | undefined> {
+    return this.#enqueue(() => this.#show(words, draw));
+  }
+
+  /** A menu makes way for whatever comes next, even before it is there. */
+  showMenu<Answer>(words: LayerWords, draw: Draw<Answer>): Promise<Answer | undefined> {
+    return this.#enqueue(async (turn) => {
+      if (turn !== this.#lastTurn) return undefined;
+      return this.#show<Answer>(words, (surface) => {
+        this.#closeMenu = () => surface.close();
+        draw(surface);
+      });
+    });
+  }
+
+  #enqueue<Answer>(show: (turn: number) => Promise<Answer>): Promise<Answer> {
+    const turn = ++this.#lastTurn;
+    this.#closeMenu?.();
+    const answer = this.#queue.then(documentRead).then(() => show(turn));
+    this.#queue = answer.catch(() => undefined);
+    return answer;
+  }
+
+  #show<Answer>(words: LayerWords, draw: Draw<Answer>): Promise<Answer | undefined> {
+    return new Promise((resolve) => {
+      const frame = (this.#frame ??= new StageFrame(words, (event) => this.#handleKey(event)));
+      const below = this.#shown.at(-1);
+      const focused = frame.document.activeElement as HTMLElement | null;
+      const closing = new AbortController();
+      const surface: Surface<Answer> = {
+        root: element("div", { class: "surface", tabindex: -1 }),
+        words,
+        closed: closing.signal,
+        close: (answer) => {
+          if (closing.signal.aborted) return;
+          closing.abort();
+          this.#remove(surface);
+          if (below) focused?.focus();
+          resolve(answer);
+        },
+        ask: (drawOther) => this.#show(words, drawOther),
+      };
+      if (below) below.root.inert = true;
+      this.#shown.push(surface);
+      frame.document.body.append(surface.root);
+      draw(surface);
+      if (!surface.root.contains(frame.document.activeElement)) surface.root.focus();
+    });
+  }
+
+  #remove(surface: Shown): void {
+    while (this.#shown.at(-1) !== surface) this.#shown.at(-1)?.close();
+    this.#shown.pop();
+    surface.root.remove();
+    const below = this.#shown.at(-1);
+    if (below) {
+      below.root.inert = false;
+      return;
+    }
+    this.#closeMenu = undefined;
+    this.#frame?.remove();
+    this.#frame = undefined;
+  }
+
+  #handleKey(event: KeyboardEvent): void {
+    const top = this.#shown.at(-1);
+    if (!top || event.isComposing || event.defaultPrevented) return;
+    top.onKey?.(event);
+    if (event.defaultPrevented) return;
+    if (event.key === "Escape") {
+      event.preventDefault();
+      top.close();
+    } else if (event.key === "Tab") {
+      keepFocusInside(top.root, event);
+    }
+  }
+}
+
+class StageFrame {
+  readonly document: Document;
+  readonly #host = element("zundra-layer" as "div", {});
+  readonly #dialog = element("dialog", { closedby: "none" });
+  readonly #listening = new AbortController();
+  #focused: HTMLElement | undefined;
+
+  constructor(words: LayerWords, onKey: (event: KeyboardEvent) => void) {
+    const frame = element("iframe", {});
+    this.#dialog.append(frame);
+    const shadow = this.#host.attachShadow({ mode: "closed" });
+    shadow.adoptedStyleSheets = [styleSheet(window, stageStyles)];
+    shadow.append(this.#dialog);
+    document.documentElement.append(this.#host);
+    this.#dialog.showModal();
+
+    const inner = frame.contentWindow as Window & typeof globalThis;
+    this.document = inner.document;
+    this.document.adoptedStyleSheets = [styleSheet(inner, overlayStyles + chooserStyles)];
+    this.document.documentElement.lang = words.language;
+    this.document.documentElement.dir = words.rightToLeft ? "rtl" : "ltr";
+    inner.addEventListener("keydown", ignoreHeldEnter, { capture: true });
+    // Before the shell's own listeners on the window, which keep keys from the browser.
+    this.document.addEventListener("keydown", onKey);
+    inner.addEventListener("contextmenu", keepMenuToText, { capture: true });
+    holdBackWheelZoom(inner);
+    inner.focus();
+    inner.addEventListener("focusin", (event) => {
+      this.#focused = event.target as HTMLElement;
+    });
+    // A dialog or popover that the page opens from now on would lie above this one.
+    const options = { capture: true, signal: this.#listening.signal };
+    document.addEventListener("toggle", (event) => this.#stayOnTop(event), options);
+  }
+
+  /** The focus returns to where it was in the page. */
+  remove(): void {
+    this.#listening.abort();
+    this.#dialog.close();
+    this.#host.remove();
+    window.focus();
+  }
+
+  #stayOnTop(event: Event): void {
+    if ((event as ToggleEvent).newState !== "open") return;
+    this.#dialog.close();
+    this.#dialog.showModal();
+    this.#focused?.focus();
+  }
+}
+
+/** A style sheet made by code works in a page that allows no inline styles, too. */
+function styleSheet(owner: Window & typeof globalThis, text: string): CSSStyleSheet {
+  const sheet = new owner.CSSStyleSheet();
+  sheet.replaceSync(text);
+  return sheet;
+}
+
+/** Enter that was held since before a question came up must not answer it. */
+function ignoreHeldEnter(event: KeyboardEvent): void {
+  if (event.key !== "Enter" || !event.repeat) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+/**
+ * The browser's own menu helps in a text field; elsewhere it speaks of pages and their source. The
+ * program, which makes the menus of its pages, has nothing to do with either.
+ */
+function keepMenuToText(event: Event): void {
+  event.stopImmediatePropagation();
+  if (!(event.target as Element).matches("input[type='text']")) event.preventDefault();
+}
+
+const tabStops = "button, input, select, [tabindex='0']";
+
+function keepFocusInside(root: HTMLElement, event: KeyboardEvent): void {
+  const stops = [...root.querySelectorAll<HTMLElement>(tabStops)].filter(
+    (stop) => !stop.matches(":disabled, [tabindex='-1']") && stop.checkVisibility(),
+  );
+  const [first, last] = event.shiftKey ? [stops.at(-1), stops[0]] : [stops[0], stops.at(-1)];
+  const focused = root.ownerDocument.activeElement;
+  if (focused !== last && focused !== root) return;
+  event.preventDefault();
+  first?.focus();
+}
+
+async function documentRead(): Promise<void> {
+  if (document.readyState !== "loading") return;
+  await new Promise((resolve) => {
+    document.addEventListener("DOMContentLoaded", resolve, { once: true });
+  });
+}

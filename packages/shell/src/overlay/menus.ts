@@ -1,0 +1,73 @@
+import type { Menus, ShellWindow } from "../desktop-shell.ts";
+import type { LayerWords } from "../in-page/overlay/labels.ts";
+import { findItem, type KeyPress } from "../in-page/overlay/menu-keys.ts";
+import type { ApplicationMenuMessage, PopUpMenuRequest } from "../in-page/overlay/messages.ts";
+import type { PageLayer } from "../page-layer.ts";
+import { createMenuModel, type MenuModel } from "./menu-model.ts";
+import type { RoleActions } from "./role-actions.ts";
+
+interface Options {
+  words: () => LayerWords;
+  roles: RoleActions;
+  windows: () => readonly ShellWindow[];
+  platform?: NodeJS.Platform;
+}
+
+export interface OverlayMenus extends Menus {
+  /**
+   * Uses the item whose accelerator was pressed in a frame of the window's page. The layer script
+   * hears only the page itself.
+   */
+  useKeys(window: ShellWindow, press: KeyPress): void;
+}
+
+export function createMenus(layer: PageLayer, options: Options): OverlayMenus {
+  const { words, roles, windows, platform = process.platform } = options;
+  let lastId = 0;
+  const surroundings = { platform, roles, nextId: () => ++lastId };
+  let applicationMenu: { message: ApplicationMenuMessage; model: MenuModel } | undefined;
+
+  const tell = (window: ShellWindow) => {
+    if (applicationMenu) layer.tell(window, { ...applicationMenu.message });
+  };
+
+  const use = (window: ShellWindow, item: unknown) =>
+    applicationMenu?.model.actions.get(Number(item))?.(window);
+
+  layer.onMessage((window, message) => {
+    if (message.type === "ready") tell(window);
+    if (message.type === "menu-command") use(window, message.item);
+  });
+
+  return {
+    setApplicationMenu(items) {
+      const model = createMenuModel(items, words(), surroundings);
+      const message: ApplicationMenuMessage = {
+        type: "application-menu",
+        words: words(),
+        items: model.entries,
+        keys: model.keys,
+        opensWithAlt: platform !== "darwin",
+      };
+      applicationMenu = { message, model };
+      for (const window of windows()) tell(window);
+    },
+
+    useKeys(window, press) {
+      use(window, findItem(applicationMenu?.model.keys ?? [], press));
+    },
+
+    async popUp(window, items, at) {
+      const { entries, actions } = createMenuModel(items, words(), surroundings);
+      const request: PopUpMenuRequest = {
+        type: "pop-up-menu",
+        words: words(),
+        items: entries,
+        ...(at && { at }),
+      };
+      // A page that goes away takes its menu with it.
+      const chosen = await layer.ask(window, { ...request }).catch(() => null);
+      if (chosen !== null) actions.get(Number(chosen))?.(window);
+    },
+  };
+}

@@ -1,0 +1,146 @@
+import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import type { Browser, Frame, Page } from "playwright-core";
+import { englishWords } from "../../packages/shell/src/in-page/overlay/labels.ts";
+import type { FolderListing } from "../../packages/shell/src/in-page/overlay/messages.ts";
+import { createDialogs } from "../../packages/shell/src/overlay/dialogs.ts";
+import { folders } from "../../packages/shell/src/overlay/folders.ts";
+import { launchBrowser, openLayerPage, type LayerPage } from "./layer-page.ts";
+
+let browser: Browser;
+let layerPage: LayerPage;
+let page: Page;
+let home: string;
+
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+afterAll(() => browser.close());
+
+beforeEach(async () => {
+  home = await realpath(await mkdtemp(join(tmpdir(), "choosers-")));
+  await mkdir(join(home, "Reports"));
+  await symlink("Reports", join(home, "Shortcut"));
+  await symlink("nowhere", join(home, "Lost"));
+  for (const name of ["photo 10.png", "photo 2.png", "notes.md", ".secret", "Reports/june.md"]) {
+    await writeFile(join(home, name), "");
+  }
+  layerPage = await openLayerPage(browser, "");
+  ({ page } = layerPage);
+});
+afterEach(async () => {
+  await page.context().close();
+  await rm(home, { recursive: true });
+});
+
+function open(files = folders) {
+  const { layer, window } = layerPage;
+  const createHostWindow = vi.fn<() => never>();
+  const dialogs = createDialogs(layer, { words: () => englishWords, createHostWindow, files });
+  return { dialogs, window };
+}
+
+async function press(...keys: readonly string[]): Promise<void> {
+  for (const key of keys) await page.keyboard.press(key);
+}
+
+function names(chooser: Frame): Promise<string[]> {
+  return chooser.locator("[role=option] .name").allTextContents();
+}
+
+test("files are chosen across folders, links to folders included", async () => {
+  const { dialogs, window } = open();
+  const chosen = dialogs.chooseFiles(window, { several: true, defaultPath: home });
+  const chooser = await layerPage.overlay();
+  await chooser.getByRole("listbox").waitFor();
+  const visible = ["Reports", "Shortcut", "notes.md", "photo 2.png", "photo 10.png"];
+  expect(await names(chooser)).toEqual(visible);
+  await chooser.getByLabel("Show hidden files").check();
+  expect(await names(chooser)).toContain(".secret");
+
+  await chooser.getByText("Shortcut").dblclick();
+  await chooser.getByText("june.md").waitFor();
+  await press("Backspace");
+  await chooser.getByText("photo 2.png").click();
+  await press("Shift+ArrowDown", "Enter");
+  expect(await chosen).toEqual([join(home, "photo 2.png"), join(home, "photo 10.png")]);
+});
+
+test("a folder chooser makes a folder, and shows no files", async () => {
+  const { dialogs, window } = open();
+  const options = { folders: true, mayCreateFolder: true, defaultPath: home };
+  const chosen = dialogs.chooseFiles(window, options);
+  const chooser = await layerPage.overlay();
+  await chooser.getByRole("button", { name: "New Folder" }).click();
+  expect(await names(chooser)).toEqual(["Reports", "Shortcut"]);
+  await page.keyboard.type("Reports");
+  await press("Enter");
+  await chooser.getByText("“Reports” already exists.").waitFor();
+  await page.keyboard.type(" 2");
+  await press("Enter");
+  await chooser.getByRole("button", { name: "Reports 2" }).waitFor();
+  await chooser.getByRole("button", { name: "Choose", exact: true }).click();
+  expect(await chosen).toEqual([join(home, "Reports 2")]);
+});
+
+test("saving adds the missing extension and asks before it replaces a file", async () => {
+  const { dialogs, window } = open();
+  const chosen = dialogs.chooseSavePath(window, {
+    defaultPath: join(home, "draft.md"),
+    filters: [{ name: "Markdown", extensions: ["md"] }],
+  });
+  const chooser = await layerPage.overlay();
+  const name = chooser.getByRole("textbox", { name: "Name" });
+  // Only the name is selected, so that typing leaves the extension.
+  await page.keyboard.type("notes");
+  expect(await name.inputValue()).toBe("notes.md");
+  await press("Enter");
+  await chooser.getByRole("alertdialog", { name: "“notes.md” already exists." }).waitFor();
+  await press("Escape");
+  await name.fill("Reports");
+  await press("Enter");
+  await chooser.getByText("june.md").waitFor();
+  await name.fill("june");
+  await press("Enter");
+  await chooser.getByRole("button", { name: "Replace" }).click();
+  expect(await chosen).toBe(join(home, "Reports", "june.md"));
+});
+
+test("a folder of 10,000 files draws few rows and finds a name that is typed", async () => {
+  const entries = Array.from({ length: 10_000 }, (_, index) => ({
+    name: `file ${index}.txt`,
+    folder: false,
+  }));
+  const list = async (path: string): Promise<FolderListing> => ({ path, steps: [], entries });
+  const { dialogs, window } = open({ ...folders, list });
+  const chosen = dialogs.chooseFiles(window, { defaultPath: home });
+  const chooser = await layerPage.overlay();
+  await chooser.getByRole("listbox").waitFor();
+  await press("End");
+  await chooser.getByText("file 9999.txt").waitFor();
+  expect((await names(chooser)).length).toBeLessThan(100);
+  await page.keyboard.type("file 4321");
+  await press("Enter");
+  expect(await chosen).toEqual([join(home, "file 4321.txt")]);
+});
+
+/** The disk, but for a folder that nobody may read: tests often run as root, who may. */
+async function listAllButReports(path: string, entry?: string): Promise<FolderListing> {
+  const listing = await folders.list(path, entry);
+  return entry === "Reports" ? { ...listing, entries: [], problem: "forbidden" } : listing;
+}
+
+test("a folder that can't be read says so and can't be chosen", async () => {
+  const { dialogs, window } = open({ ...folders, list: listAllButReports });
+  const chosen = dialogs.chooseFiles(window, { folders: true, defaultPath: home });
+  const chooser = await layerPage.overlay();
+  await press("r", "Enter");
+  await chooser.getByText("You don't have permission for this folder.").waitFor();
+  expect(await chooser.getByRole("button", { name: "Choose", exact: true }).isDisabled()).toBe(
+    true,
+  );
+  await press("Escape");
+  expect(await chosen).toBeUndefined();
+});
