@@ -100,9 +100,12 @@ class Turn {
     this.complete({ ...item, text });
   }
 
-  async run(command) {
+  async run(script) {
     const { cwd } = this.thread;
-    const item = { type: "commandExecution", id: randomUUID(), command, cwd, commandActions: [] };
+    const id = randomUUID();
+    const command = `/bin/bash -lc '${script}'`;
+    const commandActions = [{ type: "unknown", command: script }];
+    const item = { type: "commandExecution", id, command, cwd, commandActions };
     this.start({ ...item, status: "inProgress", aggregatedOutput: null, exitCode: null });
     const { decision } = await ask("item/commandExecution/requestApproval", {
       threadId: this.thread.id,
@@ -115,7 +118,7 @@ class Turn {
     });
     const allowed = decision === "accept" || decision === "acceptForSession";
     const result = allowed
-      ? { status: "completed", aggregatedOutput: `${command}: done\n`, exitCode: 0 }
+      ? { status: "completed", aggregatedOutput: `${script}: done\n`, exitCode: 0 }
       : { status: "declined", aggregatedOutput: null, exitCode: null };
     this.complete({ ...item, ...result });
     if (decision !== "cancel") this.say(allowed ? "It ran." : "It was not allowed to run.");

@@ -85,7 +85,10 @@ async function copyTree(from: string, to: string): Promise<void> {
   for (const name of await readdir(from)) await copyTree(join(from, name), join(to, name));
 }
 
-/** Costs neither time nor space where the disk can share the content until one of the two changes. */
+/**
+ * Costs neither time nor space where the disk can share the content until one of the two changes. A
+ * hard link never would, but who can write to the engine's home could then change the installed file.
+ */
 function cloneFile(from: string, to: string): Promise<void> {
   return copyFile(from, to, constants.COPYFILE_FICLONE);
 }

@@ -28,10 +28,13 @@ const quotaHeaders = [
 ];
 const headers = [diagnosticHeader, streamInterruptedHeader, ...quotaHeaders];
 
-/** What a diagnostic is about; the first that matches counts. */
+/**
+ * What a diagnostic is about; the first that matches counts. What goes with "stream" is looked for up to
+ * the next "stream" only: a model that repeats itself for ever must not hold up the program.
+ */
 const diagnosticKinds: readonly (readonly [RegExp, ErrorKind])[] = [
   [
-    /invalid stream chunk|iterateResponseStream|unexpected EOF|stream.*(?:closed|reset)/i,
+    /invalid stream chunk|iterateResponseStream|unexpected EOF|stream(?:(?!stream).)*(?:closed|reset)/i,
     "response-stream",
   ],
   [/RESOURCE_EXHAUSTED|quota|rate.?limit|\b429\b/i, "quota"],
@@ -41,7 +44,7 @@ const diagnosticKinds: readonly (readonly [RegExp, ErrorKind])[] = [
     "auth-invalid",
   ],
   [/PERMISSION_DENIED|terms of use|\b403\b/i, "model-access"],
-  [/NOT_FOUND|model.*not found|\b404\b/i, "model-unavailable"],
+  [/NOT_FOUND|model(?:(?!model).)*not found|\b404\b/i, "model-unavailable"],
 ];
 
 /** The marker of the failure that a message reports, if that is what the message is for. */

@@ -2,6 +2,7 @@ import { isAbsolute, resolve } from "node:path";
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
 import { RE2JS } from "re2js";
 import { isInside } from "../../files/inside.ts";
+import { readShellCommands } from "./shell-words.ts";
 
 /** One call of a tool, as far as the user's rules can speak of it. */
 export interface PermissionOperation {
@@ -111,10 +112,11 @@ export function blockedByZundraRules(
   operation: PermissionOperation,
   canonical: CanonicalPath,
 ): boolean {
+  const spellings = plainSpellings(operation.command ?? "");
   return rules.some((text) => {
     const rule = parseRule(text);
     try {
-      return !rule || isMeant(rule, operation, canonical);
+      return !rule || isMeant(rule, operation, spellings, canonical);
     } catch {
       return true;
     }
@@ -124,6 +126,7 @@ export function blockedByZundraRules(
 function isMeant(
   { action, target }: Rule,
   { kind, paths, roots, command, urls = [], server, tool }: PermissionOperation,
+  spellings: readonly string[],
   canonical: CanonicalPath,
 ): boolean {
   switch (action) {
@@ -135,7 +138,8 @@ function isMeant(
       return paths.some(isCovered);
     }
     case "command":
-      return command !== undefined && (target === "*" || holdsCommand(command, target));
+      if (command === undefined || target === "*") return command !== undefined;
+      return expressionOf(target, command)?.test(command) ?? holdCommand(spellings, target);
     case "read_url":
     case "execute_url":
       return urls.some((url) => isHostOf(target, url));
@@ -212,23 +216,39 @@ function isHostOf(target: string, url: string): boolean {
 
 const withSingleSpaces = (text: string) => text.trim().replace(/\s+/g, " ");
 
-/** Where one command of a line may end and the next begin, and every place where a shell ends a word. */
-const commandEnds = [/&&|[;|\n]/, /[;&|()<>`\n]/];
+/** A program by its place, by its name in zsh ("=rm"), and by its whole name on Windows. */
+const otherNames = /^(?:.*\/s?bin\/|=)?([^/]+?)(?:\.exe)?$/;
+
+/**
+ * A line of shell in one spelling, since commands have many: "/bin/rm", "RM" where disks don't tell
+ * letter case, "r''m" and "{rm,x}". What ends a command becomes a word of its own.
+ */
+function plainSpelling(line: string): string {
+  const words = line
+    .replace(/\$?["']|\\/g, "")
+    .replace(/\$\{?IFS\}?|[{},]/g, " ")
+    .replace(/[;&|()<>`\n]/g, " ; ")
+    .replace(/(?<!\S)[^-\s]\S*/g, (word) => word.toLowerCase().replace(otherNames, "$1"));
+  return withSingleSpaces(words);
+}
+
+/** A backslash joins two lines, but not behind another one, nor in a comment: then there are two readings. */
+function plainSpellings(command: string): string[] {
+  const readings = new Set([command, command.replaceAll("\\\n", "")]);
+  return Array.from(readings, plainSpelling);
+}
+
+/** Options may stand between the words of a command: "git -C folder push" is "git push" too. */
+const wordGap = String.raw`(?: -\S+(?: [^-;\s]\S*)?){0,9} `;
 
 /**
  * Whether a line of shell runs a command, perhaps among others, behind another ("sudo rm"), or in
  * quotes that the shell takes away (`bash -c "rm x"`).
  */
-function holdsCommand(command: string, target: string): boolean {
-  const expression = expressionOf(target, command);
-  if (expression) return expression.test(command);
-  const wanted = ` ${withSingleSpaces(target)} `;
-  const unquoted = command.replace(/\\\n|["'\\]/g, "");
-  return [command, unquoted].some((text) =>
-    commandEnds.some((end) =>
-      text.split(end).some((piece) => ` ${withSingleSpaces(piece)} `.includes(wanted)),
-    ),
-  );
+function holdCommand(spellings: readonly string[], target: string): boolean {
+  const words = plainSpelling(target).replace(/[$*+.?[\]^]/g, String.raw`\$&`);
+  const wanted = new RegExp(String.raw`(?<!\S)${words.replaceAll(" ", wordGap)}(?!\S)`);
+  return spellings.some((line) => wanted.test(line));
 }
 
 /** Whether a line of shell is this command, with any arguments but nothing else beside it. */
@@ -236,8 +256,11 @@ function isOnlyCommand(command: string, target: string): boolean {
   const expression = expressionOf(target, command);
   if (expression) return expression.testExact(command);
   const line = command.trim();
+  // A second line is another command, and a space that isn't plain is a part of the program's name.
+  if (/[^\S \t]/.test(line)) return false;
   const [given, wanted] = [withSingleSpaces(line), withSingleSpaces(target)];
-  // A rule has one line: what stands on a second one is another command, however it is spaced.
-  if (line.includes("\n")) return false;
-  return given === wanted || (!/[;&|`$<>]/.test(line) && given.startsWith(`${wanted} `));
+  if (given === wanted) return true;
+  if (!given.startsWith(`${wanted} `) || /[;&|`$<>]/.test(line)) return false;
+  // Some patterns run commands, too: "ls *(e:make:)".
+  return readShellCommands(line) !== undefined;
 }

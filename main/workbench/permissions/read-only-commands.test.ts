@@ -17,7 +17,8 @@ test.each([
   "find . -name '*.ts' -executable",
   "find . -name *.ts",
   "find $HOME/notes \\( -name a -o -name b \\) -print",
-  'rg "^import .*$" "$PWD/src"',
+  'rg --pretty "^import .*$" "$PWD/src" *.ts',
+  "git log --extended-regexp --grep=x",
   "file -b a.png",
   Array(8).fill("ls").join("|"),
 ])("%j only reads", (command) => {
@@ -39,15 +40,18 @@ test.each([
   ],
   ["rg --pre ./x y", "rg --hostname-bin=./x y", "file -C -m x", "file -bC", "file --compile"],
   // Runs something else.
-  ["file-rename s/a/b/ x", "find/x", "git-x", "git show-x", "echo", "./ls", "X=1 ls"],
+  ["file-rename s/a/b/ x", "find/x", "git-x", "git show-x", "echo", "./ls", "X=1 ls", "ls\u00a0/x"],
   ["ls &", "ls > x", "ls 2>x", "cat <<x", "ls $(x)", "ls `x`", "ls\nx", "ls\rx"],
-  ["cat <(make)", "ls *(e:x:)", "ls ${a:=b}", "ls ${a@P}", "ls $a[1]"],
+  ["cat <(make)", "ls *(e:x:)", "ls ${a:=b}", "ls ${a@P}", "ls $a[1]", "ls | cat { x }"],
   // The shell makes an option of it.
   ["find . -del''ete", "find . -del\\ete", 'find . "-delete"', "find . $'-dele\\x74e'"],
   ["find . $X", "find . a$X", 'find . "$X"', "ls -- -delete; find . $_", "find . -{delete,ls}"],
+  ["find . $HOME:s,/me,-delete,", 'find . "$PWD:t"', "find . $HOME{X,Y}-delete", "find . a{$,b}_"],
   ["find $PWD", "find *", "find . -delet?", "rg x *", "git diff *.ts", "rg --p''re=x y"],
   // A separator in quotes splits the text, but not the command.
   ['find . -name "x; ls" -o -delete', 'git branch -v "a|ls" b', "rg x '|ls' --pre=y"],
+  // Arguments that were only joined by spaces.
+  ["rg ' --pre=x ' y", "git log ' --output=x '"],
   // Beyond what is looked at.
   [Array(9).fill("ls").join("|"), `ls ${"a".repeat(3998)}`, "", "ls 'x", ["ls"], undefined],
   // Words that mean a change count wherever they stand.

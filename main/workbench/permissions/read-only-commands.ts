@@ -8,16 +8,18 @@ const namesIn = (text: string): ReadonlySet<string> => new Set(text.split(" "));
 /**
  * Whether a line of shell only looks at things, so that it may run where nothing may be changed. It
  * must pass twice: as plain text, where quotes hide nothing, and as the commands that a shell makes of
- * it. To ask about a list of arguments, join it with quotes where they are needed.
+ * it.
  */
 export function isSafeReadOnlyShellCommand(command: unknown): boolean {
   if (typeof command !== "string") return false;
   const line = command.trim();
   if (line === "" || line.length > longestCommand) return false;
-  if (/[^\P{Cc}\t]|>|<<|\$\(|`/u.test(line) || /&/.test(line.replace(/&&/g, ""))) return false;
+  // To a shell, only plain spaces and tabs end a word: others would be part of a program's name.
+  if (/[^\S \t]|[^\P{Cc}\t]|>|<<|\$\(|`/u.test(line)) return false;
+  if (line.replace(/&&/g, "").includes("&")) return false;
   const segments = line.split(/&&|\|\||[;|]/);
   if (segments.length > mostSegments || !segments.every(isSafeText)) return false;
-  return readShellCommands(line)?.every(isSafeProgram) ?? false;
+  return readShellCommands(line)?.every(isSafeCommand) ?? false;
 }
 
 const writingWords = new RegExp(
@@ -32,51 +34,52 @@ const writingWords = new RegExp(
   ].join("|"),
   "i",
 );
-const writingFind = /^find\b.*\s-(?:delete|exec|execdir|ok|okdir|fls|fprint|fprintf)(?!\S)/is;
-const readingCommand =
-  /^(?:git|rg|grep|egrep|fgrep|ls|pwd|wc|head|tail|cat|stat|file|uname|which|find)\b/i;
 const changeOfFolder = /^cd\s+[^;&|<>`$]+$/i;
 
 /** One piece of the line, cut without regard to quotes. */
 function isSafeText(piece: string): boolean {
   const text = piece.trim();
   if (text === "" || changeOfFolder.test(text)) return true;
-  return !writingWords.test(text) && !writingFind.test(text) && readingCommand.test(text);
+  return !writingWords.test(text) && onlyReads(text.replace(/["'\\]/g, "").split(/\s+/));
 }
 
-const readingPrograms = namesIn("cd grep egrep fgrep ls pwd wc head tail cat stat uname which");
+const readingPrograms = namesIn("grep egrep fgrep ls pwd wc head tail cat stat uname which");
 
 /** Programs that read, but for these options: with them they write files or start other programs. */
-const writingOptions: Readonly<Record<string, RegExp>> = {
-  git: /^--(?:out|ext)/,
-  rg: /^--(?:pre|hostname-bin)/,
-  find: /^-(?:delete|exec|execdir|ok|okdir|fls|fprint.*)$/,
-  file: /^(?:-\w*C|--co)/,
-};
+const writingOptions: ReadonlyMap<string, RegExp> = new Map([
+  ["git", /^--(?:out(?!put-)|ext(?!ended))/],
+  ["rg", /^--(?:pre|hostname-bin)(?:=|$)/],
+  ["find", /^-(?:delete|exec|execdir|ok|okdir|fls|fprint\w*)\b/],
+  ["file", /^(?:-\w*C|--co)/],
+]);
 
-/** One command, known by the whole name of its program: "file-rename" is not "file". */
-function isSafeProgram([first, ...rest]: ShellWord[]): boolean {
-  if (first === undefined) return true;
-  const program = first.text.toLowerCase();
+/** Knows a program by its whole name: "file-rename" is not "file". */
+function onlyReads([first = "", ...rest]: string[]): boolean {
+  const program = first.toLowerCase();
   if (readingPrograms.has(program)) return true;
-  const writing = writingOptions[program];
-  if (!writing || rest.some(({ text }) => writing.test(text))) return false;
-  // No option of `find` has a dot: "*.ts" can't become one.
-  const isName = ({ text }: ShellWord) => program === "find" && /^\*\.\w[\w.]*$/.test(text);
-  if (rest.some((word) => word.mayBecomeOption && !isName(word))) return false;
-  return program !== "git" || isSafeGitCommand(rest);
+  const writing = writingOptions.get(program);
+  if (!writing || rest.some((word) => writing.test(word))) return false;
+  return program !== "git" || readingGitCommands.has(rest[0]?.toLowerCase() ?? "");
+}
+
+function isSafeCommand(words: ShellWord[]): boolean {
+  const texts = words.map(({ text }) => text);
+  const [program = "", command = ""] = texts.map((text) => text.toLowerCase());
+  if (program === "" || program === "cd") return true;
+  if (writingOptions.has(program) && words.some((word) => canWrite(program, word))) return false;
+  if (program === "git" && command === "branch") return listsBranches(texts.slice(2));
+  return onlyReads(texts);
+}
+
+/** "*.ts" can become no option of `find`, and one of `rg` only with a program of such a name. */
+function canWrite(program: string, { text, mayBecomeOption }: ShellWord): boolean {
+  return mayBecomeOption && !(/^(?:find|rg)$/.test(program) && /^\*\.\w[\w.]*$/.test(text));
 }
 
 const readingGitCommands = namesIn(
-  "status diff log show rev-parse ls-files ls-tree cat-file blame shortlog describe " +
+  "status diff log show rev-parse ls-files ls-tree cat-file blame shortlog describe branch " +
     "diff-files diff-index diff-tree show-branch show-ref",
 );
-
-function isSafeGitCommand([command, ...rest]: ShellWord[]): boolean {
-  const name = command?.text.toLowerCase() ?? "";
-  if (name === "branch") return listsBranches(rest.map(({ text }) => text));
-  return readingGitCommands.has(name);
-}
 
 const listOption =
   /^(?:-[arv]+|--(?:list|show-current|(?:no-)?(?:contains|merged)(?:=.*)?|(?:sort|format|points-at)=.*))$/i;

@@ -28,6 +28,7 @@ test.each<
   ],
   ["mcp__zundra_tools__schedule_task", undefined, { Arguments: { action: "list" } }],
   ["mcp__zundra_tools__schedule_task", undefined, { Arguments: "{}", action: "list" }, schedules],
+  ["mcp__zundra_tools_x__send", undefined, {}, "Tool mcp__zundra_tools_x__send is disabled"],
   ["mcp__files__read", undefined, {}, "Tool mcp__files__read is disabled in read-only mode."],
 ])("a planning engine that calls %j (%s) with %j", (name, kind, input, reason) => {
   const check = checkZundraReadOnlyTool(name, kind, input);
@@ -50,6 +51,7 @@ test.each<[name: string, input: Record<string, unknown>, reason?: string]>([
   ],
   ["mcp__zundra_tools__computer_act", {}, "Tool computer_act is disabled in read-only mode."],
   ["mcp__zundra_media__schedule_task", { action: "create" }, schedules],
+  ["mcp__zundra_tools__x__send", {}, "Tool mcp__zundra_tools__x__send is disabled"],
   ["mcp_zundra_tools_read_document", {}, "Tool mcp_zundra_tools_read_document is disabled"],
   ["PowerShell", { command: "ls" }, "Tool PowerShell is disabled in read-only mode."],
 ])("a planning Claude that calls %s with %j", (name, input, reason) => {

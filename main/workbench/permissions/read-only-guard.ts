@@ -108,7 +108,7 @@ export function checkZundraReadOnlyTool(
       "Only the read-only `research` subagent may be invoked during planning or code review.",
     );
   }
-  const ownTool = /^mcp__?zundra_(?:tools|media)__?(.+)$/s.exec(name)?.[1];
+  const ownTool = /^mcp__?zundra_(?:tools|media)__?(?!.*__)(.+)$/s.exec(name)?.[1];
   if (ownTool !== undefined) {
     const given = rawInput.Arguments ?? rawInput.arguments ?? rawInput;
     return checkOwnTool(
@@ -146,7 +146,8 @@ export function checkClaudeReadOnlyTool(toolName: string, input: Input): ReadOnl
       "Only read-only Explore subagents are permitted in read-only mode.",
     );
   }
-  const ownTool = /^mcp__zundra_(?:tools|media)__(.+)$/s.exec(name)?.[1];
+  // Another server's name may begin like ours: "zundra_tools__x" with its tool "y".
+  const ownTool = /^mcp__zundra_(?:tools|media)__(?!.*__)(.+)$/s.exec(name)?.[1];
   if (ownTool !== undefined) return checkOwnTool(ownTool, input, "disabled in read-only mode");
   if (name === "Bash") {
     return allowedIf(

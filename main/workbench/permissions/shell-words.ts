@@ -37,11 +37,19 @@ export function readShellCommands(line: string): ShellWord[][] | undefined {
 const quotedParts = /\\(.)|'([^']*)'|"((?:[^"\\]|\\.)*)"|(?:[^'"\\$]|\$(?!['"]))+|(\$)/g;
 
 const variable = /\$(?:[a-z]\w*|\{[a-z]\w*\})/gi;
-/** What is left of dollar signs that stand for more than a variable's value, or for themselves. */
-const otherDollars = /\$(?!$|[\s/.,:%)\]|\\])|\0\[/;
-/** These hold one absolute path, which is no option. Without quotes a space would still split it. */
-const homeFolder = /^\$\{?HOME\b/;
-const knownFolder = /^\$\{?(?:HOME|PWD)\b/;
+/**
+ * What is left of dollar signs that stand for more than a variable's value, or for themselves. Before a
+ * comma they don't: bash makes "$_" of "{$,x}_".
+ */
+const otherDollars = /\$(?!$|[\s/.:%)\]|\\])|\0\[/;
+/**
+ * These hold one absolute path, which is no option. Without quotes a space would still split it, and
+ * what follows can make something else of it: "$HOME:t" in zsh, "$HOME{X,Y}" in bash.
+ */
+const homeFolder = /^\$(?:HOME|\{HOME\})(?=\/|$)/;
+const knownFolder = /^\$(?:HOME|PWD|\{(?:HOME|PWD)\})(?=\/|$)/;
+/** PowerShell runs what stands between braces as a command. */
+const openBlock = /\{[^}]*$/;
 
 function readWord(raw: string): ShellWord | undefined {
   let text = "";
@@ -53,11 +61,13 @@ function readWord(raw: string): ShellWord | undefined {
       text += literal;
       continue;
     }
-    const open = double?.replace(/\\./g, "\\") ?? part;
-    if (dollar || otherDollars.test(open.replace(variable, "\0"))) return undefined;
-    const harmless = double === undefined ? homeFolder : knownFolder;
-    hasVariable ||= (open.match(variable) ?? []).some((name) => !harmless.test(name));
-    hasPattern ||= double === undefined && /[*?[{]/.test(part);
+    const isQuoted = double !== undefined;
+    const open = (isQuoted ? double.replace(/\\./g, "\\") : part)
+      .replace(isQuoted ? knownFolder : homeFolder, "/")
+      .replace(variable, "\0");
+    if (dollar || otherDollars.test(open) || (!isQuoted && openBlock.test(part))) return undefined;
+    hasVariable ||= open.includes("\0");
+    hasPattern ||= !isQuoted && /[*?[{]/.test(part);
     text += double?.replace(/\\([$"\\])/g, "$1") ?? part;
   }
   return { text, mayBecomeOption: hasVariable || (hasPattern && /^[-*?[{]/.test(text)) };
