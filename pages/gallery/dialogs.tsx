@@ -1,0 +1,89 @@
+import { useState } from "react";
+import { Dialog } from "../workspace/kit/dialog.tsx";
+import { useMenuHost } from "../workspace/kit/menu-host.tsx";
+import type { PromptDialogOptions } from "../workspace/kit/prompt-dialog.tsx";
+import { SelectButton } from "../workspace/kit/select-button.tsx";
+import { Specimen, Specimens } from "./specimen.tsx";
+
+const pause = (milliseconds: number) =>
+  new Promise((resolve) => {
+    setTimeout(resolve, milliseconds);
+  });
+
+const prompts: Readonly<Record<string, PromptDialogOptions>> = {
+  Rename: {
+    title: "Rename chat",
+    label: "Name",
+    initial: "Tides",
+    placeholder: "Name of the chat",
+    submit: () => pause(400),
+  },
+  Delete: {
+    title: "Delete chat?",
+    message: "“Tides” will be permanently deleted. This can’t be undone.",
+    confirm: "Delete",
+    danger: true,
+    submit: () => undefined,
+  },
+  Allow: {
+    title: "Run everything?",
+    message: "The agent will edit files and run commands without asking.",
+    confirm: "Allow",
+    tone: "warning",
+    submit: () => undefined,
+  },
+  "A failing one": {
+    title: "New project",
+    label: "Name",
+    confirm: "Create",
+    submit: () => Promise.reject(new Error("[zundra:git-busy]")),
+  },
+  "Only to read": { title: "About", message: "There is nothing to confirm here." },
+};
+
+function Nested() {
+  const [depth, setDepth] = useState(0);
+  const [size, setSize] = useState("a4");
+  const sizes = [
+    { value: "a4", label: "A4" },
+    { value: "a5", label: "A5" },
+  ];
+  const close = () => setDepth((open) => open - 1);
+  return (
+    <>
+      <button className="button" onClick={() => setDepth(1)}>
+        Two, one above the other
+      </button>
+      {[1, 2].slice(0, depth).map((level) => (
+        <Dialog key={level} labelledBy={`dialog-${level}`} onClose={close}>
+          <div className="dialog-sample">
+            <h2 id={`dialog-${level}`}>Dialog {level}</h2>
+            <SelectButton label={`Size ${level}`} value={size} options={sizes} onChange={setSize} />
+            <a href="#dialogs">A link</a>
+            <button className="button" onClick={() => setDepth(2)}>
+              Open the next
+            </button>
+          </div>
+        </Dialog>
+      ))}
+    </>
+  );
+}
+
+export function Dialogs() {
+  const { dialog } = useMenuHost();
+  return (
+    <Specimens title="Dialogs">
+      <Specimen name="PromptDialog">
+        {Object.entries(prompts).map(([name, options]) => (
+          <button key={name} className="button" onClick={() => dialog(options)}>
+            {name}
+          </button>
+        ))}
+      </Specimen>
+      <Specimen name="Dialog">
+        <Nested />
+      </Specimen>
+    </Specimens>
+  );
+}

@@ -1,0 +1,17 @@
+import { t } from "@zundra/localization/strings";
+import type { WorkspaceApi } from "../workspace/store/workspace-api.ts";
+import { createWorkspaceController } from "../workspace/store/workspace-controller.ts";
+
+/** As much of the page API as the kit asks; it answers late, as the real one does. */
+const api: WorkspaceApi = {
+  browser: {
+    async sourceTitles(_chatId, addresses) {
+      await new Promise((resolve) => {
+        setTimeout(resolve, 300);
+      });
+      return addresses.map((url) => ({ url, title: "How tides work, explained with two buckets" }));
+    },
+  },
+};
+
+export const store = createWorkspaceController(api, { translate: t });

@@ -1,0 +1,37 @@
+import { useEffect, useRef, useState } from "react";
+import { useTranslation } from "../store/language.tsx";
+import { useWorkspace } from "../store/workspace-context.tsx";
+import { assistantErrorText } from "./assistant-error-text.ts";
+
+/** Runs one action at a time, and tells of its failure. */
+export function useBusyAction() {
+  const { store } = useWorkspace();
+  const { t } = useTranslation();
+  const [busy, setBusy] = useState(false);
+  const running = useRef(false);
+  const gone = useRef(false);
+
+  useEffect(() => {
+    gone.current = false;
+    return () => {
+      gone.current = true;
+    };
+  }, []);
+
+  const run = async (action: () => unknown) => {
+    if (running.current) return;
+    running.current = true;
+    setBusy(true);
+    try {
+      await action();
+    } catch (failure) {
+      const text = assistantErrorText(failure, t);
+      if (text) store.setNotice(text, true);
+    } finally {
+      running.current = false;
+      if (!gone.current) setBusy(false);
+    }
+  };
+
+  return { busy, run };
+}

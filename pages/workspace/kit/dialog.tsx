@@ -1,0 +1,123 @@
+import { useLayoutEffect, useRef, useState } from "react";
+import type { ReactNode, RefObject, TouchEventHandler } from "react";
+import { createPortal } from "react-dom";
+import { useOverlayLayer } from "./overlay-layers.ts";
+import "./dialog.css";
+
+/** Open dialogs, the newest last: only that one hears keys and presses on its backdrop. */
+const stack: HTMLElement[] = [];
+
+const isTop = (section: HTMLElement | null) =>
+  section !== null && stack.at(-1) === section && !document.getElementById("popover");
+
+const focusable =
+  "button:enabled, input:enabled, textarea:enabled, select:enabled, summary, a[href], [tabindex='0']";
+
+const isShown = (element: HTMLElement) => element.checkVisibility({ visibilityProperty: true });
+
+const focus = (element: HTMLElement | null) => element?.focus({ preventScroll: true });
+
+/** Keeps Tab inside the section: from its last element the way leads to the first, and back. */
+function turnTab(event: KeyboardEvent, section: HTMLElement) {
+  const stops = [...section.querySelectorAll<HTMLElement>(focusable)].filter(isShown);
+  const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
+  const active = document.activeElement;
+  if (section.contains(active) && active !== from && active !== section) return;
+  if (active === section && !event.shiftKey) return;
+  event.preventDefault();
+  focus(to ?? section);
+}
+
+/** On a phone, focus that returns to a text brings the keyboard back onto the screen. */
+const opensKeyboard = (element: HTMLElement) =>
+  document.documentElement.dataset.shell === "mobile" &&
+  (element.matches("input, textarea") || element.isContentEditable);
+
+/** Takes focus into the section while it is open, and gives it back. */
+function useFocusInside(section: RefObject<HTMLElement | null>) {
+  // Asked before anything is drawn: a field of the dialog may take focus by itself.
+  const [before] = useState(() => document.activeElement);
+
+  useLayoutEffect(() => {
+    const element = section.current;
+    if (!element) return undefined;
+    stack.push(element);
+    if (!element.contains(document.activeElement)) {
+      focus(element.querySelector("[autofocus], button, input, select, textarea") ?? element);
+    }
+    return () => {
+      stack.splice(stack.indexOf(element), 1);
+      if (!(before instanceof HTMLElement && before.isConnected)) focus(stack.at(-1) ?? null);
+      else if (!opensKeyboard(before)) focus(before);
+    };
+  }, [section, before]);
+}
+
+interface DialogProps {
+  children: ReactNode;
+  onClose: () => void;
+  /** The id of its title. */
+  labelledBy: string;
+  className?: string;
+  layerPriority?: number;
+  overlayClassName?: string;
+  onTouchStart?: TouchEventHandler;
+  onTouchEnd?: TouchEventHandler;
+}
+
+/** The frame of everything modal. */
+export function Dialog({
+  children,
+  onClose,
+  labelledBy,
+  className = "dialog",
+  layerPriority = 40,
+  overlayClassName = "",
+  onTouchStart,
+  onTouchEnd,
+}: DialogProps) {
+  const section = useRef<HTMLElement>(null);
+  useOverlayLayer(true, layerPriority, onClose);
+  useFocusInside(section);
+
+  useLayoutEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (!section.current || !isTop(section.current)) return;
+      if (event.key === "Tab") turnTab(event, section.current);
+      if (event.key !== "Escape") return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      onClose();
+    };
+    document.addEventListener("keydown", onKey, true);
+    return () => document.removeEventListener("keydown", onKey, true);
+  }, [onClose]);
+
+  return createPortal(
+    <div
+      className={`overlay ${overlayClassName}`.trimEnd()}
+      role="presentation"
+      onMouseDown={(event) => {
+        if (event.target !== event.currentTarget) return;
+        // Or the press would take the focus from whoever gets it back.
+        event.preventDefault();
+        if (isTop(section.current)) onClose();
+      }}
+    >
+      <section
+        ref={section}
+        className={className}
+        // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- that tag has ways of its own with keys and focus
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={labelledBy}
+        tabIndex={-1}
+        onTouchStart={onTouchStart}
+        onTouchEnd={onTouchEnd}
+      >
+        {children}
+      </section>
+    </div>,
+    document.body,
+  );
+}

@@ -1,0 +1,2 @@
+export const isRightToLeft = (element: Element): boolean =>
+  getComputedStyle(element).direction === "rtl";

@@ -1,0 +1,56 @@
+/** Moving the keyboard's focus among the rows of a menu. */
+
+const items = '[role="menuitem"], [role="menuitemradio"]';
+
+export const focusQuietly = (element: Element | null | undefined): void => {
+  if (element instanceof HTMLElement) element.focus({ preventScroll: true });
+};
+
+/** Moves the focus within a menu, and scrolls the menu so that it shows. */
+export function moveFocus(element: Element | undefined): void {
+  focusQuietly(element);
+  element?.scrollIntoView({ block: "nearest" });
+}
+
+const enabledItems = (list: Element): Element[] =>
+  [...list.querySelectorAll(items)].filter((item) => item.ariaDisabled !== "true");
+
+export const firstChoice = (list: Element): Element | undefined =>
+  enabledItems(list).find((item) => item.ariaChecked === "true") ?? enabledItems(list)[0];
+
+/** Where the keyboard starts in a menu that has just opened. */
+export const firstStop = (list: Element): Element | undefined =>
+  list.querySelector('[role="slider"]') ??
+  list.querySelector('[role="switch"], .effort-auto') ??
+  firstChoice(list);
+
+/** The item that an arrow key, Home or End leads to; nothing for any other key. */
+export function itemForKey(list: Element, key: string): Element | undefined {
+  const all = enabledItems(list);
+  const current = all.indexOf(document.activeElement as Element);
+  switch (key) {
+    case "ArrowDown":
+      return all[(current + 1) % all.length];
+    case "ArrowUp":
+      return all.at(current < 0 ? -1 : current - 1);
+    case "Home":
+      return all[0];
+    case "End":
+      return all.at(-1);
+    default:
+      return undefined;
+  }
+}
+
+/**
+ * What Tab leads to inside the menu: controls beside the items, and the items as one stop. Nothing
+ * where the way leads out of the menu.
+ */
+export function nextStop(menu: Element, backwards: boolean): Element | undefined {
+  const stops = [...menu.querySelectorAll(`[tabindex="0"], ${items}`)];
+  const isItem = (element: Element | undefined) => element?.matches(items) ?? false;
+  const current = stops.indexOf(document.activeElement as Element);
+  const ahead = backwards ? stops.slice(0, current).toReversed() : stops.slice(current + 1);
+  const next = ahead.find((stop) => !(isItem(stops[current]) && isItem(stop)));
+  return isItem(next) ? firstChoice(menu) : next;
+}

@@ -1,0 +1,128 @@
+import { useId, useLayoutEffect, useRef, useState } from "react";
+import type { FormEvent, ReactNode } from "react";
+import { friendlyErrorText } from "../chat-view/error-feedback.ts";
+import { useTranslation } from "../store/language.tsx";
+import { Dialog } from "./dialog.tsx";
+import { IconButton } from "./icon-button.tsx";
+
+export interface PromptDialogOptions {
+  title: string;
+  message?: string | undefined;
+  content?: ReactNode;
+  /** Shows a text field with this label. */
+  label?: string | undefined;
+  initial?: string | undefined;
+  placeholder?: string | undefined;
+  tone?: "default" | "danger" | "warning" | undefined;
+  /** The same as the tone "danger". */
+  danger?: boolean | undefined;
+  confirm?: string | undefined;
+  /** Without it there is nothing to confirm. A failure is shown, and the dialog stays open. */
+  submit?: ((value: string) => unknown) | undefined;
+}
+
+const focusWhenShown = (element: HTMLElement | null) => element?.focus({ preventScroll: true });
+
+/** Awaits the submit; while it runs, nothing closes the dialog. */
+function useSubmit(submit: PromptDialogOptions["submit"], close: () => void) {
+  const { t } = useTranslation();
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState("");
+  const pressed = useRef<Element>(null);
+
+  // A button that is disabled while it works loses the focus for good.
+  useLayoutEffect(() => {
+    if (error && pressed.current instanceof HTMLElement) pressed.current.focus();
+  }, [error]);
+
+  async function run(value: string) {
+    if (busy) return;
+    pressed.current = document.activeElement;
+    setBusy(true);
+    setError("");
+    try {
+      await submit?.(value);
+      close();
+    } catch (failure) {
+      setError(friendlyErrorText(failure, t));
+      setBusy(false);
+    }
+  }
+
+  return { busy, error, run };
+}
+
+/** A question with a confirm button, and where it is asked for a line of text. */
+export function PromptDialog({
+  options,
+  close,
+}: {
+  options: PromptDialogOptions;
+  close: () => void;
+}) {
+  const { title, message, content, label, initial = "", placeholder, confirm, submit } = options;
+  const tone = options.danger ? "danger" : (options.tone ?? "default");
+  const { t } = useTranslation();
+  const id = useId();
+  const [value, setValue] = useState(initial);
+  const { busy, error, run } = useSubmit(submit, close);
+  const closeUnlessBusy = () => {
+    if (!busy) close();
+  };
+
+  const onSubmit = (event: FormEvent) => {
+    event.preventDefault();
+    void run(value);
+  };
+
+  return (
+    <Dialog
+      labelledBy={`${id}-title`}
+      className={content ? "dialog" : "dialog small"}
+      onClose={closeUnlessBusy}
+    >
+      <form className="prompt-dialog" onSubmit={onSubmit} aria-busy={busy}>
+        <div className="prompt-header">
+          <h2 id={`${id}-title`}>{title}</h2>
+          <IconButton icon="x" label={t("common.close")} disabled={busy} onClick={close} />
+        </div>
+        {message && <p className="prompt-message">{message}</p>}
+        {label !== undefined && (
+          <label className="prompt-field">
+            <span>{label}</span>
+            <input
+              ref={focusWhenShown}
+              className="input"
+              value={value}
+              placeholder={placeholder}
+              maxLength={120}
+              onChange={(event) => setValue(event.target.value)}
+            />
+          </label>
+        )}
+        {content}
+        {error && (
+          <p className="prompt-error" role="alert">
+            {error}
+          </p>
+        )}
+        <div className="prompt-actions">
+          <button
+            ref={label === undefined ? focusWhenShown : undefined}
+            type="button"
+            className="button"
+            disabled={busy}
+            onClick={close}
+          >
+            {t("common.cancel")}
+          </button>
+          {submit && (
+            <button type="submit" className={`button primary ${tone}`} disabled={busy}>
+              {confirm ?? t("common.save")}
+            </button>
+          )}
+        </div>
+      </form>
+    </Dialog>
+  );
+}

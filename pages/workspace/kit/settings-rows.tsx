@@ -1,0 +1,48 @@
+import { useId } from "react";
+import type { ReactNode } from "react";
+import "./settings-rows.css";
+
+interface SettingsGroupProps {
+  id?: string;
+  title?: string;
+  note?: ReactNode;
+  /** What can be done with the whole group. */
+  action?: ReactNode;
+  children: ReactNode;
+}
+
+export function SettingsGroup({ id, title, note, action, children }: SettingsGroupProps) {
+  const titleId = useId();
+  return (
+    <section id={id} className="settings-group" aria-labelledby={title ? titleId : undefined}>
+      {(title || action) && (
+        <header className="settings-group-header">
+          {title && <h3 id={titleId}>{title}</h3>}
+          {action}
+        </header>
+      )}
+      {children}
+      {note && <p className="settings-note">{note}</p>}
+    </section>
+  );
+}
+
+interface SettingsRowProps {
+  title?: ReactNode;
+  description?: ReactNode;
+  control?: ReactNode;
+  children?: ReactNode;
+}
+
+export function SettingsRow({ title, description, control, children }: SettingsRowProps) {
+  return (
+    <div className="settings-row">
+      <div className="settings-row-main">
+        {title && <div className="settings-row-title">{title}</div>}
+        {description && <div className="settings-row-description">{description}</div>}
+        {children}
+      </div>
+      {control && <div className="settings-row-control">{control}</div>}
+    </div>
+  );
+}

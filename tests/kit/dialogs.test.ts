@@ -1,0 +1,69 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { launchBrowser } from "../accounts/browser.ts";
+import { focusedText, openGallery, press, stopClock } from "./gallery-page.ts";
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+afterAll(() => browser.close());
+afterEach(() => Promise.all(browser.contexts().map((context) => context.close())));
+
+const open = (page: Page, name: string) =>
+  page.locator("#dialogs").getByRole("button", { name, exact: true }).click();
+const dialogs = (page: Page) => page.getByRole("dialog").count();
+
+test("Escape closes only what lies on top, and focus goes back the same way", async () => {
+  const page = await openGallery(browser);
+  await open(page, "Two, one above the other");
+  await page.getByRole("button", { name: "Open the next" }).click();
+  await page.getByRole("button", { name: "Size 2: A4" }).click();
+  expect(await page.getByRole("menu").count()).toBe(1);
+
+  await press(page, "Escape");
+  expect([await page.getByRole("menu").count(), await dialogs(page)]).toEqual([0, 2]);
+  await press(page, "Escape");
+  expect(await dialogs(page)).toBe(1);
+  expect(await focusedText(page)).toBe("Open the next");
+  await page.mouse.click(5, 400);
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await focusedText(page)).toBe("Two, one above the other");
+});
+
+test("Tab stays inside, links included", async () => {
+  const page = await openGallery(browser);
+  await open(page, "Two, one above the other");
+  const stops = [];
+  for (let count = 0; count < 4; count += 1) {
+    stops.push(await focusedText(page));
+    await press(page, "Tab");
+  }
+  expect(stops).toEqual(["A4", "A link", "Open the next", "A4"]);
+  await press(page, "Shift+Tab", "Shift+Tab");
+  expect(await focusedText(page)).toBe("Open the next");
+});
+
+test("a prompt stays open while it works, and after a failure", async () => {
+  const page = await openGallery(browser);
+  await stopClock(page);
+  await open(page, "Rename");
+  await page.keyboard.type(" and moon ");
+  await press(page, "Enter");
+  expect(await page.getByRole("button", { name: "Save" }).isDisabled()).toBe(true);
+  await press(page, "Escape");
+  expect(await dialogs(page)).toBe(1);
+  await page.clock.runFor(400);
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+
+  await open(page, "A failing one");
+  await page.getByRole("button", { name: "Create" }).click();
+  await page.getByRole("alert").getByText("Wait for it to finish").waitFor();
+  expect(await focusedText(page)).toBe("Create");
+});
+
+test("a prompt without a field starts on the safe side", async () => {
+  const page = await openGallery(browser);
+  await open(page, "Delete");
+  expect(await focusedText(page)).toBe("Cancel");
+});
