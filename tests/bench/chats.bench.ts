@@ -5,10 +5,12 @@ import type { ChatRecord } from "@zundra/protocol/records/chat";
 import Database from "libsql";
 import { ChatStore } from "../../main/workbench/chats/chat-store.ts";
 import { WorkspaceSearch } from "../../main/workbench/chats/workspace-search.ts";
+import { CheckpointStore } from "../../main/workbench/checkpoints/checkpoint-store.ts";
 import { type Benchmark, medianTime } from "./benchmark.ts";
 
 const chatCount = 5000;
 const saveCount = 200;
+const fileCount = 5000;
 const columns =
   "id,threadId,title,createdAt,updatedAt,archived,status,agent,model,effort,scope,cwd,permission,module,agentSessions,turnCount";
 
@@ -121,32 +123,64 @@ function saveToDatabase(): number {
   return time;
 }
 
-/** Looks for a word that every chat has, while everything else wants its turn too. */
-async function searchChats(): Promise<{ firstResults: number; longestPause: number }> {
-  const search = new WorkspaceSearch(openStore(), { list: () => [] });
-  let firstResults = Infinity;
-  let longestPause = 0;
+/** Gives everything else its turn from now on. The result tells the longest time that it had to wait. */
+function watchPauses(): () => number {
+  let longest = 0;
   let last = performance.now();
-  const start = last;
-  const watch = () => {
+  const look = () => {
     const now = performance.now();
-    longestPause = Math.max(longestPause, now - last);
+    longest = Math.max(longest, now - last);
     last = now;
+  };
+  const watch = () => {
+    look();
     watching = setImmediate(watch);
   };
   let watching = setImmediate(watch);
+  return () => {
+    clearImmediate(watching);
+    look();
+    return longest;
+  };
+}
+
+/** The middle of five runs, since other programs pause this one too. */
+async function middleOf(measure: () => Promise<number>): Promise<number> {
+  const values: number[] = [];
+  for (let run = 0; run < 5; run += 1) values.push(await measure());
+  return values.toSorted((a, b) => a - b)[2] ?? Infinity;
+}
+
+/** Looks for a word that every chat has. */
+async function searchChats(): Promise<{ firstResults: number; longestPause: number }> {
+  const search = new WorkspaceSearch(openStore(), { list: () => [] });
+  let firstResults = Infinity;
+  const longestPause = watchPauses();
+  const start = performance.now();
   await search.query("report", {}, undefined, () => {
     firstResults = performance.now() - start;
   });
-  clearImmediate(watching);
-  return { firstResults: Math.min(firstResults, performance.now() - start), longestPause };
+  firstResults = Math.min(firstResults, performance.now() - start);
+  return { firstResults, longestPause: longestPause() };
 }
 
-/** The middle of five searches, since other programs pause this one too. */
-async function measureSearch(part: "firstResults" | "longestPause"): Promise<number> {
-  const values: number[] = [];
-  for (let run = 0; run < 5; run += 1) values.push((await searchChats())[part]);
-  return values.toSorted((a, b) => a - b)[2] ?? Infinity;
+function writeProject(): string {
+  const project = join(folder, "project");
+  for (let number = 0; number < fileCount; number += 1) {
+    const place = join(project, `${number % 100}`);
+    mkdirSync(place, { recursive: true });
+    writeFileSync(join(place, `${number}.txt`), `${number}\n${prose.repeat(80)}`);
+  }
+  return project;
+}
+
+/** Begins the first turn in a folder, when everything in it has to be read and kept. */
+async function beginTurn(project: string): Promise<number> {
+  const root = mkdtempSync(join(folder, "checkpoints-"));
+  const checkpoints = new CheckpointStore(root, () => false);
+  const longestPause = watchPauses();
+  await checkpoints.beginTurn("chat", project, "folder");
+  return longestPause();
 }
 
 writeChats();
@@ -171,12 +205,27 @@ export default [
     what: `search ${chatCount} chats: first results`,
     against: "150 ms",
     aim: 1,
-    measure: async () => ({ ours: await measureSearch("firstResults"), theirs: 150 }),
+    measure: async () => ({
+      ours: await middleOf(async () => (await searchChats()).firstResults),
+      theirs: 150,
+    }),
   },
   {
     what: `search ${chatCount} chats: longest pause`,
     against: "one frame, 16 ms",
     aim: 1,
-    measure: async () => ({ ours: await measureSearch("longestPause"), theirs: 16 }),
+    measure: async () => ({
+      ours: await middleOf(async () => (await searchChats()).longestPause),
+      theirs: 16,
+    }),
+  },
+  {
+    what: `begin a turn beside ${fileCount} files: longest pause`,
+    against: "one frame, 16 ms",
+    aim: 1,
+    measure: async () => {
+      const project = writeProject();
+      return { ours: await middleOf(() => beginTurn(project)), theirs: 16 };
+    },
   },
 ] satisfies Benchmark[];

@@ -1,7 +1,8 @@
-import { createHash } from "node:crypto";
-import { mkdirSync, readFileSync, statSync } from "node:fs";
+import { createHash, randomUUID } from "node:crypto";
+import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { replaceFile } from "@zundra/system/replace-file";
+import { quickBytes } from "./steps.ts";
 
 export function sha256(bytes: string | Uint8Array): string {
   return createHash("sha256").update(bytes).digest("hex");
@@ -28,12 +29,19 @@ export class BlobStore {
     return statSync(this.blobPath(hash), { throwIfNoEntry: false })?.size === size;
   }
 
-  writeBlob(bytes: Uint8Array): string {
+  async writeBlob(bytes: Uint8Array): Promise<string> {
     const hash = sha256(bytes);
-    if (!this.has(hash, bytes.length)) {
-      const path = this.blobPath(hash);
-      mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-      replaceFile(path, bytes, { flush: false });
+    if (this.has(hash, bytes.length)) return hash;
+    const path = this.blobPath(hash);
+    const temporary = `${path}.${randomUUID()}.tmp`;
+    const options = { flag: "wx", mode: 0o600 };
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+    try {
+      if (bytes.length > quickBytes) await writeFile(temporary, bytes, options);
+      else writeFileSync(temporary, bytes, options);
+      renameSync(temporary, path);
+    } finally {
+      rmSync(temporary, { force: true });
     }
     return hash;
   }

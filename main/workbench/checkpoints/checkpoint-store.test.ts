@@ -14,7 +14,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { CheckpointStore } from "./checkpoint-store.ts";
 import type { RestoreMode } from "./restore.ts";
 
@@ -29,7 +29,10 @@ beforeEach(() => {
   mkdirSync(folder);
   store = new CheckpointStore(join(root, "support"), () => false);
 });
-afterEach(() => rmSync(root, { recursive: true, force: true }));
+afterEach(() => {
+  vi.useRealTimers();
+  rmSync(root, { recursive: true, force: true });
+});
 
 const at = (name: string) => join(folder, name);
 const read = (name: string) => (existsSync(at(name)) ? readFileSync(at(name), "utf8") : null);
@@ -53,11 +56,15 @@ function turnOf(id: string, items: TurnItem[] = []): TurnRecord {
 }
 
 /** A turn whose agent does `work` in the chat's folder. */
-function runTurn(id: string, work: () => void, items?: TurnItem[]): TurnRecord {
+async function runTurn(
+  id: string,
+  work: () => void | Promise<void>,
+  items?: TurnItem[],
+): Promise<TurnRecord> {
   const turn = turnOf(id, items);
-  store.beginTurn("chat", folder, "folder");
-  work();
-  store.finalizeTurn("chat", turn, folder, "folder");
+  await store.beginTurn("chat", folder, "folder");
+  await work();
+  await store.finalizeTurn("chat", turn, folder, "folder");
   return turn;
 }
 
@@ -68,30 +75,50 @@ function fileChange(path: string, kind: string, diff?: string, status = "complet
 const chatOf = (turns: TurnRecord[]) => ({ id: "chat", cwd: folder, turns });
 const restore = (turns: TurnRecord[], mode: RestoreMode = "smart") =>
   store.executeRestore(chatOf(turns), turns[0]?.id ?? "", mode);
-const statuses = (turns: TurnRecord[]) =>
-  store.planRestore(chatOf(turns), turns[0]?.id ?? "").files.map((file) => file.status);
+const statuses = async (turns: TurnRecord[]) => {
+  const { files } = await store.planRestore(chatOf(turns), turns[0]?.id ?? "");
+  return files.map((file) => file.status);
+};
 
-test("contents are kept under their hash, up to 4 MiB, for their owner alone", () => {
+test("contents are kept under their hash, up to 4 MiB, for their owner alone", async () => {
   edit({ "a.txt": "hello\n", full: "", over: "" });
   truncateSync(at("full"), limit);
   truncateSync(at("over"), limit + 1);
-  const { hash } = store.files.snapshotFile(at("a.txt"));
+  const { hash } = await store.files.snapshotFile(at("a.txt"));
   expect(hash).toBe("5891b5b522d5df086d0ff0b110fbd9d21bb4fc7163af34d08286a2e846f6be03");
   const blob = join(root, "support/checkpoints/blobs/58", hash ?? "");
   expect(statSync(blob).mode & 0o777).toBe(0o600);
-  expect(store.files.snapshotFile(at("full")).hash).not.toBeNull();
-  expect(store.files.snapshotFile(at("over"))).toEqual({ exists: true, hash: null });
+  expect((await store.files.snapshotFile(at("full"))).hash).not.toBeNull();
+  expect(await store.files.snapshotFile(at("over"))).toEqual({ exists: true, hash: null });
 
   writeFileSync(blob, "");
   expect(store.blobs.readBlob(hash)).toBeNull();
-  store.files.snapshotFile(at("a.txt"));
+  await store.files.snapshotFile(at("a.txt"));
   expect(store.blobs.readBlob(hash)?.toString()).toBe("hello\n");
 });
 
-test("a turn's checkpoint tells what it added, changed and deleted, and undoing brings all of it back", () => {
+test("a file is read again only if it can have changed since", async () => {
+  const beforeReading = vi.fn<() => boolean>(() => false);
+  const { files } = new CheckpointStore(root, beforeReading);
+  edit({ "a.txt": "1" });
+  const readings = async () => {
+    beforeReading.mockClear();
+    for (let time = 0; time < 3; time += 1) await files.snapshotFile(at("a.txt"));
+    return beforeReading.mock.calls.length;
+  };
+  // Its times would not show another change in the same moment.
+  expect(await readings()).toBe(3);
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 10_000 });
+  expect(await readings()).toBe(1);
+  expect(await readings()).toBe(0);
+  edit({ "a.txt": "2" });
+  expect(await readings()).toBe(1);
+});
+
+test("a turn's checkpoint tells what it added, changed and deleted, and undoing brings all of it back", async () => {
   edit({ "keep.txt": "k", "old/gone.sh": "g", "text.txt": "1", "node_modules/x.js": "1" });
   chmodSync(at("old/gone.sh"), 0o750);
-  const first = runTurn(
+  const first = await runTurn(
     "one",
     () =>
       edit({
@@ -102,16 +129,40 @@ test("a turn's checkpoint tells what it added, changed and deleted, and undoing 
       }),
     [fileChange("old/gone.sh", "add")],
   );
-  const second = runTurn("two", () => edit({ "text.txt": "3" }));
+  const second = await runTurn("two", () => edit({ "text.txt": "3" }));
   const kinds = first.checkpoint?.files.map((file) => `${file.kind} ${file.relativePath}`);
   expect(kinds).toEqual(["add new/deep/a.txt", "delete old/gone.sh", "update text.txt"]);
-  expect(statuses([first, second])).toEqual(["clean", "clean", "clean"]);
+  expect(await statuses([first, second])).toEqual(["clean", "clean", "clean"]);
 
-  const { plan, ...counts } = restore([first, second]);
+  const { plan, ...counts } = await restore([first, second]);
   expect(counts).toEqual({ restoredFilesCount: 3, mergedFilesCount: 0, skippedConflictCount: 0 });
   expect([read("text.txt"), read("old/gone.sh"), existsSync(at("new"))]).toEqual(["1", "g", false]);
   expect(statSync(at("old/gone.sh")).mode & 0o777).toBe(0o750);
-  expect(statuses([first, second])).toEqual(Array(plan.totalFiles).fill("already-restored"));
+  expect(await statuses([first, second])).toEqual(Array(plan.totalFiles).fill("already-restored"));
+});
+
+test("the next turn begins only when the one before it is recorded, even if its end was told twice", async () => {
+  edit({ "a.txt": "1" });
+  const turn = turnOf("one", [fileChange("a.txt", "update")]);
+  await store.beginTurn("chat", folder, "folder");
+  edit({ "a.txt": "2" });
+  void store.finalizeTurn("chat", turn, folder, "folder");
+  void store.finalizeTurn("chat", turn, folder, "folder");
+  await store.beginTurn("chat", folder, "computer");
+  edit({ "a.txt": "3" });
+  const [file] = turn.checkpoint?.files ?? [];
+  const texts = [file?.beforeHash, file?.afterHash].map((hash) => store.blobs.readText(hash ?? ""));
+  expect(texts).toEqual(["1", "2"]);
+});
+
+test.each<[string, () => unknown]>([
+  ["is discarded", () => store.discardActiveTurn("chat")],
+  ["is begun anew", () => store.beginTurn("chat", folder, "folder")],
+  ["is stopped with the program", () => store.stop()],
+])("a turn that %s before it began never begins", async (_name, giveUp) => {
+  edit({ "a.txt": "1" });
+  const [begun] = await Promise.allSettled([store.beginTurn("chat", folder, "folder"), giveUp()]);
+  expect(begun).toMatchObject({ reason: { name: "AbortError" } });
 });
 
 describe("a restore keeps what others changed since", () => {
@@ -121,21 +172,21 @@ describe("a restore keeps what others changed since", () => {
     { later: "1\nagent\nuser\n4\n", status: "mergeable", smart: "1\n2\nuser\n4\n" },
     { later: "1\nuser\n3\n4\n", status: "conflict", smart: "1\nuser\n3\n4\n" },
     { later: null, status: "conflict", smart: null },
-  ])("$status: $later", ({ later, status, smart }) => {
+  ])("$status: $later", async ({ later, status, smart }) => {
     edit({ "a.txt": lines });
-    const turn = runTurn("one", () => edit({ "a.txt": lines.replace("2", "agent") }));
+    const turn = await runTurn("one", () => edit({ "a.txt": lines.replace("2", "agent") }));
     edit({ "a.txt": later });
-    expect(statuses([turn])).toEqual([status]);
-    restore([turn]);
+    expect(await statuses([turn])).toEqual([status]);
+    await restore([turn]);
     expect(read("a.txt")).toBe(smart);
-    restore([turn], "force");
+    await restore([turn], "force");
     expect(read("a.txt")).toBe(lines);
   });
 });
 
 describe("a restore never removes or replaces what it cannot give back", () => {
   const addDiff = "@@ -0,0 +1 @@\n+agent";
-  const cases: Record<string, { arrange: () => TurnRecord; file: string }> = {
+  const cases: Record<string, { arrange: () => TurnRecord | Promise<TurnRecord>; file: string }> = {
     "the user's own file, which a declined change would have added": {
       arrange: () => {
         edit({ "a.txt": "mine" });
@@ -151,9 +202,9 @@ describe("a restore never removes or replaces what it cannot give back", () => {
       file: "a.txt",
     },
     "a large file in the place of one that the turn deleted": {
-      arrange: () => {
+      arrange: async () => {
         edit({ "a.txt": "old" });
-        const turn = runTurn("one", () => edit({ "a.txt": null }));
+        const turn = await runTurn("one", () => edit({ "a.txt": null }));
         edit({ "a.txt": "mine" });
         grow("a.txt");
         return turn;
@@ -161,8 +212,8 @@ describe("a restore never removes or replaces what it cannot give back", () => {
       file: "a.txt",
     },
     "an added file that has grown too large to keep": {
-      arrange: () => {
-        const turn = runTurn("one", () => edit({ "a.txt": "new" }));
+      arrange: async () => {
+        const turn = await runTurn("one", () => edit({ "a.txt": "new" }));
         grow("a.txt");
         return turn;
       },
@@ -177,65 +228,65 @@ describe("a restore never removes or replaces what it cannot give back", () => {
       file: "a.txt",
     },
   };
-  test.each(Object.entries(cases))("%s", (_name, { arrange, file }) => {
-    const turn = arrange();
+  test.each(Object.entries(cases))("%s", async (_name, { arrange, file }) => {
+    const turn = await arrange();
     const content = read(file);
-    restore([turn]);
+    await restore([turn]);
     expect(read(file)).toBe(content);
-    expect(statuses([turn])).not.toContain("clean");
+    expect(await statuses([turn])).not.toContain("clean");
   });
 
-  test("text in another encoding is no text to merge", () => {
+  test("text in another encoding is no text to merge", async () => {
     const latin = (text: string) => writeFileSync(at("a.txt"), text, "latin1");
     latin("é\n2\n3\n4\n");
-    const turn = runTurn("one", () => latin("é\nagent\n3\n4\n"));
+    const turn = await runTurn("one", () => latin("é\nagent\n3\n4\n"));
     latin("é\nagent\n3\nuser\n");
-    restore([turn]);
+    await restore([turn]);
     expect(readFileSync(at("a.txt"), "latin1")).toBe("é\nagent\n3\nuser\n");
   });
 
-  test("a link stays, and its file is restored", () => {
+  test("a link stays, and its file is restored", async () => {
     writeFileSync(join(root, "target"), "1");
     symlinkSync(join(root, "target"), at("link"));
-    const work = () => {
-      store.capturePaths("chat", folder, ["link"]);
+    const work = async () => {
+      await store.capturePaths("chat", folder, ["link"]);
       writeFileSync(at("link"), "2");
     };
-    restore([runTurn("one", work, [fileChange("link", "update")])]);
+    await restore([await runTurn("one", work, [fileChange("link", "update")])]);
     expect(readFileSync(join(root, "target"), "utf8")).toBe("1");
     expect(lstatSync(at("link")).isSymbolicLink()).toBe(true);
   });
 
-  test("a link that the turn put in a file's place is never written through", () => {
+  test("a link that the turn put in a file's place is never written through", async () => {
     edit({ "a.txt": "a", "b.txt": "b" });
-    const turn = runTurn("one", () => {
+    const turn = await runTurn("one", () => {
       rmSync(at("a.txt"));
       symlinkSync("b.txt", at("a.txt"));
     });
-    expect(statuses([turn])).toEqual(["conflict"]);
-    restore([turn], "force");
+    expect(await statuses([turn])).toEqual(["conflict"]);
+    await restore([turn], "force");
     expect([read("a.txt"), read("b.txt")]).toEqual(["a", "b"]);
   });
 });
 
-test("a change that was stopped before it happened is no conflict for the earlier ones", () => {
+test("a change that was stopped before it happened is no conflict for the earlier ones", async () => {
   edit({ "a.txt": "1" });
-  const first = runTurn("one", () => edit({ "a.txt": "2" }));
+  const first = await runTurn("one", () => edit({ "a.txt": "2" }));
   const stopped = fileChange("a.txt", "update", "@@ -1 +1 @@\n-2\n+3", "interrupted");
-  const second = runTurn("two", () => {}, [stopped]);
-  expect(statuses([first, second])).toEqual(["clean"]);
+  const second = await runTurn("two", () => {}, [stopped]);
+  expect(await statuses([first, second])).toEqual(["clean"]);
   edit({ "a.txt": "mine" });
-  expect(statuses([first, second])).toEqual(["conflict"]);
+  expect(await statuses([first, second])).toEqual(["conflict"]);
 });
 
-test("where nobody looked before, only files that the items name are recorded, and none as new without proof", () => {
+test("where nobody looked before, only files that the items name are recorded, and none as new without proof", async () => {
   edit({ "a.txt": "1\n2\n", "b.txt": "b\n", "c.txt": "c\n", "d.txt": "d" });
   const turn = turnOf("one", [
     fileChange("a.txt", "update", "@@ -1,2 +1,2 @@\n 1\n-0\n+2"),
     { id: "helper", type: "collaborationAgent", items: [fileChange("b.txt", "add", "b\n")] },
     fileChange("c.txt", "add", "something else"),
   ]);
-  store.finalizeTurn("chat", turn, folder, "folder");
+  await store.finalizeTurn("chat", turn, folder, "folder");
   const files = turn.checkpoint?.files.map(({ kind, beforeHash }) => [
     kind,
     store.blobs.readText(beforeHash),
@@ -247,16 +298,16 @@ test("where nobody looked before, only files that the items name are recorded, a
   ]);
 });
 
-test("a plan names the chat that wrote a file since, and the one at work in the folder", () => {
+test("a plan names the chat that wrote a file since, and the one at work in the folder", async () => {
   edit({ "a.txt": "1" });
-  const mine = runTurn("one", () => edit({ "a.txt": "2" }));
-  const theirs = runTurn("two", () => edit({ "a.txt": "3" }));
+  const mine = await runTurn("one", () => edit({ "a.txt": "2" }));
+  const theirs = await runTurn("two", () => edit({ "a.txt": "3" }));
   const other = { id: "other", title: "Other", cwd: folder, updatedAt: "", turns: [theirs] };
-  const plan = store.planRestore(chatOf([mine]), "one", [{ ...other, status: "waiting" }]);
+  const plan = await store.planRestore(chatOf([mine]), "one", [{ ...other, status: "waiting" }]);
   expect(plan).toMatchObject({
     hasConflicts: true,
     busyConflictChatTitle: "Other",
     files: [{ status: "conflict", modifiedByChatId: "other" }],
   });
-  expect(store.planRestore(chatOf([mine]), "missing").totalFiles).toBe(0);
+  expect((await store.planRestore(chatOf([mine]), "missing")).totalFiles).toBe(0);
 });

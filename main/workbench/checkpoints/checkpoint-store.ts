@@ -4,6 +4,7 @@ import { resolve } from "node:path";
 import type { ChatScope } from "@zundra/protocol/records/choices";
 import type { RestorePlan } from "@zundra/protocol/records/restore-plan";
 import type { CheckpointFile, TurnCheckpoint, TurnRecord } from "@zundra/protocol/records/turn";
+import { CancelledError } from "@zundra/system/limits";
 import { BlobStore } from "./blob-store.ts";
 import {
   type CloudPlaceholderTest,
@@ -13,6 +14,7 @@ import {
 } from "./file-snapshots.ts";
 import { executeRestore, type RestoreMode, type RestoreResult } from "./restore.ts";
 import { planRestore, type RelatedChat, type RestoredChat } from "./restore-plan.ts";
+import { mapInSteps } from "./steps.ts";
 import {
   changesByPath,
   isWholeFile,
@@ -27,26 +29,39 @@ export class CheckpointStore {
   readonly blobs: BlobStore;
   readonly files: FileSnapshots;
   /** What running turns found, by chat. */
-  readonly #active = new Map<string, FolderSnapshot>();
+  readonly #active = new Map<string, Promise<FolderSnapshot>>();
+  /** The end of all that was asked for so far, by chat. */
+  readonly #ends = new Map<string, Promise<unknown>>();
 
   constructor(root: string, isCloudPlaceholder: CloudPlaceholderTest) {
     this.blobs = new BlobStore(root);
     this.files = new FileSnapshots(this.blobs, isCloudPlaceholder);
   }
 
-  beginTurn(key: string, folder: string, scope: ChatScope): void {
-    this.#active.set(key, this.#snapshot(folder, scope));
+  /**
+   * Records what a turn finds. Its agent may write only after that. Fails with a cancellation when the turn is
+   * given up meanwhile, or begun anew.
+   */
+  async beginTurn(key: string, folder: string, scope: ChatScope): Promise<void> {
+    const isWanted = () => this.#active.get(key) === found;
+    const found = this.#inOrder(key, () => this.#snapshot(folder, scope, isWanted));
+    this.#active.set(key, found);
+    await found;
+    if (!isWanted()) throw new CancelledError("The turn was given up before it began.");
   }
 
-  /** Records files that a running turn is about to change, wherever they lie. */
-  capturePaths(key: string, folder: string, paths: readonly unknown[]): void {
-    const found = this.#active.get(key) ?? new FolderSnapshot();
+  /** Records files that a running turn is about to change, wherever they lie. It may change them after that. */
+  async capturePaths(key: string, folder: string, paths: readonly unknown[]): Promise<void> {
+    const found = this.#active.get(key) ?? Promise.resolve(new FolderSnapshot());
     this.#active.set(key, found);
-    for (const named of paths) {
-      if (typeof named !== "string" || named.trim() === "") continue;
-      const path = resolve(folder, named);
-      if (!found.files.has(path)) found.files.set(path, this.files.snapshotFile(path));
-    }
+    await this.#inOrder(key, async () => {
+      const { files } = await found;
+      for (const named of paths) {
+        if (typeof named !== "string" || named.trim() === "") continue;
+        const path = resolve(folder, named);
+        if (!files.has(path)) files.set(path, await this.files.snapshotFile(path));
+      }
+    });
   }
 
   discardActiveTurn(key: string): void {
@@ -54,37 +69,29 @@ export class CheckpointStore {
   }
 
   /** Notes on the turn which files it changed. */
-  finalizeTurn(
+  async finalizeTurn(
     key: string,
     turn: TurnRecord | undefined,
     folder: string,
     scope: ChatScope,
-  ): TurnCheckpoint | undefined {
+  ): Promise<TurnCheckpoint | undefined> {
     const found = this.#active.get(key);
     this.#active.delete(key);
-    // Without its start, a turn that is looked at again can only seem to have changed less.
-    if (!turn || (turn.checkpoint && !found)) return turn?.checkpoint;
-    const before = found ?? new FolderSnapshot();
-    const after = this.#snapshot(folder, scope);
-    const changes = changesByPath(turn.items, folder);
-    const paths = new Set([...before.files.keys(), ...after.files.keys(), ...changes.keys()]);
-    const files = [...paths].flatMap((path) => {
-      const change = this.#compare(path, before, after, changes.get(path));
-      return change ? { path, relativePath: relativePathOf(folder, path), ...change } : [];
+    return this.#inOrder(key, async () => {
+      // Without its start, a turn that is looked at again can only seem to have changed less.
+      if (turn && (found || !turn.checkpoint)) {
+        await this.#record(turn, (await found) ?? new FolderSnapshot(), folder, scope);
+      }
+      return turn?.checkpoint;
     });
-    if (files.length > 0) {
-      const createdAt = new Date().toISOString();
-      turn.checkpoint = { turnId: turn.id, createdAt, files: sortByPath(files) };
-    }
-    return turn.checkpoint;
   }
 
   planRestore(
     chat: RestoredChat,
     turnId: string,
     others: readonly RelatedChat[] = [],
-  ): RestorePlan {
-    return planRestore(this, chat, turnId, others);
+  ): Promise<RestorePlan> {
+    return this.#inOrder(chat.id, () => planRestore(this, chat, turnId, others));
   }
 
   executeRestore(
@@ -92,23 +99,61 @@ export class CheckpointStore {
     turnId: string,
     mode: RestoreMode,
     others: readonly RelatedChat[] = [],
-  ): RestoreResult {
-    return executeRestore(this, chat, turnId, mode, others);
+  ): Promise<RestoreResult> {
+    return this.#inOrder(chat.id, () => executeRestore(this, chat, turnId, mode, others));
   }
 
-  #snapshot(folder: string, scope: ChatScope): FolderSnapshot {
+  /** Gives up all turns that were not finalized, and ends when nothing is read or written any more. */
+  async stop(): Promise<void> {
+    this.#active.clear();
+    await Promise.all(this.#ends.values());
+  }
+
+  /** So that no turn of a chat begins while the one before it is still being recorded, or undone. */
+  #inOrder<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
+    const result = (this.#ends.get(key) ?? Promise.resolve()).then(work);
+    const end = Promise.allSettled([result]).finally(() => {
+      if (this.#ends.get(key) === end) this.#ends.delete(key);
+    });
+    this.#ends.set(key, end);
+    return result;
+  }
+
+  async #snapshot(
+    folder: string,
+    scope: ChatScope,
+    isWanted?: () => boolean,
+  ): Promise<FolderSnapshot> {
     return shouldWalkWorkspace(folder, scope)
-      ? this.files.walkDirectory(folder)
+      ? this.files.walkDirectory(folder, isWanted)
       : new FolderSnapshot();
   }
 
+  async #record(
+    turn: TurnRecord,
+    before: FolderSnapshot,
+    folder: string,
+    scope: ChatScope,
+  ): Promise<void> {
+    const after = await this.#snapshot(folder, scope);
+    const changes = changesByPath(turn.items, folder);
+    const paths = new Set([...before.files.keys(), ...after.files.keys(), ...changes.keys()]);
+    const compared = await mapInSteps(paths, async (path) => {
+      const change = await this.#compare(path, before, after, changes.get(path));
+      return change ? [{ path, relativePath: relativePathOf(folder, path), ...change }] : [];
+    });
+    const files = sortByPath(compared.flat());
+    if (files.length === 0) return;
+    turn.checkpoint = { turnId: turn.id, createdAt: new Date().toISOString(), files };
+  }
+
   /** How the file differs from what the turn found, if it does or an item says that it was changed. */
-  #compare(
+  async #compare(
     path: string,
     before: FolderSnapshot,
     after: FolderSnapshot,
     change: NamedChange | undefined,
-  ): Omit<CheckpointFile, "path" | "relativePath"> | undefined {
+  ): Promise<Omit<CheckpointFile, "path" | "relativePath"> | undefined> {
     const found = before.files.get(path);
     const wasMissing = !found && before.lacks(path);
     const wasOther = before.reached.has(path);
@@ -118,10 +163,10 @@ export class CheckpointStore {
     const isReplaced = found && !wasOther && after.reached.has(path);
     const left: FileSnapshot = isReplaced
       ? { exists: true, hash: null }
-      : (after.files.get(path) ?? this.files.snapshotFile(path));
+      : (after.files.get(path) ?? (await this.files.snapshotFile(path)));
     const origin = found
       ? { isNew: !found.exists, hash: found.hash }
-      : this.#deduceOrigin(left.hash, change, wasMissing);
+      : await this.#deduceOrigin(left.hash, change, wasMissing);
     if (origin.hash === left.hash && (found || !change)) return undefined;
     return {
       kind: kindOf(origin.isNew, left.exists, found ? undefined : change),
@@ -134,7 +179,7 @@ export class CheckpointStore {
   }
 
   /** What a file was that the turn's start did not record, from the diff that an item gives. */
-  #deduceOrigin(hash: string | null, change: NamedChange | undefined, wasMissing: boolean) {
+  async #deduceOrigin(hash: string | null, change: NamedChange | undefined, wasMissing: boolean) {
     if (wasMissing) return { isNew: true, hash: null };
     const text = change?.diff === undefined ? null : this.blobs.readText(hash);
     if (text === null) return { isNew: false, hash: null };
@@ -143,7 +188,7 @@ export class CheckpointStore {
     const earlier = applyReverseUnifiedDiff(text, change?.diff);
     return {
       isNew: false,
-      hash: earlier === null ? null : this.blobs.writeBlob(Buffer.from(earlier)),
+      hash: earlier === null ? null : await this.blobs.writeBlob(Buffer.from(earlier)),
     };
   }
 }

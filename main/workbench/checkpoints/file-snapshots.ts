@@ -1,15 +1,17 @@
-import { lstatSync, readdirSync, readFileSync, statSync, type Dirent, type Stats } from "node:fs";
+import { lstatSync, readFileSync, statSync, type Dirent, type Stats } from "node:fs";
+import { readdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { legacyZundra } from "@zundra/protocol/engine-identity";
 import type { BlobStore } from "./blob-store.ts";
+import { nextStep, quickBytes } from "./steps.ts";
 
 const maximumFileBytes = 4 * 1024 * 1024;
 const maximumDepth = 7;
 const maximumFiles = 4000;
 const maximumCached = 8192;
 
-/** A change within one tick of the file system's clock leaves no trace in a file's times. */
-const clockTickMs = 20;
+/** Some file systems tell times in steps of two seconds: a second change within one leaves no trace. */
+const clockTickMs = 2000;
 
 const ignoredNames = new Set([
   ".DS_Store",
@@ -62,7 +64,6 @@ export type CloudPlaceholderTest = (path: string, status: Stats) => boolean;
 
 interface CachedSnapshot {
   stamp: string;
-  size: number;
   hash: string;
 }
 
@@ -78,10 +79,11 @@ export class FileSnapshots {
   }
 
   /** Follows links, and never fails: what can't be read has no hash. */
-  snapshotFile(path: string): FileSnapshot {
+  async snapshotFile(path: string): Promise<FileSnapshot> {
     try {
+      const now = Date.now();
       const status = statSync(path);
-      const hash = this.#store(path, status);
+      const hash = await this.#store(path, status, now);
       return hash === null
         ? { exists: true, hash }
         : { exists: true, hash, mode: status.mode & 0o777 };
@@ -91,9 +93,28 @@ export class FileSnapshots {
     }
   }
 
-  walkDirectory(path: string): FolderSnapshot {
+  /** Ends early when the snapshot is no longer wanted. */
+  async walkDirectory(path: string, isWanted = () => true): Promise<FolderSnapshot> {
     const snapshot = new FolderSnapshot();
-    this.#visit(path, 0, snapshot);
+    const { files, reached } = snapshot;
+    const visit = async (folder: string, depth: number): Promise<void> => {
+      const entries = depth > maximumDepth ? undefined : await listFolder(folder);
+      reached.set(folder, entries !== undefined);
+      for (const entry of entries ?? []) {
+        await nextStep();
+        if (files.size >= maximumFiles || !isWanted()) {
+          reached.set(folder, false);
+          return;
+        }
+        const path = join(folder, entry.name);
+        if (isIgnored(entry.name)) reached.set(path, false);
+        else if (entry.isDirectory()) await visit(path, depth + 1);
+        else if (entry.isFile()) files.set(path, await this.snapshotFile(path));
+        // Links are followed only where an agent names them.
+        else reached.set(path, false);
+      }
+    };
+    await visit(path, 0);
     return snapshot;
   }
 
@@ -101,18 +122,20 @@ export class FileSnapshots {
     this.#cache.delete(path);
   }
 
-  #store(path: string, status: Stats): string | null {
-    if (!status.isFile() || status.size > maximumFileBytes) return null;
-    if (this.#isCloudPlaceholder(path, status)) return null;
-    const { mtimeMs, ctimeMs, size, ino, mode } = status;
-    const stamp = [mtimeMs, ctimeMs, size, ino, mode].join();
+  async #store(path: string, status: Stats, now: number): Promise<string | null> {
+    const { dev, ino, size, mtimeMs, ctimeMs, mode } = status;
+    if (!status.isFile() || size > maximumFileBytes) return null;
+    const stamp = [dev, ino, size, mtimeMs, ctimeMs, mode].join();
     const cached = this.#cache.get(path);
-    if (cached?.stamp === stamp && this.#blobs.has(cached.hash, cached.size)) return cached.hash;
+    if (cached?.stamp === stamp && this.#blobs.has(cached.hash, size)) return cached.hash;
+    // Some systems take long to tell, so only files that must be read are asked about.
+    if (this.#isCloudPlaceholder(path, status)) return null;
 
-    const bytes = readFileSync(path);
+    const bytes = size > quickBytes ? await readFile(path) : readFileSync(path);
     if (bytes.length > maximumFileBytes) return null;
-    const hash = this.#blobs.writeBlob(bytes);
-    if (Date.now() - ctimeMs > clockTickMs) this.#remember(path, { stamp, size, hash });
+    const hash = await this.#blobs.writeBlob(bytes);
+    // Whatever changes the file after `now` must change its stamp too.
+    if (now - ctimeMs > clockTickMs) this.#remember(path, { stamp, hash });
     else this.#cache.delete(path);
     return hash;
   }
@@ -122,29 +145,11 @@ export class FileSnapshots {
     const [oldest] = this.#cache.keys();
     if (this.#cache.size > maximumCached && oldest !== undefined) this.#cache.delete(oldest);
   }
-
-  #visit(folder: string, depth: number, snapshot: FolderSnapshot): void {
-    const { files, reached } = snapshot;
-    const entries = depth > maximumDepth ? undefined : listFolder(folder);
-    reached.set(folder, entries !== undefined);
-    for (const entry of entries ?? []) {
-      const path = join(folder, entry.name);
-      if (files.size >= maximumFiles) {
-        reached.set(folder, false);
-        return;
-      }
-      if (isIgnored(entry.name)) reached.set(path, false);
-      else if (entry.isDirectory()) this.#visit(path, depth + 1, snapshot);
-      else if (entry.isFile()) files.set(path, this.snapshotFile(path));
-      // Links are followed only where an agent names them.
-      else reached.set(path, false);
-    }
-  }
 }
 
-function listFolder(path: string): Dirent[] | undefined {
+async function listFolder(path: string): Promise<Dirent[] | undefined> {
   try {
-    return readdirSync(path, { withFileTypes: true });
+    return await readdir(path, { withFileTypes: true });
   } catch {
     return undefined;
   }

@@ -4,6 +4,7 @@ import type { CheckpointFile, TurnRecord } from "@zundra/protocol/records/turn";
 import type { BlobStore } from "./blob-store.ts";
 import type { FileSnapshot, FileSnapshots } from "./file-snapshots.ts";
 import { findModifyingChat } from "./modifying-chat.ts";
+import { mapInSteps } from "./steps.ts";
 import { threeWayReverseMerge } from "./three-way-merge.ts";
 import { changesByPath, isWholeFile, relativePathOf, sortByPath } from "./turn-files.ts";
 import { applyReverseUnifiedDiff } from "./unified-diff.ts";
@@ -35,18 +36,18 @@ interface Transition {
 }
 
 /** Tells what undoing the given turn and all later ones would do to each file that they changed. */
-export function planRestore(
+export async function planRestore(
   sources: RestoreSources,
   chat: RestoredChat,
   turnId: string,
   others: readonly RelatedChat[],
-): RestorePlan {
+): Promise<RestorePlan> {
   const first = chat.turns.findIndex((turn) => turn.id === turnId);
   const turns = first === -1 ? [] : chat.turns.slice(first);
   const since = turns[0]?.startedAt ?? turns[0]?.checkpoint?.createdAt;
-  const changes = turns.flatMap((turn) => extractTurnFiles(sources, turn, chat.cwd));
-  const files = foldChanges(changes, chat.cwd).map((transition) => {
-    const file = inspect(sources, transition);
+  const changes = await mapInSteps(turns, (turn) => extractTurnFiles(sources, turn, chat.cwd));
+  const files = await mapInSteps(foldChanges(changes.flat(), chat.cwd), async (transition) => {
+    const file = await inspect(sources, transition);
     if (file.status === "already-restored" || file.status === "clean") return file;
     const writer = findModifyingChat(file.path, file.diskHash, chat.id, since, others);
     if (!writer) return file;
@@ -92,14 +93,14 @@ function summarize(
 type TurnFile = Omit<CheckpointFile, "afterHash"> & { afterHash: string | null | undefined };
 
 /** The files that a turn changed: as recorded when it ended, else as its items tell. */
-function extractTurnFiles(
+async function extractTurnFiles(
   { blobs, files }: RestoreSources,
   turn: TurnRecord,
   folder: string,
-): TurnFile[] {
+): Promise<TurnFile[]> {
   if (turn.checkpoint && turn.checkpoint.files.length > 0) return turn.checkpoint.files;
-  return [...changesByPath(turn.items, folder)].map(([path, { kind, diff }]) => {
-    const { exists, hash } = files.snapshotFile(path);
+  return mapInSteps(changesByPath(turn.items, folder), async ([path, { kind, diff }]) => {
+    const { exists, hash } = await files.snapshotFile(path);
     const isAsTold =
       kind === "delete" ? !exists : kind === "add" && isWholeFile(blobs.readText(hash), diff);
     return {
@@ -134,9 +135,9 @@ function foldChanges(changes: readonly TurnFile[], folder: string): Transition[]
   return [...transitions.values()];
 }
 
-function inspect(sources: RestoreSources, transition: Transition): RestorePlanFile {
+async function inspect(sources: RestoreSources, transition: Transition): Promise<RestorePlanFile> {
   const { path, relativePath, targetHash, targetMode, leftHash, reverseDiffs } = transition;
-  const disk = sources.files.snapshotFile(path);
+  const disk = await sources.files.snapshotFile(path);
   return {
     path,
     relativePath,

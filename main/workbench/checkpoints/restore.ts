@@ -13,6 +13,7 @@ import {
   type RestoreSources,
   undoDiffs,
 } from "./restore-plan.ts";
+import { mapInSteps } from "./steps.ts";
 
 /** "smart" keeps what others changed since; "force" puts every file back as it was. */
 export type RestoreMode = "smart" | "force";
@@ -29,15 +30,17 @@ export interface RestoreResult {
 
 type Outcome = "restored" | "merged" | "skipped" | "unchanged";
 
-export function executeRestore(
+export async function executeRestore(
   sources: RestoreSources,
   chat: RestoredChat,
   turnId: string,
   mode: RestoreMode,
   others: readonly RelatedChat[],
-): RestoreResult {
-  const plan = planRestore(sources, chat, turnId, others);
-  const outcomes = plan.files.map((file) => restoreFile(sources, file, mode, chat.cwd));
+): Promise<RestoreResult> {
+  const plan = await planRestore(sources, chat, turnId, others);
+  const outcomes = await mapInSteps(plan.files, (file) =>
+    restoreFile(sources, file, mode, chat.cwd),
+  );
   const count = (outcome: Outcome) => outcomes.filter((value) => value === outcome).length;
   return {
     restoredFilesCount: count("restored") + count("merged"),
@@ -47,15 +50,15 @@ export function executeRestore(
   };
 }
 
-function restoreFile(
+async function restoreFile(
   sources: RestoreSources,
   file: RestorePlanFile,
   mode: RestoreMode,
   folder: string,
-): Outcome {
+): Promise<Outcome> {
   if (file.status === "already-restored") return "unchanged";
   // Stores what is there now, so that whatever the restore replaces can be found again.
-  const disk = sources.files.snapshotFile(file.path);
+  const disk = await sources.files.snapshotFile(file.path);
   if (disk.exists && disk.hash === null) return "skipped";
   if (mode === "force") return putBack(sources, file, disk, folder);
   if (file.status === "conflict" || disk.hash !== file.diskHash) return "skipped";
@@ -64,41 +67,41 @@ function restoreFile(
   const { targetHash, expectedCurrentHash: leftHash, diskHash } = file;
   const merged = mergeUndo(sources.blobs, { targetHash, leftHash, diskHash });
   if (merged === null) return "skipped";
-  writeRestoredFile(sources, file, Buffer.from(merged), disk);
+  await writeRestoredFile(sources, file, Buffer.from(merged), disk);
   return "merged";
 }
 
-function putBack(
+async function putBack(
   sources: RestoreSources,
   file: RestorePlanFile,
   disk: FileSnapshot,
   folder: string,
-): Outcome {
+): Promise<Outcome> {
   if (file.kind === "add" && file.targetHash === null) {
     removeAddedFile(sources, file.path, folder);
     return "restored";
   }
   const target = sources.blobs.readBlob(file.targetHash);
   if (target) {
-    writeRestoredFile(sources, file, target, disk);
+    await writeRestoredFile(sources, file, target, disk);
     return "restored";
   }
   const text = undoDiffs(sources.blobs.readText(disk.hash), file.reverseDiffs ?? []);
   if (text === null || !file.reverseDiffs) return "unchanged";
   try {
-    writeRestoredFile(sources, file, Buffer.from(text), disk);
+    await writeRestoredFile(sources, file, Buffer.from(text), disk);
     return "restored";
   } catch {
     return "skipped";
   }
 }
 
-function writeRestoredFile(
+async function writeRestoredFile(
   { files }: RestoreSources,
   { path, targetMode, status }: RestorePlanFile,
   bytes: Uint8Array,
   disk: FileSnapshot,
-): void {
+): Promise<void> {
   mkdirSync(dirname(path), { recursive: true });
   // Where the chat wrote through a link, the link stays. One that came later leads to another's file.
   const place = disk.exists && status !== "conflict" ? realpathSync(path) : path;
@@ -106,7 +109,7 @@ function writeRestoredFile(
     mode: targetMode ?? disk.mode ?? 0o644,
     temporaryPath: `${place}.zundra-restore-${randomUUID()}.tmp`,
   });
-  files.snapshotFile(path);
+  await files.snapshotFile(path);
 }
 
 /** Removes a file that the chat added, and then the folders above it that hold nothing more. */

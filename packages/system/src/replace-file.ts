@@ -60,8 +60,9 @@ export function makeParentFolders(path: string): void {
 }
 
 /**
- * Saves a value as compact JSON for its owner alone. It is not flushed: chats are saved every half
- * second while an agent writes, and the main process must not wait for the disk each time.
+ * Saves a value as compact JSON for its owner alone. It is not flushed, so that nobody who saves often
+ * waits for the disk: a power cut can leave the file without its last changes, or empty. What must
+ * survive one is written with `replaceFile`.
  */
 export function atomicJson(
   path: string,
