@@ -83,7 +83,7 @@ test("a program killed in the middle of its writes leaves one whole version", as
     `import { replaceFile } from ${replaceModule};
      const versions = ["a", "b"].map((letter) => letter.repeat(1_000_000));
      for (let turn = 0; ; turn++) {
-       replaceFile(${JSON.stringify(path)}, versions[turn % 2], { flush: false });
+       replaceFile(${JSON.stringify(path)}, versions[turn % 2]);
        if (turn === 20) process.stdout.write("writing");
      }`,
   );

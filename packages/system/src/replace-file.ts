@@ -15,8 +15,6 @@ import { dirname } from "node:path";
 export interface ReplaceOptions {
   /** Permission bits of the new file, whatever the umask says. Without them it is the owner's alone. */
   mode?: number;
-  /** Whether the content reaches the disk before the name does, so that a power cut loses neither. */
-  flush?: boolean;
   /** Where the content is written first; a file left there by an interrupted write is removed. */
   temporaryPath?: string;
   /** A last look at the old file before it goes; throwing keeps it. */
@@ -26,15 +24,15 @@ export interface ReplaceOptions {
 }
 
 /**
- * Gives `path` new content in one step: whoever reads it, at any moment and after any crash, finds
- * the old file or the new one. The folder must exist. A link at `path` is replaced, not followed.
+ * Gives `path` new content in one step: whoever reads it, at any moment and after any crash or power
+ * cut, finds the old file or the new one. The folder must exist. A link at `path` is replaced, not followed.
  */
 export function replaceFile(
   path: string,
   data: string | Uint8Array,
   options: ReplaceOptions = {},
 ): void {
-  const { temporaryPath, mode, flush = true, onlyNew = false } = options;
+  const { temporaryPath, mode, onlyNew = false } = options;
   const temporary = temporaryPath ?? `${path}.${randomUUID()}.tmp`;
   if (temporaryPath !== undefined) rmSync(temporaryPath, { force: true });
   const file = openSync(temporary, "wx", mode === undefined ? 0o600 : mode & 0o700);
@@ -42,7 +40,7 @@ export function replaceFile(
     try {
       writeFileSync(file, data);
       if (mode !== undefined) fchmodSync(file, mode);
-      if (flush) fsyncSync(file);
+      fsyncSync(file);
     } finally {
       closeSync(file);
     }
@@ -59,16 +57,12 @@ export function makeParentFolders(path: string): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
 }
 
-/**
- * Saves a value as compact JSON for its owner alone. It is not flushed, so that nobody who saves often
- * waits for the disk: a power cut can leave the file without its last changes, or empty. What must
- * survive one is written with `replaceFile`.
- */
+/** Saves a value as compact JSON for its owner alone, and makes missing folders. */
 export function atomicJson(
   path: string,
   value: unknown,
   replacer?: (this: unknown, key: string, value: unknown) => unknown,
 ): void {
   makeParentFolders(path);
-  replaceFile(path, JSON.stringify(value, replacer), { flush: false });
+  replaceFile(path, JSON.stringify(value, replacer));
 }
