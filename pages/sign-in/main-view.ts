@@ -56,8 +56,9 @@ export async function showMain(page: Page): Promise<void> {
       button.disabled = false;
       const isBlocked = (failure as { code?: unknown }).code === "auth/popup-blocked";
       say(isBlocked && isAutomatic ? undefined : statusFor(failure));
-      // Browsers open popups only after a click or a key: one of them is enough now.
+      // While disabled, the button lost the focus. The next key opens a popup that was blocked.
       if (isBlocked && isAutomatic) focusQuietly(button);
+      else button.focus({ preventScroll: true });
     }
     client.signOut();
   }

@@ -1,3 +1,4 @@
+import "./fresh-page.ts";
 import { finishFromRelay } from "./finishing.ts";
 import { showMain } from "./main-view.ts";
 import type { Page } from "./page.ts";

@@ -21,5 +21,7 @@ export function showSignedIn({ root, text, basePath }: Page): void {
     // The program answers here for a few seconds more; later the system has to find it.
     if (!(await programAt(basePath).focus())) location.href = "zundra://auth-complete";
     open.disabled = false;
+    // Disabled, it lost the focus.
+    open.focus();
   }
 }

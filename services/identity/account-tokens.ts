@@ -74,7 +74,8 @@ export class AccountTokens {
     lifetime?: number,
   ): Promise<string> {
     const now = Math.floor(Date.now() / 1000);
-    const token = new SignJWT({ ...claims, name, auth_time: signedInAt })
+    // The clock may have been ahead at the sign-in, and a token from the future would prove nothing.
+    const token = new SignJWT({ ...claims, name, auth_time: Math.min(signedInAt, now) })
       .setProtectedHeader({ alg: "RS256", kid: this.#keys.publicKey.kid ?? "" })
       .setIssuer(this.#issuer)
       .setAudience(audience)

@@ -2,8 +2,6 @@ import { fileURLToPath } from "node:url";
 import { type Browser, chromium } from "playwright-core";
 import { build, type InlineConfig, mergeConfig } from "vite";
 
-const root = (path: string) => fileURLToPath(new URL(`../../${path}`, import.meta.url));
-
 export async function launchBrowser(): Promise<Browser> {
   const script = "../../scripts/install.mjs";
   const { findBrowser } = (await import(script)) as { findBrowser: () => string };
@@ -20,11 +18,12 @@ export async function buildSignInPages(folder: string, client?: string): Promise
     name: "identity-client-double",
     enforce: "pre" as const,
     resolveId: (source: string) =>
-      client && source.endsWith("/identity-client.ts") ? root(client) : null,
+      client && source.endsWith("/identity-client.ts")
+        ? fileURLToPath(new URL(`../../${client}`, import.meta.url))
+        : null,
   };
   await build(
     mergeConfig(builds["sign-in"]?.config() ?? {}, {
-      root: root("pages/sign-in"),
       plugins: [standIn],
       build: { outDir: folder, sourcemap: false },
     }),

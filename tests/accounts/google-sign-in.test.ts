@@ -43,7 +43,7 @@ let accounts: LocalAccounts;
 let context: BrowserContext;
 let page: Page;
 /** Ana's tokens, as the identity platform's client in the page would get them. */
-let ana: { idToken: string; refreshToken: string };
+let ana: { idToken: string; refreshToken: string; googleAccessToken?: string };
 beforeEach(async () => {
   accounts = new LocalAccounts({ pageFolder });
   const { identity, ...rest } = await accounts.start();
@@ -80,21 +80,23 @@ async function begin(
 const googleButton = () => page.getByRole("button", { name: "Continue with Google" });
 const status = () => page.getByRole("status");
 
-test("in a popup: what goes wrong is said, and one more click signs in", async () => {
+test("in a popup: what goes wrong is said, and one more key signs in", async () => {
   const failures = ["auth/popup-blocked", "auth/popup-closed-by-user", "auth/internal-error"];
+  // Google may well grant nothing.
+  delete ana.googleAccessToken;
   await context.addInitScript(`globalThis.answers = ${JSON.stringify([...failures, ana])}`);
   const { identity, opened } = await begin(null);
   await page.goto(opened[0] ?? "");
   expect(await page.getByRole("button", { name: "Continue with Apple" }).isDisabled()).toBe(true);
+  await googleButton().click();
   for (const message of [
     "Allow the sign-in popup, then try again.",
     "The sign-in window was closed. Try again.",
     "Sign-in could not be completed. Return to Zundra and try again.",
   ]) {
-    await googleButton().click();
     await expect.poll(() => status().textContent()).toBe(message);
+    await page.keyboard.press("Enter");
   }
-  await googleButton().click();
   await page.getByRole("heading", { name: "You’re signed in" }).waitFor();
   expect(identity.getState()).toMatchObject({ status: "signed-in", user: { displayName: "Ana" } });
 });

@@ -46,8 +46,11 @@ test("a person signs in in the browser, stays signed in, switches the account an
   const { user } = await first.identity.verifyToken(token);
   expect(first.identity.getState()).toMatchObject({ status: "signed-in", user });
   expect(user.displayName).toBe("Ana");
-  await page.getByRole("button", { name: "Open Zundra" }).click();
-  await expect.poll(first.activated).toBe(2);
+  await page.getByRole("button", { name: "Open Zundra" }).focus();
+  for (const times of [2, 3]) {
+    await page.keyboard.press("Enter");
+    await expect.poll(first.activated).toBe(times);
+  }
   await first.identity.stop();
 
   const left: (string | undefined)[] = [];

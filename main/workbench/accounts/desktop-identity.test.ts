@@ -78,9 +78,12 @@ describe("a saved session", () => {
     await identity.stop();
   });
 
-  test("whose token has expired is renewed, and keeps what Google granted", async () => {
+  test.each([
+    ["has expired", 2 * hour],
+    ["is from the future, since the clock was ahead", -5 * hour],
+  ])("whose token %s is renewed, and keeps what Google granted", async (_name, later) => {
     const before = stored();
-    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 2 * hour });
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + later });
     const { identity } = await accounts.start();
     expect(await identity.restore()).toMatchObject({
       status: "signed-in",
@@ -171,7 +174,7 @@ describe("a saved session", () => {
     },
   );
 
-  test("that somebody else changes is never replaced behind their back", async () => {
+  test("that somebody else changes is never replaced behind their back, nor in the way for good", async () => {
     const program = await accounts.start();
     await program.identity.restore();
     edit({ note: "mine" });
@@ -179,6 +182,10 @@ describe("a saved session", () => {
     await expect(program.identity.refreshIdToken(true)).rejects.toThrow(
       "Account data changed during sign-in and was preserved.",
     );
+    expect(readFileSync(sessionFile, "utf8")).toBe(changed);
+    expect(await signInAs("Ana", program)).toContain("completed=1");
+
+    writeFileSync(sessionFile, changed);
     await expect(program.identity.signOut()).rejects.toThrow("Changed account data was preserved.");
     expect(program.identity.getState().error).toBe(
       "Changed account data was preserved. Sign-in needs attention.",

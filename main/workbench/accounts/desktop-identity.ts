@@ -367,6 +367,7 @@ export class DesktopIdentity extends EventEmitter<{ changed: [IdentityState] }> 
       await this.#options.beforeAccountChange?.(account.user, previous);
       checkCurrent();
     }
+    this.#file.makeRoom();
     this.#adopt(account, grant);
   }
 }

@@ -39,15 +39,15 @@ export async function answerPageFile(
 
 /** What the page may load and reach: itself, and what its client for the identity platform needs. */
 export function pagePolicy({ identity }: Pick<Settings, "identity">): string {
-  const { toolkitOrigin, tokenOrigin, webAuthDomain } = identity;
+  const { clientScriptOrigin, clientApiOrigin, toolkitOrigin, tokenOrigin } = identity;
   return [
     "default-src 'none'",
-    "script-src 'self' https://apis.google.com",
+    `script-src 'self' ${clientScriptOrigin}`,
     "style-src 'self'",
     "img-src 'self' data:",
     "font-src 'self'",
-    `connect-src 'self' ${toolkitOrigin} ${tokenOrigin} https://www.googleapis.com`,
-    `frame-src https://${webAuthDomain}`,
+    `connect-src 'self' ${toolkitOrigin} ${tokenOrigin} ${clientApiOrigin}`,
+    `frame-src https://${identity.webAuthDomain}`,
     "base-uri 'none'",
     "form-action 'none'",
     "frame-ancestors 'none'",

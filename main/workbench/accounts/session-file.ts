@@ -8,66 +8,62 @@ const maximumBytes = 1024 * 1024;
 
 /**
  * The file that keeps the user signed in. Only what this object has read or written itself is ever
- * replaced or removed. Anything else that stands there is kept: the user hears of it, and the next
- * sign-in puts it aside under another name, since otherwise nobody could sign in again.
+ * replaced or removed; anything else that stands there is refused and kept.
  */
 export class SessionFile {
   readonly #path: string;
   /** What the file held when this object last read or wrote it; `null` without a file. */
   #known: string | null = null;
-  #userKnowsItIsForeign = false;
+  #hasRefused = false;
 
   constructor(path: string) {
     this.#path = path;
   }
 
   read(): SessionRecord | null {
-    try {
-      const text = this.#text(
-        "Existing account data was preserved because its private format could not be verified.",
-      );
-      const record = text === null ? null : parse(text);
-      this.#known = text;
-      this.#userKnowsItIsForeign = false;
-      return record;
-    } catch (error) {
-      this.#userKnowsItIsForeign = true;
-      throw error;
-    }
+    const text = this.#text(
+      "Existing account data was preserved because its private format could not be verified.",
+    );
+    const record = text === null ? null : this.#parse(text);
+    this.#remember(text);
+    return record;
   }
 
   save(record: SessionRecord): void {
-    if (this.#userKnowsItIsForeign) this.#putAside();
-    if (this.#text("Existing account data was preserved.") !== this.#known) {
-      throw new Error("Account data changed during sign-in and was preserved.");
-    }
     const text = JSON.stringify(record);
-    writePrivateFile(this.#path, text);
-    this.#known = text;
+    const beforeReplace = () => {
+      if (this.#text("Existing account data was preserved.") !== this.#known) {
+        this.#refuse("Account data changed during sign-in and was preserved.");
+      }
+    };
+    writePrivateFile(this.#path, text, { beforeReplace });
+    this.#remember(text);
   }
 
   remove(): void {
-    try {
-      const text = this.#text("Existing account data was preserved.");
-      if (text !== null && text !== this.#known) {
-        throw new Error("Changed account data was preserved.");
-      }
-      rmSync(this.#path, { force: true });
-      this.#known = null;
-    } catch (error) {
-      this.#userKnowsItIsForeign = true;
-      throw error;
-    }
+    const text = this.#text("Existing account data was preserved.");
+    if (text !== null && text !== this.#known) this.#refuse("Changed account data was preserved.");
+    rmSync(this.#path, { force: true });
+    this.#remember(null);
   }
 
-  #putAside(): void {
+  /**
+   * Puts aside, under another name, what has been refused. A new sign-in asks for this, since otherwise
+   * nobody could ever sign in again.
+   */
+  makeRoom(): void {
+    if (!this.#hasRefused) return;
     try {
       renameSync(this.#path, `${this.#path}.preserved-${Date.now()}`);
     } catch (error) {
       if (!isMissing(error)) throw error;
     }
-    this.#known = null;
-    this.#userKnowsItIsForeign = false;
+    this.#remember(null);
+  }
+
+  #remember(text: string | null): void {
+    this.#known = text;
+    this.#hasRefused = false;
   }
 
   /** The file's text, or `null` without a file. */
@@ -77,17 +73,22 @@ export class SessionFile {
       if (privateFilePermissions(this.#path, status.mode)) return bytes.toString();
     } catch (cause) {
       if (isMissing(cause)) return null;
-      throw new Error(problem, { cause });
+      this.#refuse(problem, cause);
     }
-    throw new Error(problem);
+    return this.#refuse(problem);
   }
-}
 
-function parse(text: string): SessionRecord {
-  try {
-    return parseSessionRecord(JSON.parse(text));
-  } catch (cause) {
-    throw new Error("Unknown account data was preserved.", { cause });
+  #parse(text: string): SessionRecord {
+    try {
+      return parseSessionRecord(JSON.parse(text));
+    } catch (cause) {
+      return this.#refuse("Unknown account data was preserved.", cause);
+    }
+  }
+
+  #refuse(problem: string, cause?: unknown): never {
+    this.#hasRefused = true;
+    throw new Error(problem, { cause });
   }
 }
 

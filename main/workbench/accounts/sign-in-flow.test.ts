@@ -1,5 +1,6 @@
+import { once } from "node:events";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { type IncomingMessage, request } from "node:http";
+import { createServer, type IncomingMessage, request } from "node:http";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -131,6 +132,14 @@ test.each<[string, () => Visit, number, string]>([
   expect([response.status, response.text]).toEqual([status, expect.stringContaining(message)]);
   expect(program.identity.getState()).toEqual({ status: "signing-in", user: null });
   expect(program.activated()).toBe(0);
+});
+
+test("leaves no address of `localhost` to another program", async () => {
+  const other = createServer().listen(Number(address.port), "::1");
+  // Without IPv6 there is nothing to take.
+  expect(await once(other, "error")).toMatchObject([
+    { code: expect.stringMatching("EADDRINUSE|EADDRNOTAVAIL|EAFNOSUPPORT") },
+  ]);
 });
 
 test("serves the page under a strict policy, in the program's language", async () => {

@@ -1,11 +1,11 @@
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Settings } from "@zundra/protocol/settings";
 import { BodyTooLargeError, readBody } from "@zundra/system/request-body";
 import * as z from "zod";
 import { isLoopbackUrl } from "../../network/loopback.ts";
 import { normalizeScopes } from "./google-scopes.ts";
 import type { IdentityPlatform, PlatformTokens } from "./identity-platform.ts";
+import { LocalhostServer } from "./localhost-server.ts";
 import { OutsideSignIn, type OutsideSignInOptions, secret } from "./outside-sign-in.ts";
 import { answerPageFile, pagePolicy } from "./page-files.ts";
 import { type GoogleGrant, tokenSchema } from "./session-record.ts";
@@ -31,20 +31,20 @@ const resultSchema = z.object({
   state: z.string().optional().catch(undefined),
   idToken: tokenSchema,
   refreshToken: tokenSchema,
-  googleAccessToken: z.unknown(),
-  googleScopes: z.unknown(),
+  googleAccessToken: z.unknown().optional(),
+  googleScopes: z.unknown().optional(),
 });
 
 /**
  * One sign-in in the user's browser: a server for this browser alone, below a path that nobody else
- * knows. It takes one result and ends soon after, or when its time is up.
+ * is told. It takes one result and ends soon after, or when its time is up.
  */
 export class SignInFlow {
   readonly #options: SignInFlowOptions;
   readonly #outside: OutsideSignIn;
   readonly #id = secret(32);
   readonly #prefix = `/auth/${this.#id}/`;
-  readonly #server: Server;
+  readonly #server: LocalhostServer;
   #port = 0;
   #timer: NodeJS.Timeout | undefined;
   #stage: "open" | "completing" | "completed" | "closed" = "open";
@@ -52,23 +52,18 @@ export class SignInFlow {
   constructor(options: SignInFlowOptions) {
     this.#options = options;
     this.#outside = new OutsideSignIn(options);
-    this.#server = createServer((request, response) => void this.#serve(request, response));
+    this.#server = new LocalhostServer((request, response) => void this.#serve(request, response));
   }
 
   async open(): Promise<void> {
-    await new Promise<void>((resolve, reject) => {
-      this.#server.once("error", reject).listen(0, "127.0.0.1", resolve);
-    });
-    this.#port = (this.#server.address() as AddressInfo).port;
+    this.#port = await this.#server.open();
     this.#endAfter(timeLimitMs, this.#options.timeIsUp);
   }
 
   async close(): Promise<void> {
     this.#stage = "closed";
     clearTimeout(this.#timer);
-    const closed = new Promise((resolve) => this.#server.close(resolve));
-    this.#server.closeAllConnections();
-    await closed;
+    await this.#server.close();
   }
 
   /** Where the browser begins. */
@@ -127,7 +122,9 @@ export class SignInFlow {
   }
 
   #isForThisFlow({ headers, socket }: IncomingMessage): boolean {
-    const isLocalPeer = ["127.0.0.1", "::ffff:127.0.0.1"].includes(socket.remoteAddress ?? "");
+    const isLocalPeer = ["127.0.0.1", "::ffff:127.0.0.1", "::1"].includes(
+      socket.remoteAddress ?? "",
+    );
     return this.#stage !== "closed" && isLocalPeer && headers.host === `localhost:${this.#port}`;
   }
 

@@ -32,6 +32,9 @@ export interface Settings {
     keySetAddress: string;
     tokenOrigin: string;
     toolkitOrigin: string;
+    /** What the platform's client in a page needs besides: its scripts, and Google's own interfaces. */
+    clientScriptOrigin: string;
+    clientApiOrigin: string;
   };
   google: {
     /** The Gemini API. */
@@ -110,6 +113,8 @@ export const settings: Settings = freeze({
       "https://www.googleapis.com/service_accounts/v1/jwk/securetoken@system.gserviceaccount.com",
     tokenOrigin: "https://securetoken.googleapis.com",
     toolkitOrigin: "https://identitytoolkit.googleapis.com",
+    clientScriptOrigin: "https://apis.google.com",
+    clientApiOrigin: "https://www.googleapis.com",
   },
   google: {
     apiOrigin: "https://generativelanguage.googleapis.com",

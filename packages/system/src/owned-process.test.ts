@@ -41,13 +41,14 @@ test("a program that ends takes with it what it left running", async () => {
   expect(runningAmong(pids)).toEqual([]);
 });
 
-test("a process that left the group and holds the output open is reported, not waited for", async () => {
-  const { program, pids } = await launchScript(
-    "setsid sh -c 'echo $$; exec sleep 60' & sleep 0.2",
-    {
-      streams: 50,
-    },
-  );
+test.each([
+  ["holds the output open", "exec sleep 60"],
+  ["goes on writing", "while echo more; do sleep 0.01; done"],
+])("a process that left the group and %s is reported, not waited for", async (_name, script) => {
+  const { program, pids } = await launchScript(`setsid sh -c 'echo $$; ${script}' & sleep 0.2`, {
+    streams: 50,
+  });
+  program.stdout.resume();
   await expect(program.ended).rejects.toMatchObject({ problem: "streams held open" });
   process.kill(Number(pids[0]));
 });

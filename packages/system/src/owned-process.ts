@@ -48,6 +48,9 @@ export class ProcessStopError extends Error {
 
 const defaultStopTimes: StopTimes = { input: 0, terminate: 3000, kill: 1500, streams: 1500 };
 
+/** More than a system keeps of what was written and not yet read; Linux keeps about 200 KB. */
+const longestRemainder = 1024 * 1024;
+
 const guard = new OrphanGuard();
 
 /**
@@ -97,6 +100,8 @@ export class OwnedProcess {
   #running: boolean;
   #hasClosed = false;
   #groupGone = false;
+  /** How much output can still come from processes that have ended, counted from their start. */
+  #longestOutput = Infinity;
   #stopping: Promise<void> | undefined;
 
   constructor(child: ChildProcess, times: StopTimes) {
@@ -173,6 +178,7 @@ export class OwnedProcess {
       (await waitForEnd(pid, "SIGTERM", terminate)) ||
       (await waitForEnd(pid, "SIGKILL", kill));
     if (!this.#groupGone) throw new ProcessStopError("still running");
+    this.#longestOutput = this.#arrivedBytes() + longestRemainder;
     guard.remove(pid);
   }
 
@@ -183,26 +189,41 @@ export class OwnedProcess {
   };
 
   /**
-   * A process that left the group may still hold the output open; nobody must hang on that. Our own
-   * reader may take its time: while there is something for it, the streams stay.
+   * A process that left the group may still hold the output open, and even write to it; nobody must
+   * hang on that. Our own reader may take its time: while there is something for it, the streams stay.
    */
   async #releaseStreams(): Promise<void> {
-    const outputs = [this.stdout, this.stderr] as (Readable & Pick<Socket, "bytesRead">)[];
-    const arrivedBytes = () => outputs.reduce((sum, { bytesRead }) => sum + bytesRead, 0);
-    const arrivedBefore = arrivedBytes();
     if (await settlesWithin(this.#closed, this.#times.streams)) return;
-
-    // Asks for what may stand in the pipe unnoticed, data or its end, and lets it arrive.
-    for (const stream of outputs) if (stream.readableLength === 0) stream.read(0);
-    if (await settlesWithin(this.#closed, 20)) return;
-    await afterInput();
-
-    const unread = outputs.filter((stream) => stream.readableLength > 0);
-    for (const stream of unread) if (stream.readableFlowing === null) stream.resume();
-    if (unread.length > 0 || arrivedBytes() > arrivedBefore) return;
-    for (const stream of outputs) stream.destroy();
+    while (this.#arrivedBytes() < this.#longestOutput) {
+      const arrived = this.#arrivedBytes();
+      await this.#askForMore();
+      const unread = this.#outputs.filter((stream) => stream.readableLength > 0);
+      for (const stream of unread) if (stream.readableFlowing === null) stream.resume();
+      if (unread.length > 0) return;
+      if (this.#arrivedBytes() === arrived) break;
+    }
+    // An end that came while the reader was busy shows only when somebody asks again.
+    await this.#askForMore();
+    if (this.#outputs.every((stream) => stream.readableEnded || stream.destroyed)) return;
+    for (const stream of this.#outputs) stream.destroy();
     if (this.child.connected) this.child.disconnect();
     throw new ProcessStopError("streams held open");
+  }
+
+  /** Lets all arrive that stands in the pipes unnoticed, data or their end. */
+  async #askForMore(): Promise<void> {
+    for (const stream of this.#outputs) if (stream.readableLength === 0) stream.read(0);
+    // The first may come before the system is asked for input, the second can't.
+    await afterInput();
+    await afterInput();
+  }
+
+  get #outputs(): (Readable & Pick<Socket, "bytesRead">)[] {
+    return [this.stdout, this.stderr] as (Readable & Pick<Socket, "bytesRead">)[];
+  }
+
+  #arrivedBytes(): number {
+    return this.#outputs.reduce((sum, { bytesRead }) => sum + bytesRead, 0);
   }
 }
 

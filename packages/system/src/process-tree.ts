@@ -17,8 +17,10 @@ export async function groupEnds(
   signal: NodeJS.Signals | 0,
   withinMs: number,
 ): Promise<boolean> {
-  const deadline = performance.now() + withinMs;
+  const start = performance.now();
   let next = signal;
+  // Looking through all processes takes milliseconds, so it gets rarer the longer the end takes.
+  let nextLook = 30;
   for (let pause = 5; ; pause = Math.min(2 * pause, 80)) {
     try {
       signalOwnedGroup(pid, next);
@@ -29,8 +31,12 @@ export async function groupEnds(
       // These prove nothing: macOS answers EPERM while the last process of a group ends.
       if (code !== "EPERM" && code !== "EINTR" && code !== "EAGAIN") throw error;
     }
-    if (pause > 20 && hasOnlyDeadMembers(pid)) return true;
-    if (performance.now() >= deadline) return false;
+    const passed = performance.now() - start;
+    if (passed >= nextLook) {
+      if (hasOnlyDeadMembers(pid)) return true;
+      nextLook = 2 * passed;
+    }
+    if (passed >= withinMs) return false;
     await sleep(pause);
   }
 }

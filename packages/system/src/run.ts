@@ -29,7 +29,11 @@ export async function run(
   options: RunOptions,
 ): Promise<RunResult> {
   options.signal?.throwIfAborted();
-  const program = launch(file, args, options);
+  // Nobody reads slowly here, so whoever still holds the output after a moment is none of ours.
+  const program = launch(file, args, {
+    ...options,
+    stopTimes: { streams: 50, ...options.stopTimes },
+  });
   program.stdin.end(options.input);
   try {
     return await withLimits(
