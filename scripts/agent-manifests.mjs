@@ -1,30 +1,16 @@
 import { execFile } from "node:child_process";
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
 
-const root = new URL("..", import.meta.url).pathname;
+const root = join(import.meta.dirname, "..");
 const sources = join(root, "main/workbench/provisioning");
 const { platform, arch } = process;
 
-/** Each agent's npm package for this system, and the executable in it. */
-const packages = {
-  codex: async (version) => {
-    const { runnerImport } = await import("vite");
-    const config = { configFile: false, root, logLevel: "error" };
-    const { module } = await runnerImport(join(sources, "local-agents.ts"), config);
-    return {
-      packageName: "@openai/codex",
-      packageVersion: `${version}-${platform}-${arch}`,
-      entrypoint: module.codexRuntimeEntrypoint(),
-    };
-  },
-  claude: async (version) => ({
-    packageName: `@anthropic-ai/claude-code-${platform}-${arch}`,
-    packageVersion: version,
-    entrypoint: platform === "win32" ? "claude.exe" : "claude",
-  }),
-};
+/** Nobody should wait longer for the program because of a network that swallows every question. */
+const patienceMs = 5000;
+
+const manifestPath = (agent) => join(root, "resources/runtime-install", `${agent}.json`);
 
 function readJson(path) {
   try {
@@ -35,47 +21,43 @@ function readJson(path) {
 }
 
 /** Where the registry keeps a package, and its digest. */
-async function askRegistry(packageName, packageVersion) {
+async function askRegistry(host, { packageName, packageVersion }) {
   const question = ["view", `${packageName}@${packageVersion}`, "dist", "--json"];
-  const impatient = ["--fetch-retries=0", "--fetch-timeout=15000"];
-  const options = { shell: platform === "win32", timeout: 30_000 };
-  const { stdout } = await promisify(execFile)("npm", [...question, ...impatient], options);
-  return JSON.parse(stdout);
-}
-
-async function writeManifest(agent, { version, downloadBytes }) {
-  const path = join(root, "resources/runtime-install", `${agent}.json`);
-  const existing = readJson(path);
-  if (existing?.version === version && existing.platform === platform && existing.arch === arch) {
-    return;
-  }
-  try {
-    const pinned = await packages[agent](version);
-    const { tarball, integrity } = await askRegistry(pinned.packageName, pinned.packageVersion);
-    const manifest = {
-      format: 1,
-      version,
-      ...pinned,
-      platform,
-      arch,
-      url: tarball,
-      integrity,
-      downloadBytes: downloadBytes[`${platform}-${arch}`],
-    };
-    writeFileSync(path, `${JSON.stringify(manifest, null, 2)}\n`);
-  } catch {
-    rmSync(path, { force: true });
-    console.warn(
-      `The npm registry has no answer about ${agent} ${version}, so Zundra starts without being able to fetch it.`,
-    );
-  }
+  const manner = [`--registry=https://${host}`, "--fetch-retries=0"];
+  const options = { shell: platform === "win32", timeout: patienceMs };
+  const { stdout } = await promisify(execFile)("npm", [...question, ...manner], options);
+  const { tarball, integrity } = JSON.parse(stdout);
+  return { url: tarball, integrity };
 }
 
 /**
  * Writes down what the program may fetch when a user wants an agent that isn't installed: the pinned
- * versions, with the addresses and digests that the npm registry has for them.
+ * versions, with the addresses and digests that the npm registry has for them. What an earlier build
+ * has written down isn't asked for again.
  */
 export async function writeAgentManifests() {
-  const pinned = readJson(join(sources, "pinned-agents.json"));
-  await Promise.all(Object.entries(pinned).map(([agent, pin]) => writeManifest(agent, pin)));
+  const missing = Object.entries(readJson(join(sources, "pinned-agents.json")))
+    .filter(([agent, { version }]) => {
+      const written = readJson(manifestPath(agent));
+      return written?.version !== version || written.platform !== platform || written.arch !== arch;
+    })
+    .map(([agent]) => agent);
+  if (missing.length === 0) return;
+
+  const { runnerImport } = await import("vite");
+  const config = { configFile: false, root, logLevel: "error" };
+  const { module } = await runnerImport(join(sources, "npm-registry.ts"), config);
+  const answers = await Promise.allSettled(
+    missing.map((agent) => askRegistry(module.registryHost, module.pinnedPackage(agent))),
+  );
+  answers.forEach(({ value }, at) => {
+    if (!value) return;
+    const manifest = { format: 1, ...module.pinnedPackage(missing[at]), ...value };
+    writeFileSync(manifestPath(missing[at]), `${JSON.stringify(manifest, null, 2)}\n`);
+  });
+  if (answers.some(({ status }) => status === "rejected")) {
+    console.warn(
+      "The npm registry gives no answer, so Zundra can't fetch missing agents by itself; the next start asks again.",
+    );
+  }
 }

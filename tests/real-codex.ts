@@ -1,13 +1,14 @@
 import { execFile } from "node:child_process";
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
-import { mkdir, mkdtemp, rename, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { mkdir, rename } from "node:fs/promises";
+import { homedir, tmpdir } from "node:os";
+import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { onTestFinished } from "vitest";
 import { codexRuntimeEntrypoint } from "../main/workbench/provisioning/local-agents.ts";
 import { unpackPackage } from "../main/workbench/provisioning/package-archive.ts";
 import pinned from "../main/workbench/provisioning/pinned-agents.json";
+import { inStagingFolder, publishFolder } from "../main/workbench/provisioning/staging.ts";
 
 export interface RealCodex {
   /** The package as the npm registry has it. */
@@ -17,7 +18,11 @@ export interface RealCodex {
 }
 
 const version = `${pinned.codex.version}-${process.platform}-${process.arch}`;
-const cache = join(tmpdir(), `zundra-real-codex-${version}`);
+/** Half a gigabyte that should outlast a restart, and that nobody else may exchange. */
+const cache = join(
+  process.env.XDG_CACHE_HOME || join(homedir(), ".cache"),
+  `zundra-tests/codex-${version}`,
+);
 const codex: RealCodex = {
   archive: join(cache, "codex.tgz"),
   executable: join(cache, "package", codexRuntimeEntrypoint() ?? "none"),
@@ -25,7 +30,7 @@ const codex: RealCodex = {
 
 /** The real Codex tool. The first test that asks fetches it; it then stays for all others. */
 export async function realCodex(): Promise<RealCodex> {
-  if (!existsSync(cache)) await fetchInto(cache);
+  if (!existsSync(cache)) await fetchCodex();
   return codex;
 }
 
@@ -36,23 +41,21 @@ export function codexEnvironment(): Record<string, string | undefined> {
   return { PATH: process.env.PATH, HOME: home, USERPROFILE: home };
 }
 
-async function fetchInto(folder: string): Promise<void> {
-  // Finished under another name first, so that a test run beside this one never finds half of it.
-  const work = await mkdtemp(`${folder}-`);
-  try {
-    const args = ["pack", `@openai/codex@${version}`, "--json", "--pack-destination", work];
+async function fetchCodex(): Promise<void> {
+  await inStagingFolder(dirname(cache), "codex", async (staging) => {
+    const args = ["pack", `@openai/codex@${version}`, "--json", "--pack-destination", staging];
     const shell = process.platform === "win32";
     const { stdout } = await promisify(execFile)("npm", args, { shell });
     const [{ filename }] = JSON.parse(stdout) as [{ filename: string }];
-    const archive = join(work, "codex.tgz");
-    await rename(join(work, filename), archive);
-    await mkdir(join(work, "package"));
+    const folder = join(staging, "codex");
+    const archive = join(folder, "codex.tgz");
+    await mkdir(join(folder, "package"), { recursive: true });
+    await rename(join(staging, filename), archive);
     const signal = AbortSignal.timeout(120_000);
-    await unpackPackage(archive, join(work, "package"), { maximumBytes: 2 ** 30, signal });
-    await rename(work, folder).catch((error: unknown) => {
-      if (!existsSync(folder)) throw error;
+    await unpackPackage(archive, join(folder, "package"), { maximumBytes: 2 ** 30, signal });
+    await publishFolder(folder, cache).catch((error: unknown) => {
+      // A test run beside this one may have been quicker.
+      if (!existsSync(cache)) throw error;
     });
-  } finally {
-    await rm(work, { recursive: true, force: true });
-  }
+  });
 }

@@ -30,6 +30,7 @@ test("an isolated agent finds every folder of its user in its private home", () 
 test.each([
   ["D:\\", "D:", "\\"],
   ["home", "C:", "home"],
+  ["\\home", "C:", "\\home"],
 ])("the home %j has the drive %j and the path %j", (home, drive, path) => {
   const { HOMEDRIVE, HOMEPATH, PATH } = win32IsolatedRuntimeEnv(home, { PATH: "D:\\tools" });
   expect([HOMEDRIVE, HOMEPATH, PATH]).toEqual([drive, path, "D:\\tools"]);

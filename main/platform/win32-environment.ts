@@ -12,8 +12,8 @@ export function win32IsolatedRuntimeEnv(
   baseEnv: Environment,
 ): Record<string, string> {
   const { root } = win32.parse(home);
-  const homeDrive = root.replace(/[\\/]+$/, "") || "C:";
-  const homePath = root === "" ? home : home.slice(homeDrive.length) || "\\";
+  const drive = root.replace(/[\\/]+$/, "");
+  const homePath = home.slice(drive.length) || "\\";
 
   const systemRoot =
     text(baseEnv.SYSTEMROOT) ??
@@ -36,7 +36,7 @@ export function win32IsolatedRuntimeEnv(
     ...textsOf(baseEnv),
     HOME: home,
     USERPROFILE: home,
-    HOMEDRIVE: homeDrive,
+    HOMEDRIVE: drive || "C:",
     HOMEPATH: homePath,
     APPDATA: roaming,
     XDG_CONFIG_HOME: roaming,

@@ -181,6 +181,7 @@ export class CoreEngine extends EventEmitter<{ changed: [CoreEngineSnapshot] }> 
   }
 
   async #resolveInstalled(signal: AbortSignal): Promise<string | undefined> {
+    signal.throwIfAborted();
     const bundled = this.dependencies.bundledCodex();
     if (bundled) return this.#adopt(bundled, "bundled", signal);
 

@@ -1,7 +1,8 @@
 import { runtimeCompatibilityFor } from "@zundra/gateway/compatibility";
 import { settings } from "@zundra/protocol/settings";
 import { desktopPlatformFor } from "../../platform/desktop-platform.ts";
-// Zeros stand where a release puts the sizes and digests of its official builds.
+// Each release fills in the sizes and digests of its official builds. While they are missing there is
+// no engine: nothing is fetched, and no file on this computer is taken for one.
 import officialBuilds from "./engine-artifacts.json";
 
 export const ZUNDRA_ACP_VERSION = "1.5.9";
@@ -45,6 +46,10 @@ function archiveAddress(target: string, sha256: string, entrypoint: string): str
 
 export const ZUNDRA_ACP_ARTIFACT = ZUNDRA_ACP_ARTIFACTS["darwin-arm64"] as EngineArtifact;
 
+function isReleased({ executableSha256 }: EngineBuild): boolean {
+  return executableSha256 !== "";
+}
+
 export function engineTarget(): string {
   return `${process.platform}-${process.arch}`;
 }
@@ -53,15 +58,20 @@ export function engineTarget(): string {
 export function localArtifacts(): EngineBuild[] {
   const builds: Record<string, EngineBuild[]> = officialBuilds.local;
   return (builds[engineTarget()] ?? []).filter(
-    ({ version }) => runtimeCompatibilityFor("antigravity-cli-acp", version).allowed,
+    (build) =>
+      isReleased(build) && runtimeCompatibilityFor("antigravity-cli-acp", build.version).allowed,
   );
 }
 
 /** Whether there is an engine for this system at all. */
-export function zundraAcpDeliverySupportedPlatform(): boolean {
+export function zundraAcpDeliverySupportedPlatform(
+  artifact = ZUNDRA_ACP_ARTIFACTS[engineTarget()],
+): boolean {
   return (
     engineTarget() in ZUNDRA_ACP_ARTIFACTS &&
-    runtimeCompatibilityFor("antigravity-cli-acp", ZUNDRA_ACP_VERSION).allowed
+    artifact !== undefined &&
+    isReleased(artifact) &&
+    runtimeCompatibilityFor("antigravity-cli-acp", artifact.version).allowed
   );
 }
 

@@ -154,13 +154,18 @@ describe("looking for an engine", () => {
     expect(await made.resolve()).toMatchObject({ source: "bundled" });
   });
 
-  it("finds none on a system without a build", async () => {
-    pretend({ platform: "linux", arch: "x64" });
-    const { made } = delivery({ candidates: [install(temporaryFolder())] });
+  it.each([
+    ["on a system without a build", { platform: "linux", arch: "x64" } as const, {}],
+    ["while no release has described its build", undefined, { executableSha256: "" }],
+  ])("finds and fetches none %s", async (_when, system, artifact) => {
+    if (system) pretend(system);
+    const { made, host } = delivery({ artifact, candidates: [install(temporaryFolder())] });
     expect(await made.resolve()).toBeUndefined();
+    expect(made.canPrepare).toBe(false);
     await expect(made.prepare(signal, () => {})).rejects.toThrow(
       "The verified Zundra runtime is not available for this platform.",
     );
+    expect(host.requests).toEqual([]);
   });
 });
 

@@ -75,7 +75,7 @@ export class ZundraAcpDelivery {
 
   /** Whether a missing engine could be fetched on this system. */
   get canPrepare(): boolean {
-    return zundraAcpDeliverySupportedPlatform() && this.#artifact.url !== "";
+    return zundraAcpDeliverySupportedPlatform(this.#artifact) && this.#artifact.url !== "";
   }
 
   /**
@@ -83,7 +83,7 @@ export class ZundraAcpDelivery {
    * the program ends, and is refused when its file changes.
    */
   async resolve(): Promise<EngineRuntime | undefined> {
-    if (!zundraAcpDeliverySupportedPlatform()) return undefined;
+    if (!zundraAcpDeliverySupportedPlatform(this.#artifact)) return undefined;
     if (this.#selection) return this.#selected(this.#selection);
     this.#inspection ??= this.#inspectCandidates().finally(() => {
       this.#inspection = undefined;

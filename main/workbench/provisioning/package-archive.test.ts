@@ -64,6 +64,12 @@ it("a package may fill its limit but not pass it", async () => {
   );
 });
 
+it("a package may end in more filling than is read at a time", async () => {
+  const tar = gunzipSync(packageArchive([{ path: "package/first" }]));
+  const folder = await unpack(gzipSync(Buffer.concat([tar, Buffer.alloc(3 * 1024 * 1024)])));
+  expect(readdirSync(folder)).toEqual(["first"]);
+});
+
 it("a damaged package is refused", async () => {
   const tar = gunzipSync(packageArchive([{ path: "package/first", content: "x".repeat(999) }]));
   const changed = Buffer.from(tar);

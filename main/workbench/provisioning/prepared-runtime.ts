@@ -21,9 +21,6 @@ const markerSchema = z.object({
 
 type Marker = z.infer<typeof markerSchema>;
 
-/** States proven since the program started, of executables whose marker doesn't know their state. */
-const proven = new Map<string, string>();
-
 /** Changes with every write to a file, whatever its times are set to. */
 function stateOf({ ino, size, mtimeMs, ctimeMs }: Stats): string {
   return [ino, size, mtimeMs, ctimeMs].join(":");
@@ -78,9 +75,14 @@ export function checkPreparedRuntime(
     throw new Error("A managed agent was redirected.");
   }
   // Older copies of Claude Code were prepared without a digest.
-  const hasProof = agent === "codex" || marker.sha256 !== undefined;
-  if (hasProof && !isProven(executable, stateOf(status), marker)) {
-    throw new Error("A managed engine changed and was preserved.");
+  const needsProof = agent === "codex" || marker.sha256 !== undefined;
+  const state = stateOf(status);
+  const isProven = marker.sha256 !== undefined && marker.state === state;
+  if (needsProof && !isProven) {
+    if (sha256OfFile(executable) !== marker.sha256) {
+      throw new Error("A managed engine changed and was preserved.");
+    }
+    rememberState(markerPath, { ...marker, state });
   }
   accessSync(executable, constants.X_OK);
   return executable;
@@ -95,10 +97,11 @@ function readMarker(path: string): Marker | undefined {
   }
 }
 
-function isProven(executable: string, state: string, marker: Marker): boolean {
-  if (marker.sha256 === undefined) return false;
-  if (marker.state === state || proven.get(executable) === state) return true;
-  if (sha256OfFile(executable) !== marker.sha256) return false;
-  proven.set(executable, state);
-  return true;
+/** After a move to another disk, for one, the bytes are the same in a new state. */
+function rememberState(path: string, marker: Marker): void {
+  try {
+    replaceFile(path, JSON.stringify(marker));
+  } catch {
+    // Then it is read again next time.
+  }
 }

@@ -1,4 +1,11 @@
-import { mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { open } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, describe, expect, it, vi } from "vitest";
@@ -45,16 +52,22 @@ describe("preparing Codex", () => {
     expect(await next.made.ensure("codex")).toBe(path);
     expect(next.phases).toEqual([]);
     expect(digests.sha256OfFile).not.toHaveBeenCalled();
+
+    utimesSync(path, new Date(), new Date());
+    expect([next.made.cachedCodex(), next.made.cachedCodex()]).toEqual([path, path]);
+    expect(digests.sha256OfFile).toHaveBeenCalledOnce();
   });
 
   it("removes what a killed program left, and not what another one is working on", async () => {
     const aboveAllProcesses = 2 ** 22 + 1;
     const { made, root } = dependencies();
-    const working = `zundra-claude-install-${process.ppid}-abcdef`;
-    mkdirSync(join(root, `zundra-codex-install-${aboveAllProcesses}-abcdef`, "package"), {
-      recursive: true,
-    });
-    mkdirSync(join(root, working));
+    const [left, old, working] = [aboveAllProcesses, process.ppid, process.ppid].map(
+      (pid, at) => `zundra-codex-install-${pid}-abcde${at}`,
+    ) as [string, string, string];
+    for (const name of [left, old, working])
+      mkdirSync(join(root, name, "package"), { recursive: true });
+    // Since then the killed program's number was given to another one.
+    utimesSync(join(root, old), 0, 0);
     await made.ensure("codex");
     expect(readdirSync(root)).toEqual([expect.stringMatching(/^codex-/), working]);
   });
@@ -160,6 +173,12 @@ describe("a prepared Codex is refused", () => {
     expect(() => made.cachedCodex()).toThrow(message);
     await expect(made.ensure("codex")).rejects.toThrow(message);
   });
+});
+
+it("an agent that the build could not ask about is not offered, and says what to do", async () => {
+  const { made } = dependencies();
+  expect([made.canPrepare("claude"), made.cachedClaude()]).toEqual([false, undefined]);
+  await expect(made.ensure("claude")).rejects.toThrow("Start it again with a network.");
 });
 
 it.each([

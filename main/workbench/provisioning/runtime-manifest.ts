@@ -1,10 +1,8 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import * as z from "zod";
 import type { IncludedAgent } from "./bundled-runtimes.ts";
-import { codexRuntimeEntrypoint } from "./local-agents.ts";
-import { isRegistryAddress } from "./npm-registry.ts";
-import pinnedAgents from "./pinned-agents.json";
+import { isRegistryAddress, pinnedPackage } from "./npm-registry.ts";
 
 const entrySchema = z.object({
   format: z.literal(1),
@@ -33,10 +31,7 @@ export function readRuntimeManifest(
   agent: IncludedAgent,
 ): RuntimeInstallManifest {
   const target = `${process.platform}-${process.arch}`;
-  const document = JSON.parse(readFileSync(join(resources, `${agent}.json`), "utf8")) as {
-    format?: unknown;
-    targets?: Record<string, unknown>;
-  };
+  const document = readDocument(join(resources, `${agent}.json`));
   // A release for several systems has one entry for each.
   const stored = document.format === 2 ? document.targets?.[target] : document;
   const entry = entrySchema.safeParse(stored).data;
@@ -50,19 +45,21 @@ export function readRuntimeManifest(
   };
 }
 
+function readDocument(path: string): { format?: unknown; targets?: Record<string, unknown> } {
+  if (existsSync(path)) return JSON.parse(readFileSync(path, "utf8"));
+  // The build writes it as soon as it reaches the registry.
+  const unknown =
+    "Zundra doesn't know yet where to fetch this agent. Start it again with a network.";
+  throw Object.assign(new Error(unknown), { code: "ENOENT" });
+}
+
 function isPinned(agent: IncludedAgent, entry: z.infer<typeof entrySchema>): boolean {
-  const { platform, arch } = process;
-  const { version } = pinnedAgents[agent];
-  if (entry.version !== version || entry.platform !== platform || entry.arch !== arch) return false;
-  if (agent === "claude") {
-    return entry.packageName === `@anthropic-ai/claude-code-${platform}-${arch}`;
-  }
-  return (
-    entry.packageName === "@openai/codex" &&
-    entry.packageVersion === `${version}-${platform}-${arch}` &&
-    entry.entrypoint !== undefined &&
-    entry.entrypoint === codexRuntimeEntrypoint()
-  );
+  const pinned = pinnedPackage(agent);
+  const always = ["version", "platform", "arch", "packageName"] as const;
+  // Claude Code's entry may leave these out.
+  const ofCodex = ["packageVersion", "entrypoint"] as const;
+  const members = agent === "codex" ? [...always, ...ofCodex] : always;
+  return members.every((member) => entry[member] && entry[member] === pinned[member]);
 }
 
 function isPlainRegistryAddress(address: string): boolean {

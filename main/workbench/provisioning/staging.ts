@@ -1,13 +1,16 @@
-import { mkdirSync, mkdtempSync } from "node:fs";
+import { lstatSync, mkdirSync, mkdtempSync } from "node:fs";
 import { readdir, rename, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { secureRuntimeDirectory } from "@zundra/system/private-folders";
 
 /** "zundra-codex-install-1234-x1Y2z3": the work folder of process 1234. */
 const stagingName = /^zundra-(?:acp|codex|claude)-install-(\d+)-\w+$/;
 
-/** The work folders that this process is using. */
+/** No preparation takes as long; by then the number of a killed process may belong to another. */
+const longestWorkMs = 24 * 60 * 60 * 1000;
+
+/** Names of the work folders that this process is using. */
 const inUse = new Set<string>();
 
 /**
@@ -23,27 +26,36 @@ export async function inStagingFolder<Result>(
   secureRuntimeDirectory(root);
   await removeAbandonedStaging(root);
   const folder = mkdtempSync(join(root, `zundra-${agent}-install-${process.pid}-`));
-  inUse.add(folder);
+  inUse.add(basename(folder));
   try {
     return await work(folder);
   } finally {
     await removeFolder(folder);
-    inUse.delete(folder);
+    inUse.delete(basename(folder));
   }
 }
 
 /** Removes the work folders whose program was killed before it could do so itself. */
 export async function removeAbandonedStaging(root: string): Promise<void> {
   for (const name of await readdir(root).catch(() => [])) {
-    const owner = Number(stagingName.exec(name)?.[1]);
+    const owner = stagingName.exec(name)?.[1];
     const folder = join(root, name);
-    const abandoned = owner === process.pid ? !inUse.has(folder) : owner > 0 && !isRunning(owner);
-    if (abandoned) await removeFolder(folder).catch(() => {});
+    if (!owner || inUse.has(name)) continue;
+    if (Number(owner) === process.pid || !isRunning(Number(owner)) || isOld(folder)) {
+      await removeFolder(folder);
+    }
   }
 }
 
-function removeFolder(folder: string): Promise<void> {
-  return rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+/** What can't be removed now is tried again by the next preparation. */
+async function removeFolder(folder: string): Promise<void> {
+  const options = { recursive: true, force: true, maxRetries: 5, retryDelay: 100 };
+  await rm(folder, options).catch(() => {});
+}
+
+function isOld(folder: string): boolean {
+  const { mtimeMs = Infinity } = lstatSync(folder, { throwIfNoEntry: false }) ?? {};
+  return Date.now() - mtimeMs > longestWorkMs;
 }
 
 function isRunning(pid: number): boolean {

@@ -23,7 +23,7 @@ export async function* tarEntries(archive: AsyncIterable<Buffer>): AsyncGenerato
   let described: Description = {};
   for (;;) {
     const block = await source.header();
-    if (!block) return;
+    if (!block) return source.skipRest();
     const header = readHeader(block);
     const describe = descriptions[header.type];
     if (describe) {
@@ -89,6 +89,11 @@ class BlockSource {
     for await (const _ of this.pieces());
     const block = await this.all(blockSize);
     return block.some((byte) => byte !== 0) ? block : undefined;
+  }
+
+  /** What follows the last entry is filling. Left unread, it would hold up the stream for ever. */
+  async skipRest(): Promise<void> {
+    while (!(await this.#archive.next()).done);
   }
 }
 

@@ -13,8 +13,9 @@ const env = { PATH: process.env.PATH };
 async function launchScript(script: string, stopTimes = {}) {
   const program = launch("/bin/sh", ["-c", script], { env, stopTimes });
   program.stderr.resume();
-  const [line] = (await once(program.stdout, "data")) as [Buffer];
-  return { program, pids: line.toString().trim().split(" ") };
+  const [output] = (await once(program.stdout, "data")) as [Buffer];
+  const [line = ""] = output.toString().split("\n");
+  return { program, pids: line.split(" ") };
 }
 
 /** Those of `pids` that still run; dead ones that nobody has buried don't count. */
