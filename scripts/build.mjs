@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { writeAgentManifests } from "./agent-manifests.mjs";
 
-const root = new URL("..", import.meta.url).pathname;
+const root = join(import.meta.dirname, "..");
 
 /** Names, sizes and times of all files below the folders: it changes when any of them does. */
 function stateOf(folders) {

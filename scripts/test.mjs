@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { install } from "./install.mjs";
 import { onVirtualScreen } from "./virtual-screen.mjs";
 
-const root = new URL("..", import.meta.url).pathname;
+const root = join(import.meta.dirname, "..");
 const bin = (name) => join(root, "node_modules", ".bin", name);
 
 function run(command, args, env = process.env) {
