@@ -53,7 +53,10 @@ async function openBareWindow(): Promise<BareWindow> {
 
 async function openOurWindow() {
   const running = await startShell({ "page.html": html });
-  const { contents } = await running.open("page.html");
+  // Beside a bare window: one that lies behind another is slowed down.
+  const { contents } = await running.open("page.html", {
+    bounds: { x: 1080, y: 0, width: 500, height: 500 },
+  });
   return { running, contents, close: () => running.stop() };
 }
 

@@ -10,7 +10,7 @@ import type { ShellWindow } from "../../packages/shell/src/desktop-shell.ts";
 import type { FromPage, ToLayer } from "../../packages/shell/src/in-page/messages.ts";
 import { LayerLine } from "../../packages/shell/src/layer-line.ts";
 import type { PageLayer } from "../../packages/shell/src/page-layer.ts";
-import { isolatedScript, lineWorld } from "../../packages/shell/src/pages/page-scripts.ts";
+import { isolatedScript, lineWorld } from "../../packages/shell/src/page/page-scripts.ts";
 
 const address = "https://app.zundra.invalid/";
 

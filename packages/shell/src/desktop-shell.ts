@@ -85,7 +85,10 @@ export interface WindowOptions {
 }
 
 export interface Windows {
-  /** The window is made hidden. */
+  /**
+   * The window is made hidden. On a desktop that hides no windows it stands there empty, in its
+   * background colour, until it is shown, and `hide` takes it into the task bar.
+   */
   create(options: WindowOptions): Promise<ShellWindow>;
   all(): readonly ShellWindow[];
   focused(): ShellWindow | undefined;

@@ -1,0 +1,132 @@
+import type { Server } from "node:net";
+import { homedir } from "node:os";
+import type { Application, CancellableEvent } from "./desktop-shell.ts";
+import { cancellableEvent, Listeners } from "./listeners.ts";
+import { lockInstance } from "./single-instance.ts";
+import { failAtStart } from "./system/fail-at-start.ts";
+import { readLanguages } from "./system/languages.ts";
+import { registerScheme } from "./system/register-scheme.ts";
+import { findDataFolder, findDownloadsFolder } from "./system/user-folders.ts";
+
+export interface ApplicationFacts {
+  name: string;
+  version: string;
+  packaged: boolean;
+  resourcesFolder: string;
+  /** What starts the program: the system opens its addresses with it. */
+  command: readonly string[];
+}
+
+interface Options {
+  facts: ApplicationFacts;
+  engineVersion: () => string;
+  start: (profileFolder: string) => Promise<void>;
+  /** Ends all that the shell has started. */
+  stop: () => Promise<void>;
+  showAbout: Application["showAbout"];
+  /** Ends the process. */
+  exit: (code: number) => void;
+}
+
+const quitSignals = ["SIGTERM", "SIGINT", "SIGHUP"] as const;
+
+export class ShellApplication implements Application {
+  readonly name: string;
+  readonly version: string;
+  readonly shellVersion = "1.0.0";
+  readonly packaged: boolean;
+  readonly resourcesFolder: string;
+  readonly homeFolder = homedir();
+  readonly downloadsFolder = findDownloadsFolder();
+  readonly preferredLanguages = readLanguages();
+  readonly showAbout: Application["showAbout"];
+  readonly failAtStart = failAtStart;
+
+  readonly #options: Options;
+  readonly #secondInstance = new Listeners<[readonly string[]]>();
+  readonly #allWindowsClosed = new Listeners();
+  readonly #beforeQuit = new Listeners<[CancellableEvent]>();
+  readonly #browserLost = new Listeners<[string]>();
+  readonly onAllWindowsClosed = this.#allWindowsClosed.add;
+  readonly onBeforeQuit = this.#beforeQuit.add;
+  readonly onBrowserLost = this.#browserLost.add;
+  // Both are events of a system that knows the program by its bundle. Here an address that is opened
+  // comes with a second start, and so does an activation.
+  readonly onAddressOpened = new Listeners<[string]>().add;
+  readonly onActivated = new Listeners().add;
+  /** Starts that came before anyone listened. */
+  #missedStarts: (readonly string[])[] = [];
+  #lock: Server | undefined;
+  #ending = false;
+
+  constructor(options: Options) {
+    const { name, version, packaged, resourcesFolder } = options.facts;
+    this.#options = options;
+    this.name = name;
+    this.version = version;
+    this.packaged = packaged;
+    this.resourcesFolder = resourcesFolder;
+    this.showAbout = options.showAbout;
+  }
+
+  get engineVersion(): string {
+    return this.#options.engineVersion();
+  }
+
+  async requestSingleInstance(folder: string, args: readonly string[]): Promise<boolean> {
+    this.#lock = await lockInstance({
+      folder,
+      args,
+      onStart: (args) => {
+        if (this.#secondInstance.size > 0) this.#secondInstance.emit(args);
+        else this.#missedStarts.push(args);
+      },
+    });
+    return this.#lock !== undefined;
+  }
+
+  onSecondInstance(listener: (args: readonly string[]) => void): () => void {
+    const missed = this.#missedStarts;
+    this.#missedStarts = [];
+    for (const args of missed) listener(args);
+    return this.#secondInstance.add(listener);
+  }
+
+  async start({ profileFolder }: { profileFolder: string }): Promise<void> {
+    for (const signal of quitSignals) process.on(signal, this.quit);
+    await this.#options.start(profileFolder);
+  }
+
+  readonly quit = (): void => {
+    if (this.#ending) return;
+    const event = cancellableEvent();
+    this.#beforeQuit.emit(event);
+    if (event.defaultPrevented) return;
+    this.#ending = true;
+    void this.#end();
+  };
+
+  registerScheme(scheme: string): boolean {
+    const { name, command } = this.#options.facts;
+    return registerScheme({ scheme, name, command, dataFolder: findDataFolder() });
+  }
+
+  allWindowsClosed(): void {
+    if (!this.#ending) this.#allWindowsClosed.emit();
+  }
+
+  browserLost(reason: string): void {
+    if (this.#browserLost.size > 0) this.#browserLost.emit(reason);
+    else this.quit();
+  }
+
+  async #end(): Promise<void> {
+    try {
+      await this.#options.stop();
+    } finally {
+      this.#lock?.close();
+      for (const signal of quitSignals) process.off(signal, this.quit);
+      this.#options.exit(0);
+    }
+  }
+}

@@ -1,0 +1,88 @@
+import { Browser, type BrowserOptions } from "./browser.ts";
+import type { BrowserEnd } from "./launch.ts";
+
+interface Hooks {
+  /** The browser ended in order, though we did not ask for it: the user quit it. */
+  quitByUser(): void;
+  /** It crashed, and another runs in its place. */
+  restarted(): void;
+  /** It crashed, and no other would start. */
+  lost(reason: string): void;
+}
+
+/** After as many crashes within a minute it isn't started again. */
+const mostCrashes = 3;
+const crashPeriod = 60_000;
+
+/** Keeps one browser running from the start of the program to its end. */
+export class BrowserKeeper {
+  readonly #options: (profileFolder: string) => BrowserOptions;
+  readonly #hooks: Hooks;
+  #profileFolder: string | undefined;
+  #running: Promise<Browser> | undefined;
+  #crashes: number[] = [];
+  #version = "";
+
+  constructor(options: (profileFolder: string) => BrowserOptions, hooks: Hooks) {
+    this.#options = options;
+    this.#hooks = hooks;
+  }
+
+  get version(): string {
+    return this.#version;
+  }
+
+  async start(profileFolder: string): Promise<void> {
+    this.#profileFolder = profileFolder;
+    await this.get();
+  }
+
+  /** The running browser, or a new one when the last has ended. */
+  get(): Promise<Browser> {
+    if (this.#running) return this.#running;
+    const running = this.#launch();
+    this.#running = running;
+    void this.#follow(running);
+    return running;
+  }
+
+  /** Afterwards `get` starts another. */
+  async stop(): Promise<void> {
+    const running = this.#running;
+    this.#running = undefined;
+    const browser = await running?.catch(() => undefined);
+    await browser?.stop();
+  }
+
+  /** To the end of the browser, unless we have ended it. */
+  async #follow(running: Promise<Browser>): Promise<void> {
+    const browser = await running.catch(() => undefined);
+    const end = await browser?.ended;
+    if (this.#running !== running) return;
+    this.#running = undefined;
+    if (end) this.#endedByItself(end);
+  }
+
+  async #launch(): Promise<Browser> {
+    if (this.#profileFolder === undefined) throw new Error("The browser has not been started.");
+    const browser = await Browser.start(this.#options(this.#profileFolder));
+    this.#version = browser.version;
+    return browser;
+  }
+
+  #endedByItself({ orderly, lastWords }: BrowserEnd): void {
+    if (orderly) {
+      this.#hooks.quitByUser();
+      return;
+    }
+    const now = Date.now();
+    this.#crashes = [...this.#crashes.filter((time) => now - time < crashPeriod), now];
+    if (this.#crashes.length > mostCrashes) this.#hooks.lost(lastWords);
+    else {
+      this.get().then(
+        () => this.#hooks.restarted(),
+        (error: Error) => this.#hooks.lost(error.message),
+      );
+    }
+  }
+}

@@ -1,0 +1,114 @@
+import { spawn, type ChildProcess } from "node:child_process";
+import { readlink } from "node:fs/promises";
+import { join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { setTimeout as delay } from "node:timers/promises";
+import { Connection } from "./connection.ts";
+
+export interface BrowserEnd {
+  orderly: boolean;
+  /** The end of what the browser wrote about errors. */
+  lastWords: string;
+}
+
+export interface LaunchedBrowser {
+  connection: Connection;
+  process: ChildProcess;
+  /** Resolves when its process has ended. */
+  ended: Promise<BrowserEnd>;
+}
+
+/** What a browser offers to its user, and asks him, and a program's windows must not. */
+const unwanted = [
+  "AutofillServerCommunication",
+  // Pages of the program show servers on this computer without a question.
+  "LocalNetworkAccessChecks",
+  "MediaRouter",
+  "OptimizationHints",
+  "Translate",
+];
+
+const switches = [
+  "--remote-debugging-pipe",
+  "--no-startup-window",
+  // Lets the companion be loaded, which opens the windows.
+  "--enable-unsafe-extension-debugging",
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--hide-crash-restore-bubble",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-domain-reliability",
+  "--disable-sync",
+  "--disable-breakpad",
+  `--disable-features=${unwanted.join()}`,
+  // The profile holds no passwords; asking the system's key ring would stop the first start.
+  "--password-store=basic",
+  "--use-mock-keychain",
+];
+
+/** How long a browser that lost its program may take to end. */
+const endLimit = 10_000;
+
+function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM";
+  }
+}
+
+/**
+ * A browser whose program was killed ends by itself, but not at once. A new one that starts on its
+ * profile meanwhile would hand over to it and be gone.
+ */
+async function awaitPrevious(profileFolder: string): Promise<void> {
+  for (const start = Date.now(); Date.now() - start < endLimit; await delay(20)) {
+    const holder = await readlink(join(profileFolder, "SingletonLock")).catch(() => "");
+    const pid = Number(holder.split("-").at(-1));
+    if (!pid || !isAlive(pid)) return;
+  }
+}
+
+export async function launchBrowser(options: {
+  file: string;
+  profileFolder: string;
+  className: string;
+}): Promise<LaunchedBrowser> {
+  const { file, profileFolder, className } = options;
+  await awaitPrevious(profileFolder);
+
+  const isRoot = process.getuid?.() === 0;
+  const args = [...switches, `--user-data-dir=${profileFolder}`, `--class=${className}`];
+  const child = spawn(file, isRoot ? [...args, "--no-sandbox"] : args, {
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    // In a process group of its own it doesn't get the terminal's Ctrl+C, which asks us to quit.
+    detached: process.platform !== "win32",
+  });
+  const [, , errors, output, input] = child.stdio as unknown as [
+    null,
+    null,
+    Readable,
+    Writable,
+    Readable,
+  ];
+  const connection = new Connection(input, output);
+
+  let lastWords = "";
+  errors.setEncoding("utf8").on("data", (text: string) => {
+    lastWords = (lastWords + text).slice(-2000);
+  });
+  const ended = new Promise<BrowserEnd>((resolve) => {
+    const end = (orderly: boolean) => {
+      connection.close();
+      resolve({ orderly, lastWords });
+    };
+    child.on("error", (error) => {
+      lastWords = error.message;
+      end(false);
+    });
+    child.on("exit", (code) => end(code === 0));
+  });
+  return { connection, process: child, ended };
+}

@@ -1,0 +1,150 @@
+import { readFileSync } from "node:fs";
+import { ShellApplication, type ApplicationFacts } from "./application.ts";
+import { BrowserKeeper } from "./browser/browser-keeper.ts";
+import { findBrowser } from "./browser/find-browser.ts";
+import { createClipboard } from "./clipboard.ts";
+import type { DesktopShell, Rectangle } from "./desktop-shell.ts";
+import type { LayerWords } from "./in-page/overlay/labels.ts";
+import { LayerLine } from "./layer-line.ts";
+import { ShellNotifications } from "./notifications.ts";
+import { createDialogs } from "./overlay/dialogs.ts";
+import { createMenus } from "./overlay/menus.ts";
+import { createRoleActions } from "./overlay/role-actions.ts";
+import { ShellPageCalls } from "./page-calls.ts";
+import type { CreateHostWindow } from "./page-layer.ts";
+import { PageFiles, pageOrigin } from "./page/page-files.ts";
+import { pageWorldScript } from "./page/page-scripts.ts";
+import { PageServer } from "./page/page-server.ts";
+import { createScriptRunner } from "./script-runner.ts";
+import { createNetwork } from "./system/network.ts";
+import { createSystemServices } from "./system/system-services.ts";
+import { ShellTheme } from "./theme.ts";
+import { pageOf } from "./windows/shown.ts";
+import { ShellWindows } from "./windows/windows.ts";
+
+export interface ShellOptions extends ApplicationFacts {
+  /** The browser that shows the windows; else the first that is installed. */
+  browser?: string | undefined;
+  /** A PNG file that windows and notifications carry. */
+  icon?: string;
+  /** Folders with pages, by the names that they have in page addresses. */
+  pageFolders: Readonly<Record<string, string>>;
+  /** Builds what pages see of the program: the body of a function of a `PageTransport`. */
+  bridgeScript: string;
+  /** What the bridge script learns of the environment. */
+  pageEnvironment?: Readonly<Record<string, string>>;
+  /** The address of a development server whose pages count as the program's own. */
+  developmentOrigin?: string | undefined;
+  /** The texts of menus and dialogs, in the language of the moment. */
+  words: () => LayerWords;
+  /** Ends the process when the program has quit. */
+  exit?: (code: number) => void;
+}
+
+/** Where a small window stands in the middle of the first display. */
+function centre({ width, height }: Pick<Rectangle, "width" | "height">, area?: Rectangle) {
+  if (!area) return { width, height };
+  const x = Math.round(area.x + Math.max(0, area.width - width) / 2);
+  const y = Math.round(area.y + Math.max(0, area.height - height) / 2);
+  return { x, y, width, height };
+}
+
+/** The desktop shell that shows its windows in an installed browser of the Chromium family. */
+export function createChromiumShell(options: ShellOptions): DesktopShell {
+  const { name, words } = options;
+  const developmentOrigin = options.developmentOrigin && new URL(options.developmentOrigin).origin;
+  const icon = options.icon ? readFileSync(options.icon) : undefined;
+  const files = new PageFiles(options.pageFolders);
+  const server = new PageServer({
+    files,
+    name,
+    icon,
+    developmentOrigin,
+    onBlockingCall: (frameId, call) => windows.answerBlockingCall(frameId, call),
+  });
+  const calls = new ShellPageCalls();
+  const layer = new LayerLine();
+
+  const keeper = new BrowserKeeper(
+    (profileFolder) => ({
+      file: options.browser ?? findBrowser(),
+      profileFolder,
+      name,
+      icon,
+      server,
+      onCompanion: (event) => {
+        windows.hear(event);
+        theme.hear(event);
+        notifications.hear(event);
+      },
+    }),
+    {
+      quitByUser: () => windows.closeAll(),
+      restarted: () => void windows.reopen(),
+      lost: (reason) => {
+        windows.closeAll();
+        application.browserLost(reason);
+      },
+    },
+  );
+  const companion = async () => (await keeper.get()).companion;
+
+  const windows = new ShellWindows({
+    browser: () => keeper.get(),
+    server,
+    files,
+    calls,
+    layer,
+    pageScript: (pageArguments) =>
+      pageWorldScript(
+        {
+          arguments: pageArguments,
+          platform: process.platform,
+          architecture: process.arch,
+          environment: options.pageEnvironment ?? {},
+          origins: developmentOrigin ? [pageOrigin, developmentOrigin] : [pageOrigin],
+        },
+        options.bridgeScript,
+      ),
+  });
+  const theme = new ShellTheme((source) => windows.setTheme(source));
+  const notifications = new ShellNotifications(companion);
+
+  const createHostWindow: CreateHostWindow = ({ title, width, height }) =>
+    windows.create({ title, bounds: centre({ width, height }, windows.workAreas()[0]) }, true);
+  const dialogs = createDialogs(layer, { words, createHostWindow });
+
+  const application = new ShellApplication({
+    facts: options,
+    engineVersion: () => keeper.version,
+    start: (profileFolder) => keeper.start(profileFolder),
+    stop: () => keeper.stop(),
+    showAbout: (about) => void dialogs.showAbout(windows.focused(), about),
+    exit: options.exit ?? ((code) => process.exit(code)),
+  });
+  windows.onAllClosed(() => application.allWindowsClosed());
+
+  const roles = createRoleActions({
+    windows,
+    sendToPage: async (window, method, parameters) =>
+      pageOf(window)?.session.send(method, parameters),
+    sendToBrowser: async (method, parameters) =>
+      (await keeper.get()).session.send(method, parameters),
+    quit: application.quit,
+    showAbout: (window) => void dialogs.showAbout(window, { name, version: options.version }),
+  });
+
+  return {
+    application,
+    windows,
+    calls,
+    menus: createMenus(layer, { words, roles, windows: () => windows.all() }),
+    dialogs,
+    clipboard: createClipboard(companion),
+    theme,
+    notifications,
+    system: createSystemServices(companion),
+    network: createNetwork(),
+    scripts: createScriptRunner(),
+  };
+}

@@ -1,0 +1,105 @@
+/**
+ * Makes the transport that the program's bridge script builds the page's object from. Runs in the
+ * page's own world, in the top frame, before any script of the page.
+ */
+import type { BridgeFacts, FromPage, Outcome, ToBridge } from "./messages.ts";
+import { pack, unpack } from "./packed-values.ts";
+import { openLine } from "./private-line.ts";
+import type { PageTransport } from "./transport.ts";
+
+/** The text around this script brings these two. */
+declare const facts: BridgeFacts;
+/** Halts the page until the main process has found the path of the file. */
+declare const halt: (file: File) => string;
+
+type Listener = (...payload: unknown[]) => void;
+
+const { parse, stringify } = JSON;
+const line = openLine();
+
+/** In characters: more than any attachment needs, and less than a text can hold. */
+const longestMessage = 250_000_000;
+
+function write(message: FromPage): string {
+  const text = stringify(message);
+  if (text.length > longestMessage) throw new Error("The call is too large.");
+  return text;
+}
+
+let lastId = 0;
+const waiting = new Map<number, (outcome: Outcome) => void>();
+const listeners = new Map<string, Set<{ listener: Listener }>>();
+/** What came in answer while the page stood still. */
+let answer = "";
+
+function emit(channel: string, payload: unknown[]): void {
+  for (const { listener } of listeners.get(channel) ?? []) {
+    try {
+      listener(...payload);
+    } catch (error) {
+      // One listener's fault must not keep the event from the others.
+      reportError(error);
+    }
+  }
+}
+
+line.listen("to-bridge", (text) => {
+  const message = parse(text) as ToBridge;
+  if (message.kind === "event") {
+    emit(message.channel, unpack(message.payload));
+    return;
+  }
+  const settle = waiting.get(message.id);
+  waiting.delete(message.id);
+  settle?.(message.outcome);
+});
+line.listen("answer", (text) => {
+  answer = text;
+});
+
+function freeze<Value>(value: Value): Value {
+  if (value === null || !["object", "function"].includes(typeof value)) return value;
+  Object.values(value as object).forEach(freeze);
+  return Object.freeze(value);
+}
+
+const transport: PageTransport = {
+  call: (channel, args) =>
+    new Promise((resolve, reject) => {
+      const id = ++lastId;
+      line.send("to-shell", write({ kind: "call", id, channel, args: pack(args) }));
+      waiting.set(id, (outcome) => {
+        if ("error" in outcome) reject(new Error(outcome.error));
+        else resolve(outcome.value);
+      });
+    }),
+  post: (channel, args) =>
+    line.send("to-shell", write({ kind: "post", channel, args: pack(args) })),
+  callBlocking(channel, args) {
+    line.send("blocking-call", stringify({ channel, args: pack(args) }));
+    const outcome = parse(answer) as Outcome;
+    if ("error" in outcome) throw new Error(outcome.error);
+    return outcome.value;
+  },
+  subscribe(channel, listener) {
+    const entry = { listener };
+    const entries = listeners.get(channel) ?? new Set();
+    listeners.set(channel, entries.add(entry));
+    return () => void entries.delete(entry);
+  },
+  pathForFile(file) {
+    line.send("halt", "");
+    const path = halt(file);
+    line.send("moving", "");
+    return path;
+  },
+  publish(name, value) {
+    Object.defineProperty(globalThis, name, { value: freeze(value), enumerable: true });
+  },
+  arguments: facts.arguments,
+  platform: facts.platform,
+  architecture: facts.architecture,
+  environment: facts.environment,
+};
+
+export default freeze(transport);

@@ -1,0 +1,55 @@
+/**
+ * The companion's hidden document: it reads and writes the clipboard, whichever program has the
+ * focus, and follows the system's colours.
+ */
+import type { PageCalls } from "./messages.ts";
+import { tell } from "./tell.ts";
+
+/** Gives what `read` finds in the clipboard. */
+async function paste<Found>(read: (data: DataTransfer) => Found): Promise<Found> {
+  let found: { value: Found } | undefined;
+  const onPaste = (event: ClipboardEvent) => {
+    event.preventDefault();
+    if (event.clipboardData) found = { value: read(event.clipboardData) };
+  };
+  document.addEventListener("paste", onPaste, { once: true });
+  document.body.focus();
+  document.execCommand("paste");
+  document.removeEventListener("paste", onPaste);
+  if (!found) throw new Error("The clipboard can't be read.");
+  return found.value;
+}
+
+function toBase64(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.addEventListener("load", () => resolve((reader.result as string).replace(/^.*?,/, "")));
+    reader.addEventListener("error", () => reject(reader.error ?? new Error("Unreadable image.")));
+    reader.readAsDataURL(blob);
+  });
+}
+
+const companion: PageCalls = {
+  readText: () => paste((data) => data.getData("text/plain")),
+  readHtml: () => paste((data) => data.getData("text/html")),
+  /** The image as base64; nothing when there is none. */
+  async readImage(): Promise<string | undefined> {
+    const image = await paste((data) =>
+      [...data.items].find(({ type }) => type === "image/png")?.getAsFile(),
+    );
+    return image ? toBase64(image) : undefined;
+  },
+  writeText: (text: string) => navigator.clipboard.writeText(text),
+  async writeImage(base64: string): Promise<void> {
+    const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
+    const image = new Blob([bytes], { type: "image/png" });
+    await navigator.clipboard.write([new ClipboardItem({ "image/png": image })]);
+  },
+};
+Object.assign(globalThis, { companion });
+
+document.body.contentEditable = "true";
+
+const dark = matchMedia("(prefers-color-scheme: dark)");
+dark.addEventListener("change", () => tell({ type: "dark", dark: dark.matches }));
+tell({ type: "page-ready", dark: dark.matches });

@@ -1,0 +1,5 @@
+import type { CompanionEvent } from "./messages.ts";
+
+declare const tellShell: (json: string) => void;
+
+export const tell = (event: CompanionEvent) => tellShell(JSON.stringify(event));

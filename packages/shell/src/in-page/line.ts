@@ -1,0 +1,94 @@
+/**
+ * The page's end of the line to the main process. Runs in the isolated world of every frame, where
+ * no page code can reach it; only the top frame gets the bridge and the layer.
+ */
+import type { LayerScriptSide } from "./layer-line.ts";
+import { expectFiles } from "./expect-files.ts";
+import {
+  blockingCallPath,
+  type BlockingCall,
+  type FromPage,
+  type Outcome,
+  type ShellLine,
+  type ToLayer,
+} from "./messages.ts";
+import { guardFrame, guardPage } from "./page-guard.ts";
+import { awaitLine, type PrivateLine } from "./private-line.ts";
+import { TaskQueue } from "./task-queue.ts";
+
+declare const tellShell: (json: string) => void;
+
+const tell = (message: FromPage) => tellShell(JSON.stringify(message));
+
+/** Asks with a request that halts the page until it is answered. */
+function callBlocking(token: string, json: string): string {
+  try {
+    const { channel, args } = JSON.parse(json) as Omit<BlockingCall, "token">;
+    const request = new XMLHttpRequest();
+    request.open("POST", location.origin + blockingCallPath, false);
+    request.send(JSON.stringify({ token, channel, args } satisfies BlockingCall));
+    return request.responseText;
+  } catch {
+    return JSON.stringify({ error: "The program did not answer." } satisfies Outcome);
+  }
+}
+
+function openTopFrame(): void {
+  const queue = new TaskQueue();
+  const token = crypto.randomUUID();
+  let bridge: PrivateLine | undefined;
+
+  const layer: LayerScriptSide = {
+    send: (message) => tell({ kind: "layer", message }),
+    receive: () => undefined,
+  };
+
+  async function receiveForLayer({ id, message }: ToLayer): Promise<void> {
+    try {
+      const value = await layer.receive(message);
+      if (id !== undefined) tell({ kind: "layer-answer", id, outcome: { value } });
+    } catch (error) {
+      if (id === undefined) reportError(error);
+      else tell({ kind: "layer-answer", id, outcome: { error: String(error) } });
+    }
+  }
+
+  const receivers = {
+    bridge: (json: string) => bridge?.send("to-bridge", json),
+    layer: (json: string) => void receiveForLayer(JSON.parse(json) as ToLayer),
+  };
+
+  const shellLine: ShellLine = {
+    bridge: (json) => queue.run(() => receivers.bridge(json)),
+    layer: (json) => queue.run(() => receivers.layer(json)),
+    fetched: (receiver, path) =>
+      queue.run(() => {
+        const release = queue.block();
+        void fetch(location.origin + path)
+          .then((response) => response.text())
+          .then(receivers[receiver])
+          .catch(reportError)
+          .finally(release);
+      }),
+    askBeforeLeaving: guardPage(tell),
+  };
+
+  awaitLine((line) => {
+    bridge = line;
+    line.listen("to-shell", tellShell);
+    line.listen("blocking-call", (json) => line.send("answer", callBlocking(token, json)));
+    // Nothing may run in the page in the middle of the call that it halts in.
+    line.listen("halt", () => {
+      const release = queue.block();
+      line.listenOnce("moving", () => queueMicrotask(release));
+      tell({ kind: "file-path" });
+    });
+  });
+  tell({ kind: "opened", token });
+  expectFiles((expected) => tell({ kind: "files-expected", expected }));
+
+  Object.assign(globalThis, { shellLine, zundraLayer: layer });
+}
+
+guardFrame(tell);
+if (window === window.top) openTopFrame();

@@ -1,0 +1,79 @@
+import type { ContextMenuRequest } from "../desktop-shell.ts";
+import type { LayerMessage } from "../page-layer.ts";
+
+/** Positional values in JSON, which knows no `undefined`: `absent` tells where one stood. */
+export interface PackedValues {
+  values: unknown[];
+  absent?: number[];
+}
+
+/** From the page's scripts to the main process. */
+export type FromPage =
+  | { kind: "call"; id: number; channel: string; args: PackedValues }
+  | { kind: "post"; channel: string; args: PackedValues }
+  /** The page halts, and goes on when it knows the path of the file that it halted with. */
+  | { kind: "file-path" }
+  /** A file may come into the page soon, or none is expected any more. */
+  | { kind: "files-expected"; expected: boolean }
+  /** The first message of every page: it proves with the token that a blocking call is its own. */
+  | { kind: "opened"; token: string }
+  | { kind: "layer"; message: LayerMessage }
+  | { kind: "layer-answer"; id: number; outcome: Outcome }
+  | FromAnyFrame;
+
+/** The body of the request that a page stands still for, until it is answered with an `Outcome`. */
+export interface BlockingCall {
+  token: string;
+  channel: string;
+  args: PackedValues;
+}
+
+/** Where it goes, on the page's own origin. */
+export const blockingCallPath = "/-/call";
+
+/** What the frames in a page may tell, too. */
+export type FromAnyFrame =
+  | { kind: "context-menu"; request: ContextMenuRequest }
+  | { kind: "window-requested"; address: string }
+  /** The focus came, went, or moved between the frames. */
+  | { kind: "focus-changed" }
+  | { kind: "leaving"; address: string };
+
+export const kindsFromAnyFrame: readonly string[] = [
+  "context-menu",
+  "window-requested",
+  "focus-changed",
+];
+
+export type Outcome = { value?: unknown } | { error: string };
+
+/** From the main process to the page's bridge. */
+export type ToBridge =
+  | { kind: "answer"; id: number; outcome: Outcome }
+  | { kind: "event"; channel: string; payload: PackedValues };
+
+/** From the main process to the layer. With an `id` it wants to be answered. */
+export interface ToLayer {
+  id?: number;
+  message: LayerMessage;
+}
+
+/** What the page's bridge is told about the program. */
+export interface BridgeFacts {
+  arguments: readonly string[];
+  platform: string;
+  architecture: string;
+  environment: Readonly<Record<string, string>>;
+  /** Pages of other origins get no bridge. */
+  origins: readonly string[];
+}
+
+/** What the main process calls in the isolated world, under the global `shellLine`. */
+export interface ShellLine {
+  bridge(json: string): void;
+  layer(json: string): void;
+  /** What was too long for a message; messages behind it wait until it is here. */
+  fetched(receiver: "bridge" | "layer", path: string): void;
+  /** Whether the browser shall ask the main process before it leaves the page or closes it. */
+  askBeforeLeaving(ask: boolean): void;
+}

@@ -1,0 +1,126 @@
+/** What a browser does of its own accord and a program's window must not do. */
+import type { ContextMenuRequest } from "../desktop-shell.ts";
+import { isBrowserChord } from "./browser-chords.ts";
+import type { FromAnyFrame } from "./messages.ts";
+import { isOwnTarget, windowOpenEvent } from "./window-open.ts";
+
+type Tell = (message: FromAnyFrame) => void;
+
+/** Calls the listener when all of the page's own have run, those on the window included. */
+function listenLast<Type extends keyof WindowEventMap>(
+  type: Type,
+  listener: (event: WindowEventMap[Type]) => void,
+): void {
+  const moveToEnd = () => {
+    window.removeEventListener(type, listener);
+    window.addEventListener(type, listener);
+  };
+  window.addEventListener(type, moveToEnd, { capture: true });
+}
+
+function linkOf(event: Event): HTMLAnchorElement | HTMLAreaElement | undefined {
+  return event
+    .composedPath()
+    .find(
+      (node) =>
+        (node instanceof HTMLAnchorElement || node instanceof HTMLAreaElement) && node.href !== "",
+    ) as HTMLAnchorElement | HTMLAreaElement | undefined;
+}
+
+function keepLinksInWindow(tell: Tell): void {
+  const onClick = (event: MouseEvent) => {
+    const link = event.defaultPrevented ? undefined : linkOf(event);
+    if (!link || event.button === 2) return;
+    const wantsWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+    if (!wantsWindow && (link.target === "" || isOwnTarget(link.target))) return;
+    event.preventDefault();
+    tell({ kind: "window-requested", address: link.href });
+  };
+  listenLast("click", onClick);
+  listenLast("auxclick", onClick);
+  document.addEventListener(windowOpenEvent, (event) => {
+    tell({ kind: "window-requested", address: String((event as CustomEvent).detail) });
+  });
+}
+
+function isTextField(node: unknown): node is HTMLInputElement | HTMLTextAreaElement {
+  return (
+    node instanceof HTMLTextAreaElement ||
+    (node instanceof HTMLInputElement && node.selectionStart !== null)
+  );
+}
+
+function describeMenu(event: MouseEvent): ContextMenuRequest {
+  const [target] = event.composedPath();
+  const field = isTextField(target) ? target : undefined;
+  const editable = field
+    ? !field.readOnly && !field.disabled
+    : target instanceof HTMLElement && target.isContentEditable;
+  const selectedText = field
+    ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)
+    : String(getSelection());
+  const isTop = window === window.top;
+  return {
+    x: isTop ? event.clientX : event.screenX - window.screenX,
+    y: isTop ? event.clientY : event.screenY - window.screenY,
+    editable,
+    selectedText,
+    canUndo: editable && document.queryCommandEnabled("undo"),
+    canRedo: editable && document.queryCommandEnabled("redo"),
+    canCut: editable && selectedText !== "",
+    canCopy: selectedText !== "",
+    canPaste: editable,
+    canSelectAll: document.queryCommandEnabled("selectAll"),
+  };
+}
+
+function reportContextMenu(tell: Tell): void {
+  listenLast("contextmenu", (event) => {
+    if (event.defaultPrevented) return;
+    event.preventDefault();
+    tell({ kind: "context-menu", request: describeMenu(event) });
+  });
+}
+
+/** A browser would leave the page for a file that is dropped where nothing takes it. */
+function refuseStrayFiles(): void {
+  for (const type of ["dragover", "drop"] as const) {
+    listenLast(type, (event) => {
+      if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "none";
+    });
+  }
+}
+
+export function guardFrame(tell: Tell): void {
+  keepLinksInWindow(tell);
+  reportContextMenu(tell);
+  refuseStrayFiles();
+  listenLast("keydown", (event) => {
+    if (isBrowserChord(event)) event.preventDefault();
+  });
+  for (const type of ["focus", "blur"]) {
+    window.addEventListener(type, () => tell({ kind: "focus-changed" }));
+  }
+}
+
+/**
+ * Keeps the page from going elsewhere by itself, and from being closed before the main process has
+ * allowed it. The returned function says whether it shall be asked.
+ */
+export function guardPage(tell: Tell): (ask: boolean) => void {
+  let asks = true;
+  // The main process hears of the question that this makes the browser ask, and answers it.
+  window.addEventListener("beforeunload", (event) => {
+    if (asks) event.preventDefault();
+  });
+
+  navigation.addEventListener("navigate", (event) => {
+    const { destination, downloadRequest, cancelable } = event;
+    if (destination.sameDocument || downloadRequest !== null || !cancelable) return;
+    event.preventDefault();
+    tell({ kind: "leaving", address: destination.url });
+  });
+  return (ask) => (asks = ask);
+}

@@ -1,0 +1,300 @@
+import type { Connection, ProtocolEvent, Session } from "../browser/connection.ts";
+import {
+  kindsFromAnyFrame,
+  type BlockingCall,
+  type FromPage,
+  type Outcome,
+  type PackedValues,
+} from "../in-page/messages.ts";
+import { FrameRecord } from "./frame-record.ts";
+import { PageLine } from "./page-line.ts";
+import { isolatedScript, lineWorld } from "./page-scripts.ts";
+import type { PageServer } from "./page-server.ts";
+
+/** What only concerns the line itself. */
+type LineMessage = Extract<
+  FromPage,
+  { kind: "file-path" | "files-expected" | "focus-changed" | "opened" }
+>;
+export type PageMessage = Exclude<FromPage, LineMessage>;
+
+/** What a page of the browser tells its window. */
+export interface PageObserver {
+  message(message: PageMessage, fromMainFrame: boolean): void;
+  /** The page stands still until this is answered. */
+  blockingCall(channel: string, args: PackedValues): Promise<Outcome>;
+  /** The page that was there has gone, and with it all that it was asked. */
+  left(): void;
+  loadStarted(): void;
+  loadFinished(): void;
+  /** Something else than a page is shown, because the page could not be loaded. */
+  loadFailed(address: string, mainFrame: boolean): void;
+  crashed(): void;
+  focusChanged(focused: boolean): void;
+  /** The user closes the window; answers whether it may close. */
+  closeRequested(): boolean;
+}
+
+interface Options {
+  connection: Connection;
+  sessionId: string;
+  targetId: string;
+  /** For the page's own world. */
+  script: string;
+  parcels: Pick<PageServer, "addParcel" | "dropParcels">;
+  observer: PageObserver;
+}
+
+interface Target {
+  sessionId: string;
+}
+
+export interface MediaFeature {
+  name: string;
+  value: string;
+}
+
+/** The line to one page of the browser: the content of one window. */
+export class Page {
+  readonly session: Session;
+  readonly line: PageLine;
+  /** Resolves when nothing of a page can run before our scripts. */
+  readonly ready: Promise<unknown>;
+  readonly #options: Options;
+  readonly #frames: FrameRecord;
+  /** Frames of other sites, which have sessions of their own. */
+  readonly #foreign = new Map<string, Session>();
+  #media: readonly MediaFeature[] = [];
+  /** The browser is on the way from one page to the next: the window isn't closing. */
+  #navigating = false;
+  #failed = false;
+  /** What the shown document proves with that a blocking call comes from our script in it. */
+  #token: string | undefined;
+  /** The page halts to learn the path of a file. It has no other reason to. */
+  #halts = false;
+
+  constructor(options: Options) {
+    const { connection, sessionId, targetId, script, parcels } = options;
+    this.#options = options;
+    this.#frames = new FrameRecord(targetId);
+    this.session = connection.session((event) => this.#read(event), sessionId);
+    this.line = new PageLine({
+      session: this.session,
+      context: () => this.document,
+      addParcel: (text) => parcels.addParcel(targetId, text),
+    });
+    this.ready = Promise.all([
+      ...this.#prepare(this.session, script),
+      this.session.send("Runtime.runIfWaitingForDebugger"),
+    ]);
+  }
+
+  get address(): string {
+    return this.#frames.address;
+  }
+
+  /** Another value for every document that the page shows. */
+  get document(): string | undefined {
+    return this.#frames.mainContext(lineWorld);
+  }
+
+  /** Gives the browser's reason when there is nothing at the address. */
+  async load(address: string): Promise<string | undefined> {
+    this.line.askBeforeLeaving(false);
+    const { errorText } = await this.session.send<{ errorText?: string }>("Page.navigate", {
+      url: address,
+    });
+    // The old page may still be there.
+    if (errorText) this.line.askBeforeLeaving(true);
+    return errorText;
+  }
+
+  reload(options: { ignoreCache: boolean }): void {
+    this.line.askBeforeLeaving(false);
+    this.session.tell("Page.reload", options);
+  }
+
+  /** Evaluates in the page's own world, as if the user had asked for it. */
+  async evaluate(expression: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.session.send<{
+      result: { value?: unknown };
+      exceptionDetails?: { text: string; exception?: { description?: string } };
+    }>("Runtime.evaluate", {
+      expression,
+      uniqueContextId: this.#frames.mainContext(),
+      userGesture: true,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (!exceptionDetails) return result.value;
+    throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+  }
+
+  /** Shows the page as if the system had these preferences. */
+  emulate(features: readonly MediaFeature[]): void {
+    this.#media = features;
+    for (const session of [this.session, ...this.#foreign.values()]) {
+      session.tell("Emulation.setEmulatedMedia", { features });
+    }
+  }
+
+  /** Fails where the call isn't from our script in the page. */
+  async answerBlockingCall(json: string): Promise<string> {
+    const { token, channel, args } = JSON.parse(json) as BlockingCall;
+    if (token !== this.#token) throw new Error("The call is not from the page's own line.");
+    return JSON.stringify(await this.#options.observer.blockingCall(channel, args));
+  }
+
+  /** Gives a frame's scripts their surroundings, before any of them runs. */
+  #prepare(session: Session, script: string): Promise<unknown>[] {
+    const binding = { name: "tellShell", executionContextName: lineWorld };
+    const frames = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
+    const isolated = { source: isolatedScript, worldName: lineWorld };
+    return [
+      session.send("Page.enable"),
+      session.send("Runtime.enable"),
+      session.send("Runtime.addBinding", binding),
+      session.send("Page.addScriptToEvaluateOnNewDocument", isolated),
+      session.send("Page.addScriptToEvaluateOnNewDocument", { source: script }),
+      session.send("Target.setAutoAttach", { ...frames, filter: [{ type: "iframe" }] }),
+    ];
+  }
+
+  #attachFrame({ sessionId }: Target): void {
+    const { connection, script } = this.#options;
+    const frame = connection.session((event) => {
+      this.#followFrames(event);
+      if (event.method === "Runtime.bindingCalled") this.#receive(event, false);
+    }, sessionId);
+    this.#foreign.set(sessionId, frame);
+    for (const done of this.#prepare(frame, script)) done.catch(() => {});
+    frame.tell("Emulation.setEmulatedMedia", { features: this.#media });
+    frame.tell("Runtime.runIfWaitingForDebugger");
+  }
+
+  #followFrames({ method, params }: ProtocolEvent): void {
+    if (method === "Target.attachedToTarget") this.#attachFrame(params as unknown as Target);
+    if (method === "Target.detachedFromTarget") {
+      const sessionId = String(params.sessionId);
+      this.#foreign.delete(sessionId);
+      this.#options.connection.forget(sessionId);
+    }
+  }
+
+  #read(event: ProtocolEvent): void {
+    const { method, params } = event;
+    const { observer } = this.#options;
+    const isMainFrame = params.frameId === this.#frames.mainFrame;
+    this.#frames.read(event);
+    this.#followFrames(event);
+    switch (method) {
+      case "Runtime.bindingCalled":
+        this.#receive(event, this.#frames.isMainFrame(params.executionContextId));
+        break;
+      case "Runtime.executionContextCreated":
+        this.#welcome(params.context as { name: string; auxData: { frameId: string } });
+        break;
+      case "Runtime.executionContextsCleared":
+        this.#halts = false;
+        this.#options.parcels.dropParcels(this.#frames.mainFrame);
+        observer.left();
+        break;
+      case "Debugger.paused":
+        void this.#halted(params);
+        break;
+      case "Page.frameRequestedNavigation":
+        if (isMainFrame) this.#navigating = true;
+        break;
+      case "Page.frameStartedNavigating":
+        if (!isMainFrame || params.navigationType === "sameDocument") break;
+        this.#navigating = true;
+        observer.loadStarted();
+        break;
+      case "Page.frameStoppedLoading":
+        if (isMainFrame) this.#navigating = false;
+        break;
+      case "Page.frameNavigated":
+        this.#navigated(params.frame as { id: string; url: string; unreachableUrl?: string });
+        break;
+      case "Page.loadEventFired":
+        if (!this.#failed) observer.loadFinished();
+        // It may have changed between two pages, where nobody told.
+        void this.#checkFocus();
+        break;
+      case "Page.javascriptDialogOpening":
+        if (params.type !== "beforeunload") break;
+        this.session.tell("Page.handleJavaScriptDialog", {
+          accept: this.#navigating || observer.closeRequested(),
+        });
+        break;
+      case "Inspector.targetCrashed":
+        this.#navigating = false;
+        observer.crashed();
+        break;
+    }
+  }
+
+  #welcome({ name, auxData }: { name: string; auxData: { frameId: string } }): void {
+    if (name !== lineWorld || auxData.frameId !== this.#frames.mainFrame) return;
+    this.line.open();
+    // The browser asks whether a page may be left only where the user has been active.
+    this.session.tell("Runtime.evaluate", { expression: "0", userGesture: true });
+  }
+
+  #navigated(frame: { id: string; unreachableUrl?: string }): void {
+    const isMainFrame = frame.id === this.#frames.mainFrame;
+    if (isMainFrame) {
+      this.#navigating = false;
+      this.#failed = frame.unreachableUrl !== undefined;
+    }
+    if (frame.unreachableUrl) this.#options.observer.loadFailed(frame.unreachableUrl, isMainFrame);
+  }
+
+  #receive({ params }: ProtocolEvent, fromMainFrame: boolean): void {
+    const message = JSON.parse(String(params.payload)) as FromPage;
+    if (!fromMainFrame && !kindsFromAnyFrame.includes(message.kind)) return;
+    switch (message.kind) {
+      case "opened":
+        this.#token = message.token;
+        break;
+      case "file-path":
+        this.#halts = true;
+        break;
+      case "files-expected":
+        this.session.tell(message.expected ? "Debugger.enable" : "Debugger.disable");
+        break;
+      case "focus-changed":
+        void this.#checkFocus();
+        break;
+      default:
+        this.#options.observer.message(message, fromMainFrame);
+    }
+  }
+
+  /** A page has the focus, too, while one of its frames has it. */
+  async #checkFocus(): Promise<void> {
+    const focused = await this.evaluate("document.hasFocus()").catch(() => undefined);
+    if (focused !== undefined) this.#options.observer.focusChanged(focused === true);
+  }
+
+  async #halted(params: Record<string, unknown>): Promise<void> {
+    const [frame] = params.callFrames as { callFrameId: string }[];
+    // The page halts in a function that has these two variables.
+    const evaluate = (expression: string) =>
+      this.session.send<{ result: { objectId: string } }>("Debugger.evaluateOnCallFrame", {
+        callFrameId: frame?.callFrameId,
+        expression,
+      });
+    try {
+      if (!this.#halts) return;
+      const { objectId } = (await evaluate("file")).result;
+      const { path } = await this.session.send<{ path: string }>("DOM.getFileInfo", { objectId });
+      await evaluate(`path = ${JSON.stringify(path)}`);
+    } catch {
+      // Something else than a file, or one that has no path: the page gets an empty text.
+    } finally {
+      this.#halts = false;
+      this.session.tell("Debugger.resume");
+    }
+  }
+}

@@ -1,0 +1,47 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdtempSync, rmSync, statSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { lockInstance } from "./single-instance.ts";
+
+let home: string;
+beforeEach(() => void (home = mkdtempSync(join(tmpdir(), "instance-"))));
+afterEach(() => rmSync(home, { recursive: true }));
+
+/** Starts that take the lock at the same time; each hears of the others that come later. */
+async function start(folder: string, names: readonly string[]) {
+  const heard: string[][] = [];
+  const onStart = (args: readonly string[]) => void heard.push([...args]);
+  const locks = await Promise.all(
+    names.map((name) => lockInstance({ folder, args: [name], onStart })),
+  );
+  const winners = locks.filter((lock) => lock !== undefined);
+  return { heard, winners, close: () => winners.forEach((lock) => lock.close()) };
+}
+
+test.each(["short", "long/".repeat(30)])("of several starts one wins: %s path", async (path) => {
+  const folder = join(home, path);
+  const { heard, winners, close } = await start(folder, ["a", "b", "c"]);
+  expect(winners).toHaveLength(1);
+  expect(heard).toHaveLength(2);
+  expect((await start(folder, ["zundra://settings"])).winners).toEqual([]);
+  expect(heard.at(-1)).toEqual(["zundra://settings"]);
+  expect(statSync(folder).mode & 0o777).toBe(0o700);
+  close();
+});
+
+test("the lock of a killed program is taken over, by one", async () => {
+  const path = join(home, "instance");
+  const program = `require("net").createServer().listen(process.argv[1], () => console.log())`;
+  const child = spawn(process.execPath, ["-e", program, path]);
+  await once(child.stdout, "data");
+  child.kill("SIGKILL");
+  await once(child, "exit");
+  expect(existsSync(path)).toBe(true);
+
+  const { heard, winners, close } = await start(home, ["a", "b"]);
+  expect([winners.length, heard.length]).toEqual([1, 1]);
+  close();
+});

@@ -1,0 +1,52 @@
+type Environment = Readonly<Record<string, string | undefined>>;
+
+export interface Proxy {
+  /** As proxy scripts write it. */
+  kind: "PROXY" | "HTTPS" | "SOCKS5";
+  host: string;
+  port: number;
+  /** For the proxy itself, as `user:password`. */
+  credentials?: string;
+}
+
+const kinds: Record<string, readonly [kind: Proxy["kind"], port: number]> = {
+  "http:": ["PROXY", 80],
+  "https:": ["HTTPS", 443],
+  "socks:": ["SOCKS5", 1080],
+  "socks5:": ["SOCKS5", 1080],
+  "socks5h:": ["SOCKS5", 1080],
+};
+
+const read = (env: Environment, name: string) =>
+  (env[name.toLowerCase()] ?? env[name.toUpperCase()])?.trim() ?? "";
+
+/** Whether one entry of `no_proxy` covers the host: "*", "host", ".domain", "host:port". */
+function covers(entry: string, host: string, port: string): boolean {
+  if (entry === "*") return true;
+  const [, name = "", entryPort] = /^(.*?)(?::(\d+))?$/.exec(entry.toLowerCase()) ?? [];
+  const domain = name.replace(/^\*?\./, "");
+  if (domain === "" || (entryPort !== undefined && entryPort !== port)) return false;
+  return host === domain || host.endsWith(`.${domain}`);
+}
+
+/** The proxy that the environment names for an address; nothing where the way is direct. */
+export function proxyFor(address: string | URL, env: Environment): Proxy | undefined {
+  const { protocol, hostname, port } = new URL(address);
+  const usedPort = port || (protocol === "https:" ? "443" : "80");
+  const exceptions = read(env, "no_proxy").split(/[\s,]+/);
+  if (exceptions.some((entry) => covers(entry, hostname.toLowerCase(), usedPort))) return undefined;
+
+  const value = read(env, protocol.replace(":", "_proxy")) || read(env, "all_proxy");
+  const text = /^[a-z][\w+.-]*:\/\//i.test(value) ? value : `http://${value}`;
+  if (!value || !URL.canParse(text)) return undefined;
+  const proxy = new URL(text);
+  const [kind, usualPort] = kinds[proxy.protocol] ?? [];
+  if (!kind || !usualPort) return undefined;
+  const credentials = [proxy.username, proxy.password].map(decodeURIComponent).join(":");
+  return {
+    kind,
+    host: proxy.hostname,
+    port: Number(proxy.port) || usualPort,
+    ...(proxy.username && { credentials }),
+  };
+}

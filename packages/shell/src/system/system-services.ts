@@ -1,0 +1,77 @@
+import { existsSync } from "node:fs";
+import { dirname } from "node:path";
+import { pathToFileURL } from "node:url";
+import type { Companion } from "../browser/companion.ts";
+import type { SystemServices } from "../desktop-shell.ts";
+import { runTool } from "./run.ts";
+
+interface Tool {
+  file: string;
+  args: (target: string) => string[];
+}
+
+/** What opens an address or a path as the user has set it up. */
+const openers: Partial<Record<NodeJS.Platform, Tool>> = {
+  darwin: { file: "open", args: (target) => [target] },
+  win32: { file: "rundll32.exe", args: (target) => ["url.dll,FileProtocolHandler", target] },
+};
+const linuxOpener: Tool = { file: "xdg-open", args: (target) => [target] };
+
+async function reveal(path: string, platform: NodeJS.Platform): Promise<void> {
+  if (platform === "darwin") await runTool("open", ["-R", path]);
+  else if (platform === "win32") await runTool("explorer.exe", [`/select,${path}`]);
+  else {
+    const address = pathToFileURL(path).href;
+    const fileManager = "org.freedesktop.FileManager1";
+    await runTool("dbus-send", [
+      "--session",
+      "--print-reply",
+      `--dest=${fileManager}`,
+      "/org/freedesktop/FileManager1",
+      `${fileManager}.ShowItems`,
+      `array:string:${address}`,
+      "string:",
+    ]).catch(() => runTool(linuxOpener.file, linuxOpener.args(dirname(path))));
+  }
+}
+
+export function createSystemServices(
+  companion: () => Promise<Companion>,
+  platform = process.platform,
+): SystemServices {
+  const opener = openers[platform] ?? linuxOpener;
+  const open = (target: string) => runTool(opener.file, opener.args(target));
+  let blockers = 0;
+  const keepAwake = (awake: boolean) =>
+    void companion()
+      .then((companion) => companion.worker("keepAwake", awake))
+      .catch(() => {});
+
+  return {
+    async openAddress(address) {
+      // Only an address with a scheme can't be taken for an option or a path.
+      await open(new URL(address).href);
+    },
+    async openPath(path) {
+      if (!existsSync(path)) return `${path} doesn't exist.`;
+      return open(path).then(
+        () => "",
+        (error: Error) => error.message,
+      );
+    },
+    revealFile: (path) => void reveal(path, platform).catch(() => {}),
+    blockPowerSave() {
+      blockers += 1;
+      if (blockers === 1) keepAwake(true);
+      let blocked = true;
+      return () => {
+        if (!blocked) return;
+        blocked = false;
+        blockers -= 1;
+        if (blockers === 0) keepAwake(false);
+      };
+    },
+    // No window of a browser has an icon of its own in the dock.
+    setDockIcon: () => {},
+  };
+}

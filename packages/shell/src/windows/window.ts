@@ -1,0 +1,310 @@
+import type { Session } from "../browser/connection.ts";
+import type {
+  CancellableEvent,
+  Rectangle,
+  ShellWindow,
+  WindowEvent,
+  WindowOptions,
+} from "../desktop-shell.ts";
+import type { BrowserWindow } from "../in-page/companion/chrome-api.ts";
+import { cancellableEvent, Listeners } from "../listeners.ts";
+import type { WindowContents } from "./contents.ts";
+
+type State = BrowserWindow["state"];
+
+/** The window of the browser that shows ours. */
+export interface ShownWindow {
+  browser: Session;
+  targetId: string;
+  windowId: number;
+  /** Takes it out of the task bar if need be, lifts it above others and gives it the keyboard. */
+  activate(): void;
+}
+
+interface Options extends WindowOptions {
+  id: number;
+  contents: (window: BrowserBackedWindow) => WindowContents;
+  /** The first thing to hear that the window is closed. */
+  onClosed(): void;
+}
+
+/** How long a window must stand still before we put right where it stands, in milliseconds. */
+const settlingTime = 200;
+/** How often we try. Some desktops decide alone where windows stand. */
+const mostCorrections = 3;
+
+/**
+ * One window of the program. A browser has no hidden windows: one that wasn't shown yet stands there
+ * with its background colour, and a hidden one is minimised.
+ */
+export class BrowserBackedWindow implements ShellWindow {
+  readonly id: number;
+  readonly contents: WindowContents;
+  readonly #options: Options;
+  readonly #events = new Map<WindowEvent, Listeners>();
+  readonly #close = new Listeners<[CancellableEvent]>();
+  readonly onClose = this.#close.add;
+  #shown: ShownWindow | undefined;
+  #bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
+  #normalBounds = this.#bounds;
+  #state: State = "normal";
+  #visible = false;
+  #focused = false;
+  #destroyed = false;
+  /**
+   * Where the window shall stand when it is neither maximised nor full screen any more. A desktop
+   * gives such a window its old size back, and may do so after it was told another.
+   */
+  #wanted: Rectangle | undefined;
+  #corrections = 0;
+  #settling: NodeJS.Timeout | undefined;
+
+  constructor(options: Options) {
+    this.#options = options;
+    this.id = options.id;
+    this.contents = options.contents(this);
+  }
+
+  get shown(): ShownWindow | undefined {
+    return this.#shown;
+  }
+
+  /** The browser shows the window, for the first time or again after a crash. */
+  attach(shown: ShownWindow, { left, top, width, height }: BrowserWindow): void {
+    const state = this.#state;
+    this.#shown = shown;
+    this.#state = "normal";
+    this.#bounds = { x: left, y: top, width, height };
+    this.#normalBounds = this.#bounds;
+    if (state !== "normal") this.#setState(state);
+  }
+
+  /** The window of the browser is gone. */
+  detach(): void {
+    this.#shown = undefined;
+    this.contents.detach();
+    this.focusChanged(false);
+  }
+
+  /** The browser tells that the window has moved, or changed its size or state. */
+  changed({ left, top, width, height, state }: BrowserWindow): void {
+    const before = this.#state;
+    this.#state = state;
+    if (before !== state) this.#tellState(before, state);
+    // On its way into the task bar and back a window reports places where it never stands.
+    if (state === "minimized") return;
+    const old = this.#bounds;
+    this.#bounds = { x: left, y: top, width, height };
+    if (state === "normal") this.#normalBounds = this.#bounds;
+    if (old.x !== left || old.y !== top) this.#emit("move");
+    if (old.width !== width || old.height !== height) this.#emit("resize");
+    this.#settle();
+  }
+
+  focusChanged(focused: boolean): void {
+    if (this.#focused === focused) return;
+    this.#focused = focused;
+    this.#emit(focused ? "focus" : "blur");
+  }
+
+  show(): void {
+    const wasVisible = this.#visible;
+    this.#visible = true;
+    this.#shown?.activate();
+    if (!wasVisible) this.#emit("show");
+  }
+
+  hide(): void {
+    if (!this.#visible) return;
+    this.#visible = false;
+    this.minimize();
+    this.#emit("hide");
+  }
+
+  focus(): void {
+    this.#shown?.activate();
+  }
+
+  moveTop(): void {
+    this.#shown?.activate();
+  }
+
+  minimize(): void {
+    this.#changeState("minimized");
+  }
+
+  restore(): void {
+    if (this.#state === "minimized") this.#shown?.activate();
+    else this.#changeState("normal");
+  }
+
+  maximize(): void {
+    this.#changeState("maximized");
+  }
+
+  unmaximize(): void {
+    if (this.#state === "maximized") this.#changeState("normal");
+  }
+
+  setFullScreen(fullScreen: boolean): void {
+    if (fullScreen !== this.isFullScreen()) this.#changeState(fullScreen ? "fullscreen" : "normal");
+  }
+
+  close(): void {
+    if (!this.#destroyed && this.mayClose()) this.destroy();
+  }
+
+  destroy(): void {
+    this.#shown?.browser.tell("Target.closeTarget", { targetId: this.#shown.targetId });
+    this.closed();
+  }
+
+  /** Asks the listeners. */
+  mayClose(): boolean {
+    const event = cancellableEvent();
+    this.#close.emit(event);
+    return !event.defaultPrevented;
+  }
+
+  /** The window is gone, whoever closed it. */
+  closed(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    clearTimeout(this.#settling);
+    this.detach();
+    this.contents.destroyed();
+    this.#options.onClosed();
+    this.#emit("closed");
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed;
+  }
+
+  isVisible(): boolean {
+    return this.#visible && !this.#destroyed;
+  }
+
+  isMinimized(): boolean {
+    return this.#state === "minimized";
+  }
+
+  isFocused(): boolean {
+    return this.#focused;
+  }
+
+  isMaximized(): boolean {
+    return this.#state === "maximized";
+  }
+
+  isFullScreen(): boolean {
+    return this.#state === "fullscreen";
+  }
+
+  getBounds(): Rectangle {
+    return { ...(this.#wanted ?? this.#bounds) };
+  }
+
+  getNormalBounds(): Rectangle {
+    return { ...(this.#wanted ?? this.#normalBounds) };
+  }
+
+  setBounds(bounds: Partial<Rectangle>): void {
+    const wanted = this.#enlarge({ ...this.getNormalBounds(), ...bounds });
+    if (this.#state === "normal") {
+      // Known at once: who asks next must not get the old ones while the browser is at work.
+      this.#bounds = wanted;
+      this.#normalBounds = wanted;
+    } else {
+      this.#wanted = wanted;
+      this.#corrections = mostCorrections;
+      this.#setState("normal");
+      this.#settle();
+    }
+    this.#place(wanted);
+  }
+
+  setTitle(title: string): void {
+    void this.contents.evaluate(`document.title = ${JSON.stringify(title)}`).catch(() => {});
+  }
+
+  setBackgroundColor(color: string): void {
+    this.contents.setBackgroundColor(color);
+  }
+
+  on(event: WindowEvent, listener: () => void): () => void {
+    let listeners = this.#events.get(event);
+    if (!listeners) this.#events.set(event, (listeners = new Listeners()));
+    return listeners.add(listener);
+  }
+
+  #emit(event: WindowEvent): void {
+    this.#events.get(event)?.emit();
+  }
+
+  #tellState(before: State, now: State): void {
+    if (this.#visible && now === "minimized") this.#emit("minimize");
+    if (this.#visible && before === "minimized") this.#emit("restore");
+    if (before === "fullscreen") this.#emit("leave-full-screen");
+    if (now === "fullscreen") this.#emit("enter-full-screen");
+  }
+
+  #changeState(state: State): void {
+    this.#wanted = undefined;
+    this.#setState(state);
+  }
+
+  #setState(state: State): void {
+    const isLarge = state === "maximized" || state === "fullscreen";
+    // The browser goes there only from a window that stands on the screen with its frame.
+    if (isLarge && (this.#state === "minimized" || this.#state === "fullscreen")) {
+      this.#setBrowserBounds({ windowState: "normal" });
+    }
+    this.#setBrowserBounds({ windowState: state });
+  }
+
+  #place({ x: left, y: top, width, height }: Rectangle): void {
+    this.#setBrowserBounds({ left, top, width, height });
+  }
+
+  #setBrowserBounds(bounds: Partial<BrowserWindow> | { windowState: State }): void {
+    const { browser, windowId } = this.#shown ?? {};
+    browser?.tell("Browser.setWindowBounds", { windowId, bounds });
+  }
+
+  /** The browser knows no smallest size for windows. */
+  #enlarge(bounds: Rectangle): Rectangle {
+    const { minimumWidth = 0, minimumHeight = 0 } = this.#options;
+    const { width, height } = bounds;
+    return {
+      ...bounds,
+      width: Math.max(width, minimumWidth),
+      height: Math.max(height, minimumHeight),
+    };
+  }
+
+  #settle(): void {
+    clearTimeout(this.#settling);
+    this.#settling = setTimeout(() => this.#correct(), settlingTime).unref();
+  }
+
+  #correct(): void {
+    const isNormal = this.#state === "normal";
+    if (!this.#wanted) {
+      const isTooSmall = !hasSize(this.#bounds, this.#enlarge(this.#bounds));
+      if (isNormal && isTooSmall) this.setBounds({});
+      return;
+    }
+    if (this.#corrections === 0 || (isNormal && hasSize(this.#bounds, this.#wanted))) {
+      this.#wanted = undefined;
+      return;
+    }
+    this.#corrections -= 1;
+    if (!isNormal) this.#setState("normal");
+    this.#place(this.#wanted);
+    this.#settle();
+  }
+}
+
+const hasSize = (bounds: Rectangle, { width, height }: Rectangle) =>
+  bounds.width === width && bounds.height === height;

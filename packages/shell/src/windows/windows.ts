@@ -1,0 +1,181 @@
+import type { Browser, NewTarget } from "../browser/browser.ts";
+import type {
+  Rectangle,
+  ShellWindow,
+  ThemeSource,
+  WindowOptions,
+  Windows,
+} from "../desktop-shell.ts";
+import type { Area, BrowserWindow } from "../in-page/companion/chrome-api.ts";
+import type { CompanionEvent } from "../in-page/companion/messages.ts";
+import { Listeners } from "../listeners.ts";
+import { Page, type MediaFeature } from "../page/page.ts";
+import type { PageServer } from "../page/page-server.ts";
+import { WindowContents, type ContentsServices } from "./contents.ts";
+import { BrowserBackedWindow } from "./window.ts";
+
+interface Options extends ContentsServices {
+  /** The browser that runs, or is on its way. */
+  browser: () => Promise<Browser>;
+  server: PageServer;
+  /** The text of the scripts in a page's own world. */
+  pageScript: (pageArguments: readonly string[]) => string;
+}
+
+interface OpenWindow {
+  window: BrowserBackedWindow;
+  options: WindowOptions;
+  /** Belongs to the shell, not to the program: a dialog that has no window to lie in. */
+  own: boolean;
+}
+
+export class ShellWindows implements Windows {
+  readonly #options: Options;
+  readonly #open = new Map<number, OpenWindow>();
+  readonly #allClosed = new Listeners();
+  readonly onAllClosed = this.#allClosed.add;
+  #lastId = 0;
+  #workAreas: readonly Rectangle[] = [];
+  #media: readonly MediaFeature[] = [];
+
+  constructor(options: Options) {
+    this.#options = options;
+  }
+
+  async create(options: WindowOptions, own = false): Promise<BrowserBackedWindow> {
+    const id = ++this.#lastId;
+    const { files, calls, layer } = this.#options;
+    const window: BrowserBackedWindow = new BrowserBackedWindow({
+      ...options,
+      id,
+      contents: (window) =>
+        new WindowContents({
+          id,
+          window,
+          files,
+          calls,
+          layer,
+          focusChanged: (focused) => window.focusChanged(focused),
+          closeRequested: () => window.mayClose(),
+        }),
+      onClosed: () => this.#forget(id),
+    });
+    if (options.backgroundColor) window.setBackgroundColor(options.backgroundColor);
+    await this.#show({ window, options, own });
+    if (options.fullScreen) window.setFullScreen(true);
+    return window;
+  }
+
+  all(): readonly ShellWindow[] {
+    return [...this.#open.values()].flatMap(({ window, own }) => (own ? [] : [window]));
+  }
+
+  focused(): ShellWindow | undefined {
+    return this.all().find((window) => window.isFocused());
+  }
+
+  workAreas(): readonly Rectangle[] {
+    return this.#workAreas;
+  }
+
+  /** Shows all windows in a new browser, after the end of the one that they were in. */
+  async reopen(): Promise<void> {
+    const browser = this.#options.browser();
+    const open = [...this.#open.values()];
+    for (const { window } of open) window.detach();
+    await Promise.allSettled(open.map((entry) => this.#show(entry)));
+    // The new one has crashed as well, and the next is on its way.
+    if (this.#options.browser() !== browser) return;
+    for (const { window } of open) {
+      if (window.shown) window.contents.crashed();
+      else window.closed();
+    }
+  }
+
+  /** The browser is gone and no other comes. */
+  closeAll(): void {
+    for (const { window } of this.#open.values()) window.closed();
+  }
+
+  setTheme(source: ThemeSource): void {
+    this.#media = source === "system" ? [] : [{ name: "prefers-color-scheme", value: source }];
+    for (const { window } of this.#open.values()) window.contents.page?.emulate(this.#media);
+  }
+
+  /** A page stands still until this is answered. */
+  async answerBlockingCall(frameId: string, call: string): Promise<string> {
+    const open = [...this.#open.values()].find(({ window }) => window.shown?.targetId === frameId);
+    const page = open?.window.contents.page;
+    if (!page) throw new Error("The call comes from no window.");
+    return page.answerBlockingCall(call);
+  }
+
+  hear(event: CompanionEvent): void {
+    if (event.type === "worker-ready" || event.type === "work-areas") {
+      this.#workAreas = event.workAreas.map(({ left, top, width, height }) => ({
+        x: left,
+        y: top,
+        width,
+        height,
+      }));
+    }
+    if (event.type === "window-changed") {
+      for (const { window } of this.#open.values()) {
+        if (window.shown?.windowId === event.window.id) window.changed(event.window);
+      }
+    }
+  }
+
+  /** Opens a window of the browser for one of ours. */
+  async #show(entry: OpenWindow): Promise<void> {
+    const { window, options } = entry;
+    const browser = await this.#options.browser();
+    const { session, companion } = browser;
+    let targetId = "";
+    const loaded = window.contents.nextLoad();
+
+    const place = this.#open.has(window.id) ? window.getNormalBounds() : options.bounds;
+    const { x: left, y: top, width, height } = place ?? {};
+    const shown = await browser.openWindow(
+      { left, top, width, height },
+      {
+        attached: (target) => {
+          targetId = target.targetId;
+          return this.#fill(entry, browser, target);
+        },
+        gone: () => window.closed(),
+      },
+    );
+    await loaded;
+    const activate = () => void companion.worker("focusWindow", shown.id).catch(() => {});
+    window.attach({ browser: session, targetId, windowId: shown.id, activate }, shown);
+    this.#open.set(window.id, entry);
+    // Whatever was told of the window while it was not ours yet.
+    const { bounds } = await session.send<{
+      bounds: Area & { windowState: BrowserWindow["state"] };
+    }>("Browser.getWindowBounds", { windowId: shown.id });
+    window.changed({ ...shown, ...bounds, state: bounds.windowState });
+  }
+
+  /** Puts the contents into a window that was just opened. Resolves when a page may come. */
+  #fill({ window, options }: OpenWindow, browser: Browser, target: NewTarget): Promise<unknown> {
+    const { server, pageScript } = this.#options;
+    const { contents } = window;
+    const page = new Page({
+      ...target,
+      connection: browser.connection,
+      script: pageScript(options.pageArguments ?? []),
+      parcels: server,
+      observer: contents,
+    });
+    contents.attach(page);
+    if (this.#media.length > 0) page.emulate(this.#media);
+    return page.ready;
+  }
+
+  #forget(id: number): void {
+    const open = this.#open.get(id);
+    this.#open.delete(id);
+    if (open && !open.own && this.all().length === 0) this.#allClosed.emit();
+  }
+}

@@ -1,0 +1,158 @@
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import type { Caller, ShellWindow } from "@zundra/shell/desktop-shell";
+import { pageOf } from "@zundra/shell/windows/shown";
+import { startShell, until, type RunningShell } from "./start-shell.ts";
+
+let running: RunningShell;
+let window: ShellWindow;
+/** Another site, whose frames have processes of their own. */
+let site: Server;
+
+const evaluate = (expression: string) => window.contents.evaluate(expression);
+
+const page = (siteAddress: string) => `<!doctype html><title>Page</title>
+<meta http-equiv="Content-Security-Policy"
+  content="default-src 'none'; script-src 'self' 'unsafe-inline'; connect-src 'self'; frame-src *">
+<script>
+  globalThis.atFirst = typeof bridge;
+  globalThis.found = {};
+  addEventListener("message", ({ data }) => Object.assign(found, data));
+</script>
+<iframe sandbox="allow-scripts" srcdoc="<script>
+  parent.postMessage({ sandboxed: Object.keys(globalThis).filter((key) => /bridge|shell/i.test(key)) }, '*');
+</script>"></iframe>
+<iframe src="own-frame.html"></iframe>
+<iframe src="${siteAddress}"></iframe>`;
+
+const report = (name: string) => `<!doctype html><script>
+  const found = Object.getOwnPropertyNames(globalThis).filter((key) => /bridge|shell/i.test(key));
+  const call = { token: "guessed", channel: "draft", args: { values: [] } };
+  fetch("https://app.zundra.invalid/-/call", { method: "POST", body: JSON.stringify(call) })
+    .then(({ status }) => status, () => "refused")
+    .then((forged) => parent.postMessage({ ${name}: found, ${name}Call: forged }, "*"));
+</script>`;
+
+beforeAll(async () => {
+  site = createServer((_, response) => {
+    response.setHeader("content-type", "text/html").end(report("foreign"));
+  }).listen(0, "127.0.0.1");
+  await until(() => site.listening);
+  const { port } = site.address() as AddressInfo;
+  running = await startShell({
+    "page.html": page(`http://127.0.0.1:${port}/`),
+    "own-frame.html": report("own"),
+  });
+  window = await running.open("page.html", { pageArguments: ["--first"] });
+});
+
+afterAll(async () => {
+  await running.stop();
+  site.close();
+});
+
+test("the bridge is there before any script of the page, and in no frame", async () => {
+  expect(await evaluate("atFirst")).toBe("object");
+  expect(await evaluate("bridge.arguments")).toEqual(["--first"]);
+  expect(await evaluate("'use strict'; try { bridge.call = 1 } catch (error) { error.name }")).toBe(
+    "TypeError",
+  );
+  await until(async () => Object.keys((await evaluate("found")) as object).length === 5);
+  expect(await evaluate("found")).toEqual({
+    sandboxed: [],
+    own: [],
+    ownCall: 404,
+    foreign: [],
+    foreignCall: "refused",
+  });
+});
+
+describe("calls", () => {
+  test("bring their arguments and their true sender, and take back a copy", async () => {
+    let caller: Caller | undefined;
+    const remove = running.shell.calls.handle("chats:get", (from, args) => {
+      caller = from;
+      return { count: args.length, absent: args[1] === undefined, last: args.at(-1) };
+    });
+    expect(await evaluate(`bridge.call("chats:get", ["a", undefined, { text: "“ü”" }])`)).toEqual({
+      count: 3,
+      absent: true,
+      last: { text: "“ü”" },
+    });
+    expect(caller).toMatchObject({ mainFrame: true, file: `${running.folder}/page.html` });
+    expect(caller?.contents).toBe(window.contents);
+    remove();
+  });
+
+  test.each([
+    ["an unknown channel", `"nobody", []`, 'Nothing answers "nobody".'],
+    ["a handler that throws", `"fails", []`, "The chat is gone."],
+    ["an answer that is no data", `"strange", []`, "BigInt"],
+    ["large arguments that the handler refuses", `"short", ["x".repeat(1e7)]`, "Too long."],
+  ])("are rejected with a clear message: %s", async (_, args, message) => {
+    const { calls } = running.shell;
+    const handlers = {
+      fails: () => Promise.reject(new Error("The chat is gone.")),
+      strange: () => 1n,
+      short: (_: Caller, [text]: readonly unknown[]) => {
+        if (String(text).length > 1000) throw new Error("Too long.");
+      },
+    };
+    const removers = Object.entries(handlers).map(([name, handler]) => calls.handle(name, handler));
+    expect(await evaluate(`bridge.call(${args}).catch((error) => error.message)`)).toContain(
+      message,
+    );
+    for (const remove of removers) remove();
+  });
+
+  test("that nobody waits for arrive, and blocking ones halt the page", async () => {
+    const posted: unknown[] = [];
+    running.shell.calls.on("app:ready", (_, args) => posted.push(args));
+    running.shell.calls.handleBlocking("drafts:save", async (_, [draft]) => {
+      window.contents.send("event");
+      return { saved: draft };
+    });
+    await evaluate(`globalThis.seen = []; bridge.subscribe("event", () => seen.push("event"));`);
+    const seenInCall = await evaluate(`(() => {
+      bridge.post("app:ready", [1]);
+      seen.push(bridge.callBlocking("drafts:save", ["text"]));
+      try { bridge.callBlocking("nobody", []) } catch (error) { seen.push(error.message) }
+      return [...seen];
+    })()`);
+    expect(seenInCall).toEqual([{ saved: "text" }, 'Nothing answers "nobody".']);
+    await until(() => evaluate("seen.length === 3"));
+    expect(posted).toEqual([[1]]);
+  });
+});
+
+test("events reach every listener in order, whatever their size", async () => {
+  await evaluate(`globalThis.seen = [];
+    const listener = (...payload) => seen.push(payload.map((value) => value.length ?? value));
+    globalThis.remove = bridge.subscribe("news", listener);
+    bridge.subscribe("news", listener);`);
+  window.contents.send("news", "x".repeat(1_000_000));
+  window.contents.send("news");
+  await until(() => evaluate("seen.length === 4"));
+  await evaluate("remove()");
+  window.contents.send("news", 5);
+  await until(() => evaluate("seen.length === 5"));
+  expect(await evaluate("seen")).toEqual([[1_000_000], [1_000_000], [], [], [5]]);
+});
+
+test("a dropped file has its path as soon as the page gets it, and other files have none", async () => {
+  const { session } = pageOf(window)!;
+  const file = `${running.folder}/page.html`;
+  await evaluate(`addEventListener("dragover", (event) => event.preventDefault());
+    addEventListener("drop", (event) => {
+      event.preventDefault();
+      globalThis.dropped = [...event.dataTransfer.files].map(bridge.pathForFile);
+    });`);
+  const data = { items: [], files: [file], dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"]) {
+    await session.send("Input.dispatchDragEvent", { type, x: 300, y: 300, data });
+  }
+  await until(() => evaluate("globalThis.dropped"));
+  expect(await evaluate("dropped")).toEqual([file]);
+  expect(await evaluate(`bridge.pathForFile(new File(["text"], "a.txt"))`)).toBe("");
+});

@@ -1,0 +1,92 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ShellWindow } from "@zundra/shell/desktop-shell";
+import { shownWindowOf } from "@zundra/shell/windows/shown";
+import { startShell, until, userOf, type RunningShell } from "./start-shell.ts";
+
+let running: RunningShell;
+let window: ShellWindow;
+
+beforeAll(async () => {
+  running = await startShell({
+    "page.html": `<!doctype html><title>Page</title><textarea></textarea>
+      <a download="notes.txt" href="data:text/plain,notes">Save</a>`,
+  });
+  window = await running.open("page.html");
+});
+afterAll(() => running.stop());
+
+const image = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAAC0lEQVR42mNgAAIAAAUAAen63NgAAAAASUVORK5CYII=",
+  "base64",
+);
+
+test("the clipboard holds text, HTML and images, also while the page stands still", async () => {
+  const { clipboard, calls } = running.shell;
+  await clipboard.writeText("“text”");
+  expect(await clipboard.readText()).toBe("“text”");
+  expect(await clipboard.readImage()).toBeUndefined();
+  await userOf(window).click("textarea");
+  window.contents.paste();
+  await until(() => window.contents.evaluate("document.querySelector('textarea').value"));
+
+  await window.contents.evaluate(`navigator.clipboard.write([new ClipboardItem({
+    "text/html": new Blob(["<img src='https://a.test/b.png'>"], { type: "text/html" }) })])`);
+  expect(await clipboard.readHtml()).toContain("https://a.test/b.png");
+
+  await clipboard.writeImage(image);
+  calls.handleBlocking("clipboard:has-image", async () => {
+    const png = await clipboard.readImage();
+    return png !== undefined && Buffer.from(png).subarray(1, 4).toString() === "PNG";
+  });
+  expect(await window.contents.evaluate("bridge.callBlocking('clipboard:has-image', [])")).toBe(
+    true,
+  );
+});
+
+const isDark = () => window.contents.evaluate("matchMedia('(prefers-color-scheme: dark)').matches");
+
+test("pages follow the theme", async () => {
+  const { theme } = running.shell;
+  const seen: boolean[] = [];
+  const stop = theme.onChanged(() => seen.push(theme.dark));
+  for (const source of ["dark", "light", "dark"] as const) {
+    theme.source = source;
+    expect(await isDark()).toBe(source === "dark");
+  }
+  theme.source = "system";
+  await until(async () => (await isDark()) === theme.dark);
+  stop();
+  expect(seen.slice(0, 3)).toEqual([true, false, true]);
+});
+
+test("a notification tells of its life", async () => {
+  const notification = running.shell.notifications.create({ id: "1", title: "Done", body: "Text" });
+  const seen: string[] = [];
+  notification.on("show", () => seen.push("show"));
+  notification.on("close", () => seen.push("close"));
+  notification.show();
+  await until(() => seen.length === 1);
+  notification.close();
+  await until(() => seen.length === 2);
+  expect(seen).toEqual(["show", "close"]);
+});
+
+test("a dialog that belongs to no window has one of its own, and the program doesn't see it", async () => {
+  const { dialogs, windows } = running.shell;
+  const answer = dialogs.showMessage(undefined, {
+    message: "The chats of this account are kept.",
+    buttons: ["Cancel", "Continue"],
+    cancelButton: 0,
+  });
+  const browser = shownWindowOf(window)!.browser;
+  const findDialog = async () => {
+    const { targetInfos } = await browser.send<{
+      targetInfos: { title: string; targetId: string }[];
+    }>("Target.getTargets");
+    return targetInfos.find(({ title }) => title === "Zundra Test");
+  };
+  await until(findDialog);
+  expect(windows.all()).toEqual([window]);
+  browser.tell("Target.closeTarget", { targetId: (await findDialog())?.targetId });
+  expect(await answer).toBe(0);
+});

@@ -1,0 +1,100 @@
+import { spawn } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { readdir, readFile, readlink } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { afterAll, expect, test } from "vitest";
+import { findBrowser } from "@zundra/shell/browser/find-browser";
+import { shownWindowOf } from "@zundra/shell/windows/shown";
+import { startShell, until } from "./start-shell.ts";
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+const readSystem = (path: string) => readFile(join("/proc", path), "utf8").catch(() => "");
+
+/** Where the process and those that it started take connections, as Linux tells it. */
+async function listeningPorts(program: number): Promise<string[]> {
+  const processes = (await readdir("/proc")).filter((name) => /^\d+$/.test(name));
+  const groups = await Promise.all(processes.map((pid) => readSystem(`${pid}/stat`)));
+  const group = processes.filter(
+    (_, at) => groups[at]?.split(") ")[1]?.split(" ")[2] === `${program}`,
+  );
+  const sockets = new Set<string>();
+  for (const pid of group) {
+    for (const name of await readdir(`/proc/${pid}/fd`).catch(() => [])) {
+      sockets.add(await readlink(`/proc/${pid}/fd/${name}`).catch(() => ""));
+    }
+  }
+  const rows = [
+    ...(await readSystem("net/tcp")).split("\n"),
+    ...(await readSystem("net/tcp6")).split("\n"),
+  ];
+  return rows.flatMap((row) => {
+    const [, address, , state, , , , , , inode] = row.trim().split(/\s+/);
+    return address && state === "0A" && sockets.has(`socket:[${inode}]`) ? [address] : [];
+  });
+}
+
+const home = mkdtempSync(join(tmpdir(), "zundra-life-"));
+afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+
+/** The program of `program.ts`, with a window open. */
+async function startProgram() {
+  const script = new URL("program.mjs", import.meta.url).pathname;
+  const child = spawn(process.execPath, [script], {
+    stdio: ["ignore", "pipe", "inherit"],
+    env: { ...process.env, TMPDIR: home },
+  });
+  const lines = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
+  const next = async () => String((await lines.next()).value);
+  const browser = Number(await next());
+  return { child, next, browser, ended: new Promise((resolve) => child.on("exit", resolve)) };
+}
+
+test("a signal asks to quit, and a killed program leaves no browser behind", async () => {
+  const polite = await startProgram();
+  expect(await listeningPorts(polite.browser)).toEqual([]);
+  polite.child.kill("SIGTERM");
+  expect(await polite.next()).toBe("asked");
+  expect(isAlive(polite.browser)).toBe(true);
+  polite.child.kill("SIGINT");
+  expect(await polite.next()).toBe("asked");
+  expect(await polite.ended).toBe(0);
+  expect(isAlive(polite.browser)).toBe(false);
+
+  const killed = await startProgram();
+  killed.child.kill("SIGKILL");
+  await killed.ended;
+  await until(() => !isAlive(killed.browser));
+});
+
+test("a start without a browser fails with what is wrong", async () => {
+  expect(() => findBrowser("linux", { PATH: "/nowhere" })).toThrow("Please install Chromium");
+  await expect(startShell({}, { browser: "/nowhere/chromium" })).rejects.toThrow("ENOENT");
+});
+
+test("windows come back after a crash of the browser", async () => {
+  const { shell, open, folder, stop } = await startShell({
+    "page.html": "<!doctype html><title>Page</title>",
+  });
+  const bounds = { x: 300, y: 200, width: 500, height: 400 };
+  const window = await open("page.html", { bounds });
+  const gone = new Promise((resolve) => window.contents.onGone(resolve));
+  shownWindowOf(window)?.browser.tell("Browser.crash");
+  expect(await gone).toBe("crashed");
+
+  const loaded = new Promise<void>((resolve) => window.contents.onLoadFinished(resolve));
+  window.contents.reload();
+  await loaded;
+  expect(window.contents.currentFile()).toBe(`${folder}/page.html`);
+  expect(window.getBounds()).toEqual(bounds);
+  expect(shell.windows.all()).toEqual([window]);
+  await stop();
+});

@@ -1,0 +1,162 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import type { LoadFailure, ShellWindow, WindowEvent } from "@zundra/shell/desktop-shell";
+import { startShell, until, userOf, type RunningShell } from "./start-shell.ts";
+
+let running: RunningShell;
+let window: ShellWindow;
+
+const bounds = { x: 100, y: 80, width: 700, height: 500 };
+
+beforeAll(async () => {
+  running = await startShell({
+    "page.html": `<!doctype html><title>Page</title><div id="root"><p>Some text</p></div>
+      <a href="other.html">Leave</a> <a id="new" href="https://example.com/a" target="_blank">New</a>
+      <input value="word"> <button onclick="window.open('https://example.com/b')">Open</button>`,
+    "other.html": "<!doctype html><title>Other</title>",
+    "folder/deep.html": `<!doctype html><title>Deep</title><script src="../code.js"></script>`,
+    "code.js": "globalThis.loaded = true;",
+  });
+});
+afterAll(() => running.stop());
+beforeEach(async () => {
+  for (const open of running.shell.windows.all()) open.destroy();
+  window = await running.open("page.html", { bounds, minimumWidth: 300 });
+});
+
+/** Collects the names of events as they come. */
+function record(events: readonly WindowEvent[]): WindowEvent[] {
+  const seen: WindowEvent[] = [];
+  for (const event of events) window.on(event, () => seen.push(event));
+  return seen;
+}
+
+describe("a window", () => {
+  test("stands where it shall, and goes through its states and back", async () => {
+    expect(window.getBounds()).toEqual(bounds);
+    const seen = record(["minimize", "restore", "enter-full-screen", "leave-full-screen"]);
+
+    window.maximize();
+    await until(() => window.isMaximized());
+    expect(window.getNormalBounds()).toEqual(bounds);
+    window.minimize();
+    await until(() => window.isMinimized());
+    window.restore();
+    await until(() => window.isMaximized());
+    window.setFullScreen(true);
+    await until(() => window.isFullScreen());
+    window.setFullScreen(false);
+    await until(() => !window.isFullScreen());
+    expect(seen).toEqual(["minimize", "restore", "enter-full-screen", "leave-full-screen"]);
+
+    window.setBounds({ x: 200, width: 100 });
+    expect(window.getBounds()).toMatchObject({ x: 200, width: 300 });
+    await until(async () => (await window.contents.evaluate("outerWidth")) === 300);
+  });
+
+  test("knows whether it has the focus, and another takes it", async () => {
+    await until(() => window.isFocused());
+    const other = await running.open("other.html", { bounds: { ...bounds, x: 850 } });
+    await until(() => other.isFocused() && !window.isFocused());
+    window.focus();
+    await until(() => window.isFocused());
+    expect(running.shell.windows.focused()).toBe(window);
+  });
+
+  test("closes when the user wants it and no listener holds it back", async () => {
+    const seen = record(["closed"]);
+    let held = 0;
+    const release = window.onClose((event) => {
+      held += 1;
+      event.preventDefault();
+    });
+    await userOf(window).closeWindow();
+    await until(() => held === 1);
+    expect(await window.contents.evaluate("document.title")).toBe("Page");
+    window.close();
+    expect([held, window.isDestroyed()]).toEqual([2, false]);
+
+    release();
+    const allClosed = new Promise<void>((resolve) => {
+      running.shell.application.onAllWindowsClosed(resolve);
+    });
+    await userOf(window).closeWindow();
+    await allClosed;
+    expect([seen, window.isDestroyed(), window.contents.isDestroyed()]).toEqual([
+      ["closed"],
+      true,
+      true,
+    ]);
+  });
+});
+
+describe("a page", () => {
+  test("is served with what lies around it, and nothing from elsewhere", async () => {
+    await window.contents.loadFile(`${running.folder}/folder/deep.html`, { chat: "ü 1" });
+    expect(
+      await window.contents.evaluate("[loaded, new URLSearchParams(location.search).get('chat')]"),
+    ).toEqual([true, "ü 1"]);
+    expect(window.contents.currentFile()).toBe(`${running.folder}/folder/deep.html`);
+    const statuses = await window.contents.evaluate(`Promise.all(
+      ["/pages/%2e%2e%2fprofile/Local%20State", "/pages/missing.js", "/etc/passwd"].map((path) =>
+        fetch(path).then(({ status }) => status)))`);
+    expect(statuses).toEqual([404, 404, 404]);
+  });
+
+  test("that can't be loaded says so, and the next one loads", async () => {
+    const failures: LoadFailure[] = [];
+    window.contents.onLoadFailed((failure) => failures.push(failure));
+    const missing = window.contents.loadFile(`${running.folder}/missing.html`);
+    await expect(missing).rejects.toThrow("could not be loaded");
+    expect(failures).toMatchObject([{ code: -2, mainFrame: true }]);
+    await window.contents.loadFile(`${running.folder}/other.html`);
+    expect(failures).toHaveLength(1);
+  });
+
+  test("that crashes is told of and can be loaded again", async () => {
+    const gone = new Promise((resolve) => window.contents.onGone(resolve));
+    void window.contents.loadAddress("chrome://crash").catch(() => {});
+    expect(await gone).toBe("crashed");
+    await window.contents.loadFile(`${running.folder}/page.html`);
+    expect(await window.contents.evaluate("typeof bridge")).toBe("object");
+  });
+
+  test("leaves only where nobody minds, and opens no window", async () => {
+    const requested: string[] = [];
+    const left: string[] = [];
+    window.contents.onWindowRequested((address) => requested.push(address));
+    const stay = window.contents.onWillNavigate((event) => {
+      left.push(event.address);
+      event.preventDefault();
+    });
+    const user = userOf(window);
+    await user.click("#new");
+    await user.click("a[href='other.html']", "middle");
+    await user.click("button");
+    await until(() => requested.length === 3);
+    expect(requested).toEqual([
+      "https://example.com/a",
+      "https://app.zundra.invalid/pages/other.html",
+      "https://example.com/b",
+    ]);
+    await user.click("a");
+    await until(() => left.length === 1);
+    expect(await window.contents.evaluate("document.title")).toBe("Page");
+    stay();
+    await user.click("a");
+    await until(() => window.contents.currentFile()?.endsWith("other.html"));
+    expect(running.shell.windows.all()).toHaveLength(1);
+  });
+
+  test("tells what a menu in the place could do", async () => {
+    const asked = new Promise((resolve) => window.contents.onContextMenu(resolve));
+    await window.contents.evaluate("document.querySelector('input').select()");
+    await userOf(window).click("input", "right");
+    expect(await asked).toMatchObject({
+      editable: true,
+      selectedText: "word",
+      canCopy: true,
+      canPaste: true,
+      canUndo: false,
+    });
+  });
+});
