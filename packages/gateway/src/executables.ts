@@ -1,6 +1,6 @@
-import { mkdtempSync, realpathSync, rmSync, statSync } from "node:fs";
+import { accessSync, constants, mkdtempSync, realpathSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { run } from "@zundra/system/run";
 
 /** Tells whether a program is still the very file that was checked. */
@@ -15,6 +15,22 @@ export const CODEX_APP_BINARIES: readonly string[] =
   process.platform === "darwin"
     ? ["ChatGPT", "Codex"].map((app) => `/Applications/${app}.app/Contents/Resources/codex`)
     : [];
+
+/** The Codex tool that a shell would find; for development. */
+export function findStandaloneCodexBinary(): string | undefined {
+  const name = process.platform === "win32" ? "codex.exe" : "codex";
+  const folders = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
+  return folders.map((folder) => join(folder, name)).find(isExecutable);
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
 
 export interface ProbeOptions {
   cwd: string;

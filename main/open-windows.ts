@@ -1,0 +1,157 @@
+import type { EventArguments, EventChannel } from "@zundra/protocol/page-api/types";
+import type { ShellWindow, Unsubscribe } from "@zundra/shell/desktop-shell";
+import { t } from "./texts.ts";
+
+/** Which of the account's saved drafts a window shows. */
+export interface DraftOptions {
+  /** The newest that no other window shows. */
+  latest: boolean;
+  /** Those of a window that was closed. */
+  owner?: string;
+  /** The draft to begin with; taken once. */
+  key?: string;
+}
+
+/** A window of the program, and what the main process knows of it. */
+export interface OpenWindow {
+  readonly window: ShellWindow;
+  /** The id of its page contents: unique for the run, and never used again. */
+  readonly id: number;
+  /** The user id of the account whose cloud workspace it shows; only such a window has one. */
+  readonly account?: string | undefined;
+  /** The assistant's chat that it was opened for. */
+  readonly assistantChat?: string | undefined;
+  /** The chat that it shows. */
+  chatId: string | null;
+  readonly drafts: DraftOptions;
+}
+
+export interface NewWindow {
+  window: ShellWindow;
+  account?: string | undefined;
+  /** Pages of workspace windows tell themselves which chat they show. */
+  chatId?: string | undefined;
+  drafts?: DraftOptions | undefined;
+}
+
+type WindowListener = (window: OpenWindow) => void;
+
+/** All windows of the program that are open. A window leaves by itself when it closes. */
+export class OpenWindows {
+  readonly #windows = new Map<number, OpenWindow>();
+  readonly #focusListeners = new Set<WindowListener>();
+  readonly #closeListeners = new Set<WindowListener>();
+  #main: OpenWindow | undefined;
+
+  /** In the order in which they were opened. */
+  get all(): readonly OpenWindow[] {
+    return [...this.#windows.values()].filter(({ window }) => !window.isDestroyed());
+  }
+
+  /** The windows on the local workspace. */
+  get workspaceWindows(): readonly OpenWindow[] {
+    return this.all.filter(({ account }) => account === undefined);
+  }
+
+  /** The workspace window that was opened or used last. */
+  get main(): OpenWindow | undefined {
+    return this.#main;
+  }
+
+  add({ window, account, chatId, drafts = { latest: false } }: NewWindow): OpenWindow {
+    const open: OpenWindow = {
+      window,
+      id: window.contents.id,
+      account,
+      assistantChat: account && chatId?.startsWith("botchat_") ? chatId : undefined,
+      chatId: account === undefined ? null : (chatId ?? null),
+      drafts: { ...drafts },
+    };
+    this.#windows.set(open.id, open);
+    this.#makeMain(open);
+    window.on("focus", () => {
+      this.#makeMain(open);
+      for (const listener of this.#focusListeners) listener(open);
+    });
+    window.on("closed", () => this.#forget(open));
+    return open;
+  }
+
+  get(contentsId: number): OpenWindow | undefined {
+    return this.#windows.get(contentsId);
+  }
+
+  showing(chatId: string): readonly OpenWindow[] {
+    return this.all.filter((open) => open.chatId === chatId);
+  }
+
+  /** Whether the user has the chat in front of them. */
+  isReadingChat(chatId: string): boolean {
+    return this.showing(chatId).some(({ window }) => isActiveWindow(window));
+  }
+
+  broadcast<Channel extends EventChannel>(
+    channel: Channel,
+    ...payload: EventArguments<Channel>
+  ): void {
+    for (const { window } of this.all) window.contents.send(channel, ...payload);
+  }
+
+  onFocused(listener: WindowListener): Unsubscribe {
+    this.#focusListeners.add(listener);
+    return () => void this.#focusListeners.delete(listener);
+  }
+
+  /** Whoever keeps something for a window ends it here. */
+  onClosed(listener: WindowListener): Unsubscribe {
+    this.#closeListeners.add(listener);
+    return () => void this.#closeListeners.delete(listener);
+  }
+
+  #makeMain(open: OpenWindow): void {
+    if (open.account === undefined) this.#main = open;
+  }
+
+  #forget(open: OpenWindow): void {
+    this.#windows.delete(open.id);
+    if (this.#main === open) this.#main = this.workspaceWindows.at(-1);
+    for (const listener of this.#closeListeners) listener(open);
+  }
+}
+
+export function isActiveWindow(window: ShellWindow): boolean {
+  return !window.isDestroyed() && window.isVisible() && !window.isMinimized() && window.isFocused();
+}
+
+export function bringForward({ window }: OpenWindow, toTop = true): void {
+  if (window.isMinimized()) window.restore();
+  window.show();
+  if (toTop) window.moveTop();
+  window.focus();
+}
+
+/** Tells one page something, once it is there to listen. */
+export function sendToWindowWhenReady<Channel extends EventChannel>(
+  window: ShellWindow | undefined,
+  channel: Channel,
+  ...payload: EventArguments<Channel>
+): void {
+  if (!window || window.isDestroyed()) return;
+  const { contents } = window;
+  if (!contents.isLoading()) {
+    contents.send(channel, ...payload);
+    return;
+  }
+  const stopWaiting = contents.onLoadFinished(() => {
+    stopWaiting();
+    if (!window.isDestroyed()) contents.send(channel, ...payload);
+  });
+}
+
+const untitledChats = ["", "New chat", "Untitled chat"];
+
+/** What a window is called that shows the chat with this title. */
+export function windowTitle(chatTitle = ""): string {
+  const title = untitledChats.includes(chatTitle) ? t("chat.untitled") : chatTitle;
+  return t("window.title", { title });
+}

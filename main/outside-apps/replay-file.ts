@@ -1,0 +1,42 @@
+import { readFileSync } from "node:fs";
+import {
+  onReplayStateChanged,
+  restoreReplayState,
+  snapshotReplayState,
+} from "@zundra/gateway/replay";
+import { writePrivateFile } from "../files/private-file.ts";
+
+const delayMs = 700;
+
+/** Keeps on the disk what the local gateways remember. */
+export class ReplayFile {
+  readonly #path: string;
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(path: string) {
+    this.#path = path;
+    onReplayStateChanged(() => {
+      this.#timer ??= setTimeout(() => this.persistReplay(), delayMs).unref();
+    });
+  }
+
+  /** A file that can't be used changes nothing, and stays as it is until there is something to write. */
+  load(): void {
+    try {
+      restoreReplayState(JSON.parse(readFileSync(this.#path, "utf8")));
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "ENOENT") console.error(error);
+    }
+  }
+
+  /** A failure costs the gateways some time, and nobody their way out of the program. */
+  persistReplay(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    try {
+      writePrivateFile(this.#path, JSON.stringify(snapshotReplayState()));
+    } catch (error) {
+      console.error("What the local gateways remember was not saved:", error);
+    }
+  }
+}

@@ -1,0 +1,93 @@
+import { NOTIFICATION_EVENT_PREFERENCES } from "@zundra/gateway/attention";
+import { readChatGPTAuth } from "@zundra/gateway/codex-config";
+import { getActiveGeminiModels } from "@zundra/gateway/model-choice";
+import { currentImageModels } from "@zundra/protocol/image-models";
+import {
+  getVisibleGeminiChatModels,
+  MODEL_DOCS_CHECKED_AT,
+  modelCatalog,
+} from "@zundra/protocol/models";
+import type { RuntimeSetup } from "@zundra/protocol/records/agents";
+import type { Application } from "@zundra/shell/desktop-shell";
+import type { Billing } from "../billing/billing.ts";
+import { inBackground } from "../in-background.ts";
+import type { DesktopNotifications } from "../notifications/desktop-notifications.ts";
+import type { OpenWindows } from "../open-windows.ts";
+import type { PreferenceStore } from "../preferences/preference-store.ts";
+import type { PreferencePatch } from "../preferences/preferences.ts";
+import type { ProgramLife } from "../program-life.ts";
+import type { Handlers } from "./register.ts";
+
+export interface SettingsOperationsOptions {
+  application: Pick<Application, "version" | "shellVersion" | "engineVersion">;
+  windows: OpenWindows;
+  life: ProgramLife;
+  preferences: PreferenceStore;
+  billing: Pick<Billing, "resolveActiveBillingSource">;
+  syncAccountEntitlements: () => Promise<void>;
+  primaryRuntime: { readonly status: RuntimeSetup };
+  notifications: Pick<DesktopNotifications, "clear" | "dismissKinds">;
+  /** Makes menus speak the language of the preferences. */
+  applyLanguage: () => void;
+  applyAppearance: () => void;
+}
+
+export function settingsOperations(
+  options: SettingsOperationsOptions,
+): Handlers<"settings:read" | "settings:update"> {
+  const { application, windows, life, preferences, billing, notifications } = options;
+
+  const update = (patch: PreferencePatch) => {
+    preferences.applyPreferencePatch(patch);
+    if ("language" in patch) options.applyLanguage();
+    preferences.save();
+    dismissUnwanted(patch, notifications);
+    options.applyAppearance();
+    windows.broadcast("app:preferences", {
+      preferences: preferences.current,
+      models: getActiveGeminiModels(),
+    });
+    return preferences.current;
+  };
+
+  return {
+    "settings:read"() {
+      inBackground(options.syncAccountEntitlements());
+      const { engine, version = null } = options.primaryRuntime.status;
+      return {
+        preferences: preferences.current,
+        googleSubscription: { connected: false },
+        billingSource: billing.resolveActiveBillingSource(false),
+        models: getActiveGeminiModels(),
+        availableModels: getVisibleGeminiChatModels(modelCatalog),
+        discoveredModels: [],
+        imageModels: [...currentImageModels],
+        modelsSource: "catalog",
+        agents: [],
+        checkedAt: MODEL_DOCS_CHECKED_AT,
+        appVersion: application.version,
+        shellVersion: application.shellVersion,
+        pageEngineVersion: application.engineVersion,
+        codexLoginAvailable: readChatGPTAuth(),
+        codexInferenceAvailable: false,
+        engineVersion: null,
+        primaryEngine: engine,
+        primaryEngineVersion: version,
+      };
+    },
+    "settings:update": (_page, patch) => life.serialize(() => update(patch)),
+  };
+}
+
+/** Takes away the notices on screen that the user no longer wants to get. */
+function dismissUnwanted(
+  patch: PreferencePatch,
+  notifications: SettingsOperationsOptions["notifications"],
+): void {
+  const isOff = (preference: string) => patch[preference] === false;
+  if (isOff("desktopNotifications") || isOff("desktopNotificationPreviews")) notifications.clear();
+  const kinds = Object.entries(NOTIFICATION_EVENT_PREFERENCES)
+    .filter(([, preference]) => isOff(preference))
+    .map(([kind]) => kind);
+  if (kinds.length > 0) notifications.dismissKinds(kinds);
+}

@@ -1,0 +1,105 @@
+import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import type { DraftSnapshot, SavedDraft } from "@zundra/protocol/records/drafts";
+import {
+  bringForward,
+  type DraftOptions,
+  type OpenWindow,
+  type OpenWindows,
+  sendToWindowWhenReady,
+} from "../open-windows.ts";
+import type { DraftStore } from "../workbench/chats/draft-store.ts";
+
+const inCloud = /^zundra-attachment:[a-f\d-]{36}$/;
+
+export interface WindowDraftsOptions {
+  /** Nothing while the saved drafts can't be read; their file then stays as it is. */
+  store: DraftStore | undefined;
+  /** The user id of the account that is signed in. */
+  account: () => string | undefined;
+  windows: OpenWindows;
+  createWindow: (window: { drafts: DraftOptions }) => Promise<OpenWindow>;
+}
+
+/** The drafts that each window shows and saves. */
+export class WindowDrafts {
+  readonly #options: WindowDraftsOptions;
+  readonly #bindings = new Map<OpenWindow, { account: string; owner: string }>();
+
+  constructor(options: WindowDraftsOptions) {
+    this.#options = options;
+    options.windows.onClosed((window) => this.#release(window));
+  }
+
+  load(window: OpenWindow): DraftSnapshot | null {
+    const { store, account } = this.#options;
+    const uid = account();
+    if (!store || uid === undefined) {
+      throw new Error("Saved drafts could not be read. Their original file was preserved.");
+    }
+    if (this.#bindings.get(window)?.account !== uid) this.#release(window);
+    const owner = this.#bindings.get(window)?.owner ?? claim(store, uid, window.drafts);
+    this.#bindings.set(window, { account: uid, owner });
+    const snapshot = store.load(uid, owner);
+    if (!snapshot) return null;
+    const { key } = window.drafts;
+    delete window.drafts.key;
+    const currentKey = snapshot.entries.some((entry) => entry.key === key) ? key : undefined;
+    return {
+      ...snapshot,
+      currentKey: currentKey ?? snapshot.currentKey,
+      entries: snapshot.entries.map((entry) => ({
+        ...entry,
+        attachments: entry.attachments.map(withAvailability),
+      })),
+    };
+  }
+
+  save(window: OpenWindow, snapshot: unknown): void {
+    const { store, account } = this.#options;
+    const binding = this.#bindings.get(window);
+    if (!store || !binding || binding.account !== account()) {
+      throw new Error("The window has no drafts of this account.");
+    }
+    store.save(binding.account, binding.owner, snapshot);
+  }
+
+  list(): SavedDraft[] {
+    const { store, account } = this.#options;
+    const uid = account();
+    if (!store || uid === undefined) throw new Error("Saved drafts are unavailable.");
+    return store.list(uid);
+  }
+
+  /** Shows the window that has the draft, or a new one. */
+  async open(owner: string, key: string): Promise<void> {
+    if (!this.list().some((draft) => draft.owner === owner && draft.key === key)) {
+      throw new Error("This saved draft is unavailable.");
+    }
+    const [open] = [...this.#bindings].find(([, binding]) => binding.owner === owner) ?? [];
+    if (!open) {
+      await this.#options.createWindow({ drafts: { latest: false, owner, key } });
+      return;
+    }
+    if (open.window.contents.isLoading()) open.drafts.key = key;
+    else sendToWindowWhenReady(open.window, "app:restore-draft", key);
+    bringForward(open, false);
+  }
+
+  #release(window: OpenWindow): void {
+    const binding = this.#bindings.get(window);
+    if (binding) this.#options.store?.release(binding.owner);
+    this.#bindings.delete(window);
+  }
+}
+
+/** Drafts that the window was opened for are this account's; another one gets its own. */
+function claim(store: DraftStore, uid: string, drafts: DraftOptions): string {
+  const owner = store.claim(uid, drafts.latest, drafts.owner);
+  delete drafts.owner;
+  return owner;
+}
+
+/** What lies with the cloud is there; nobody can say so yet of files on this computer. */
+function withAvailability(attachment: ChatAttachment): ChatAttachment {
+  return { ...attachment, unavailable: !inCloud.test(attachment.path) };
+}

@@ -1,0 +1,64 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { type FakeShell, fakeShell } from "../../tests/doubles/desktop-shell.ts";
+import { ProgramLife } from "../program-life.ts";
+import { holdQuits } from "./quitting.ts";
+import { shutdownServices } from "./shutdown-services.ts";
+
+let desktop: FakeShell;
+let life: ProgramLife;
+let steps: string[];
+let refusal: Error | undefined;
+
+beforeEach(() => {
+  vi.spyOn(console, "error").mockReturnValue();
+  desktop = fakeShell();
+  life = new ProgramLife();
+  steps = [];
+  refusal = undefined;
+  const service = (name: string) => ({
+    stop: async () => void steps.push(`stop ${name}`),
+    resume: () => void steps.push(`resume ${name}`),
+  });
+  const last = {
+    stop() {
+      if (refusal) throw refusal;
+    },
+  };
+  holdQuits({
+    application: desktop.shell.application,
+    life,
+    flush() {
+      steps.push("save");
+      throw new Error("disk full");
+    },
+    shutDown: () => shutdownServices([service("a"), service("b"), last]),
+    quitFailed: () => void steps.push("tell"),
+  });
+  return () => vi.restoreAllMocks();
+});
+
+const quit = () => desktop.shell.application.quit();
+
+test("services end once and in order, after what was going on, and then the program", async () => {
+  const change = life.serialize(async () => {
+    await Promise.resolve();
+    steps.push("change");
+  });
+  quit();
+  quit();
+  expect(desktop.done.quits).toBe(0);
+  await change;
+  await vi.waitFor(() => expect(desktop.done.quits).toBe(1));
+  expect(steps).toEqual(["save", "change", "stop a", "stop b"]);
+});
+
+test("when a service refuses, the others go on, the user hears of it, and can quit again", async () => {
+  refusal = new Error("no");
+  quit();
+  await vi.waitFor(() => expect(steps).toContain("tell"));
+  expect(steps).toEqual(["save", "stop a", "stop b", "resume b", "resume a", "tell"]);
+  expect([life.quitting, desktop.done.quits]).toEqual([false, 0]);
+  refusal = undefined;
+  quit();
+  await vi.waitFor(() => expect(desktop.done.quits).toBe(1));
+});

@@ -1,0 +1,101 @@
+import { followAppearance } from "../desktop/appearance.ts";
+import { buildMenu } from "../desktop/application-menu.ts";
+import { addressIn } from "../desktop/deep-links.ts";
+import { OutsideRequests } from "../desktop/outside-requests.ts";
+import { inBackground } from "../in-background.ts";
+import { OpenWindows, sendToWindowWhenReady } from "../open-windows.ts";
+import { backgroundRestoration } from "../outside-apps/background-restoration.ts";
+import type { PreferenceStore } from "../preferences/preference-store.ts";
+import type { ProgramLife } from "../program-life.ts";
+import { setLanguage, t } from "../texts.ts";
+import { WindowMaker } from "../windows/create-window.ts";
+import { WindowStateStore } from "../windows/window-state.ts";
+import type { ProgramStart } from "./prepare-start.ts";
+
+export interface DesktopOptions extends Pick<ProgramStart, "shell" | "args" | "environment"> {
+  home: string;
+  life: ProgramLife;
+  preferences: PreferenceStore;
+  /** Gives outside apps their own settings back. */
+  restoreAll: () => Promise<void>;
+}
+
+/** Puts together all that makes, shows and describes windows. None is open yet. */
+export function openDesktop(options: DesktopOptions) {
+  const { shell, environment, home, life, preferences, restoreAll } = options;
+  const { application } = shell;
+  const windows = new OpenWindows();
+  const stateStore = openStore("window state", () => new WindowStateStore(home));
+
+  const maker = new WindowMaker({
+    shell,
+    windows,
+    isQuitting: () => life.quitting,
+    stateStore,
+    rendererUrl: environment.rendererUrl,
+    restoreWhenBackgrounded: () => restoreWhenBackgrounded(),
+  });
+  const createWindow: WindowMaker["createWindow"] = (request) => maker.createWindow(request);
+  const requests = new OutsideRequests({ windows, life, createWindow: () => createWindow({}) });
+
+  const tellRestoreFailed = async () => {
+    const open = await requests.showMainWindow();
+    sendToWindowWhenReady(open?.window, "lifecycle:error", t("error.restoreIncomplete"));
+  };
+  const restoreWhenBackgrounded = backgroundRestoration({
+    windows,
+    life,
+    restoreAll,
+    restoreFailed: tellRestoreFailed,
+  });
+
+  const applyLanguage = () => {
+    setLanguage(preferences.current.language, application.preferredLanguages);
+    buildMenu({
+      shell,
+      windows,
+      showMainWindow: () => requests.showMainWindow(),
+      createWindow: () => createWindow({}),
+      inDevelopment: !application.packaged && environment.rendererUrl !== undefined,
+    });
+  };
+  const applyAppearance = followAppearance({
+    shell,
+    windows,
+    chosen: () => preferences.current.appearance,
+  });
+
+  inBackground(requests.open(addressIn(options.args)));
+  application.onSecondInstance((args) => inBackground(requests.open(addressIn(args))));
+  application.onAddressOpened((address) => inBackground(requests.open(address)));
+  application.onActivated(() => inBackground(requests.showMainWindow()));
+  application.onAllWindowsClosed(() => {
+    if (process.platform === "darwin") restoreWhenBackgrounded();
+    else application.quit();
+  });
+
+  return {
+    windows,
+    createWindow,
+    requests,
+    tellRestoreFailed,
+    applyLanguage,
+    applyAppearance,
+    pageReady: (...page: Parameters<WindowMaker["pageReady"]>) => {
+      if (!life.quitting) maker.pageReady(...page);
+    },
+    saveWindowState: () => stateStore?.flush(),
+  };
+}
+
+export type Desktop = ReturnType<typeof openDesktop>;
+
+/** A file that can't be used is kept, and what it would have held is not there for this run. */
+export function openStore<Store>(name: string, open: () => Store): Store | undefined {
+  try {
+    return open();
+  } catch (error) {
+    console.error(`The ${name} can't be used:`, error);
+    return undefined;
+  }
+}

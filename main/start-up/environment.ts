@@ -1,0 +1,27 @@
+import { homedir } from "node:os";
+import { toolSearchPath } from "./tool-search-path.ts";
+
+/** What the program is told by whoever starts it. */
+export interface ProgramEnvironment {
+  /** The one cloud service to use. */
+  cloudUrl: string | undefined;
+  /** A Gemini key that pays for whoever is signed in. */
+  serverKey: string | null;
+  /** Serves the pages while they are worked on. */
+  rendererUrl: string | undefined;
+  /** Runs under test: the system is left as it is. */
+  certification: boolean;
+  priceMultiplier: number;
+}
+
+/** Reads the environment once, and makes it fit for the programs that will inherit it. */
+export function takeEnvironment(programFolder: string, env = process.env): ProgramEnvironment {
+  env.PATH = toolSearchPath({ path: env.PATH ?? "", home: homedir(), programFolder });
+  return {
+    cloudUrl: env.ZUNDRA_CLOUD_URL || undefined,
+    serverKey: env.ZUNDRA_SERVER_API_KEY || env.GEMINI_API_KEY || null,
+    rendererUrl: env.ZUNDRA_RENDERER_URL || undefined,
+    certification: env.ZUNDRA_CERTIFICATION === "1",
+    priceMultiplier: Number(env.ZUNDRA_PRICE_MULTIPLIER) || 1,
+  };
+}

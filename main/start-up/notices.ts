@@ -1,0 +1,47 @@
+import type { DesktopShell } from "@zundra/shell/desktop-shell";
+import { NotificationTargets } from "../desktop/notification-targets.ts";
+import { inBackground } from "../in-background.ts";
+import { DesktopNotifications } from "../notifications/desktop-notifications.ts";
+import type { PreferenceStore } from "../preferences/preference-store.ts";
+import type { ProgramLife } from "../program-life.ts";
+import { t } from "../texts.ts";
+import type { DesktopIdentity } from "../workbench/accounts/desktop-identity.ts";
+import type { Desktop } from "./desktop.ts";
+
+export interface NoticesOptions {
+  shell: Pick<DesktopShell, "application" | "notifications">;
+  life: ProgramLife;
+  identity: DesktopIdentity;
+  preferences: PreferenceStore;
+  desktop: Desktop;
+}
+
+/** Makes what shows notices and leads from them to their chats. */
+export function openNotices({ shell, life, identity, preferences, desktop }: NoticesOptions) {
+  const { windows, createWindow } = desktop;
+  const account = () => accountOf(identity);
+  const notifications: DesktopNotifications = new DesktopNotifications({
+    native: shell.notifications,
+    // macOS shows only those of installed programs.
+    preview: process.platform === "darwin" && !shell.application.packaged,
+    account: () => (life.quitting ? undefined : account()),
+    sound: () => preferences.current.desktopNotificationSound,
+    open: (target, owner) => inBackground(targets.openNotificationTarget(target, owner)),
+    translate: t,
+    changed: (status) => windows.broadcast("notifications:changed", status),
+  });
+  const targets = new NotificationTargets({
+    windows,
+    account,
+    createWindow,
+    // Chats of this computer come with the workbench.
+    isInLocalChat: () => false,
+    notices: notifications,
+  });
+  return { notifications, targets };
+}
+
+/** The user id of the account that is signed in. */
+export function accountOf(identity: DesktopIdentity): string | undefined {
+  return identity.hasActiveSession ? identity.getState().user?.uid : undefined;
+}

@@ -1,0 +1,40 @@
+import { readdirSync } from "node:fs";
+import { delimiter, join, resolve, sep } from "node:path";
+import { isInside } from "../files/inside.ts";
+
+export interface SearchPathOptions {
+  /** The inherited PATH. */
+  path: string;
+  home: string;
+  programFolder: string;
+}
+
+/**
+ * Where the program looks for the user's tools. A program that is started from the desktop doesn't get
+ * the PATH that a terminal has, so the usual places come behind the inherited ones.
+ */
+export function toolSearchPath({ path, home, programFolder }: SearchPathOptions): string {
+  // `npm start` puts our own development tools in front; agents must not find those.
+  const isOurs = (folder: string) =>
+    isInside(programFolder, resolve(folder)) && resolve(folder).split(sep).includes("node_modules");
+  const inherited = path.split(delimiter).filter((folder) => folder !== "" && !isOurs(folder));
+  const usual = [".local", ".cargo", ".bun"].map((folder) => join(home, folder, "bin"));
+  return [
+    ...inherited,
+    "/opt/homebrew/bin",
+    "/usr/local/bin",
+    ...usual,
+    ...nodeFolders(join(home, ".nvm", "versions", "node")),
+  ].join(delimiter);
+}
+
+/** Of the Node versions that the user has installed side by side, the newest first. */
+function nodeFolders(versions: string): string[] {
+  const byVersion = new Intl.Collator("en", { numeric: true });
+  try {
+    const names = readdirSync(versions).toSorted((a, b) => byVersion.compare(b, a));
+    return names.map((name) => join(versions, name, "bin"));
+  } catch {
+    return [];
+  }
+}

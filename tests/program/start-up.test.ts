@@ -1,0 +1,84 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { RunningProgram } from "./running-program.ts";
+
+const patience = { timeout: 30_000 };
+
+let folder: string;
+let home: string;
+const started: RunningProgram[] = [];
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "zundra-program-"));
+  home = join(folder, "home");
+});
+afterEach(async () => {
+  for (const program of started.splice(0)) await program.kill();
+  // A browser whose program was killed writes on for a moment.
+  await vi.waitFor(() => rmSync(folder, { recursive: true, force: true }), patience);
+});
+
+async function start(...args: string[]): Promise<RunningProgram> {
+  const program = await RunningProgram.start(home, args);
+  started.push(program);
+  return program;
+}
+
+const signedInUser = "zundra.identity.status().then(({ user }) => user?.displayName)";
+
+test("the next start finds everything as it was left", async () => {
+  const first = await start();
+  await first.pageIsThere();
+  await first.signIn("Ada");
+  await first.inPage('zundra.settings.update({ language: "de", appearance: "dark" })');
+  const place = { x: 210, y: 130, width: 900, height: 700 };
+  const isVisible = () => first.do(({ shell }) => shell.windows.all()[0]?.isVisible());
+  await vi.waitFor(async () => expect(await isVisible()).toBe(true), patience);
+  const bounds = () => first.do(({ shell }) => shell.windows.all()[0]?.getBounds());
+  await first.dragWindow(place);
+  await vi.waitFor(async () => expect(await bounds()).toEqual(place), patience);
+  expect(await first.quit()).toBe(0);
+
+  const second = await start();
+  await second.pageIsThere();
+  await vi.waitFor(async () => expect(await second.inPage(signedInUser)).toBe("Ada"), patience);
+  expect(await second.inPage("zundra.settings.read()")).toMatchObject({
+    preferences: { language: "de", appearance: "dark" },
+  });
+  expect(
+    await second.do(({ shell }) => [shell.theme.dark, shell.windows.all()[0]?.getNormalBounds()]),
+  ).toEqual([true, place]);
+  expect(await second.quit()).toBe(0);
+});
+
+test("a second start hands its link over, and a crashed page comes back", async () => {
+  const program = await start();
+  await program.pageIsThere();
+  await program.inPage("links = []; zundra.app.onDeepLink((link) => links.push(link)); 0");
+  const second = await start("zundra://settings/notifications");
+  expect(await second.ended).toBe(0);
+  const links = () => program.inPage("links");
+  const link = { kind: "settings", tab: "notifications" };
+  await vi.waitFor(async () => expect(await links()).toEqual([link]), patience);
+
+  await program.crashPage();
+  const isNew = () => program.inPage("typeof zundra === 'object' && typeof links");
+  await vi.waitFor(async () => expect(await isNew()).toBe("undefined"), patience);
+  expect(await program.do(({ shell }) => shell.windows.all().length)).toBe(1);
+  expect(await program.quit()).toBe(0);
+  expect([program.output, second.output]).toEqual(["", ""]);
+});
+
+test("a start that fails says why, and stands in nobody's way", async () => {
+  mkdirSync(join(folder, "elsewhere"));
+  symlinkSync("elsewhere", home);
+  const program = await start();
+  expect(await program.ended).toBe(1);
+  expect(program.output).toContain("Zundra data needs attention");
+  rmSync(home);
+  const next = await start();
+  await next.pageIsThere();
+  expect(await next.quit()).toBe(0);
+});
