@@ -32,13 +32,14 @@ function read(file) {
   }
 }
 
-/** Builds what has changed since the last build. */
-export async function buildChanged() {
+/** Builds what has changed since the last build; what only tests open, for tests alone. */
+export async function buildChanged({ tests = false } = {}) {
   const { build } = await import("vite");
-  const { builds } = await import("./vite-configs.mjs");
+  const { builds, testBuilds } = await import("./vite-configs.mjs");
   mkdirSync(join(root, "dist"), { recursive: true });
   await writeAgentManifests();
-  for (const [name, { sources, config }] of Object.entries(builds)) {
+  const wanted = { ...builds, ...(tests && testBuilds) };
+  for (const [name, { sources, config }] of Object.entries(wanted)) {
     const stamp = join(root, "dist", `.${name}-sources`);
     const state = stateOf(sources);
     if (read(stamp) === state) continue;
@@ -50,5 +51,5 @@ export async function buildChanged() {
 if (import.meta.url === pathToFileURL(process.argv[1]).href) {
   const { install } = await import("./install.mjs");
   install();
-  await buildChanged();
+  await buildChanged({ tests: true });
 }

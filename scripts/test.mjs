@@ -8,6 +8,9 @@ import { onVirtualScreen } from "./virtual-screen.mjs";
 const root = join(import.meta.dirname, "..");
 const bin = (name) => join(root, "node_modules", ".bin", name);
 
+// Colours belong on a terminal, not in a log.
+if (!process.stdout.isTTY) process.env.NO_COLOR = "1";
+
 function run(command, args, env = process.env) {
   return new Promise((resolve) => {
     const child = spawn(command, args, { cwd: root, stdio: "inherit", env });
@@ -29,7 +32,7 @@ const checks = {
       () => run(bin("tsc"), ["-p", `types/projects/${name}.json`]),
     ]),
   ),
-  build: () => buildChanged().then(() => true),
+  build: () => buildChanged({ tests: true }).then(() => true),
 };
 
 let passed = 0;
@@ -48,7 +51,7 @@ const report = join(tmpdir(), `zundra-tests-${process.pid}.json`);
 const ended = await onVirtualScreen((env) =>
   run(
     bin("vitest"),
-    ["run", "--reporter=dot", "--reporter=json", `--outputFile.json=${report}`],
+    ["run", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`],
     env,
   ),
 );

@@ -72,6 +72,21 @@ export function mainConfig() {
   };
 }
 
+/** A page's first script sets its theme and language: nothing is painted before it has run. */
+const paintAfterScript = {
+  name: "paint-after-script",
+  transformIndexHtml: {
+    order: "post",
+    handler: (html) => html.replace('<script type="module"', '$& blocking="render"'),
+  },
+};
+
+/** Large parts that change seldom, each in a file of its own: a page gets them side by side. */
+const sharedParts = [
+  { name: "react", test: /\/node_modules\/(?:react|react-dom|scheduler)\// },
+  { name: "english", test: /\/localization\/src\/english\// },
+];
+
 /** The pages of one folder: each of its HTML files is one. */
 function pagesConfig(folder, outDir) {
   const pages = readdirSync(from("pages", folder)).filter((name) => name.endsWith(".html"));
@@ -80,13 +95,16 @@ function pagesConfig(folder, outDir) {
     root: from("pages", folder),
     base: "./",
     logLevel: "warn",
-    plugins: [react()],
+    plugins: [react(), paintAfterScript],
     build: {
       target: "chrome130",
       outDir: from("dist", outDir),
       emptyOutDir: true,
       sourcemap: true,
-      rolldownOptions: { input: pages.map((name) => from("pages", folder, name)) },
+      rolldownOptions: {
+        input: pages.map((name) => from("pages", folder, name)),
+        output: { codeSplitting: { groups: sharedParts } },
+      },
     },
   };
 }
@@ -102,7 +120,11 @@ export const builds = {
     sources: ["pages", "packages", "scripts"],
     config: () => pagesConfig("sign-in", "auth-dist"),
   },
-  // For developers: every part of the pages' kit in all its states.
+};
+
+/** What the program doesn't need: for developers and tests. */
+export const testBuilds = {
+  /** Every part of the pages' kit in all its states. */
   gallery: {
     sources: ["pages", "packages", "scripts"],
     config: () => pagesConfig("gallery", "gallery"),

@@ -5,6 +5,7 @@ import { Icon } from "../workspace/kit/icon.tsx";
 import { Badge, Card, PageHeader, Switch } from "../workspace/kit/page-pieces.tsx";
 import { SelectButton, SelectRow } from "../workspace/kit/select-button.tsx";
 import { SettingsGroup, SettingsRow } from "../workspace/kit/settings-rows.tsx";
+import { pause } from "./pause.ts";
 import { Specimen, Specimens } from "./specimen.tsx";
 
 const themes = [
@@ -18,11 +19,6 @@ const agents = [
   { value: "codex", label: "Codex", brand: "codex", badge: "Signed in" },
   { value: "claude", label: "Claude", brand: "claude" },
 ];
-
-const pause = (milliseconds: number) =>
-  new Promise((resolve) => {
-    setTimeout(resolve, milliseconds);
-  });
 
 function Buttons() {
   const { busy, run } = useBusyAction();

@@ -3,12 +3,8 @@ import { Dialog } from "../workspace/kit/dialog.tsx";
 import { useMenuHost } from "../workspace/kit/menu-host.tsx";
 import type { PromptDialogOptions } from "../workspace/kit/prompt-dialog.tsx";
 import { SelectButton } from "../workspace/kit/select-button.tsx";
+import { pause } from "./pause.ts";
 import { Specimen, Specimens } from "./specimen.tsx";
-
-const pause = (milliseconds: number) =>
-  new Promise((resolve) => {
-    setTimeout(resolve, milliseconds);
-  });
 
 const prompts: Readonly<Record<string, PromptDialogOptions>> = {
   Rename: {
@@ -72,6 +68,12 @@ function Nested() {
 
 export function Dialogs() {
   const { dialog } = useMenuHost();
+  const askTwice = () =>
+    dialog({
+      title: "Delete project?",
+      confirm: "Delete",
+      submit: () => dialog({ title: "Its files too?", confirm: "Delete", submit: () => undefined }),
+    });
   return (
     <Specimens title="Dialogs">
       <Specimen name="PromptDialog">
@@ -80,6 +82,9 @@ export function Dialogs() {
             {name}
           </button>
         ))}
+        <button className="button" onClick={askTwice}>
+          One after the other
+        </button>
       </Specimen>
       <Specimen name="Dialog">
         <Nested />

@@ -1,14 +1,13 @@
 import { t } from "@zundra/localization/strings";
 import type { WorkspaceApi } from "../workspace/store/workspace-api.ts";
 import { createWorkspaceController } from "../workspace/store/workspace-controller.ts";
+import { pause } from "./pause.ts";
 
 /** As much of the page API as the kit asks; it answers late, as the real one does. */
 const api: WorkspaceApi = {
   browser: {
     async sourceTitles(_chatId, addresses) {
-      await new Promise((resolve) => {
-        setTimeout(resolve, 300);
-      });
+      await pause(300);
       return addresses.map((url) => ({ url, title: "How tides work, explained with two buckets" }));
     },
   },

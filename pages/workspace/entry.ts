@@ -54,6 +54,8 @@ applyStoredAppearance(pageQuery("theme"));
 showSpinner(container);
 start().catch((error: unknown) => {
   console.error("[zundra] the page could not start", error);
-  container?.setAttribute("role", "alert");
-  container?.replaceChildren("Zundra workspace could not be initialized. Reload to try again.");
+  if (!container) return;
+  container.role = "alert";
+  container.className = "start-page";
+  container.textContent = "Zundra workspace could not be initialized. Reload to try again.";
 });

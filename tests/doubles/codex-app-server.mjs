@@ -15,17 +15,17 @@
 const { randomUUID } = process.getBuiltinModule("node:crypto");
 const { spawn } = process.getBuiltinModule("node:child_process");
 const { existsSync, mkdirSync, readFileSync, writeFileSync } = process.getBuiltinModule("node:fs");
-const { join } = process.getBuiltinModule("node:path");
+const path = process.getBuiltinModule("node:path");
 const { createInterface } = process.getBuiltinModule("node:readline");
 
 const home = process.env.CODEX_HOME ?? ".";
-const signedIn = join(home, "auth.json");
+const signedIn = path.join(home, "auth.json");
 
 const send = (message) => process.stdout.write(`${JSON.stringify(message)}\n`);
 const notify = (method, params) => send({ method, params });
 
 const threads = new Map();
-const threadFile = (id) => join(home, "sessions", `${id}.json`);
+const threadFile = (id) => path.join(home, "sessions", `${id}.json`);
 
 function openThread(id, saved) {
   const now = Math.floor(Date.now() / 1000);
@@ -216,7 +216,7 @@ const methods = {
   "thread/start": ({ cwd = process.cwd(), model, modelProvider = "openai", approvalPolicy }) => {
     const id = randomUUID();
     const saved = { cwd, model: model ?? models[0].id, modelProvider, approvalPolicy };
-    mkdirSync(join(home, "sessions"), { recursive: true });
+    mkdirSync(path.join(home, "sessions"), { recursive: true });
     writeFileSync(threadFile(id), JSON.stringify(saved));
     const opened = openThread(id, saved);
     notify("thread/started", { thread: opened.thread });
@@ -233,7 +233,7 @@ const methods = {
 
   "turn/start": (params) => {
     const turn = new Turn(threadOf(params), textOf(params.input));
-    setImmediate(() => turn.play());
+    setImmediate(() => void turn.play());
     return { turn: turn.record("inProgress") };
   },
   "turn/steer": (params) => {

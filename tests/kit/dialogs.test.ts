@@ -62,8 +62,19 @@ test("a prompt stays open while it works, and after a failure", async () => {
   expect(await focusedText(page)).toBe("Create");
 });
 
+test("a prompt may lead to the next, and the focus still finds its way back", async () => {
+  const page = await openGallery(browser);
+  await open(page, "One after the other");
+  await page.getByRole("button", { name: "Delete", exact: true }).last().click();
+  await page.getByRole("dialog", { name: "Its files too?" }).waitFor();
+  await press(page, "Escape");
+  expect(await dialogs(page)).toBe(0);
+  expect(await focusedText(page)).toBe("One after the other");
+});
+
 test("a prompt without a field starts on the safe side", async () => {
   const page = await openGallery(browser);
   await open(page, "Delete");
   expect(await focusedText(page)).toBe("Cancel");
+  await page.getByRole("dialog", { description: /can’t be undone/ }).waitFor();
 });

@@ -55,9 +55,11 @@ test("somebody signs in and out with the keyboard alone", async () => {
   await main.tell("identity:changed", { ...signedIn(), ...configured });
   await page.getByRole("heading", { name: ada.displayName }).waitFor();
   expect(main.howOften("app:ready")).toBe(2);
+  expect(await focusedText(page)).toBe(ada.displayName);
   await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   await welcome(page);
+  expect(await focusedText(page)).toBe("Welcome to Zundra");
   expect(main.asked.filter(({ channel }) => channel.startsWith("identity:"))).toEqual([
     { channel: "identity:status", args: [] },
     { channel: "identity:sign-in", args: ["google"] },
@@ -80,6 +82,27 @@ test.each([
   });
   expect(await page.locator("html").getAttribute("data-theme")).toBe(theme);
   await page.locator(".spinner").waitFor();
+});
+
+test("no picture of the page is in another theme, however late its script comes", async () => {
+  const page = await openWorkspacePage(browser, new MainProcess(), {
+    colorScheme: "light",
+    stored: { "zundra.ui.appearance": "dark" },
+    prepare: async (page) => {
+      await page.addInitScript(`
+        window.themes = new Set();
+        (function look() {
+          if (document.body) themes.add(document.documentElement.dataset.theme);
+          requestAnimationFrame(look);
+        })();`);
+      await page.route("**/entry-*.js", async (route) => {
+        await new Promise((resolve) => setTimeout(resolve, 200));
+        await route.fallback();
+      });
+    },
+  });
+  await welcome(page);
+  expect(await page.evaluate("[...themes]")).toEqual(["dark"]);
 });
 
 test("the theme follows the preference, and the system where that leaves it to it", async () => {

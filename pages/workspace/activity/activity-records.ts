@@ -1,5 +1,5 @@
 import type { ToolCallItem } from "../chat-view/tool-call.ts";
-import type { ToolIconName } from "../chat-view/tool-icons.ts";
+import type { IconName } from "../kit/icon-drawings.ts";
 import type { ValueRow } from "./value-rows.ts";
 
 /** What of a turn's item tells how a tool call went. */
@@ -22,7 +22,7 @@ export interface ToolActivity {
   title: string;
   /** What it was about: a file, a query, a page. */
   subtitle: string;
-  icon: ToolIconName;
+  icon: IconName;
   /** How much, or where: lines, a count, a server. */
   badge?: string;
   fields?: ValueRow[];

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { approvalRequestView } from "./approval-view.ts";
 
 const cwd = "/Users/me/proj";
+const nested = (depth: number): unknown => (depth === 0 ? "end" : { a: nested(depth - 1) });
 
 test.each([
   [
@@ -32,6 +33,37 @@ test.each([
   [
     { toolName: "put", serverName: "store", input: { path: "a.txt", content: "x", bucket: "b" } },
     { title: "Put", fields: ["File: a.txt", "Bucket: b"], text: "x" },
+  ],
+  [
+    { toolName: "run_command", input: { CommandLine: "rm -r *", Cwd: "/Users/me" }, cwd },
+    { badge: "me", scope: "/Users/me", fields: ["Command: rm -r *"] },
+  ],
+  [
+    { toolName: "Edit", input: { file_path: "a.txt", old_string: "all", new_string: "" } },
+    { fields: ["File: a.txt"], text: "-all" },
+  ],
+  [
+    { toolName: "post", serverName: "web", input: { id: 7, data: "\u202Ex", a: nested(9) } },
+    { fields: ["Id: 7", "Data: \\u202ex", expect.stringMatching(/^A · A.*: end$/)] },
+  ],
+  [
+    { permissions: { fileSystem: { entries: [{ access: "write", path: { path: "/" } }] } } },
+    { fields: ["Access requested · File System · Write: /"] },
+  ],
+  [
+    {
+      networkApprovalContext: { host: "a.example" },
+      grantRoot: "/Users",
+      changes: { "a.txt": {} },
+    },
+    {
+      icon: "fileDiff",
+      fields: [
+        "File: a.txt",
+        "Access requested · Host: a.example",
+        "Access requested · Write: /Users",
+      ],
+    },
   ],
   [{}, { icon: "shieldCheck", fields: ["Working folder: This conversation’s workspace"] }],
 ])("the approval of %j", (request, expected) => {

@@ -1,43 +1,46 @@
 import type { Translate } from "@zundra/localization/strings";
 import { pathBaseName } from "@zundra/protocol/paths";
+import { isRecord } from "@zundra/protocol/values";
+import { changeDiffText } from "../canvas/change-diff.ts";
 import { commandLineText } from "../chat-view/command-line.ts";
 import {
   firstText,
   parseToolArgs,
-  parseToolCall,
   splitToolName,
   toolDisplayName,
 } from "../chat-view/tool-call.ts";
 import type { ToolArguments } from "../chat-view/tool-call.ts";
 import { isInternalServer } from "../chat-view/tool-catalog.ts";
-import type { ToolIconName } from "../chat-view/tool-icons.ts";
+import { isBuiltInToolName } from "../chat-view/tool-kinds.ts";
+import type { IconName } from "../kit/icon-drawings.ts";
+import { accessRows } from "./access-rows.ts";
+import type { AccessRequest } from "./access-rows.ts";
 import { describeToolActivity } from "./tool-activity.ts";
-import { valueRows } from "./value-rows.ts";
+import { allValueRows } from "./value-rows.ts";
 import type { ValueRow } from "./value-rows.ts";
 
 /** What an agent tells of the action that it wants to take. */
-export interface ApprovalRequest {
+export interface ApprovalRequest extends AccessRequest {
   command?: unknown;
-  input?: unknown;
-  permissions?: unknown;
-  additionalPermissions?: unknown;
   reason?: unknown;
   cwd?: unknown;
-  toolName?: unknown;
   serverName?: unknown;
   nativeToolName?: unknown;
+  /** Files that would be changed: a list of records, or a record by path. */
+  changes?: unknown;
+  fileChanges?: unknown;
 }
 
 /** An action as users see it before they allow it. */
 export interface ApprovalView {
   title: string;
-  icon: ToolIconName;
+  icon: IconName;
   badge?: string;
   /** The working folder. */
   scope?: string;
   summary: string;
   fields: ValueRow[];
-  /** What would be written. */
+  /** What would be written, or the difference that an edit would make. */
   text?: string;
 }
 
@@ -54,21 +57,35 @@ interface Action {
 }
 
 export function approvalRequestView(request: ApprovalRequest, t: Translate): ApprovalView {
+  const input = parseToolArgs(request.input);
+  const tool = firstText([request.toolName]);
   const action: Action = {
     request,
-    input: parseToolArgs(request.input),
-    tool: firstText([request.toolName]),
-    server: firstText([request.serverName]),
-    folder: firstText([request.cwd]),
+    input,
+    tool,
+    server: firstText([request.serverName, splitToolName(tool).server]),
+    // A command runs where its call says, wherever the chat works.
+    folder: firstText([input.Cwd, input.cwd, request.cwd]),
     t,
   };
+  const { fields, text, ...view } = actionView(action);
   const reason = firstText([request.reason]);
   const isReadable = reason !== "" && !/[[{]|__/.test(reason);
   return {
-    ...actionView(action),
+    ...view,
+    fields: fields.map(({ label, value }) => ({ label, value: inWrittenOrder(value) })),
+    ...(text !== undefined && { text: inWrittenOrder(text) }),
     ...(action.folder && { scope: action.folder }),
     summary: isReadable ? reason : t("request.approvalBody"),
   };
+}
+
+/** Shows the marks that would make a text read in another order than it is carried out. */
+function inWrittenOrder(text: string): string {
+  return text.replace(
+    /[\u202A-\u202E\u2066-\u2069]/g,
+    (mark) => `\\u${mark.charCodeAt(0).toString(16)}`,
+  );
 }
 
 function actionView(action: Action): ActionView {
@@ -80,48 +97,65 @@ function actionView(action: Action): ActionView {
 }
 
 function commandView(action: Action, command: unknown): ActionView {
-  const { folder, t } = action;
+  const { request, server, folder, t } = action;
+  const place = isConnected(server) ? toolDisplayName(server) : pathBaseName(folder);
   return {
     title: t("operation.command"),
     icon: "terminal",
-    ...(folder && { badge: pathBaseName(folder) }),
+    ...(place && { badge: place }),
     fields: [
       { label: t("request.commandLabel"), value: commandLineText(command) },
-      ...otherArguments(action, [command]),
-      ...consequences(action),
+      ...otherArguments(action, [command, folder]),
+      ...accessRows(request, t),
     ],
   };
 }
 
 function fileView(action: Action, file: string): ActionView {
-  const { input, t } = action;
+  const { request, input, t } = action;
   const { CodeContent, content, new_string, ReplacementContent } = input;
   const written = [CodeContent, content, new_string, ReplacementContent].find(
     (text) => typeof text === "string",
   );
+  const text = written || changeDiffText({ path: file }, { arguments: input });
   const overwriting = { label: t("request.behaviorLabel"), value: t("request.overwriteAllowed") };
   return {
     ...heading(action, "fileDiff"),
     fields: [
       { label: t("request.fileLabel"), value: file },
       ...otherArguments(action, [file, written]),
-      ...consequences(action),
+      ...accessRows(request, t),
       ...(input.Overwrite === true ? [overwriting] : []),
     ],
-    ...(written !== undefined && { text: written || t("request.emptyFile") }),
+    ...((text || written !== undefined) && { text: text || t("request.emptyFile") }),
   };
 }
 
 function toolView(action: Action): ActionView {
-  const { input, folder, t } = action;
-  const fields = [...valueRows(input, t), ...consequences(action)];
+  const { request, input, tool, folder, t } = action;
+  const files = tool ? [] : changedFiles(request);
+  const fields = [
+    ...(files.length > 0 ? [{ label: t("request.fileLabel"), value: files.join("\n") }] : []),
+    ...allValueRows(input, t),
+    ...accessRows(request, t),
+  ];
   const place = { label: t("request.scopeLabel"), value: folder || t("request.currentTask") };
-  return { ...heading(action, "shieldCheck"), fields: fields.length > 0 ? fields : [place] };
+  return {
+    ...heading(action, files.length > 0 ? "fileDiff" : "shieldCheck"),
+    fields: fields.length > 0 ? fields : [place],
+  };
+}
+
+function changedFiles({ changes, fileChanges }: ApprovalRequest): string[] {
+  const given = changes ?? fileChanges;
+  if (isRecord(given)) return Object.keys(given);
+  const list = Array.isArray(given) ? given.filter(isRecord) : [];
+  return list.map(({ path, filePath }) => firstText([path, filePath])).filter(Boolean);
 }
 
 function heading(
   { request, input, tool, server, t }: Action,
-  icon: ToolIconName,
+  icon: IconName,
 ): Pick<ActionView, "title" | "icon" | "badge"> {
   const activity = tool ? describeToolActivity({ tool, arguments: input, server }, t) : undefined;
   const isKnown = activity !== undefined && activity.title !== t("operation.tool");
@@ -133,35 +167,18 @@ function heading(
   return { title, icon: activity?.icon ?? icon, ...(badge && { badge }) };
 }
 
+/** Whether a server is one that the user connected, and may be on another computer. */
+const isConnected = (server: string) => server !== "" && !isInternalServer(server);
+
 /**
- * What else a call says. Of the tools that we know, the command or file tells enough; a connected one
- * may take it to another computer.
+ * What else a call says. Of the tools that every agent brings along, the command or file tells
+ * enough.
  */
 function otherArguments(action: Action, shown: readonly unknown[]): ValueRow[] {
-  const server = action.server || splitToolName(action.tool).server;
-  if (!server || isInternalServer(server)) return [];
-  const others = Object.entries(action.input).filter(([, value]) => !shown.includes(value));
-  return valueRows(Object.fromEntries(others), action.t);
-}
-
-/** What would be open to the agent that is closed to it now. */
-function consequences(action: Action): ValueRow[] {
-  const { permissions, additionalPermissions } = action.request;
-  const label = action.t("request.accessLabel");
-  return [
-    ...unsandboxedRow(action),
-    ...valueRows(permissions ?? additionalPermissions, action.t, [label]),
-  ];
-}
-
-const sandboxSwitch = /^(?:dangerously)?.?disable.?sandbox$/i;
-
-/** Whoever allows a call must know that nothing would hold it back, though transcripts omit it. */
-function unsandboxedRow({ request, input, tool, t }: Action): ValueRow[] {
-  const { args } = parseToolCall({ name: tool, input });
-  const switches = [request, input, args].flatMap((record) => Object.entries(record));
-  const active = switches.find(
-    ([key, value]) => sandboxSwitch.test(key) && Boolean(value) && value !== "false",
+  const { input, tool, server, t } = action;
+  if (!server && (!tool || isBuiltInToolName(tool))) return [];
+  const others = Object.entries(input).filter(
+    ([key, value]) => key !== "Overwrite" && !shown.includes(value),
   );
-  return active ? [{ label: toolDisplayName(active[0]), value: t("common.yes") }] : [];
+  return allValueRows(Object.fromEntries(others), t);
 }

@@ -53,8 +53,8 @@ const transcript: Recorded[] = [
   ["terminal: Run a command · npm test", "run_command", { command: ["bash", "-lc", "npm test"] }],
   ["code: Updated a notebook · a.ipynb", "notebook", { notebook_path: `${root}/a.ipynb` }],
   ["branch: Checked repository (Git)", "mcp__git__log"],
-  ["bug: Ran diagnostics", "get_diagnostics"],
-  ["drive: Queried a database (Postgres)", "mcp__postgres__query_db", { sql: "select 1" }],
+  ["gauge: Ran diagnostics", "get_diagnostics"],
+  ["layers: Queried a database (Postgres)", "mcp__postgres__query_db", { sql: "select 1" }],
   // The web
   ["globe: Searched the web · rust async", `${own}web_search`, { query: "rust async" }],
   ["globe: Searching the web · a, b", "web_search", { queries: ["a", "b"] }, running],

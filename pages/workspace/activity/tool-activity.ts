@@ -32,7 +32,7 @@ import { serviceResultOf } from "./result-text.ts";
 import { skillReadReference } from "./skill-read.ts";
 import { surfaceActivity } from "./surface-activity.ts";
 import { toolDetail, toolQuery, toolSummaryText, toolTarget } from "./tool-target.ts";
-import { firstValueRows, valueText } from "./value-rows.ts";
+import { valueRows, valueText } from "./value-rows.ts";
 
 const maxFields = 8;
 
@@ -63,7 +63,7 @@ export function describeToolActivity(
     subtitle: valueText(subtitleOf(item, call, root)),
     icon: kind === "tool" ? toolIconName(rawName) : toolKindIcons[kind],
     ...(badge && { badge }),
-    fields: firstValueRows(args, t, maxFields),
+    fields: valueRows(args, t, maxFields),
     ...ownActivity(item, call, t),
   };
 }

@@ -65,9 +65,7 @@ const tuningKeys = keys(
 );
 const ignoredArgPattern = new RegExp(`^(?:${tuningKeys})$`, "i");
 
-const isShownKey = rememberedByText(
-  (key) => !secretKeyPattern.test(key) && !ignoredArgPattern.test(key),
-);
+const credentials = new RegExp(secretKeyParts, "i");
 
 const suggestionKeys = [
   "searchSuggestions",
@@ -84,22 +82,25 @@ export function stripSearchSuggestions(record: Fields): Fields {
   );
 }
 
+const maxLength = 4000;
+/** Links make a text shorter when they are replaced; more than this isn't read for it. */
+const maxReadLength = 16 * maxLength;
+
 /** A value as text, in which a link that only leads to a search result's source is a "Source". */
 export function valueText(value: unknown): string {
-  const text = isScalar(value) ? String(value) : "";
+  const text = isScalar(value) ? String(value).slice(0, maxReadLength) : "";
   const shown = text.replace(/https?:\/\/[^\s<>"')\]]+/gi, (address) =>
     isGroundingRedirectHost(address) ? "Source" : address,
   );
-  return textStart(shown, 4000);
+  return textStart(shown, maxLength);
 }
 
 type Scalar = string | number | boolean;
 export const isScalar = (value: unknown): value is Scalar =>
   typeof value === "string" || typeof value === "number" || typeof value === "boolean";
 
-function scalarText(value: Scalar, t: Translate): string {
-  if (typeof value === "boolean") return t(value ? "common.yes" : "common.no");
-  return valueText(value);
+function scalarText(value: Scalar, t: Translate, textOf = valueText): string {
+  return typeof value === "boolean" ? t(value ? "common.yes" : "common.no") : textOf(value);
 }
 
 /** The plain values of a record, without what lies deeper. */
@@ -111,43 +112,76 @@ export function fieldRows(record: Fields, t: Translate): ValueRow[] {
     .map(([key, value]) => ({ label: toolDisplayName(key), value: scalarText(value, t) }));
 }
 
-/** Nested arguments as labelled rows, without secrets, ids and tuning. */
-export function valueRows(value: unknown, t: Translate, path: readonly string[] = []): ValueRow[] {
-  return [...rowsOf(value, t, path)];
+/** How much of a nested value is told. */
+interface Extent {
+  isShownKey: (key: string) => boolean;
+  textOf: (value: unknown) => string;
+  maxDepth: number;
+  maxElements: number;
 }
 
-/** The first rows, found without a look at the rest. */
-export function firstValueRows(value: unknown, t: Translate, count: number): ValueRow[] {
+const summary: Extent = {
+  isShownKey: rememberedByText(
+    (key) => !secretKeyPattern.test(key) && !ignoredArgPattern.test(key),
+  ),
+  textOf: valueText,
+  maxDepth: 5,
+  maxElements: 30,
+};
+
+const everything: Extent = {
+  isShownKey: rememberedByText((key) => !credentials.test(key) && !ignoredArgPattern.test(key)),
+  textOf: String,
+  maxDepth: 50,
+  maxElements: Infinity,
+};
+
+/** Nested arguments as labelled rows, without secrets, ids and tuning: the first `count` of them. */
+export function valueRows(value: unknown, t: Translate, count = Infinity): ValueRow[] {
   const rows: ValueRow[] = [];
-  for (const row of rowsOf(value, t, [])) {
+  for (const row of rowsOf(value, t, [], summary)) {
     if (rows.push(row) === count) break;
   }
   return rows;
 }
 
-const maxDepth = 5;
-const maxElements = 30;
+/**
+ * All rows, for whoever allows a call: ids and data, long texts and what lies deep are part of what it
+ * does. `path` comes before their labels.
+ */
+export function allValueRows(
+  value: unknown,
+  t: Translate,
+  path: readonly string[] = [],
+): ValueRow[] {
+  return [...rowsOf(value, t, path, everything)];
+}
 
-function* rowsOf(value: unknown, t: Translate, path: readonly string[]): Generator<ValueRow> {
-  if (path.length > maxDepth) return;
+function* rowsOf(
+  value: unknown,
+  t: Translate,
+  path: readonly string[],
+  extent: Extent,
+): Generator<ValueRow> {
+  if (path.length > extent.maxDepth) return;
   if (typeof value === "string") {
     const text = value.trim();
     const parsed = parseJson(text, "[{");
-    if (parsed !== undefined) yield* rowsOf(parsed, t, path);
-    else if (text) yield row(path, valueText(text));
+    if (parsed !== undefined) yield* rowsOf(parsed, t, path, extent);
+    else if (text) yield row(path, extent.textOf(text));
   } else if (isScalar(value)) {
-    yield row(path, scalarText(value, t));
+    yield row(path, scalarText(value, t, extent.textOf));
   } else if (Array.isArray(value)) {
     if (value.every(isScalar)) {
-      if (value.length > 0) yield row(path, valueText(value.join("\n")));
+      if (value.length > 0) yield row(path, extent.textOf(value.join("\n")));
       return;
     }
-    for (const [index, element] of value.slice(0, maxElements).entries()) {
-      yield* rowsOf(element, t, [...path, String(index + 1)]);
+    for (const [index, element] of value.slice(0, extent.maxElements).entries()) {
+      yield* rowsOf(element, t, [...path, String(index + 1)], extent);
     }
   } else if (isRecord(value)) {
     for (const [key, inner] of Object.entries(value)) {
-      if (isShownKey(key)) yield* rowsOf(inner, t, [...path, key]);
+      if (extent.isShownKey(key)) yield* rowsOf(inner, t, [...path, key], extent);
     }
   }
 }

@@ -1,4 +1,5 @@
-const folder = String.raw`(?:/(?:[^\s/]+/)*|[A-Za-z]:\\(?:[^\s\\]+\\)*)`;
+/** Where systems keep their shells. Anywhere else "bash" may be any program, which must show. */
+const folder = String.raw`(?:/(?:bin|usr|opt|nix|run)/(?:[^\s/.][^\s/]*/)*|[A-Za-z]:\\Windows\\(?:[^\s\\.][^\s\\]*\\)*)`;
 const shellName = String.raw`(?:zsh|bash|sh|dash|ksh|fish|pwsh|powershell)(?:\.exe)?`;
 const shell = String.raw`(?:/usr/bin/env\s+)?${folder}?${shellName}`;
 /** "-c" alone or among other letters ("-lc"); long options that happen to hold a "c" run no script. */

@@ -1,5 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
 import { isRecord } from "@zundra/protocol/values";
+import type { IconName } from "../kit/icon-drawings.ts";
 import {
   firstText,
   lastNamePart,
@@ -8,14 +9,13 @@ import {
   truncateText,
 } from "./tool-call.ts";
 import { toolIconName } from "./tool-icons.ts";
-import type { ToolIconName } from "./tool-icons.ts";
 import { isBuiltInToolName, toolKindIcons, toolKindOf } from "./tool-kinds.ts";
 
 /** A row in a list of tools. */
 export interface ToolCatalogEntry {
   /** The full name as it was given. */
   id: string;
-  icon: ToolIconName;
+  icon: IconName;
   title: string;
   description: string;
   /** The server, when it is not one of ours. */

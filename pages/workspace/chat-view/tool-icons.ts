@@ -1,10 +1,8 @@
 import type { IconName } from "../kit/icon-drawings.ts";
 import { rememberedByText } from "./remembered.ts";
 
-export type ToolIconName = IconName | "bug" | "drive";
-
 /** Words in a tool's name or description, and the icon that they suggest; the first row that fits. */
-const wordIcons: readonly (readonly [icon: ToolIconName, words: string])[] = [
+const wordIcons: readonly (readonly [icon: IconName, words: string])[] = [
   ["search", "search|find|query|lookup|filter"],
   ["chart", "chart|plot|graph|viz|metric|analytics"],
   ["image", "image|photo|picture|screenshot|draw|canvas"],
@@ -17,11 +15,11 @@ const wordIcons: readonly (readonly [icon: ToolIconName, words: string])[] = [
   ["folder", "folder|directory|project|workspace|archive"],
   ["terminal", "command|exec|run|shell|terminal|script|cli"],
   ["code", "code|compile|build|cell|notebook|symbol|ast"],
-  ["drive", "database|db|tables?|sql|store|bucket|datasets?|records?"],
+  ["layers", "database|db|tables?|sql|store|bucket|datasets?|records?"],
   ["globe", "web|http|url|site|browser|link|fetch|domain"],
   ["branch", "git|branch|repo|commit|merge|pr"],
   ["shieldCheck", "auth|login|token|key|secret|permission|security|rule"],
-  ["bug", "bug|error|debug|trace|test|audit|lint"],
+  ["gauge", "bug|error|debug|trace|test|audit|lint"],
   ["message", "message|chat|comment|post|email|send|notify|ask"],
   ["user", "user|account|profile|member|team"],
   ["bot", "agent|bot|model|assistant"],
@@ -37,10 +35,10 @@ const rules = wordIcons.map(([icon, words]) => ({
 }));
 
 /** The icon of a tool whose kind is not known. */
-export function toolIconName(name: string, description = ""): ToolIconName {
+export function toolIconName(name: string, description = ""): IconName {
   return iconForText(`${name} ${description}`.replaceAll("_", " "));
 }
 
 const iconForText = rememberedByText(
-  (text): ToolIconName => rules.find(({ pattern }) => pattern.test(text))?.icon ?? "plug",
+  (text): IconName => rules.find(({ pattern }) => pattern.test(text))?.icon ?? "plug",
 );

@@ -20,7 +20,7 @@ test.each([
 test.each([
   ["rotate_keys", "", "plug"],
   ["rotate", "Issue a new API key", "shieldCheck"],
-  ["list_tables", "", "drive"],
+  ["list_tables", "", "layers"],
 ])("the icon of %s", (name, description, icon) => {
   expect(toolIconName(name, description)).toBe(icon);
 });

@@ -1,6 +1,6 @@
+import type { IconName } from "../kit/icon-drawings.ts";
 import { rememberedByText } from "./remembered.ts";
 import { splitToolName } from "./tool-call.ts";
-import type { ToolIconName } from "./tool-icons.ts";
 
 /** What a tool does, for an icon, a title and the card that shows its result. */
 export type ToolKind = keyof typeof toolKindIcons;
@@ -24,16 +24,16 @@ export const toolKindIcons = {
   status: "listCheck",
   question: "message",
   schedule: "clock",
-  database: "drive",
+  database: "layers",
   git: "branch",
-  debug: "bug",
+  debug: "gauge",
   command: "terminal",
   write: "fileDiff",
   read: "file",
   browse: "folder",
   find: "search",
   tool: "plug",
-} as const satisfies Record<string, ToolIconName>;
+} as const satisfies Record<string, IconName>;
 
 interface KindRule {
   kind: ToolKind;

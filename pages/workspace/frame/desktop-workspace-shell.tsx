@@ -1,4 +1,5 @@
 import mark from "../assets/mark.svg";
+import { ScreenTitle } from "../start/screen-title.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
 
@@ -13,7 +14,7 @@ export function DesktopWorkspaceShell() {
       <section className="start-message" aria-labelledby="account-name">
         <img src={mark} width="40" height="40" alt="" />
         <p>{t("general.accountTitle")}</p>
-        <h1 id="account-name">{identity.user?.displayName}</h1>
+        <ScreenTitle id="account-name">{identity.user?.displayName}</ScreenTitle>
         <p>{identity.user?.email}</p>
         <button type="button" className="button" onClick={() => void store.account.signOut()}>
           {t("general.signOut")}

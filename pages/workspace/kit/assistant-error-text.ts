@@ -1,4 +1,5 @@
 import type { Translate } from "@zundra/localization/strings";
+import { isRecord } from "@zundra/protocol/values";
 import { friendlyErrorFeedback, friendlyErrorText } from "../chat-view/error-feedback.ts";
 import { errorMessageText, isSilentError, parseErrorMarker } from "../chat-view/error-markers.ts";
 
@@ -17,9 +18,6 @@ const technicalSigns = [
 
 export const isTechnicalMessage = (message: string): boolean =>
   technicalSigns.some((sign) => sign.test(message));
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null;
 
 const storageCodes: readonly unknown[] = ["storage_quota_exceeded", "storage_file_reclaimed"];
 

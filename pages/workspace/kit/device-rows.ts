@@ -1,3 +1,4 @@
+import { isRecord } from "@zundra/protocol/values";
 import { normalisePlatform } from "./device-text.tsx";
 
 const clientKinds = ["desktop", "extension", "web", "mobile"] as const;
@@ -84,9 +85,6 @@ const textOf = (value: unknown) => (typeof value === "string" ? value : undefine
 
 const oneOf = <Value extends string>(values: readonly Value[], value: unknown) =>
   values.find((known) => known === value);
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null;
 
 function storedRow(row: unknown): DeviceRow[] {
   if (!isRecord(row) || typeof row.deviceId !== "string") return [];

@@ -33,24 +33,31 @@ const opensKeyboard = (element: HTMLElement) =>
   document.documentElement.dataset.shell === "mobile" &&
   (element.matches("input, textarea") || element.isContentEditable);
 
+const firstStop = (section: HTMLElement): HTMLElement =>
+  section.querySelector<HTMLElement>("[data-autofocus]") ??
+  section.querySelector<HTMLElement>("button, input, select, textarea") ??
+  section;
+
 /** Takes focus into the section while it is open, and gives it back. */
 function useFocusInside(section: RefObject<HTMLElement | null>) {
-  // Asked before anything is drawn: a field of the dialog may take focus by itself.
-  const [before] = useState(() => document.activeElement);
+  // For a field of the dialog that takes focus by itself, before anybody else can ask.
+  const [beforeDrawing] = useState(() => document.activeElement);
 
   useLayoutEffect(() => {
     const element = section.current;
     if (!element) return undefined;
     stack.push(element);
-    if (!element.contains(document.activeElement)) {
-      focus(element.querySelector("[autofocus], button, input, select, textarea") ?? element);
-    }
+    const active = document.activeElement;
+    const isInside = element.contains(active);
+    // Whatever gave way to the dialog has just given its focus back: that is where it came from.
+    const before = isInside ? beforeDrawing : active;
+    if (!isInside) focus(firstStop(element));
     return () => {
       stack.splice(stack.indexOf(element), 1);
       if (!(before instanceof HTMLElement && before.isConnected)) focus(stack.at(-1) ?? null);
       else if (!opensKeyboard(before)) focus(before);
     };
-  }, [section, before]);
+  }, [section, beforeDrawing]);
 }
 
 interface DialogProps {
@@ -58,6 +65,8 @@ interface DialogProps {
   onClose: () => void;
   /** The id of its title. */
   labelledBy: string;
+  /** The id of what is read out after the title. */
+  describedBy?: string | undefined;
   className?: string;
   layerPriority?: number;
   overlayClassName?: string;
@@ -70,6 +79,7 @@ export function Dialog({
   children,
   onClose,
   labelledBy,
+  describedBy,
   className = "dialog",
   layerPriority = 40,
   overlayClassName = "",
@@ -111,6 +121,7 @@ export function Dialog({
         role="dialog"
         aria-modal="true"
         aria-labelledby={labelledBy}
+        aria-describedby={describedBy}
         tabIndex={-1}
         onTouchStart={onTouchStart}
         onTouchEnd={onTouchEnd}

@@ -59,7 +59,9 @@ export function MenuHost({ children }: { children: ReactNode }) {
     <MenuContext value={state}>
       {children}
       {menu && <MenuPopover key={menu.key} menu={menu} close={state.closeMenu} />}
-      {prompt && <PromptDialog key={prompt.title} options={prompt} close={state.closeDialog} />}
+      {prompt && (
+        <PromptDialog key={prompt.title} options={prompt} close={() => state.closeDialog(prompt)} />
+      )}
     </MenuContext>
   );
 }

@@ -48,7 +48,11 @@ function Badge({ text }: { text: string }) {
   return (
     <span className="diff-badge">
       {parts.map((part) =>
-        part.startsWith("-") ? <del key={part}>{part}</del> : <ins key={part}>{part}</ins>,
+        part.startsWith("-") ? (
+          <del key={part}>−{part.slice(1)}</del>
+        ) : (
+          <ins key={part}>{part}</ins>
+        ),
       )}
     </span>
   );

@@ -77,7 +77,10 @@ export function createMenuState(prepared: () => Promise<unknown> | undefined = p
       void open(() => ({ prompt }));
     },
 
-    closeDialog: () => change({ prompt: undefined }),
+    /** Closes this prompt, or whichever is open: what a prompt does may have opened the next one. */
+    closeDialog(prompt = state.prompt) {
+      if (prompt === state.prompt) change({ prompt: undefined });
+    },
 
     /** Drops what waits to open. */
     leave: () => {

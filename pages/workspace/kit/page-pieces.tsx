@@ -10,7 +10,7 @@ interface PageHeaderProps {
 export function PageHeader({ title, intro, action }: PageHeaderProps) {
   return (
     <header className="page-header">
-      <div>
+      <div className="page-header-text">
         <h2>{title}</h2>
         {intro && <p>{intro}</p>}
       </div>

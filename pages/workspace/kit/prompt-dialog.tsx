@@ -21,8 +21,6 @@ export interface PromptDialogOptions {
   submit?: ((value: string) => unknown) | undefined;
 }
 
-const focusWhenShown = (element: HTMLElement | null) => element?.focus({ preventScroll: true });
-
 /** Awaits the submit; while it runs, nothing closes the dialog. */
 function useSubmit(submit: PromptDialogOptions["submit"], close: () => void) {
   const { t } = useTranslation();
@@ -78,6 +76,7 @@ export function PromptDialog({
   return (
     <Dialog
       labelledBy={`${id}-title`}
+      describedBy={message && `${id}-message`}
       className={content ? "dialog" : "dialog small"}
       onClose={closeUnlessBusy}
     >
@@ -86,12 +85,16 @@ export function PromptDialog({
           <h2 id={`${id}-title`}>{title}</h2>
           <IconButton icon="x" label={t("common.close")} disabled={busy} onClick={close} />
         </div>
-        {message && <p className="prompt-message">{message}</p>}
+        {message && (
+          <p id={`${id}-message`} className="prompt-message">
+            {message}
+          </p>
+        )}
         {label !== undefined && (
           <label className="prompt-field">
             <span>{label}</span>
             <input
-              ref={focusWhenShown}
+              data-autofocus
               className="input"
               value={value}
               placeholder={placeholder}
@@ -108,7 +111,7 @@ export function PromptDialog({
         )}
         <div className="prompt-actions">
           <button
-            ref={label === undefined ? focusWhenShown : undefined}
+            data-autofocus={label === undefined || undefined}
             type="button"
             className="button"
             disabled={busy}

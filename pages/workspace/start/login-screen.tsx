@@ -4,6 +4,7 @@ import { Badge } from "../kit/page-pieces.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { LoginHero } from "./login-hero.tsx";
+import { ScreenTitle } from "./screen-title.tsx";
 import { StartupSplash } from "./startup-splash.tsx";
 
 /** Where everybody begins who isn't signed in. */
@@ -21,7 +22,7 @@ function SignInPage() {
       <div className="title-strip" />
       <section className="login" aria-labelledby="login-title">
         <LoginHero layout={store.clientProfile.shell} />
-        <h1 id="login-title">{t("ui.90a093c82626")}</h1>
+        <ScreenTitle id="login-title">{t("ui.90a093c82626")}</ScreenTitle>
         <p className="login-subtitle">{t("about.tagline")}</p>
         <SignInActions />
         {error && (

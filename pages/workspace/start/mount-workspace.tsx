@@ -75,7 +75,11 @@ function paintWorkspace(store: WorkspaceController, Shell: Shell, booting: Promi
   };
   const giveUp = () => {
     isPainted = true;
-    root.render(<p role="alert">{t("ui.88667ed9e9b5")}</p>);
+    root.render(
+      <p className="start-page" role="alert">
+        {t("ui.88667ed9e9b5")}
+      </p>,
+    );
   };
 
   if (store.api?.cachedWorkspace) setTimeout(paint, patience);

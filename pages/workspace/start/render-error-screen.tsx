@@ -1,6 +1,7 @@
 import { Component } from "react";
 import type { ErrorInfo, ReactNode } from "react";
 import { useTranslation } from "../store/language.tsx";
+import { ScreenTitle } from "./screen-title.tsx";
 
 interface RenderErrorScreenProps {
   /** Where the user is: somewhere else the page is drawn again by itself. */
@@ -49,7 +50,7 @@ function RenderError({ onRetry }: { onRetry: () => void }) {
     <main className="start-page">
       <div className="title-strip" />
       <section className="start-message" role="alert">
-        <h1>{t("error.interfaceTitle")}</h1>
+        <ScreenTitle>{t("error.interfaceTitle")}</ScreenTitle>
         <p>{t("error.interfaceBody")}</p>
         <button type="button" className="button primary" onClick={onRetry}>
           {t("error.interfaceRetry")}

@@ -1,4 +1,5 @@
 import { useTranslation } from "../store/language.tsx";
+import { ScreenTitle } from "./screen-title.tsx";
 
 /** The page while it finds out who uses it, and loads what they see. */
 export function StartupSplash() {
@@ -6,9 +7,9 @@ export function StartupSplash() {
   return (
     <main className="start-page" aria-busy="true" aria-labelledby="start-title">
       <div className="title-strip" />
-      <h1 id="start-title" className="visually-hidden">
+      <ScreenTitle id="start-title" className="visually-hidden">
         {t("ui.58cdb36a5402")}
-      </h1>
+      </ScreenTitle>
       <output className="spinner start-spinner" aria-label={t("ui.0eb92c0d19c9")} />
     </main>
   );
