@@ -48,6 +48,7 @@ test("a person signs in in the browser, stays signed in, switches the account an
   expect(user.displayName).toBe("Ana");
   await page.getByRole("button", { name: "Open Zundra" }).focus();
   for (const times of [2, 3]) {
+    await page.locator("button:focus").waitFor();
     await page.keyboard.press("Enter");
     await expect.poll(first.activated).toBe(times);
   }
