@@ -98,12 +98,13 @@ function argumentsOf(item: SearchToolItem): Fields {
   return isRecord(given) ? given : {};
 }
 
-/** The list under `key` of the item's structured result. */
+/** The records under `key` of the item's structured result. */
 function resultList(item: SearchToolItem, key: string): Fields[] | undefined {
   const answered = isRecord(item.result) ? item.result.structuredContent : undefined;
   const structured = item.mediaResult ?? answered;
   const list = isRecord(structured) ? structured[key] : undefined;
-  return Array.isArray(list) ? (list as Fields[]) : undefined;
+  if (!Array.isArray(list)) return undefined;
+  return list.every(isRecord) ? list : list.filter(isRecord);
 }
 
 interface BatchRequest extends Fields {
@@ -132,7 +133,7 @@ export function batchResultsFor(item: SearchToolItem): Fields[] | undefined {
   if (!requests) return results;
 
   const resultById = new Map<unknown, Fields | "ambiguous">();
-  for (const result of results?.filter(isRecord) ?? []) {
+  for (const result of results ?? []) {
     resultById.set(result.id, resultById.has(result.id) ? "ambiguous" : result);
   }
   return requests.map((request) => {

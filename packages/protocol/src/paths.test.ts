@@ -121,7 +121,9 @@ it.each([
 it.each([
   ["/home/me/.codex/skills/pdf/SKILL.md", "pdf"],
   ["/home/me/.codex/skills/.system/creator/SKILL.md", "creator"],
-  ["/home/me/skills/notes.md", undefined],
+  ["/data/plugin-skills/browser-qa/ref/a.md", "browser-qa"],
+  ["/home/me/skills/pdf/SKILL.md", "pdf"],
+  ["/home/me/game/src/skills/melee/sword.ts", undefined],
   ["/x/.system-skills/skills/system/run-workflow/SKILL.md", undefined],
   [`/x/skills/zundra-account-${"a1".repeat(20)}/SKILL.md`, undefined],
 ])("skill of %s", (path, expected) => {
@@ -129,11 +131,13 @@ it.each([
 });
 
 it("tells the definitions of our tools from their folder", () => {
-  expect(mediaToolDefinition("/x/mcp/zundra_tools")).toEqual({});
-  expect(mediaToolDefinition("/x/mcp/zundra_tools/web_search.json")).toEqual({
+  const folder = "/home/me/runtime/zundra/sdk/1/chat/mcp";
+  expect(mediaToolDefinition(`${folder}/zundra_tools`)).toEqual({});
+  expect(mediaToolDefinition(`${folder}/zundra_tools/web_search.json`)).toEqual({
     tool: "web_search",
   });
-  expect(mediaToolDefinition("/x/mcp/github/list.json")).toBeUndefined();
+  expect(mediaToolDefinition(`${folder}/github/list.json`)).toBeUndefined();
+  expect(mediaToolDefinition("/home/me/zundra_tools/keys.txt")).toBeUndefined();
 });
 
 it.each(["/runtime/zundra/acp/", "/tmp/zundra-cloud-lease-", "skills/", "/", "a"])(

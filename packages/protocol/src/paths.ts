@@ -157,13 +157,24 @@ export function classifyRuntimePath(path: string): RuntimePath | undefined {
   return { kind: "artifact", name: lastSegment(path) || "Result" };
 }
 
+/** Where agents and the program itself keep skills: every file there belongs to one. */
+const skillFolders = [
+  String.raw`\.(?:agents|claude|codex)/skills`,
+  String.raw`\.gemini/(?:config|antigravity-cli(?:/builtin)?)/skills`,
+  String.raw`(?:runtime-core|\.?builtin|imported|plugin)-skills`,
+  String.raw`\.skills`,
+].join("|");
+/** In a user's folder "skills" only the file that makes a skill is sure to be one. */
+const fileOfSkill = new RegExp(
+  `(?:^|/)(?:(?:${skillFolders})/(?:\\.[^/]+/)?([^/]+)/[^/]|skills/([^/]+)/SKILL\\.md$)`,
+);
 /** Copies that carry a digest in their name; only their text knows what the skill is called. */
 const stagedSkill = /^zundra-.+-[0-9a-f]{8,40}$/i;
 
 /** The skill to which a file belongs, by its path with forward slashes. */
 export function skillNameOfPath(path: string): string | undefined {
-  if (path.includes("/.system-skills/")) return undefined;
-  const name = /^(?:[^]*\/)?skills\/(?:\.[^/]+\/)?([^/]+)\/[^/]/.exec(path)?.[1];
+  const [, known, own] = fileOfSkill.exec(path) ?? [];
+  const name = known ?? own;
   return name && !stagedSkill.test(name) ? name : undefined;
 }
 
@@ -173,9 +184,9 @@ const toolDefinitions = new RegExp(
 
 /**
  * Whether `path` is the folder in which an engine keeps the definitions of our tools, or the file
- * of one `tool`.
+ * of one `tool`. Elsewhere a folder of that name holds files like any other.
  */
 export function mediaToolDefinition(path: string): { tool?: string } | undefined {
-  const match = toolDefinitions.exec(path);
+  const match = path.includes("/runtime/zundra/sdk/") ? toolDefinitions.exec(path) : null;
   return match ? { ...(match[1] && { tool: match[1] }) } : undefined;
 }

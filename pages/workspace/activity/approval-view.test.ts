@@ -15,8 +15,12 @@ test.each([
     { title: "Updated a file", fields: ["File: a.txt"], text: "Empty file" },
   ],
   [
-    { toolName: "mcp__github__create_issue", serverName: "github", input: '{"title":"Bug"}' },
-    { title: "Create issue", badge: "Github", fields: ["Title: Bug"] },
+    {
+      toolName: "mcp__github__create_pull_request",
+      serverName: "github",
+      input: '{"title":"Bug"}',
+    },
+    { title: "Create pull request", badge: "Github", fields: ["Title: Bug"] },
   ],
   [
     { permissions: { network: true }, reason: 'mcp__x {"raw":1}' },

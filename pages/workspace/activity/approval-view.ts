@@ -158,7 +158,8 @@ function heading(
   icon: IconName,
 ): Pick<ActionView, "title" | "icon" | "badge"> {
   const activity = tool ? describeToolActivity({ tool, arguments: input, server }, t) : undefined;
-  const isKnown = activity !== undefined && activity.title !== t("operation.tool");
+  // What a connected tool is called tells more of it than what its name reminds us of.
+  const isKnown = activity && activity.title !== t("operation.tool") && !isConnected(server);
   const title = isKnown ? activity.title : toolDisplayName(tool) || t("request.accessLabel");
 
   const origin = toolDisplayName(server || firstText([request.nativeToolName, tool]));
@@ -177,8 +178,6 @@ const isConnected = (server: string) => server !== "" && !isInternalServer(serve
 function otherArguments(action: Action, shown: readonly unknown[]): ValueRow[] {
   const { input, tool, server, t } = action;
   if (!server && (!tool || isBuiltInToolName(tool))) return [];
-  const others = Object.entries(input).filter(
-    ([key, value]) => key !== "Overwrite" && !shown.includes(value),
-  );
+  const others = Object.entries(input).filter(([, value]) => !shown.includes(value));
   return allValueRows(Object.fromEntries(others), t);
 }

@@ -6,6 +6,7 @@ import { isRecord } from "@zundra/protocol/values";
 import { firstText, parseToolCall, truncateText } from "../chat-view/tool-call.ts";
 import type { ParsedToolCall, ToolArguments } from "../chat-view/tool-call.ts";
 import { toolKindOf } from "../chat-view/tool-kinds.ts";
+import { isOnOtherComputer } from "../transcript/link-safety.ts";
 import type {
   ImageActivity,
   ImageSource,
@@ -42,7 +43,7 @@ export function imageToolActivity(
   const prompt = firstText([args.prompt, args.Prompt]);
   const references = (Array.isArray(args.reference_paths) ? args.reference_paths : [])
     .map((path) => firstText([path]))
-    .filter((path) => path !== "");
+    .filter((path) => path !== "" && !isOnOtherComputer(path));
 
   const failed = hasFailed(item);
   const kind = imageKind(editing, references.length > 0 && !generating);
@@ -75,8 +76,9 @@ function outputOf(result: Fields, failed: boolean, t: Translate): Partial<ImageA
   const format = formats.get(result.mimeType);
   const { path, size } = result;
   const source = imageProviderLabel(result, t);
+  const isHere = isAbsolutePath(path) && !isOnOtherComputer(path);
   return {
-    ...(!failed && format && isAbsolutePath(path) && { path }),
+    ...(!failed && format && isHere && { path }),
     ...(format && { format }),
     ...(typeof size === "number" && Number.isSafeInteger(size) && size > 0 && { size }),
     ...(source && { source }),

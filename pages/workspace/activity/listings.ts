@@ -5,7 +5,7 @@ import { firstText, parseToolCall } from "../chat-view/tool-call.ts";
 import type { ParsedToolCall } from "../chat-view/tool-call.ts";
 import { toolKindOf } from "../chat-view/tool-kinds.ts";
 import type { ToolActivityItem } from "./activity-records.ts";
-import { structuredResultOf } from "./result-text.ts";
+import { outputText, structuredResultOf } from "./result-text.ts";
 
 export interface DirectoryEntry {
   name: string;
@@ -29,7 +29,7 @@ export function directoryListingOf(
   const list = [args.results, args.entries, result?.entries, result?.results].find(Array.isArray);
   if (!list) {
     const isKnownList =
-      hasSucceeded(item) &&
+      hasFoundNothing(item) &&
       toolKindOf(rawName) === "browse" &&
       firstText(folderArguments(args)) !== "";
     return { entries: [], isKnownList };
@@ -59,8 +59,12 @@ const folderArguments = (args: ParsedToolCall["args"]) => [
   args.Path,
 ];
 
-const hasSucceeded = ({ status }: ToolActivityItem) =>
-  status !== undefined && status !== "failed" && !isInFlightStatus(status);
+/** Whether a call ended well without a word: what others print is for the agent and can't be counted. */
+function hasFoundNothing(item: ToolActivityItem): boolean {
+  const { status } = item;
+  const isDone = status !== undefined && status !== "failed" && !isInFlightStatus(status);
+  return isDone && outputText(item).trim() === "";
+}
 
 function directoryEntry(entry: unknown): DirectoryEntry | undefined {
   const record = isRecord(entry) ? entry : { name: entry };
@@ -100,8 +104,7 @@ export function findResultSummary(
   if (count !== undefined) return { matches, count, isKnownSearch: true };
 
   const endsEmpty = /(?:^|[._:/-])(?:find_file|search_directory)$/i.test(rawName) || output === "";
-  const foundNothing = hasSucceeded(item) && toolKindOf(rawName) === "find" && endsEmpty;
-  return foundNothing
+  return hasFoundNothing(item) && toolKindOf(rawName) === "find" && endsEmpty
     ? { matches, count: 0, isKnownSearch: true }
     : { matches, isKnownSearch: false };
 }

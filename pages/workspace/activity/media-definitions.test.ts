@@ -7,7 +7,8 @@ const view = (path: string, root?: string) => {
 };
 
 test("reading how our own tools work is not reading the user's files", () => {
-  expect(view("/home/zundra_tools/web_search.json")).toEqual({ tool: "web_search" });
-  expect(view("/home/zundra_tools/web_search.json", "/home")).toBeUndefined();
-  expect(view("/home/zundra_tools")).toBeUndefined();
+  const home = "/home/me/runtime/zundra/sdk/1/chat";
+  expect(view(`${home}/zundra_tools/web_search.json`)).toEqual({ tool: "web_search" });
+  expect(view(`${home}/zundra_tools/web_search.json`, home)).toBeUndefined();
+  expect(view(`${home}/zundra_tools`)).toBeUndefined();
 });

@@ -40,7 +40,7 @@ export function serviceResultOf({ mediaResult, result }: ToolActivityItem): Fiel
   return recordOf(mediaResult ?? answered) ?? {};
 }
 
-const blankLines = String.raw`(?:[^\S\n]*\n)*`;
+const blankLines = String.raw`(?:\s*\n)?`;
 const timeHeader = new RegExp(`^(?:(?:Created|Completed) At:.*(?:\\n|$)${blankLines})+`, "i");
 const fileHeader = new RegExp(
   `^${blankLines}(?:(?:File Path|Total Lines|Total Bytes):.*(?:\\n|$)${blankLines})*` +

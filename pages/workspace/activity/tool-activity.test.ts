@@ -43,6 +43,7 @@ const transcript: Recorded[] = [
     { result: text('{"entries":["b/","a.txt","c/"]}') },
   ],
   ["folder: Browsed files · proj (0 items)", "list_directory", { path: root }],
+  ["folder: Browsed files · proj", "LS", { path: root }, { result: "- a.txt" }],
   [
     "search: Searched files · TODO · src (2 matches)",
     "Grep",
@@ -187,6 +188,6 @@ test("an image tells who made it, who paid, and where it lies unless it failed",
     ...shown,
     source,
   });
-  const unknown = { ...made, billing: "Somebody" };
-  expect(describeToolActivity({ ...call, mediaResult: unknown }, t).image?.source).toBeUndefined();
+  const doubtful = { ...made, billing: "Somebody", path: String.raw`\\server\share\a.png` };
+  expect(describeToolActivity({ ...call, mediaResult: doubtful }, t).image).toEqual(shown);
 });

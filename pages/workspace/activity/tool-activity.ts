@@ -60,7 +60,7 @@ export function describeToolActivity(
   const badge = badgeOf(item, call, t);
   return {
     title: titleOf(item, call, t),
-    subtitle: valueText(subtitleOf(item, call, root)),
+    subtitle: valueText(subtitleOf(item, call, t, root)),
     icon: kind === "tool" ? toolIconName(rawName) : toolKindIcons[kind],
     ...(badge && { badge }),
     fields: valueRows(args, t, maxFields),
@@ -68,10 +68,15 @@ export function describeToolActivity(
   };
 }
 
-function subtitleOf(item: ToolActivityItem, call: KnownCall, root: string | undefined): string {
+function subtitleOf(
+  item: ToolActivityItem,
+  call: KnownCall,
+  t: Translate,
+  root: string | undefined,
+): string {
   const { args, kind, rawName, target } = call;
   if (!target) {
-    const detail = truncateText(toolDetail(item, call) || toolSummaryText(item, call), 88);
+    const detail = truncateText(toolDetail(item, call, t) || toolSummaryText(item, call), 88);
     return detail || (kind === "tool" ? toolDisplayName(rawName) : "");
   }
   const isImage = isImagePath(target);

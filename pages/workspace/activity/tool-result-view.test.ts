@@ -34,6 +34,10 @@ test.each([
   expect(toolResultView(result, t)).toEqual(view);
 });
 
+test("a file of many megabytes in letters is no reason to fail", () => {
+  expect(toolResultView("QUJD".repeat(4_000_000), t)).toEqual(shared);
+});
+
 test("a list of tools names each once, and at most 24", () => {
   const names = Array.from({ length: 30 }, (_, index) => `mcp__shop__tool${index}`);
   expect(toolResultView({ tools: [...names, "mcp__shop__tool0"] }, t).tools).toHaveLength(24);

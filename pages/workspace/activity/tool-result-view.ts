@@ -47,12 +47,12 @@ function viewOf(value: unknown, t: Translate, depth: number): ToolResultView {
 const sharedResult = (t: Translate): ToolResultView => ({ text: t("operation.resultShared") });
 
 const machineText = /^(?:data:|Error:)|event:|Traceback|\b(?:Type|Reference)Error\b/;
-const base64 = /^[A-Za-z0-9+/]{512,}={0,2}$/;
+const isBase64 = (text: string) => text.length >= 512 && !/[^A-Za-z0-9+/=]/.test(text);
 
 function viewOfText(given: string, t: Translate, depth: number): ToolResultView {
   const text = stripCreatedAtHeader(given).trim();
   if (/^[[{]/.test(text)) return viewOf(parseJson(text, "[{"), t, depth + 1);
-  const isForAgent = !text || isSavedNotice(text) || machineText.test(text) || base64.test(text);
+  const isForAgent = !text || isSavedNotice(text) || machineText.test(text) || isBase64(text);
   return isForAgent ? sharedResult(t) : { text };
 }
 

@@ -1,3 +1,4 @@
+import type { Translate } from "@zundra/localization/strings";
 import { isInFlightStatus } from "@zundra/protocol/native-search-results";
 import { isRecord } from "@zundra/protocol/values";
 import { commandLineText } from "../chat-view/command-line.ts";
@@ -9,15 +10,15 @@ import { redirectName, toolSourceHost } from "../chat-view/tool-paths.ts";
 import type { ToolActivityItem } from "./activity-records.ts";
 import { isSavedNotice, partTexts, stripCreatedAtHeader } from "./result-text.ts";
 
-type ReadArgument = (value: unknown) => string;
-const plainText: ReadArgument = (value) => firstText([value]);
+type ReadArgument<Context> = (value: unknown, context: Context) => string;
+const plainText = (value: unknown) => firstText([value]);
 
 /**
  * Finds the first of `names` under which a call says something. Agents know many names for one thing
  * and calls have few arguments, so it is these that are gone through.
  */
-function argumentFinder(
-  ...names: readonly (string | readonly [name: string, read: ReadArgument])[]
+function argumentFinder<Context = void>(
+  ...names: readonly (string | readonly [name: string, read: ReadArgument<Context>])[]
 ) {
   const known = new Map(
     names.map((entry, rank) => {
@@ -25,10 +26,10 @@ function argumentFinder(
       return [name, { name, read, rank }];
     }),
   );
-  return (args: ToolArguments): string => {
+  return (args: ToolArguments, context: Context): string => {
     const given = Object.keys(args).flatMap((name) => known.get(name) ?? []);
     for (const { name, read } of given.toSorted((a, b) => a.rank - b.rank)) {
-      const text = read(args[name]);
+      const text = read(args[name], context);
       if (text) return text;
     }
     return "";
@@ -65,7 +66,7 @@ const queryNames = ["query", "Query", "pattern", "Pattern", "SearchTerm"];
 /** What a call looks for. */
 export const toolQuery = argumentFinder(...queryNames);
 
-const findDetail = argumentFinder(
+const findDetail = argumentFinder<Translate>(
   ["plan", firstHeading],
   ["reason", firstHeading],
   ...queryNames,
@@ -96,9 +97,9 @@ const findDetail = argumentFinder(
 );
 
 /** What a call is about when it names no file: the first thing that tells a reader something. */
-export function toolDetail(item: ToolActivityItem, { args }: ParsedToolCall): string {
+export function toolDetail(item: ToolActivityItem, { args }: ParsedToolCall, t: Translate): string {
   const note = isInFlightStatus(item.status) ? plainText(item.progressNote) : "";
-  return note || findDetail(args);
+  return note || findDetail(args, t);
 }
 
 function listText(list: unknown): string {
@@ -114,13 +115,13 @@ function firstQuestion(questions: unknown): string {
   return firstText(asked.map(({ question }) => question));
 }
 
-function pagesText(urls: unknown): string {
+function pagesText(urls: unknown, t: Translate): string {
   if (!Array.isArray(urls) || urls.length === 0) return "";
   const hosts = urls.map((url) => {
     const host = toolSourceHost(url) ?? "source";
     return host === redirectName ? "Google source" : host;
   });
-  return `${urls.length} pages · ${[...new Set(hosts)].join(", ")}`;
+  return `${t("search.pageCount", { count: urls.length })} · ${[...new Set(hosts)].join(", ")}`;
 }
 
 const kindsThatTell: readonly ToolKind[] = ["browse", "find", "read", "link", "skill"];

@@ -51,6 +51,7 @@ test.each([
   ["+a", "", "+a"],
   ["+a\n+b", "@@ -1 +1 @@\n a\n+x\n b", "+a\n+x\n+b"],
   ["+a\n+b", "@@ -1 +1 @@\n a\n-b", "+a\n+b\n@@ -1 +1 @@\n a\n-b"],
+  ["+a\n+b\n+c", "@@ -1 +1 @@\n a\n+x", "+a\n+b\n+c\n@@ -1 +1 @@\n a\n+x"],
   ["-a\n+b", " b\n+c\n", "-a\n+b\n b\n+c"],
 ])("%j and then %j", (earlier, later, merged) => {
   expect(mergeFileDiffs(earlier, later)).toBe(merged);

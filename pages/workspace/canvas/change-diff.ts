@@ -130,8 +130,10 @@ export function mergeFileDiffs(earlier = "", later = ""): string {
 
   const changed = second.split("\n").filter((line) => !isHeader.test(line));
   const isDeleting = changed.some((line) => line.startsWith("-"));
-  const hasContext = changed.some((line) => line.startsWith(" "));
-  if (isDeleting || !hasContext) return `${first}\n${second}`;
+  const created = first.split("\n").filter((line) => /^\+.*\S/.test(line) && !isHeader.test(line));
+  const context = changed.filter((line) => /^ .*\S/.test(line));
+  const isWhole = context.length > 0 && context.length >= created.length;
+  if (isDeleting || !isWhole) return `${first}\n${second}`;
   // The later diff shows the whole new file, so every line of it is an addition.
   return changed.map((line) => `+${line.replace(/^[ +]/, "")}`).join("\n");
 }

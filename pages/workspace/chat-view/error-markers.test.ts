@@ -16,6 +16,7 @@ test.each([
   ["Gemini Interactions API: no permission", "general"],
   ["connect ECONNREFUSED", "network"],
   ["The file was not found", "file"],
+  ["The model `gpt-9` does not exist", "modelUnavailable"],
   ["The runtime isn't prepared", "component"],
   ["Turn interrupted", "stopped"],
 ])("%j is a failure of the kind %s", (message, kind) => {

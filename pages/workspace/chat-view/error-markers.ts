@@ -106,6 +106,7 @@ const wordedKinds: readonly (readonly [kind: FeedbackKind, ...phrases: string[]]
     "network",
     "fetch failed|connection|network|econn|etimedout|enotfound|websocket|proxy|timeout|timed out",
   ],
+  ["modelUnavailable", "the model \\S+ does not exist"],
   ["file", "enoent|no longer available|does not exist", "file … missing|not found"],
   ["permission", "eacces|eperm|permission", "outside … scope|workspace", "not … allowed … folder"],
   [

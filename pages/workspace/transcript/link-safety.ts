@@ -43,11 +43,14 @@ export function isAttachmentReference(path: string): boolean {
 const isReadable = (text: string) => text !== "" && !/[^ -\uFFFF]|\u007F/.test(text);
 
 const scheme = /^\s*[a-z][a-z\d+.-]*:/i;
+
 /** Windows takes any two slashes for the name of another computer, and signs in there by itself. */
-const foreignHost = /^\s*[\\/]{2}/;
+export function isOnOtherComputer(path: string): boolean {
+  return /^\s*[\\/]{2}/.test(path);
+}
 
 const isSafePath = (path: string) =>
-  isReadable(path) && !scheme.test(path) && !foreignHost.test(path) && !path.startsWith("#");
+  isReadable(path) && !scheme.test(path) && !isOnOtherComputer(path) && !path.startsWith("#");
 
 /** What may be done with a link; whatever isn't known to be safe is blocked. */
 export function classifyLink(href: string | null | undefined): LinkTarget {

@@ -38,7 +38,11 @@ export const app = {
     "app:save-contact-card",
     [
       { name: z.string(invalidCard) },
-      { card: z.string(invalidCard).check(z.maxLength(524_288, invalidCard)) },
+      {
+        card: z
+          .string(invalidCard)
+          .check(z.startsWith("BEGIN:VCARD", invalidCard), z.maxLength(524_288, invalidCard)),
+      },
     ],
     nothing,
   ),
