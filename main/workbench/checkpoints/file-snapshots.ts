@@ -2,6 +2,7 @@ import { lstatSync, readFileSync, statSync, type Dirent, type Stats } from "node
 import { readdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { legacyZundra } from "@zundra/protocol/engine-identity";
+import { skippedFolders } from "../files/skipped-folders.ts";
 import type { BlobStore } from "./blob-store.ts";
 import { nextStep, quickBytes } from "./steps.ts";
 
@@ -14,20 +15,8 @@ const maximumCached = 8192;
 const clockTickMs = 2000;
 
 const ignoredNames = new Set([
+  ...skippedFolders,
   ".DS_Store",
-  ".git",
-  "node_modules",
-  "dist",
-  "out",
-  "build",
-  ".next",
-  ".turbo",
-  "coverage",
-  "__pycache__",
-  ".venv",
-  "venv",
-  "target",
-  "renderer-dist",
   ".cache",
   ".gradle",
   ".parcel-cache",

@@ -40,7 +40,7 @@ const canonical = (path: string) => {
 const call = (operation: Partial<PermissionOperation>): PermissionOperation => ({
   kind: "read",
   paths: [],
-  roots: ["/work/a", "/work/b"],
+  roots: ["/code/a", "/code/b"],
   tool: "tool",
   ...operation,
 });
@@ -86,14 +86,14 @@ test.each<[rule: string, command: string, denied: boolean, allowed: boolean]>([
 });
 
 test.each<[string, Partial<PermissionOperation>, denied: boolean, allowed: boolean]>([
-  ["read_file(src)", { paths: ["/work/b/src/x", "/etc/x"] }, true, false],
-  ["read_file(src)", { paths: ["/work/a/src", "/work/b/src/x"] }, true, true],
-  ["read_file(src)", { paths: ["/work/a/src2/x"] }, false, false],
-  ["read_file(src)", { paths: ["/work/a/src/x"], kind: "edit" }, true, false],
+  ["read_file(src)", { paths: ["/code/b/src/x", "/etc/x"] }, true, false],
+  ["read_file(src)", { paths: ["/code/a/src", "/code/b/src/x"] }, true, true],
+  ["read_file(src)", { paths: ["/code/a/src2/x"] }, false, false],
+  ["read_file(src)", { paths: ["/code/a/src/x"], kind: "edit" }, true, false],
   ["read_file(/real)", { paths: ["/link/x"], kind: "execute" }, true, false],
   ["read_file(/real)", { paths: ["/unknown"] }, true, false],
   ["read_file(*)", { paths: [] }, false, false],
-  ["write_file(src)", { paths: ["/work/a/src/x"] }, false, true],
+  ["write_file(src)", { paths: ["/code/a/src/x"] }, false, true],
   ["write_file(*)", { paths: ["/x"], kind: "edit" }, true, true],
   ["read_url(a.com)", { urls: ["https://www.A.com/x"] }, true, true],
   ["read_url(a.com)", { urls: ["https://a.com./x", "https://b.com"] }, true, false],

@@ -49,7 +49,7 @@ it.each([
   ["/private/tmp/x", "/private/tmp/x"],
   ["/", "/"],
   ["//", "/"],
-  ["C:\\work\\", "C:\\work"],
+  ["C:\\code\\", "C:\\code"],
 ])("compares %s as %s", (path, expected) => {
   expect(normalizeProjectPath(path)).toBe(expected);
 });
@@ -64,8 +64,8 @@ it("names a path by its last segment", () => {
 });
 
 describe("a chat belongs to", () => {
-  const chat = { scope: "folder", cwd: "/work/a", projectId: "p" };
-  const project = { id: "p", cwd: "/work/a" };
+  const chat = { scope: "folder", cwd: "/code/a", projectId: "p" };
+  const project = { id: "p", cwd: "/code/a" };
 
   it.each([
     ["the project whose folder it works in", chat, project, true],
@@ -91,7 +91,7 @@ describe("a chat belongs to", () => {
   });
 
   it("the project that it names before the one whose folder it shares", () => {
-    const projects = [{ id: "q", cwd: "/work/a" }, project];
+    const projects = [{ id: "q", cwd: "/code/a" }, project];
     expect(projectForChat(chat, projects)?.id).toBe("p");
     expect(projectForChat({ ...chat, projectId: "gone" }, projects)?.id).toBe("q");
   });

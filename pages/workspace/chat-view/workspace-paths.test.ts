@@ -12,7 +12,7 @@ import {
 test.each([
   ["/private/var/folders/a/./b/../c", "/var/folders/a/c"],
   ["a/../../b", ""],
-  ["C:\\work\\a.txt", "C:/work/a.txt"],
+  ["C:\\code\\a.txt", "C:/code/a.txt"],
   ["/tmp/zundra-cloud-lease-a1/workspace/src/main.ts", "src/main.ts"],
   ["/private/tmp/zundra-cloud-lease-a1/workspace/../x", ""],
   [" Zundra-Attachment:../x ", "Zundra-Attachment:../x"],

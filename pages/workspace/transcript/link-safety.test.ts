@@ -23,7 +23,7 @@ test.each([
   " java\nscript:alert(1)",
   "&#106;avascript:alert(1)",
   "https://user:pass@a.example/",
-  "C:/work/a.txt",
+  "C:/code/a.txt",
   "%zz",
   "file:///a.txt?x",
 ])("the link %j is blocked", (href) => {
