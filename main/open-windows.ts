@@ -1,5 +1,6 @@
 import type { EventArguments, EventChannel } from "@zundra/protocol/page-api/types";
 import type { ShellWindow, Unsubscribe } from "@zundra/shell/desktop-shell";
+import { PageInbox } from "./page-inbox.ts";
 import { t } from "./texts.ts";
 
 /** Which of the account's saved drafts a window shows. */
@@ -24,6 +25,7 @@ export interface OpenWindow {
   /** The chat that it shows. */
   chatId: string | null;
   readonly drafts: DraftOptions;
+  readonly inbox: PageInbox;
 }
 
 export interface NewWindow {
@@ -66,6 +68,7 @@ export class OpenWindows {
       assistantChat: account && chatId?.startsWith("botchat_") ? chatId : undefined,
       chatId: account === undefined ? null : (chatId ?? null),
       drafts: { ...drafts },
+      inbox: new PageInbox(window.contents),
     };
     this.#windows.set(open.id, open);
     this.#makeMain(open);
@@ -132,20 +135,11 @@ export function bringForward({ window }: OpenWindow, toTop = true): void {
 
 /** Tells one page something, once it is there to listen. */
 export function sendToWindowWhenReady<Channel extends EventChannel>(
-  window: ShellWindow | undefined,
+  open: OpenWindow | undefined,
   channel: Channel,
   ...payload: EventArguments<Channel>
 ): void {
-  if (!window || window.isDestroyed()) return;
-  const { contents } = window;
-  if (!contents.isLoading()) {
-    contents.send(channel, ...payload);
-    return;
-  }
-  const stopWaiting = contents.onLoadFinished(() => {
-    stopWaiting();
-    if (!window.isDestroyed()) contents.send(channel, ...payload);
-  });
+  if (open && !open.window.isDestroyed()) open.inbox.send(channel, ...payload);
 }
 
 const untitledChats = ["", "New chat", "Untitled chat"];

@@ -16,7 +16,7 @@ export class CloudOrigins {
   readonly #override: string | undefined;
   #remote: string;
   #remoteHasKey = false;
-  /** The local cloud server, while it runs. */
+  /** The local cloud server, while it runs and passes Gemini calls on. */
   local: string | undefined;
 
   constructor(options: CloudOriginsOptions) {

@@ -15,17 +15,20 @@ const summaryOf = (planName: string): EntitlementSummary => ({
 });
 
 const user = { uid: "ada", displayName: "Ada", email: null, emailVerified: false, photoURL: null };
-const answers: Record<string, () => Response> = {};
+const answers: Record<string, () => Response | Promise<Response>> = {};
 let cloud: CloudOrigins;
 let sync: EntitlementSync;
 let plans: (string | undefined)[];
 
 beforeEach(() => {
   vi.useFakeTimers();
-  vi.stubGlobal("fetch", async (address: string) => {
+  vi.stubGlobal("fetch", async (address: string, { signal }: { signal: AbortSignal }) => {
     const answer = answers[new URL(address).hostname];
     if (!answer) throw new TypeError("fetch failed");
-    return answer();
+    const abortion = new Promise<never>((_, reject) => {
+      signal.addEventListener("abort", () => reject(signal.reason as Error));
+    });
+    return Promise.race([answer(), abortion]);
   });
   plans = [];
   cloud = new CloudOrigins({
@@ -79,4 +82,12 @@ test("a stream of changes is followed by one sync, and its end by another", asyn
   await sync.stop();
   await vi.advanceTimersByTimeAsync(5000);
   expect(plans).toHaveLength(2);
+});
+
+test("the end of the program doesn't wait for a service that keeps silent", async () => {
+  answers["first.test"] = () => new Promise(() => {});
+  const syncing = sync.syncAccountEntitlements();
+  await sync.stop();
+  await syncing;
+  expect(plans).toEqual(["local"]);
 });

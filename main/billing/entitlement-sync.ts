@@ -28,6 +28,7 @@ export class EntitlementSync {
   #running: Promise<void> | undefined;
   #timer: NodeJS.Timeout | undefined;
   #followUp: NodeJS.Timeout | undefined;
+  #stopping = new AbortController();
 
   constructor(options: EntitlementSyncOptions) {
     this.#options = options;
@@ -55,10 +56,13 @@ export class EntitlementSync {
     this.#followUp = later(followUpMs);
   }
 
+  /** Whoever asks afterwards starts another sync. */
   async stop(): Promise<void> {
     clearTimeout(this.#timer);
     clearTimeout(this.#followUp);
+    this.#stopping.abort();
     await this.#running;
+    this.#stopping = new AbortController();
   }
 
   async #sync(): Promise<void> {
@@ -79,7 +83,7 @@ export class EntitlementSync {
         const response = await fetch(`${origin}/v1/account/sync`, {
           method: "POST",
           headers: { Authorization: `Bearer ${token}` },
-          signal: AbortSignal.timeout(requestTimeoutMs),
+          signal: AbortSignal.any([this.#stopping.signal, AbortSignal.timeout(requestTimeoutMs)]),
         });
         if (!response.ok) continue;
         cloud.use(origin, true);

@@ -15,9 +15,11 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }));
 
 function started(changes: (string | null)[] = []): GeminiKey {
-  const key: GeminiKey = new GeminiKey(new LocalCredentials(folder), () =>
-    changes.push(key.current),
-  );
+  const key: GeminiKey = new GeminiKey({
+    credentials: new LocalCredentials(folder),
+    enable: () => changes.push("enabled"),
+    changed: () => changes.push(key.current),
+  });
   key.load();
   return key;
 }
@@ -35,7 +37,8 @@ test("a key is kept for its owner alone, until it is forgotten", () => {
   giveBack();
   key.drop();
   key.forget();
-  expect(changes).toEqual(["AIza", "AIza", null]);
+  // Whoever hears of a key can use it.
+  expect(changes).toEqual(["enabled", "AIza", "AIza", null]);
   expect([started().current, started().unreadable]).toEqual([null, false]);
 });
 

@@ -1,16 +1,23 @@
 import { t } from "../texts.ts";
 import type { LocalCredentials, StoredKey } from "./local-credentials.ts";
 
+export interface GeminiKeyOptions {
+  credentials: LocalCredentials;
+  /** Lets the key pay, which the user may have switched off. */
+  enable: () => void;
+  /** Told whenever another key is in use; it must not fail. */
+  changed: () => void;
+}
+
+const noKey: StoredKey = { key: null, unreadable: false };
+
 /** The user's own Gemini key, as the program uses it. */
 export class GeminiKey {
-  readonly #credentials: LocalCredentials;
-  readonly #changed: () => void;
-  #held: StoredKey = { key: null, unreadable: false };
+  readonly #options: GeminiKeyOptions;
+  #held = noKey;
 
-  /** `changed` is told whenever another key is in use; it must not fail. */
-  constructor(credentials: LocalCredentials, changed: () => void) {
-    this.#credentials = credentials;
-    this.#changed = changed;
+  constructor(options: GeminiKeyOptions) {
+    this.#options = options;
   }
 
   get current(): string | null {
@@ -22,33 +29,41 @@ export class GeminiKey {
   }
 
   load(): void {
-    if (this.#held.key === null) this.#held = this.#credentials.read();
+    if (this.#held.key === null) this.#held = this.#options.credentials.read();
   }
 
   /** Lets nobody use the key from now on. The returned function takes that back. */
   withhold(): () => void {
     const held = this.#held;
-    this.#held = { key: null, unreadable: false };
+    this.#held = noKey;
     return () => this.#use(held);
   }
 
   storeKey(key: string): void {
     if (key === "") throw new Error(t("error.enterKey"));
-    this.#credentials.write(key);
+    this.#options.credentials.write(key);
+    this.#options.enable();
+    dropInheritedKey();
     this.#use({ key, unreadable: false });
   }
 
   /** Takes the key out of use; its file goes with `forget`. */
   drop(): void {
-    this.#use({ key: null, unreadable: false });
+    dropInheritedKey();
+    this.#use(noKey);
   }
 
   forget(): void {
-    this.#credentials.clear();
+    this.#options.credentials.clear();
   }
 
   #use(held: StoredKey): void {
     this.#held = held;
-    this.#changed();
+    this.#options.changed();
   }
+}
+
+/** What the user decides here counts more than what agents would inherit. */
+function dropInheritedKey(): void {
+  delete process.env.GEMINI_API_KEY;
 }

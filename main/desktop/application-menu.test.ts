@@ -1,6 +1,7 @@
 import type { MenuItem } from "@zundra/shell/desktop-shell";
 import { expect, test, vi } from "vitest";
 import { fakeShell } from "../../tests/doubles/desktop-shell.ts";
+import { addDrawn } from "../../tests/doubles/drawn-window.ts";
 import { OpenWindows } from "../open-windows.ts";
 import { buildMenu } from "./application-menu.ts";
 
@@ -11,8 +12,8 @@ test("commands go to the window in which they were chosen, saved drafts to the w
   const desktop = fakeShell();
   const windows = new OpenWindows();
   const [main, cloud] = [desktop.openWindow(), desktop.openWindow()];
-  const open = windows.add({ window: main });
-  windows.add({ window: cloud, account: "ada" });
+  const open = addDrawn(windows, { window: main });
+  addDrawn(windows, { window: cloud, account: "ada" });
   buildMenu({
     shell: desktop.shell,
     windows,

@@ -29,10 +29,10 @@ export function buildMenu(options: ApplicationMenuOptions): void {
   const { application, menus, system } = shell;
 
   const tellMain = async (channel: MenuChannel) =>
-    sendToWindowWhenReady((await showMainWindow())?.window, channel);
+    sendToWindowWhenReady(await showMainWindow(), channel);
   const tell = async (channel: MenuChannel, used: ShellWindow | undefined) => {
     const open = windows.all.find(({ window }) => window === used);
-    if (open) sendToWindowWhenReady(open.window, channel);
+    if (open) sendToWindowWhenReady(open, channel);
     else await tellMain(channel);
   };
   const command = (key: string, channel: MenuChannel, accelerator: string): MenuItem => ({

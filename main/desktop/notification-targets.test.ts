@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { type FakeShell, fakeShell } from "../../tests/doubles/desktop-shell.ts";
+import { addDrawn } from "../../tests/doubles/drawn-window.ts";
 import { OpenWindows } from "../open-windows.ts";
 import { NotificationTargets } from "./notification-targets.ts";
 
@@ -17,7 +18,7 @@ beforeEach(() => {
   targets = new NotificationTargets({
     windows,
     account: () => uid,
-    createWindow: async (window) => windows.add({ window: desktop.openWindow(), ...window }),
+    createWindow: async (window) => addDrawn(windows, { window: desktop.openWindow(), ...window }),
     isInLocalChat: ({ chatId }) => chatId === "local",
     notices: {
       show: ({ id }) => void shown.push(id),

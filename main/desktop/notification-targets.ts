@@ -25,7 +25,7 @@ export class NotificationTargets {
   /** By their ids, the oldest first. */
   readonly #cloudNotices = new Map<string, { uid: string; chatId: string }>();
   /** What each window's page will ask for. */
-  readonly #waiting = new WeakMap<OpenWindow, { target: NotificationTarget; owner: string }>();
+  #waiting = new WeakMap<OpenWindow, { target: NotificationTarget; owner: string }>();
 
   constructor(options: NotificationTargetsOptions) {
     this.#options = options;
@@ -46,7 +46,7 @@ export class NotificationTargets {
     const [open] = windows.showing(chatId);
     if (open) {
       this.#waiting.set(open, { target, owner });
-      sendToWindowWhenReady(open.window, "notifications:target");
+      sendToWindowWhenReady(open, "notifications:target");
       bringForward(open);
     } else {
       const account = this.#cloudNotices.get(cloudNoticeKey(target))?.uid;
@@ -60,6 +60,11 @@ export class NotificationTargets {
     this.#waiting.delete(window);
     const isOwn = waiting !== undefined && waiting.owner === this.#options.account();
     return isOwn && this.isNotificationTargetAvailable(waiting.target) ? waiting.target : null;
+  }
+
+  /** Forgets what pages have not taken yet. */
+  clear(): void {
+    this.#waiting = new WeakMap();
   }
 
   /** Takes in what the cloud session told the page of the account `uid`. */

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { type FakeShell, fakeShell } from "../../tests/doubles/desktop-shell.ts";
+import { addDrawn } from "../../tests/doubles/drawn-window.ts";
 import { OpenWindows } from "../open-windows.ts";
 import { ProgramLife } from "../program-life.ts";
 import { OutsideRequests } from "./outside-requests.ts";
@@ -19,7 +20,7 @@ beforeEach(() => {
   requests = new OutsideRequests({ windows, life, createWindow: openWindow });
 });
 
-const openWindow = async () => windows.add({ window: desktop.openWindow() });
+const openWindow = async () => addDrawn(windows, { window: desktop.openWindow() });
 
 /** What a start-up does when it has come to its first window. */
 async function openFirstWindow(): Promise<void> {
@@ -60,14 +61,15 @@ test("a second start brings the window that was used last to the front", async (
   expect(second.window.isVisible()).toBe(true);
 });
 
-test("a page that is still loading gets its link when it is there", async () => {
+test("a page that has only loaded gets its link when it listens, once", async () => {
   await openFirstWindow();
   const [page] = desktop.windows;
   page?.contents.startLoading();
   await requests.open("zundra://settings/models");
+  page?.contents.finishLoading();
   expect(linksOf()).toEqual([]);
-  page?.contents.finishLoading();
-  page?.contents.finishLoading();
+  windows.main?.inbox.pageReady();
+  windows.main?.inbox.pageReady();
   expect(linksOf()).toEqual([[models]]);
 });
 
@@ -75,7 +77,7 @@ test("an assistant's link goes to the window with its chat, any other to a works
   await openFirstWindow();
   const chatId = `botchat_${"0a".repeat(16)}`;
   const window = desktop.openWindow();
-  windows.add({ window, account: "ada", chatId });
+  addDrawn(windows, { window, account: "ada", chatId });
   window.focus();
   await requests.open(`zundra://chat/${chatId}`);
   await requests.open("zundra://chat/c1");

@@ -56,11 +56,11 @@ export class OutsideRequests {
     const open = this.#assistantWindow(link);
     if (open) bringForward(open, true);
     const window = open ?? (await this.showMainWindow(true));
-    sendToWindowWhenReady(window?.window, "app:deep-link", link);
+    sendToWindowWhenReady(window, "app:deep-link", link);
   }
 
   /** Gives the first window what came before it. */
-  servePendingLink({ window }: OpenWindow): void {
+  servePendingLink(window: OpenWindow): void {
     if (this.#pendingLink) sendToWindowWhenReady(window, "app:deep-link", this.#pendingLink);
     this.#pendingLink = null;
   }

@@ -25,7 +25,8 @@ export class ReplayFile {
     try {
       restoreReplayState(JSON.parse(readFileSync(this.#path, "utf8")));
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "ENOENT") console.error(error);
+      if ((error as NodeJS.ErrnoException).code === "ENOENT") return;
+      console.error("What the local gateways remembered can't be used:", error);
     }
   }
 

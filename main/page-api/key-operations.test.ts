@@ -27,7 +27,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "zundra-key-"));
   credentials = new LocalCredentials(folder);
   credentials.write("old");
-  key = new GeminiKey(credentials, () => {});
+  key = new GeminiKey({ credentials, enable: () => {}, changed: () => {} });
   key.load();
   uid = "ada";
   verdict = "accepted";
@@ -37,7 +37,6 @@ beforeEach(() => {
     account: () => uid,
     life: new ProgramLife(),
     stopKeyUsers: async () => during(),
-    enableOwnKey: () => {},
     check: async () => verdict,
   });
 });

@@ -11,8 +11,6 @@ export interface KeyOperationsOptions {
   life: ProgramLife;
   /** Ends all work that was begun with the key. */
   stopKeyUsers: () => Promise<void>;
-  /** Lets the key pay, which the user may have switched off. */
-  enableOwnKey: () => void;
   /** "accepted", "rejected", or why the key could not be checked. */
   check?: (key: string) => Promise<string>;
 }
@@ -32,8 +30,6 @@ export function keyOperations(
     try {
       await stopKeyUsers();
       key.storeKey(next);
-      options.enableOwnKey();
-      dropInheritedKey();
     } catch (error) {
       giveBack();
       throw error;
@@ -55,16 +51,10 @@ export function keyOperations(
     },
     "key:clear": () =>
       life.serialize(async () => {
-        dropInheritedKey();
         key.drop();
         await stopKeyUsers();
         key.forget();
         return true as const;
       }),
   };
-}
-
-/** What the user decides here counts more than what agents would inherit. */
-function dropInheritedKey(): void {
-  delete process.env.GEMINI_API_KEY;
 }

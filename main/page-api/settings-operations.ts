@@ -54,6 +54,7 @@ export function settingsOperations(
     "settings:read"() {
       inBackground(options.syncAccountEntitlements());
       const { engine, version = null } = options.primaryRuntime.status;
+      // Until there is a workbench, no agent and no account of theirs is known.
       return {
         preferences: preferences.current,
         googleSubscription: { connected: false },

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { DraftSnapshot } from "@zundra/protocol/records/drafts";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type FakeShell, fakeShell } from "../../tests/doubles/desktop-shell.ts";
+import { addDrawn } from "../../tests/doubles/drawn-window.ts";
 import { type DraftOptions, type OpenWindow, OpenWindows } from "../open-windows.ts";
 import { DraftStore } from "../workbench/chats/draft-store.ts";
 import { WindowDrafts } from "./window-drafts.ts";
@@ -29,7 +30,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }));
 
 const openWindow = (drafts: DraftOptions): OpenWindow =>
-  windows.add({ window: desktop.openWindow(), drafts });
+  addDrawn(windows, { window: desktop.openWindow(), drafts });
 
 const chatId = "0f0e0d0c-0000-4000-8000-000000000001";
 

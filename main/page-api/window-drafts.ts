@@ -81,7 +81,7 @@ export class WindowDrafts {
       return;
     }
     if (open.window.contents.isLoading()) open.drafts.key = key;
-    else sendToWindowWhenReady(open.window, "app:restore-draft", key);
+    else sendToWindowWhenReady(open, "app:restore-draft", key);
     bringForward(open, false);
   }
 
@@ -99,7 +99,7 @@ function claim(store: DraftStore, uid: string, drafts: DraftOptions): string {
   return owner;
 }
 
-/** What lies with the cloud is there; nobody can say so yet of files on this computer. */
+/** What lies with the cloud is there. Until there is a workbench, nobody can say so of local files. */
 function withAvailability(attachment: ChatAttachment): ChatAttachment {
   return { ...attachment, unavailable: !inCloud.test(attachment.path) };
 }

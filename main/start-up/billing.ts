@@ -30,7 +30,11 @@ export interface BillingStart {
 export async function openBilling(options: BillingStart) {
   const { home, environment, identity, preferences } = options;
   const { serverKey } = environment;
-  const key = new GeminiKey(new LocalCredentials(home), options.keyChanged);
+  const key = new GeminiKey({
+    credentials: new LocalCredentials(home),
+    enable: () => preferences.applyPreferencePatch({ customKeyEnabled: true }),
+    changed: options.keyChanged,
+  });
   const cloud = new CloudOrigins({
     settings: settings.cloud,
     override: environment.cloudUrl,
@@ -53,15 +57,9 @@ export async function openBilling(options: BillingStart) {
       entitlements,
       entitlementsUpdated: (summary) => identity.setEntitlements(summary),
     });
-    const start = async () => {
-      cloud.local = `http://127.0.0.1:${await listen(server)}`;
-    };
-    const stop = () => {
-      cloud.local = undefined;
-      return close(server);
-    };
-    await start();
-    services.push({ stop, resume: start });
+    // `cloud.local` gets its address when it passes Gemini calls on. Until then they go to Google directly.
+    await listen(server);
+    services.push({ stop: () => close(server), resume: () => listen(server) });
   }
   const billing = new Billing({
     identity,

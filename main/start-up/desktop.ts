@@ -3,7 +3,7 @@ import { buildMenu } from "../desktop/application-menu.ts";
 import { addressIn } from "../desktop/deep-links.ts";
 import { OutsideRequests } from "../desktop/outside-requests.ts";
 import { inBackground } from "../in-background.ts";
-import { OpenWindows, sendToWindowWhenReady } from "../open-windows.ts";
+import { type OpenWindow, OpenWindows, sendToWindowWhenReady } from "../open-windows.ts";
 import { backgroundRestoration } from "../outside-apps/background-restoration.ts";
 import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
@@ -35,12 +35,12 @@ export function openDesktop(options: DesktopOptions) {
     rendererUrl: environment.rendererUrl,
     restoreWhenBackgrounded: () => restoreWhenBackgrounded(),
   });
-  const createWindow: WindowMaker["createWindow"] = (request) => maker.createWindow(request);
-  const requests = new OutsideRequests({ windows, life, createWindow: () => createWindow({}) });
+  const createWindow = () => maker.createWindow({});
+  const requests = new OutsideRequests({ windows, life, createWindow });
 
   const tellRestoreFailed = async () => {
     const open = await requests.showMainWindow();
-    sendToWindowWhenReady(open?.window, "lifecycle:error", t("error.restoreIncomplete"));
+    sendToWindowWhenReady(open, "lifecycle:error", t("error.restoreIncomplete"));
   };
   const restoreWhenBackgrounded = backgroundRestoration({
     windows,
@@ -55,7 +55,7 @@ export function openDesktop(options: DesktopOptions) {
       shell,
       windows,
       showMainWindow: () => requests.showMainWindow(),
-      createWindow: () => createWindow({}),
+      createWindow,
       inDevelopment: !application.packaged && environment.rendererUrl !== undefined,
     });
   };
@@ -76,13 +76,15 @@ export function openDesktop(options: DesktopOptions) {
 
   return {
     windows,
-    createWindow,
+    maker,
     requests,
     tellRestoreFailed,
     applyLanguage,
     applyAppearance,
-    pageReady: (...page: Parameters<WindowMaker["pageReady"]>) => {
-      if (!life.quitting) maker.pageReady(...page);
+    /** The page in `file` is drawn. */
+    pageReady: (open: OpenWindow, file: string | undefined) => {
+      open.inbox.pageReady();
+      if (!life.quitting) maker.pageReady(open, file);
     },
     saveWindowState: () => stateStore?.flush(),
   };

@@ -18,7 +18,7 @@ export interface NoticesOptions {
 
 /** Makes what shows notices and leads from them to their chats. */
 export function openNotices({ shell, life, identity, preferences, desktop }: NoticesOptions) {
-  const { windows, createWindow } = desktop;
+  const { windows, maker } = desktop;
   const account = () => accountOf(identity);
   const notifications: DesktopNotifications = new DesktopNotifications({
     native: shell.notifications,
@@ -33,12 +33,17 @@ export function openNotices({ shell, life, identity, preferences, desktop }: Not
   const targets = new NotificationTargets({
     windows,
     account,
-    createWindow,
-    // Chats of this computer come with the workbench.
+    createWindow: (request) => maker.createWindow(request),
+    // Until there is a workbench, no chat is kept on this computer.
     isInLocalChat: () => false,
     notices: notifications,
   });
-  return { notifications, targets };
+  /** Takes from the screen, and forgets, what was meant for the account. */
+  const clear = () => {
+    targets.clear();
+    notifications.clear();
+  };
+  return { notifications, targets, clear };
 }
 
 /** The user id of the account that is signed in. */

@@ -1,3 +1,5 @@
+import { join } from "node:path";
+import { shellDataFolder } from "@zundra/gateway/home";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { inBackground } from "../in-background.ts";
 import type { OutsideApps } from "../outside-apps/outside-apps.ts";
@@ -33,13 +35,16 @@ export interface PageApiOptions {
   payment: Awaited<ReturnType<typeof openBilling>>;
   notices: ReturnType<typeof openNotices>;
   outsideApps: OutsideApps;
+  /** Ends what goes on for the account or with its key. */
+  endAccountWork: () => Promise<void>;
 }
 
-/** Lets pages ask. A new service adds its operations at the end; what has none is refused. */
+/** Lets pages ask. What no service answers yet is refused with one sentence. */
 export function openPageApi(options: PageApiOptions): void {
-  const { shell, home, life, identity, desktop, payment, notices, outsideApps } = options;
+  const { shell, home, life, identity, desktop, payment, notices, outsideApps, endAccountWork } =
+    options;
   const { application, calls, system } = shell;
-  const { windows, createWindow } = desktop;
+  const { windows, maker } = desktop;
   const { notifications, targets } = notices;
   const preferences = () => options.preferences.current;
   const account = () => accountOf(identity);
@@ -50,20 +55,24 @@ export function openPageApi(options: PageApiOptions): void {
     isQuitting: () => life.quitting,
     requireSignedIn: () => identity.requireSignedIn(),
   });
-  const primaryRuntime = new PrimaryRuntime(notAvailableYet, (status) =>
+  // Until there is a workbench, nobody can look at the engine, or prepare an agent.
+  const inspectZundraRuntime = notAvailableYet;
+  const prepareAgent = notAvailableYet;
+  const primaryRuntime = new PrimaryRuntime(inspectZundraRuntime, (status) =>
     windows.broadcast("runtime:changed", status),
   );
   const drafts = new WindowDrafts({
     store: openStore("saved drafts", () => new DraftStore(home)),
     account,
     windows,
-    createWindow,
+    createWindow: (request) => maker.createWindow(request),
   });
 
   registerPageApi(calls, guard, {
     ...windowOperations({
       shell,
       canvas: new CanvasOperations(() => shell.windows.workAreas()),
+      cardFolder: join(shellDataFolder, "contact-cards"),
       hasActiveSession: () => identity.hasActiveSession,
       pageReady: desktop.pageReady,
     }),
@@ -75,7 +84,7 @@ export function openPageApi(options: PageApiOptions): void {
       signOut: () =>
         life.serialize(async () => {
           const state = await identity.signOut();
-          await outsideApps.restoreAll();
+          await endAccountWork();
           return state;
         }),
     }),
@@ -96,13 +105,12 @@ export function openPageApi(options: PageApiOptions): void {
       key: payment.key,
       account,
       life,
-      stopKeyUsers: () => outsideApps.restoreAll(),
-      enableOwnKey: () => options.preferences.applyPreferencePatch({ customKeyEnabled: true }),
+      stopKeyUsers: endAccountWork,
     }),
     ...notificationOperations({ notifications, targets, preferences, system }),
     ...draftOperations(drafts),
     ...updateOperations(windows, guard),
-    ...agentOperations(windows, notAvailableYet),
+    ...agentOperations(windows, prepareAgent),
     async "surface:restore"(_page, id) {
       await life.serialize(() => outsideApps.restoreSurface(id));
       return true as const;

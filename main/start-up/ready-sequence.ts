@@ -25,19 +25,15 @@ export interface ReadySequenceOptions extends ProgramStart {
   life: ProgramLife;
   /** Where all that is the user's is kept. */
   home: string;
-  /** Resolves when windows can be opened. */
-  browser: Promise<void>;
 }
 
 /**
- * Makes every service in its order, joins them, and opens the first window.
- *
- * Later services have their place here: the browser's shield after the preferences; then the Codex
- * engine, the Google account and the workbench, with search, terminals and account usage; after the
- * notices the attention for what the workbench tells; then the import of usage, agent apps and their
- * updates, newer pages and newer versions.
+ * Makes every service in its order and joins them; the README of `main/` tells how. Gives what opens the
+ * first window, for which the browser must be there.
  */
-export async function runReadySequence(options: ReadySequenceOptions): Promise<void> {
+export async function runReadySequence(
+  options: ReadySequenceOptions,
+): Promise<() => Promise<void>> {
   const { shell, args, life, home, environment, builtFolder } = options;
   const { application, network } = shell;
 
@@ -53,9 +49,12 @@ export async function runReadySequence(options: ReadySequenceOptions): Promise<v
   const lease = new SessionLease(join(home, "session.json"));
   const outsideApps = new OutsideApps(createAdapters(), lease);
   const restoreAll = () => outsideApps.restoreAll();
+  /** Ends what goes on for the account or with its key: so far outside apps alone work with them. */
+  const endAccountWork = restoreAll;
   const replay = new ReplayFile(join(home, "replay.json"));
   const preferences = new PreferenceStore(join(home, "preferences.json"));
   preferences.load();
+  // To come: the shield of the built-in browser.
   const desktop = openDesktop({ shell, args, environment, home, life, preferences, restoreAll });
   const { windows, requests } = desktop;
 
@@ -79,7 +78,7 @@ export async function runReadySequence(options: ReadySequenceOptions): Promise<v
     home,
     builtFolder,
     activate: () => inBackground(requests.showMainWindow(true)),
-    beforeAccountChange: () => life.serialize(restoreAll),
+    beforeAccountChange: () => life.serialize(endAccountWork),
   });
   const { identity } = accounts;
   const keyChanged = () => windows.broadcast("workbench:event", { type: "key-updated" });
@@ -88,9 +87,11 @@ export async function runReadySequence(options: ReadySequenceOptions): Promise<v
     // Whoever comes back may have bought credits meanwhile.
     if (!payment.billing.hasCloudCreditsAvailable()) payment.sync.scheduleEntitlementSync(200);
   });
+  // To come: the Codex engine, the Google account and the workbench; its search, terminals and usage.
   const notices = openNotices({ shell, life, identity, preferences, desktop });
+  // To come: what hears the workbench; the agents' apps and updates; newer pages and versions.
   services.push(
-    { stop: () => notices.notifications.clear() },
+    { stop: notices.clear },
     accounts.service,
     ...payment.services,
     { stop: restoreAll },
@@ -109,20 +110,32 @@ export async function runReadySequence(options: ReadySequenceOptions): Promise<v
     windows,
     life,
     sync: payment.sync,
-    endAccountWork: restoreAll,
-    clearNotices: () => notices.notifications.clear(),
+    endAccountWork,
+    clearNotices: notices.clear,
   });
-  openPageApi({ shell, home, life, identity, preferences, desktop, payment, notices, outsideApps });
+  openPageApi({
+    shell,
+    home,
+    life,
+    identity,
+    preferences,
+    desktop,
+    payment,
+    notices,
+    outsideApps,
+    endAccountWork,
+  });
   inBackground(identity.restore());
 
-  await options.browser;
-  life.desktopReady = true;
-  if (life.quitting) return;
-  const first = await requests.openMainWindow(() =>
-    desktop.createWindow({ drafts: { latest: true } }),
-  );
-  requests.servePendingLink(first);
-  if (recoveryWarning) sendToWindowWhenReady(first.window, "lifecycle:error", recoveryWarning);
+  return async function openFirstWindow() {
+    life.desktopReady = true;
+    if (life.quitting) return;
+    const first = await requests.openMainWindow(() =>
+      desktop.maker.createWindow({ drafts: { latest: true } }),
+    );
+    requests.servePendingLink(first);
+    if (recoveryWarning) sendToWindowWhenReady(first, "lifecycle:error", recoveryWarning);
+  };
 }
 
 async function messageOfFailure(work: Promise<unknown>): Promise<string | undefined> {

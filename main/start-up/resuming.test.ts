@@ -9,7 +9,7 @@ import { signInAs } from "../workbench/accounts/testing/local-accounts.ts";
 import { openAccounts } from "./accounts.ts";
 import { openBilling } from "./billing.ts";
 
-test("after a quit that failed, accounts and the local cloud server answer again", async () => {
+test("after a quit that failed, accounts answer again", async () => {
   const home = mkdtempSync(join(tmpdir(), "zundra-resuming-"));
   const { shell, done } = fakeShell();
   const accounts = await openAccounts({ shell, home, builtFolder: home, activate: () => {} });
@@ -33,13 +33,13 @@ test("after a quit that failed, accounts and the local cloud server answer again
     const refusing = { stop: () => Promise.reject(new Error("no")) };
     await expect(shutdownServices([...services, refusing])).rejects.toThrow("no");
 
-    const token = await identity.refreshIdToken(true);
-    const answer = await fetch(`${payment.billing.readGeminiBaseUrl()}/account/sync`, {
-      method: "POST",
-      headers: { Authorization: `Bearer ${token}` },
-    });
-    const firebaseUid = identity.getState().user?.uid;
-    expect(await answer.json()).toMatchObject({ entitlements: { firebaseUid } });
+    expect(await identity.refreshIdToken(true)).toBeTypeOf("string");
+    await payment.sync.syncAccountEntitlements();
+    const { user, entitlements } = identity.getState();
+    expect(entitlements).toMatchObject({ firebaseUid: user?.uid, credits: { balance: 10_000 } });
+    // The key that the environment brought along works with the Gemini API itself.
+    const { billing } = payment;
+    expect([billing.readKey(), billing.readGeminiBaseUrl()]).toEqual(["AIza", null]);
     await shutdownServices(services);
     await shutdownServices(services);
   } finally {

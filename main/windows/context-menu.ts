@@ -5,10 +5,10 @@ import type {
   MenuItem,
   PageContents,
 } from "@zundra/shell/desktop-shell";
+import { isImageCopied } from "../desktop/copied-image.ts";
 import { inBackground } from "../in-background.ts";
 import { t } from "../texts.ts";
 
-const imageInHtml = /<img\b[^>]+src=/i;
 const oneAddress = /^https?:\/\/\S+$/i;
 
 /** Opens a menu with what can be done to the text under the pointer. */
@@ -35,12 +35,8 @@ interface Copied {
 
 async function readClipboard(clipboard: Clipboard): Promise<Copied> {
   try {
-    const [image, html, text] = await Promise.all([
-      clipboard.readImage(),
-      clipboard.readHtml(),
-      clipboard.readText(),
-    ]);
-    return { hasImage: Boolean(image?.length) || imageInHtml.test(html), text: text.trim() };
+    const [hasImage, text] = await Promise.all([isImageCopied(clipboard), clipboard.readText()]);
+    return { hasImage, text: text.trim() };
   } catch {
     // Another program may hold it.
     return { hasImage: false, text: "" };

@@ -164,6 +164,8 @@ test("the first window opens where the last run's was, all others in the middle"
   const maker = makeMaker({ stateStore: new WindowStateStore(folder, clock) });
   const { window: first } = await openWindow(maker, { drafts: { latest: true } });
   const { window: second } = await openWindow(maker);
+  // An impatient user started the program a second time.
+  first.show();
   await clock.pass(1500);
   expect(first.bounds).toEqual({ x: 30, y: 60, width: 900, height: 700 });
   expect(second.bounds).toEqual({ x: 100, y: 38, width: 1240, height: 850 });

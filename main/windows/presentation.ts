@@ -34,7 +34,11 @@ export function deferWindowPresentation(
   };
   const waiting = [
     clock.after(patienceMs, present),
-    window.on("show", cancel),
+    window.on("show", () => {
+      cancel();
+      // Somebody wanted to see it earlier.
+      if (maximized) window.maximize();
+    }),
     window.on("closed", cancel),
     window.onClose(cancel),
   ];

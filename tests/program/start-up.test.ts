@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -41,6 +41,8 @@ test("the next start finds everything as it was left", async () => {
   await vi.waitFor(async () => expect(await bounds()).toEqual(place), patience);
   expect(await first.quit()).toBe(0);
 
+  const leftRecord = join(home, "session.json");
+  writeFileSync(leftRecord, "{", { mode: 0o600 });
   const second = await start();
   await second.pageIsThere();
   await vi.waitFor(async () => expect(await second.inPage(signedInUser)).toBe("Ada"), patience);
@@ -50,6 +52,9 @@ test("the next start finds everything as it was left", async () => {
   expect(
     await second.do(({ shell }) => [shell.theme.dark, shell.windows.all()[0]?.getNormalBounds()]),
   ).toEqual([true, place]);
+  // What the start has to tell waits until the page listens.
+  const text = () => second.inPage("document.body.textContent");
+  await vi.waitFor(async () => expect(await text()).toContain(leftRecord), patience);
   expect(await second.quit()).toBe(0);
 });
 

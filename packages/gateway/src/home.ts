@@ -10,6 +10,9 @@ export const gatewayDistPath = join(programFolder, "dist");
 /** Where the program keeps all that is the user's. */
 export const appSupport = resolve(process.env.ZUNDRA_HOME || join(homedir(), ".zundra"));
 
+/** In there, what belongs to the windows: the profile of the browser that shows them, and more. */
+export const shellDataFolder = join(appSupport, "chromium");
+
 /** Beside that folder, so that only one program at a time gets to open it. */
 export const zundraHomeLockDirectory = `${appSupport}.lock`;
 
