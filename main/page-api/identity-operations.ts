@@ -22,10 +22,11 @@ export function identityOperations(
         if (!identity.signedIn) await identity.requireSignedIn().catch(() => {});
         inBackground(syncAccountEntitlements());
       }
-      const { configured } = identity;
+      const { configured, local } = identity;
       return {
         ...identity.getState(),
         configured,
+        local,
         appearance: preferences().appearance,
         appVersion,
       };

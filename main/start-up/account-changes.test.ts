@@ -28,6 +28,7 @@ beforeEach(() => {
   endAccountWork = async () => void steps.push("end");
   const identity = Object.assign(new EventEmitter<{ changed: [IdentityState] }>(), {
     configured: true,
+    local: true,
   });
   followAccount({
     identity,

@@ -7,6 +7,7 @@ import type { ProgramLife } from "../program-life.ts";
 export interface AccountChangesOptions {
   identity: {
     readonly configured: boolean;
+    readonly local: boolean;
     on(event: "changed", listener: (state: IdentityState) => void): unknown;
   };
   windows: OpenWindows;
@@ -51,7 +52,8 @@ export function followAccount(options: AccountChangesOptions): void {
       if (isSettled && account !== undefined && account !== uid) window.destroy();
     }
     if (state.status === "signed-in" && uid !== undefined) signedIn(uid, state);
-    windows.broadcast("identity:changed", { ...state, configured: identity.configured });
+    const { configured, local } = identity;
+    windows.broadcast("identity:changed", { ...state, configured, local });
     if (state.status === "signed-out") inBackground(signedOut());
   });
 }

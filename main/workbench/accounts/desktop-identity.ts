@@ -12,6 +12,7 @@ import {
   normalizeScopes,
 } from "./google-scopes.ts";
 import type { VerifiedIdentity } from "./id-token.ts";
+import { isLocalProject } from "./identity-project.ts";
 import { IdentityPlatform, type PlatformTokens, type ProvenAccount } from "./identity-platform.ts";
 import { SessionFile } from "./session-file.ts";
 import { type GoogleGrant, type SessionRecord, sessionRecord } from "./session-record.ts";
@@ -81,6 +82,11 @@ export class DesktopIdentity extends EventEmitter<{ changed: [IdentityState] }> 
       () => this.#platform.configuration().googleClient,
     );
     this.#file = new SessionFile(join(options.home, "account-session.json"));
+  }
+
+  /** Whether accounts are this computer's own. */
+  get local(): boolean {
+    return isLocalProject(this.#settings);
   }
 
   /** Whether signing in is possible at all. */

@@ -1,10 +1,15 @@
 import { join } from "node:path";
 import type { Settings } from "@zundra/protocol/settings";
+import { isLoopbackUrl } from "../../network/loopback.ts";
 import { type IdentityProject, LocalIdentity } from "../../../services/identity/local-identity.ts";
 
 export interface OpenIdentityProject extends IdentityProject {
   close: () => Promise<void>;
 }
+
+/** Whether the accounts are this computer's own, and Google has no part in them. */
+export const isLocalProject = ({ google }: Pick<Settings, "google">): boolean =>
+  isLoopbackUrl(new URL(google.authorizationAddress));
 
 /**
  * The identity project whose accounts the program takes: the one that it was built for, or else this

@@ -2,9 +2,9 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Settings } from "@zundra/protocol/settings";
 import { BodyTooLargeError, readBody } from "@zundra/system/request-body";
 import * as z from "zod";
-import { isLoopbackUrl } from "../../network/loopback.ts";
 import { normalizeScopes } from "./google-scopes.ts";
 import type { IdentityPlatform, PlatformTokens } from "./identity-platform.ts";
+import { isLocalProject } from "./identity-project.ts";
 import { LocalhostServer } from "./localhost-server.ts";
 import { OutsideSignIn, type OutsideSignInOptions, secret } from "./outside-sign-in.ts";
 import { answerPageFile, pagePolicy } from "./page-files.ts";
@@ -69,23 +69,21 @@ export class SignInFlow {
   /** Where the browser begins. */
   address(provider: "google" | "apple" | undefined): string {
     // There is nothing to choose from when accounts are this computer's own.
-    return this.#origin + this.#page({ provider: this.#isLocal ? "google" : provider });
+    return (
+      this.#origin +
+      this.#page({ provider: isLocalProject(this.#options.settings) ? "google" : provider })
+    );
   }
 
   get #origin(): string {
     return `http://localhost:${this.#port}`;
   }
 
-  /** Whether the accounts are those of this computer, and Google has no part in them. */
-  get #isLocal(): boolean {
-    return isLoopbackUrl(new URL(this.#options.settings.google.authorizationAddress));
-  }
-
   #page(parameters: Record<string, string | undefined>): string {
     return withQuery(this.#prefix, {
       ...parameters,
       lang: this.#options.language,
-      account: this.#isLocal ? "local" : undefined,
+      account: isLocalProject(this.#options.settings) ? "local" : undefined,
     });
   }
 
@@ -161,7 +159,8 @@ export class SignInFlow {
     const address = new URL(this.#outside.begin(configuration, wayBack, scopes));
     // Google knows its users' language; this computer's own sign-in page has to be told.
     const { language } = this.#options;
-    if (this.#isLocal && language) address.searchParams.set("lang", language);
+    if (isLocalProject(this.#options.settings) && language)
+      address.searchParams.set("lang", language);
     return address.href;
   }
 

@@ -41,7 +41,7 @@ function SignInPage() {
 function SignInActions() {
   const { store, snapshot } = useWorkspace();
   const { t } = useTranslation();
-  const { status, configured } = snapshot.identity;
+  const { status, configured, local } = snapshot.identity;
   const { account, clientProfile } = store;
   const isSigningIn = status === "signing-in";
   const main = useRef<HTMLButtonElement>(null);
@@ -61,19 +61,16 @@ function SignInActions() {
         disabled={configured === false && !isSigningIn}
         onClick={() => void account.signIn("google")}
       >
-        {isSigningIn ? (
-          <span className="spinner" />
-        ) : (
-          <img className="provider-icon" src={google} alt="" />
-        )}
-        {t(isSigningIn ? "ui.64e52412f96d" : "ui.cce937e89144")}
+        {isSigningIn && <span className="spinner" />}
+        {!isSigningIn && !local && <img className="provider-icon" src={google} alt="" />}
+        {t(isSigningIn ? "ui.64e52412f96d" : local ? "models.signIn" : "ui.cce937e89144")}
       </button>
       {isSigningIn && (
         <button type="button" className="button text" onClick={() => void account.cancelSignIn()}>
           {t("ui.9effa0b74884")}
         </button>
       )}
-      {!isSigningIn && clientProfile.platform !== "android" && (
+      {!isSigningIn && !local && clientProfile.platform !== "android" && (
         <button type="button" className="button" disabled>
           <span className="provider-icon apple-mark" />
           {t("ui.340ac4c3fd1f")}

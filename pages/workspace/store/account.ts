@@ -24,8 +24,9 @@ export class Account {
       await api?.identity?.signIn?.(provider);
     } catch {
       const error = "Sign-in could not be started. Check your connection and try again.";
-      const identity = { status: "signed-out", user: null, configured: true, error } as const;
-      state.commit({ identity });
+      const { local } = state.getSnapshot().identity;
+      const signedOut = { status: "signed-out", user: null, configured: true } as const;
+      state.commit({ identity: { ...signedOut, local, error } });
     }
   };
 

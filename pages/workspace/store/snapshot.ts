@@ -17,6 +17,8 @@ export interface Identity extends Omit<IdentityState, "status"> {
   status: IdentityState["status"] | "preview";
   /** False where nobody can sign in at all. */
   configured?: boolean;
+  /** Accounts are this computer's own, and Google has no part in them. */
+  local?: boolean | undefined;
 }
 
 interface AccountState {

@@ -11,6 +11,8 @@ const configured = {
   ...identityStateSchema.shape,
   /** Signing in is possible at all. */
   configured: z.boolean(),
+  /** Accounts are this computer's own, and Google has no part in them. */
+  local: z.optional(z.boolean()),
 };
 
 /** Who is signed in to Zundra. */
