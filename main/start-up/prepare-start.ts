@@ -38,6 +38,7 @@ export function prepareStart(args: readonly string[]): ProgramStart {
     version,
     packaged,
     resourcesFolder: join(programFolder, "resources"),
+    icon: join(programFolder, "resources", "icon.png"),
     command: [process.execPath, join(builtFolder, "main", "main.mjs")],
     browser: process.env.ZUNDRA_BROWSER,
     pageFolders: { pages: join(builtFolder, "renderer-dist") },

@@ -82,7 +82,7 @@ export async function openLayerPage(
   await session.send("Runtime.addBinding", { name: "tellShell", executionContextName: lineWorld });
   await session.send("Page.addScriptToEvaluateOnNewDocument", {
     worldName: lineWorld,
-    source: isolatedScript,
+    source: isolatedScript([new URL(address).origin]),
   });
   await page.goto(address);
   await ready;

@@ -74,10 +74,14 @@ async function press(...keys: readonly string[]): Promise<void> {
 
 /** What has the focus, in the menu or, without one, in the page. */
 async function focused(): Promise<string> {
-  const frame = page.frames()[1] ?? page.mainFrame();
-  return frame.evaluate(
-    "document.activeElement.querySelector('.label')?.textContent || document.activeElement.id || document.activeElement.textContent",
-  );
+  const read = `document.activeElement.querySelector('.label')?.textContent ||
+    document.activeElement.id || document.activeElement.textContent`;
+  // The menu may be gone and its frame still be in the list.
+  const inMenu = await page
+    .frames()[1]
+    ?.evaluate<string>(read)
+    .catch(() => undefined);
+  return inMenu ?? page.evaluate<string>(read);
 }
 
 test("the menu bar opens with a tap on Alt or F10 and is used with the arrow keys", async () => {

@@ -9,10 +9,11 @@ let running: RunningShell;
 let window: ShellWindow;
 /** Another site, whose frames have processes of their own. */
 let site: Server;
+let siteAddress: string;
 
 const evaluate = (expression: string) => window.contents.evaluate(expression);
 
-const page = (siteAddress: string) => `<!doctype html><title>Page</title>
+const page = () => `<!doctype html><title>Page</title>
 <meta http-equiv="Content-Security-Policy"
   content="default-src 'none'; script-src 'self' 'unsafe-inline'; connect-src 'self'; frame-src *">
 <script>
@@ -26,6 +27,13 @@ const page = (siteAddress: string) => `<!doctype html><title>Page</title>
 <iframe src="own-frame.html"></iframe>
 <iframe src="${siteAddress}"></iframe>`;
 
+/** A page that makes itself a line such as the bridge has, and calls with it. */
+const intruder = `<!doctype html><title>Intruder</title><script>
+  const node = new Text(JSON.stringify({ kind: "post", channel: "drafts", args: { values: [] } }));
+  document.dispatchEvent(new MouseEvent("shell:line", { relatedTarget: node }));
+  node.dispatchEvent(new Event("to-shell"));
+</script>`;
+
 const report = (name: string) => `<!doctype html><script>
   const found = Object.getOwnPropertyNames(globalThis).filter((key) => /bridge|shell/i.test(key));
   const call = { token: "guessed", channel: "draft", args: { values: [] } };
@@ -35,13 +43,14 @@ const report = (name: string) => `<!doctype html><script>
 </script>`;
 
 beforeAll(async () => {
-  site = createServer((_, response) => {
-    response.setHeader("content-type", "text/html").end(report("foreign"));
+  site = createServer(({ url }, response) => {
+    response.setHeader("content-type", "text/html");
+    response.end(url === "/intruder" ? intruder : report("foreign"));
   }).listen(0, "127.0.0.1");
   await until(() => site.listening);
-  const { port } = site.address() as AddressInfo;
+  siteAddress = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
   running = await startShell({
-    "page.html": page(`http://127.0.0.1:${port}/`),
+    "page.html": page(),
     "own-frame.html": report("own"),
   });
   window = await running.open("page.html", { pageArguments: ["--first"] });
@@ -68,6 +77,17 @@ test("the bridge is there before any script of the page, and in no frame", async
   });
 });
 
+test("another site has no line to the program, even in the place of its page", async () => {
+  const posted: Caller[] = [];
+  const { shell, open } = running;
+  shell.calls.on("drafts", (caller) => posted.push(caller));
+  const other = await open("own-frame.html");
+  await other.contents.loadAddress(`${siteAddress}intruder`);
+  expect(await other.contents.evaluate("document.title")).toBe("Intruder");
+  other.destroy();
+  expect(posted).toEqual([]);
+});
+
 describe("calls", () => {
   test("bring their arguments and their true sender, and take back a copy", async () => {
     let caller: Caller | undefined;
@@ -90,6 +110,7 @@ describe("calls", () => {
     ["a handler that throws", `"fails", []`, "The chat is gone."],
     ["an answer that is no data", `"strange", []`, "BigInt"],
     ["large arguments that the handler refuses", `"short", ["x".repeat(1e7)]`, "Too long."],
+    ["more than the main process can read", `"short", ["x".repeat(1e8)]`, "The call is too large."],
   ])("are rejected with a clear message: %s", async (_, args, message) => {
     const { calls } = running.shell;
     const handlers = {
@@ -131,13 +152,15 @@ test("events reach every listener in order, whatever their size", async () => {
     const listener = (...payload) => seen.push(payload.map((value) => value.length ?? value));
     globalThis.remove = bridge.subscribe("news", listener);
     bridge.subscribe("news", listener);`);
-  window.contents.send("news", "x".repeat(1_000_000));
+  // As much as the longest video that a chat shows: the browser takes it only in pieces.
+  const longest = 90_000_000;
+  window.contents.send("news", "x".repeat(longest));
   window.contents.send("news");
   await until(() => evaluate("seen.length === 4"));
   await evaluate("remove()");
   window.contents.send("news", 5);
   await until(() => evaluate("seen.length === 5"));
-  expect(await evaluate("seen")).toEqual([[1_000_000], [1_000_000], [], [], [5]]);
+  expect(await evaluate("seen")).toEqual([[longest], [longest], [], [], [5]]);
 });
 
 test("a dropped file has its path as soon as the page gets it, and other files have none", async () => {

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ShellWindow } from "@zundra/shell/desktop-shell";
-import { shownWindowOf } from "@zundra/shell/windows/shown";
+import { pageOf, shownWindowOf } from "@zundra/shell/windows/shown";
 import { startShell, until, userOf, type RunningShell } from "./start-shell.ts";
 
 let running: RunningShell;
@@ -8,8 +8,7 @@ let window: ShellWindow;
 
 beforeAll(async () => {
   running = await startShell({
-    "page.html": `<!doctype html><title>Page</title><textarea></textarea>
-      <a download="notes.txt" href="data:text/plain,notes">Save</a>`,
+    "page.html": "<!doctype html><title>Page</title><textarea></textarea>",
   });
   window = await running.open("page.html");
 });
@@ -71,22 +70,29 @@ test("a notification tells of its life", async () => {
   expect(seen).toEqual(["show", "close"]);
 });
 
-test("a dialog that belongs to no window has one of its own, and the program doesn't see it", async () => {
+test("a dialog that no page can show has a window of its own, and the program doesn't see it", async () => {
   const { dialogs, windows } = running.shell;
-  const answer = dialogs.showMessage(undefined, {
-    message: "The chats of this account are kept.",
-    buttons: ["Cancel", "Continue"],
-    cancelButton: 0,
-  });
   const browser = shownWindowOf(window)!.browser;
   const findDialog = async () => {
     const { targetInfos } = await browser.send<{
       targetInfos: { title: string; targetId: string }[];
     }>("Target.getTargets");
-    return targetInfos.find(({ title }) => title === "Zundra Test");
+    return targetInfos.find(({ title }) => title === "Device history");
   };
-  await until(findDialog);
-  expect(windows.all()).toEqual([window]);
-  browser.tell("Target.closeTarget", { targetId: (await findDialog())?.targetId });
-  expect(await answer).toBe(0);
+  const gone = new Promise((resolve) => window.contents.onGone(resolve));
+  pageOf(window)?.session.tell("Page.crash");
+  await gone;
+
+  for (const owner of [undefined, window]) {
+    const answer = dialogs.showMessage(owner, {
+      title: "Device history",
+      message: "The chats of this account are kept.",
+      buttons: ["Cancel", "Continue"],
+      cancelButton: 0,
+    });
+    await until(findDialog);
+    expect(windows.all()).toEqual([window]);
+    browser.tell("Target.closeTarget", { targetId: (await findDialog())?.targetId });
+    expect(await answer).toBe(0);
+  }
 });

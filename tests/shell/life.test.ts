@@ -1,5 +1,5 @@
-import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { execFileSync, spawn } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync } from "node:fs";
 import { readdir, readFile, readlink } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -77,7 +77,28 @@ test("a signal asks to quit, and a killed program leaves no browser behind", asy
 
 test("a start without a browser fails with what is wrong", async () => {
   expect(() => findBrowser("linux", { PATH: "/nowhere" })).toThrow("Please install Chromium");
-  await expect(startShell({}, { browser: "/nowhere/chromium" })).rejects.toThrow("ENOENT");
+  await expect(startShell({}, { browser: "/nowhere/chromium" })).rejects.toThrow("did not start");
+});
+
+test("a lock that was left when the computer had another name is no hindrance", async () => {
+  const profileFolder = join(home, "locked");
+  mkdirSync(profileFolder);
+  symlinkSync(`other-computer-${process.pid}`, join(profileFolder, "SingletonLock"));
+  const { open, stop } = await startShell({ "page.html": "<!doctype html>" }, { profileFolder });
+  expect(await (await open("page.html")).contents.evaluate("1")).toBe(1);
+  expect(statSync(profileFolder).mode & 0o777).toBe(0o700);
+  await stop();
+});
+
+test("windows still open when the process that opens them was killed", async () => {
+  const { shell, folder, stop } = await startShell({});
+  const profileFolder = join(folder, "../profile");
+  const opener = execFileSync("pgrep", ["-f", `${profileFolder} .*--extension-process`]);
+  process.kill(Number(opener), "SIGKILL");
+  await until(() => !isAlive(Number(opener)));
+  await until(() => shell.windows.create({}).catch(() => undefined));
+  expect(shell.windows.all()).toHaveLength(1);
+  await stop();
 });
 
 test("windows come back after a crash of the browser", async () => {

@@ -22,7 +22,7 @@ export interface RunningShell {
 /** Starts a shell with these pages, and a profile of its own, on the screen of the test. */
 export async function startShell(
   pages: Record<string, string>,
-  options: Partial<ShellOptions> = {},
+  { profileFolder, ...options }: Partial<ShellOptions> & { profileFolder?: string } = {},
 ): Promise<RunningShell> {
   const home = mkdtempSync(join(tmpdir(), "zundra-shell-"));
   const folder = join(home, "pages");
@@ -46,7 +46,9 @@ export async function startShell(
   });
   const removeFiles = () => rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   try {
-    await shell.application.start({ profileFolder: join(home, "profile") });
+    await shell.application.start({
+      profileFolder: profileFolder ?? join(home, "profile"),
+    });
   } catch (error) {
     removeFiles();
     throw error;

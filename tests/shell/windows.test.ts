@@ -13,6 +13,8 @@ beforeAll(async () => {
       <a href="other.html">Leave</a> <a id="new" href="https://example.com/a" target="_blank">New</a>
       <input value="word"> <button onclick="window.open('https://example.com/b')">Open</button>`,
     "other.html": "<!doctype html><title>Other</title>",
+    "frames.html": `<!doctype html><title>Frames</title>
+      <iframe sandbox="allow-scripts" srcdoc="<button>In the frame</button>"></iframe>`,
     "folder/deep.html": `<!doctype html><title>Deep</title><script src="../code.js"></script>`,
     "code.js": "globalThis.loaded = true;",
   });
@@ -51,6 +53,9 @@ describe("a window", () => {
     window.setBounds({ x: 200, width: 100 });
     expect(window.getBounds()).toMatchObject({ x: 200, width: 300 });
     await until(async () => (await window.contents.evaluate("outerWidth")) === 300);
+    const moved = record(["move"]);
+    window.setBounds({ x: 210 });
+    await until(() => moved.length > 0);
   });
 
   test("knows whether it has the focus, and another takes it", async () => {
@@ -114,8 +119,10 @@ describe("a page", () => {
 
   test("that crashes is told of and can be loaded again", async () => {
     const gone = new Promise((resolve) => window.contents.onGone(resolve));
+    const endless = window.contents.evaluate("new Promise(() => {})");
     void window.contents.loadAddress("chrome://crash").catch(() => {});
     expect(await gone).toBe("crashed");
+    await expect(endless).rejects.toThrow("the page has gone");
     await window.contents.loadFile(`${running.folder}/page.html`);
     expect(await window.contents.evaluate("typeof bridge")).toBe("object");
   });
@@ -145,6 +152,21 @@ describe("a page", () => {
     await user.click("a");
     await until(() => window.contents.currentFile()?.endsWith("other.html"));
     expect(running.shell.windows.all()).toHaveLength(1);
+  });
+
+  test("gives the menu the keys of its frames, and nowhere to go back to", async () => {
+    const { menus } = running.shell;
+    const used = new Promise((resolve) => {
+      const click = () => resolve("used");
+      menus.setApplicationMenu([{ label: "New Chat", accelerator: "CmdOrCtrl+N", click }]);
+    });
+    await window.contents.loadFile(`${running.folder}/frames.html`);
+    const user = userOf(window);
+    await user.click("iframe");
+    await until(() => window.contents.evaluate("document.activeElement.localName === 'iframe'"));
+    await user.press("n", { ctrl: true });
+    expect(await used).toBe("used");
+    expect(await window.contents.evaluate("history.length")).toBe(1);
   });
 
   test("tells what a menu in the place could do", async () => {

@@ -6,7 +6,7 @@ import { lockInstance } from "./single-instance.ts";
 import { failAtStart } from "./system/fail-at-start.ts";
 import { readLanguages } from "./system/languages.ts";
 import { registerScheme } from "./system/register-scheme.ts";
-import { findDataFolder, findDownloadsFolder } from "./system/user-folders.ts";
+import { findDataFolder, findUserFolders } from "./system/user-folders.ts";
 
 export interface ApplicationFacts {
   name: string;
@@ -37,7 +37,7 @@ export class ShellApplication implements Application {
   readonly packaged: boolean;
   readonly resourcesFolder: string;
   readonly homeFolder = homedir();
-  readonly downloadsFolder = findDownloadsFolder();
+  readonly downloadsFolder = findUserFolders().downloads;
   readonly preferredLanguages = readLanguages();
   readonly showAbout: Application["showAbout"];
   readonly failAtStart = failAtStart;
@@ -50,8 +50,7 @@ export class ShellApplication implements Application {
   readonly onAllWindowsClosed = this.#allWindowsClosed.add;
   readonly onBeforeQuit = this.#beforeQuit.add;
   readonly onBrowserLost = this.#browserLost.add;
-  // Both are events of a system that knows the program by its bundle. Here an address that is opened
-  // comes with a second start, and so does an activation.
+  // No system knows a program that runs in Node by its bundle: both come as second starts.
   readonly onAddressOpened = new Listeners<[string]>().add;
   readonly onActivated = new Listeners().add;
   /** Starts that came before anyone listened. */

@@ -13,7 +13,7 @@ import { createRoleActions } from "./overlay/role-actions.ts";
 import { ShellPageCalls } from "./page-calls.ts";
 import type { CreateHostWindow } from "./page-layer.ts";
 import { PageFiles, pageOrigin } from "./page/page-files.ts";
-import { pageWorldScript } from "./page/page-scripts.ts";
+import { isolatedScript, pageWorldScript } from "./page/page-scripts.ts";
 import { PageServer } from "./page/page-server.ts";
 import { createScriptRunner } from "./script-runner.ts";
 import { createNetwork } from "./system/network.ts";
@@ -53,6 +53,7 @@ function centre({ width, height }: Pick<Rectangle, "width" | "height">, area?: R
 export function createChromiumShell(options: ShellOptions): DesktopShell {
   const { name, words } = options;
   const developmentOrigin = options.developmentOrigin && new URL(options.developmentOrigin).origin;
+  const origins = developmentOrigin ? [pageOrigin, developmentOrigin] : [pageOrigin];
   const icon = options.icon ? readFileSync(options.icon) : undefined;
   const files = new PageFiles(options.pageFolders);
   const server = new PageServer({
@@ -80,6 +81,7 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
     }),
     {
       quitByUser: () => windows.closeAll(),
+      crashed: () => windows.detachAll(),
       restarted: () => void windows.reopen(),
       lost: (reason) => {
         windows.closeAll();
@@ -95,17 +97,20 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
     files,
     calls,
     layer,
-    pageScript: (pageArguments) =>
-      pageWorldScript(
+    useKeys: (window, press) => menus.useKeys(window, press),
+    scripts: (pageArguments) => ({
+      isolated: isolatedScript(origins),
+      own: pageWorldScript(
         {
           arguments: pageArguments,
           platform: process.platform,
           architecture: process.arch,
           environment: options.pageEnvironment ?? {},
-          origins: developmentOrigin ? [pageOrigin, developmentOrigin] : [pageOrigin],
+          origins,
         },
         options.bridgeScript,
       ),
+    }),
   });
   const theme = new ShellTheme((source) => windows.setTheme(source));
   const notifications = new ShellNotifications(companion);
@@ -134,11 +139,13 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
     showAbout: (window) => void dialogs.showAbout(window, { name, version: options.version }),
   });
 
+  const menus = createMenus(layer, { words, roles, windows: () => windows.all() });
+
   return {
     application,
     windows,
     calls,
-    menus: createMenus(layer, { words, roles, windows: () => windows.all() }),
+    menus,
     dialogs,
     clipboard: createClipboard(companion),
     theme,

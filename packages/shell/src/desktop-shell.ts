@@ -65,7 +65,15 @@ export interface Application {
   showAbout(about: { name: string; version: string; credits?: string }): void;
 
   onSecondInstance(listener: (args: readonly string[]) => void): Unsubscribe;
+  /**
+   * The system hands an address of a registered scheme to the running program. Only macOS does;
+   * elsewhere the event never comes, and the address is an argument of a second start.
+   */
   onAddressOpened(listener: (address: string) => void): Unsubscribe;
+  /**
+   * The user brings the program forward by its icon in the dock. Only macOS has one; elsewhere the
+   * event never comes, and the program is started a second time.
+   */
   onActivated(listener: () => void): Unsubscribe;
   onAllWindowsClosed(listener: () => void): Unsubscribe;
   onBeforeQuit(listener: (event: CancellableEvent) => void): Unsubscribe;
@@ -378,7 +386,7 @@ export interface ScriptChild {
   send(message: unknown): void;
   onMessage(listener: (message: unknown) => void): Unsubscribe;
   onExit(listener: (code: number | null, signal: string | null) => void): Unsubscribe;
-  kill(signal?: NodeJS.Signals): void;
+  kill(signal?: "SIGTERM" | "SIGKILL"): void;
 }
 
 export interface ScriptRunner {

@@ -9,12 +9,21 @@ interface Question {
   settle(outcome: Outcome): void;
 }
 
+function livePageOf(window: ShellWindow) {
+  const page = pageOf(window);
+  return page?.crashed ? undefined : page;
+}
+
 /** The main process's end of the line to the script that draws above the pages. */
 export class LayerLine implements PageLayer {
   readonly #messages = new Listeners<[ShellWindow, LayerMessage]>();
   readonly onMessage = this.#messages.add;
   readonly #questions = new Map<number, Question>();
   #lastId = 0;
+
+  reaches(window: ShellWindow): boolean {
+    return livePageOf(window) !== undefined;
+  }
 
   ask(window: ShellWindow, message: LayerRequest): Promise<unknown> {
     return new Promise((resolve, reject) => {
@@ -25,7 +34,7 @@ export class LayerLine implements PageLayer {
         else resolve(outcome.value);
       };
       this.#questions.set(id, { window, settle });
-      const page = pageOf(window);
+      const page = livePageOf(window);
       if (page) page.line.toLayer({ id, message });
       else settle({ error: "The window has no page at the moment." });
     });

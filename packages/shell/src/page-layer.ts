@@ -18,6 +18,8 @@ export type LayerRequest = LayerMessage;
  * first message tells that it needs its state.
  */
 export interface PageLayer {
+  /** Whether the window has a page that can be asked, now or as soon as it is loaded. */
+  reaches(window: ShellWindow): boolean;
   /**
    * Resolves with what the script answers. Rejects when the page goes away before, and when the
    * script rejects.

@@ -4,9 +4,10 @@ import type { BrowserEnd } from "./launch.ts";
 interface Hooks {
   /** The browser ended in order, though we did not ask for it: the user quit it. */
   quitByUser(): void;
-  /** It crashed, and another runs in its place. */
+  crashed(): void;
+  /** Another runs in the place of one that crashed. */
   restarted(): void;
-  /** It crashed, and no other would start. */
+  /** No other would start. */
   lost(reason: string): void;
 }
 
@@ -20,6 +21,7 @@ export class BrowserKeeper {
   readonly #hooks: Hooks;
   #profileFolder: string | undefined;
   #running: Promise<Browser> | undefined;
+  #starting = new AbortController();
   #crashes: number[] = [];
   #version = "";
 
@@ -50,6 +52,7 @@ export class BrowserKeeper {
   async stop(): Promise<void> {
     const running = this.#running;
     this.#running = undefined;
+    this.#starting.abort();
     const browser = await running?.catch(() => undefined);
     await browser?.stop();
   }
@@ -65,7 +68,9 @@ export class BrowserKeeper {
 
   async #launch(): Promise<Browser> {
     if (this.#profileFolder === undefined) throw new Error("The browser has not been started.");
-    const browser = await Browser.start(this.#options(this.#profileFolder));
+    this.#starting = new AbortController();
+    const { signal } = this.#starting;
+    const browser = await Browser.start(this.#options(this.#profileFolder), signal);
     this.#version = browser.version;
     return browser;
   }
@@ -75,6 +80,7 @@ export class BrowserKeeper {
       this.#hooks.quitByUser();
       return;
     }
+    this.#hooks.crashed();
     const now = Date.now();
     this.#crashes = [...this.#crashes.filter((time) => now - time < crashPeriod), now];
     if (this.#crashes.length > mostCrashes) this.#hooks.lost(lastWords);

@@ -1,4 +1,4 @@
-import { mkdir } from "node:fs/promises";
+import { chmod, mkdir } from "node:fs/promises";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Area, BrowserWindow } from "../in-page/companion/chrome-api.ts";
 import type { CompanionEvent } from "../in-page/companion/messages.ts";
@@ -38,7 +38,7 @@ export interface NewPage {
 type Place = { [Side in keyof Area]?: number | undefined };
 
 /** How long the browser may take to start, and to end in order, in milliseconds. */
-const startLimit = 60_000;
+const startLimit = 30_000;
 const endLimit = 5000;
 
 /** One run of the browser, from its start to its end. */
@@ -61,26 +61,39 @@ export class Browser {
     this.connection = launched.connection;
     this.ended = launched.ended;
     this.session = this.connection.session((event) => this.#read(event));
-    this.companion = new Companion(this.connection, (event) => this.#hear(event));
+    this.companion = new Companion({
+      connection: this.connection,
+      browser: this.session,
+      profileFolder: options.profileFolder,
+      onEvent: (event) => this.#hear(event),
+    });
   }
 
-  /** Fails with what the browser said last when it doesn't come so far. */
-  static async start(options: BrowserOptions): Promise<Browser> {
+  /** Fails when the browser doesn't come so far, or isn't wanted any more. */
+  static async start(options: BrowserOptions, unwanted: AbortSignal): Promise<Browser> {
     const { file, profileFolder, name } = options;
     await mkdir(profileFolder, { recursive: true, mode: 0o700 });
+    // It may be older, or a copy.
+    await chmod(profileFolder, 0o700);
     await Companion.remove(profileFolder);
     const launched = await launchBrowser({ file, profileFolder, className: name });
     const browser = new Browser(options, launched);
-    const late = setTimeout(() => launched.process.kill("SIGKILL"), startLimit);
+    const kill = () => launched.process.kill("SIGKILL");
+    const late = setTimeout(kill, startLimit);
+    unwanted.addEventListener("abort", kill);
     try {
+      unwanted.throwIfAborted();
       await browser.#prepare();
       return browser;
     } catch (error) {
-      launched.process.kill("SIGKILL");
+      kill();
       const { lastWords } = await launched.ended;
-      throw new Error(`The browser did not start. ${lastWords}`.trim(), { cause: error });
+      // Many lines, which say little to a user.
+      if (lastWords) console.error(lastWords);
+      throw new Error("The browser did not start.", { cause: error });
     } finally {
       clearTimeout(late);
+      unwanted.removeEventListener("abort", kill);
     }
   }
 
@@ -112,7 +125,7 @@ export class Browser {
     });
     // The browser may end while we still wait for something else.
     companionReady.catch(() => {});
-    const { profileFolder, name, icon } = this.#options;
+    const { name, icon } = this.#options;
     const [version] = await Promise.all([
       this.session.send<{ product: string }>("Browser.getVersion"),
       this.session.send("Fetch.enable", { patterns: this.#options.server.held }),
@@ -123,7 +136,7 @@ export class Browser {
       }),
     ]);
     this.version = version.product.replace(/^.*\//, "");
-    await this.companion.load({ browser: this.session, profileFolder, name, icon });
+    await this.companion.load({ name, icon });
     await companionReady;
   }
 

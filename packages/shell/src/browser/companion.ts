@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { CompanionEvent, PageCalls, WorkerCalls } from "../in-page/companion/messages.ts";
 import pageScript from "../in-page/companion/page.ts?script";
 import workerScript from "../in-page/companion/worker.ts?script";
+import { pageOrigin } from "../page/page-files.ts";
 import type { Connection, ProtocolEvent, Session } from "./connection.ts";
 
 /** A transparent picture, for programs that give their notifications no icon. */
@@ -23,10 +24,19 @@ const permissions = [
   "system.display",
 ];
 
+interface Options {
+  connection: Connection;
+  browser: Session;
+  profileFolder: string;
+  onEvent(event: CompanionEvent): void;
+}
+
 interface Evaluation {
   result: { value?: unknown };
   exceptionDetails?: { exception?: { description?: string } };
 }
+
+const folderIn = (profileFolder: string) => join(profileFolder, "companion");
 
 type Answer<Call extends (...args: never[]) => unknown> = Promise<Awaited<ReturnType<Call>>>;
 
@@ -55,14 +65,14 @@ async function callIn(
  * the desktop, also while no window is open.
  */
 export class Companion {
-  readonly #connection: Connection;
-  readonly #onEvent: (event: CompanionEvent) => void;
+  readonly #options: Options;
+  readonly #folder: string;
   #worker: Session | undefined;
   #page: Session | undefined;
 
-  constructor(connection: Connection, onEvent: (event: CompanionEvent) => void) {
-    this.#connection = connection;
-    this.#onEvent = onEvent;
+  constructor(options: Options) {
+    this.#options = options;
+    this.#folder = folderIn(options.profileFolder);
   }
 
   /**
@@ -70,39 +80,35 @@ export class Companion {
    * when this one comes.
    */
   static async remove(profileFolder: string): Promise<void> {
-    await rm(join(profileFolder, "companion"), { recursive: true, force: true });
+    await rm(folderIn(profileFolder), { recursive: true, force: true });
   }
 
-  async load(options: {
-    browser: Session;
-    profileFolder: string;
-    name: string;
-    icon?: Uint8Array | undefined;
-  }): Promise<void> {
-    const folder = join(options.profileFolder, "companion");
-    await mkdir(folder, { mode: 0o700 });
+  async load({ name, icon }: { name: string; icon?: Uint8Array | undefined }): Promise<void> {
+    await mkdir(this.#folder, { mode: 0o700 });
     const files = {
       "manifest.json": JSON.stringify({
         manifest_version: 3,
-        name: options.name,
+        name,
         version: "1",
         background: { service_worker: "worker.js" },
         permissions,
+        host_permissions: [`${pageOrigin}/*`],
       }),
       "worker.js": workerScript,
       "page.html": '<!doctype html><meta charset="utf-8"><body><script src="page.js"></script>',
       "page.js": pageScript,
-      "icon.png": options.icon ?? noIcon,
+      "icon.png": icon ?? noIcon,
     };
     await Promise.all(
-      Object.entries(files).map(([name, data]) => writeFile(join(folder, name), data)),
+      Object.entries(files).map(([file, data]) => writeFile(join(this.#folder, file), data)),
     );
-    await options.browser.send("Extensions.loadUnpacked", { path: folder });
+    await this.#start();
   }
 
   /** Lets a worker or hidden page of the browser start, with a line to us. */
   attach(sessionId: string): void {
-    const session = this.#connection.session((event) => this.#read(session, event), sessionId);
+    const { connection } = this.#options;
+    const session = connection.session((event) => this.#read(session, event), sessionId);
     session.tell("Runtime.enable");
     session.tell("Runtime.addBinding", { name: "tellShell" });
     session.tell("Runtime.runIfWaitingForDebugger");
@@ -116,7 +122,15 @@ export class Companion {
     return callIn(this.#page, name, args) as Answer<PageCalls[Name]>;
   }
 
+  #start(): Promise<unknown> {
+    return this.#options.browser.send("Extensions.loadUnpacked", { path: this.#folder });
+  }
+
   #read(session: Session, { method, params }: ProtocolEvent): void {
+    // Without it no window opens. Its hidden page ends and comes with the worker.
+    if (method === "Inspector.targetCrashed" && session === this.#worker) {
+      this.#start().catch(() => {});
+    }
     if (method !== "Runtime.bindingCalled") return;
     const event = JSON.parse(String(params.payload)) as CompanionEvent;
     if (event.type === "worker-ready") this.#worker = session;
@@ -125,6 +139,6 @@ export class Companion {
       // Writing to the clipboard is for documents that have the focus.
       session.tell("Emulation.setFocusEmulationEnabled", { enabled: true });
     }
-    this.#onEvent(event);
+    this.#options.onEvent(event);
   }
 }

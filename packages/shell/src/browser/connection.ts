@@ -1,3 +1,4 @@
+import { constants } from "node:buffer";
 import type { Readable, Writable } from "node:stream";
 import { createMessageReader } from "./message-reader.ts";
 
@@ -29,10 +30,14 @@ interface Answer {
 }
 
 interface Waiting {
+  sessionId: string;
   method: string;
   resolve: (result: unknown) => void;
   reject: (error: ProtocolError) => void;
 }
+
+/** The browser ends when it gets a longer message, in bytes. */
+const longestForBrowser = 100_000_000;
 
 /** Every script that we evaluate is reported back; nobody reads that, so it isn't even parsed. */
 const ignored = Buffer.from('{"method":"Debugger.scriptParsed"');
@@ -67,8 +72,19 @@ export class Connection {
     };
   }
 
+  /** The session has ended. */
   forget(sessionId: string): void {
     this.#handlers.delete(sessionId);
+    this.abandon(sessionId);
+  }
+
+  /** Fails what the session was asked so far: the browser won't answer it any more. */
+  abandon(sessionId: string): void {
+    for (const [id, waiting] of this.#waiting) {
+      if (waiting.sessionId !== sessionId) continue;
+      this.#waiting.delete(id);
+      waiting.reject(new ProtocolError(`${waiting.method}: the page has gone.`));
+    }
   }
 
   /** Every command that still waits for its answer fails. The browser ends when its pipe does. */
@@ -83,19 +99,22 @@ export class Connection {
   }
 
   #send(sessionId: string, method: string, params: Parameters = {}): Promise<unknown> {
-    if (this.#closed) {
-      return Promise.reject(new ProtocolError(`${method}: the browser has ended.`));
-    }
-    const id = ++this.#lastId;
-    const session = sessionId && { sessionId };
     return new Promise((resolve, reject) => {
-      this.#waiting.set(id, { method, resolve, reject });
-      this.#output.write(`${JSON.stringify({ id, method, params, ...session })}\0`);
+      if (this.#closed) throw new ProtocolError(`${method}: the browser has ended.`);
+      const id = ++this.#lastId;
+      const message = JSON.stringify({ id, method, params, ...(sessionId && { sessionId }) });
+      if (Buffer.byteLength(message) > longestForBrowser) {
+        throw new ProtocolError(`${method}: the message is too long.`);
+      }
+      this.#waiting.set(id, { sessionId, method, resolve, reject });
+      this.#output.write(`${message}\0`);
     });
   }
 
   #read(message: Buffer): void {
     if (message.subarray(0, ignored.length).equals(ignored)) return;
+    // No text can hold it. Only the frame of another site sends so much, and gets no answer.
+    if (message.length > constants.MAX_STRING_LENGTH) return;
     const record = JSON.parse(message.toString()) as Answer | (ProtocolEvent & Session);
     if ("id" in record) this.#settle(record);
     else {

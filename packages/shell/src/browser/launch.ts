@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from "node:child_process";
-import { readlink } from "node:fs/promises";
+import { readFile, readlink, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
@@ -50,7 +50,12 @@ const switches = [
 /** How long a browser that lost its program may take to end. */
 const endLimit = 10_000;
 
-function isAlive(pid: number): boolean {
+/** Whether the process is a browser with this profile. Its number may be another program's by now. */
+async function isBrowser(pid: number, profileFolder: string): Promise<boolean> {
+  if (process.platform === "linux") {
+    const command = await readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "");
+    return command.includes(profileFolder);
+  }
   try {
     process.kill(pid, 0);
     return true;
@@ -64,10 +69,14 @@ function isAlive(pid: number): boolean {
  * profile meanwhile would hand over to it and be gone.
  */
 async function awaitPrevious(profileFolder: string): Promise<void> {
+  const lock = join(profileFolder, "SingletonLock");
   for (const start = Date.now(); Date.now() - start < endLimit; await delay(20)) {
-    const holder = await readlink(join(profileFolder, "SingletonLock")).catch(() => "");
+    const holder = await readlink(lock).catch(() => "");
     const pid = Number(holder.split("-").at(-1));
-    if (!pid || !isAlive(pid)) return;
+    if (pid && (await isBrowser(pid, profileFolder))) continue;
+    // One that was left when the computer had another name would make the browser ask the user.
+    await rm(lock, { force: true });
+    return;
   }
 }
 
@@ -77,6 +86,10 @@ export async function launchBrowser(options: {
   className: string;
 }): Promise<LaunchedBrowser> {
   const { file, profileFolder, className } = options;
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+  if (process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY) {
+    throw new Error("There is no screen for windows: DISPLAY and WAYLAND_DISPLAY aren’t set.");
+  }
   await awaitPrevious(profileFolder);
 
   const isRoot = process.getuid?.() === 0;

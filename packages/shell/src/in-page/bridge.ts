@@ -2,7 +2,7 @@
  * Makes the transport that the program's bridge script builds the page's object from. Runs in the
  * page's own world, in the top frame, before any script of the page.
  */
-import type { BridgeFacts, FromPage, Outcome, ToBridge } from "./messages.ts";
+import type { BlockingCall, BridgeFacts, FromPage, Outcome, ToBridge } from "./messages.ts";
 import { pack, unpack } from "./packed-values.ts";
 import { openLine } from "./private-line.ts";
 import type { PageTransport } from "./transport.ts";
@@ -17,10 +17,13 @@ type Listener = (...payload: unknown[]) => void;
 const { parse, stringify } = JSON;
 const line = openLine();
 
-/** In characters: more than any attachment needs, and less than a text can hold. */
-const longestMessage = 250_000_000;
+/**
+ * In characters. The browser writes each that is not ASCII as six, and the main process can't read
+ * more than 536 million.
+ */
+const longestMessage = 80_000_000;
 
-function write(message: FromPage): string {
+function write(message: FromPage | Omit<BlockingCall, "token">): string {
   const text = stringify(message);
   if (text.length > longestMessage) throw new Error("The call is too large.");
   return text;
@@ -76,7 +79,7 @@ const transport: PageTransport = {
   post: (channel, args) =>
     line.send("to-shell", write({ kind: "post", channel, args: pack(args) })),
   callBlocking(channel, args) {
-    line.send("blocking-call", stringify({ channel, args: pack(args) }));
+    line.send("blocking-call", write({ channel, args: pack(args) }));
     const outcome = parse(answer) as Outcome;
     if ("error" in outcome) throw new Error(outcome.error);
     return outcome.value;

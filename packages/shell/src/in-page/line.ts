@@ -17,6 +17,8 @@ import { awaitLine, type PrivateLine } from "./private-line.ts";
 import { TaskQueue } from "./task-queue.ts";
 
 declare const tellShell: (json: string) => void;
+/** Of the program's own pages; the text around this script brings it. */
+declare const origins: readonly string[];
 
 const tell = (message: FromPage) => tellShell(JSON.stringify(message));
 
@@ -31,6 +33,15 @@ function callBlocking(token: string, json: string): string {
   } catch {
     return JSON.stringify({ error: "The program did not answer." } satisfies Outcome);
   }
+}
+
+/** The text may be cut in the middle of a letter. */
+async function fetchText(paths: readonly string[]): Promise<string> {
+  const pieces = paths.map(async (path) => (await fetch(location.origin + path)).arrayBuffer());
+  const decoder = new TextDecoder();
+  return (await Promise.all(pieces))
+    .map((piece) => decoder.decode(piece, { stream: true }))
+    .join("");
 }
 
 function openTopFrame(): void {
@@ -61,19 +72,17 @@ function openTopFrame(): void {
   const shellLine: ShellLine = {
     bridge: (json) => queue.run(() => receivers.bridge(json)),
     layer: (json) => queue.run(() => receivers.layer(json)),
-    fetched: (receiver, path) =>
+    fetched: (receiver, paths) =>
       queue.run(() => {
         const release = queue.block();
-        void fetch(location.origin + path)
-          .then((response) => response.text())
-          .then(receivers[receiver])
-          .catch(reportError)
-          .finally(release);
+        void fetchText(paths).then(receivers[receiver]).catch(reportError).finally(release);
       }),
     askBeforeLeaving: guardPage(tell),
   };
 
   awaitLine((line) => {
+    // Another site, where no bridge script has come before, may offer a line of its own.
+    if (!origins.includes(location.origin)) return;
     bridge = line;
     line.listen("to-shell", tellShell);
     line.listen("blocking-call", (json) => line.send("answer", callBlocking(token, json)));

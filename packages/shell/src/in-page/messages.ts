@@ -1,5 +1,6 @@
 import type { ContextMenuRequest } from "../desktop-shell.ts";
 import type { LayerMessage } from "../page-layer.ts";
+import type { KeyPress } from "./overlay/menu-keys.ts";
 
 /** Positional values in JSON, which knows no `undefined`: `absent` tells where one stood. */
 export interface PackedValues {
@@ -35,6 +36,8 @@ export const blockingCallPath = "/-/call";
 export type FromAnyFrame =
   | { kind: "context-menu"; request: ContextMenuRequest }
   | { kind: "window-requested"; address: string }
+  /** The user pressed keys that may be an item's of the application menu, and no script wants them. */
+  | { kind: "keys"; press: KeyPress }
   /** The focus came, went, or moved between the frames. */
   | { kind: "focus-changed" }
   | { kind: "leaving"; address: string };
@@ -42,6 +45,7 @@ export type FromAnyFrame =
 export const kindsFromAnyFrame: readonly string[] = [
   "context-menu",
   "window-requested",
+  "keys",
   "focus-changed",
 ];
 
@@ -72,8 +76,8 @@ export interface BridgeFacts {
 export interface ShellLine {
   bridge(json: string): void;
   layer(json: string): void;
-  /** What was too long for a message; messages behind it wait until it is here. */
-  fetched(receiver: "bridge" | "layer", path: string): void;
+  /** What was too long for a message, in pieces; messages behind it wait until it is here. */
+  fetched(receiver: "bridge" | "layer", paths: readonly string[]): void;
   /** Whether the browser shall ask the main process before it leaves the page or closes it. */
   askBeforeLeaving(ask: boolean): void;
 }

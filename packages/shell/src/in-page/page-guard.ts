@@ -93,13 +93,22 @@ function refuseStrayFiles(): void {
   }
 }
 
+/** In the page itself the layer takes them before: none that the user pressed comes as far as here. */
+function reportKeys(tell: Tell): void {
+  listenLast("keydown", (event) => {
+    if (event.defaultPrevented || !isBrowserChord(event)) return;
+    event.preventDefault();
+    const { key, code, ctrlKey, shiftKey, altKey, metaKey } = event;
+    if (!event.isTrusted || event.repeat) return;
+    tell({ kind: "keys", press: { key, code, ctrlKey, shiftKey, altKey, metaKey } });
+  });
+}
+
 export function guardFrame(tell: Tell): void {
   keepLinksInWindow(tell);
   reportContextMenu(tell);
   refuseStrayFiles();
-  listenLast("keydown", (event) => {
-    if (isBrowserChord(event)) event.preventDefault();
-  });
+  reportKeys(tell);
   for (const type of ["focus", "blur"]) {
     window.addEventListener(type, () => tell({ kind: "focus-changed" }));
   }

@@ -66,15 +66,17 @@ export function createDialogs(layer: PageLayer, options: Options): OverlayDialog
     request: Request,
     onWindow?: (window: ShellWindow) => void,
   ): Promise<unknown> {
-    const host = window ?? (await createHostWindow(size));
+    // A window whose page has crashed can show nothing.
+    const alone = !window || !layer.reaches(window);
+    const host = alone ? await createHostWindow(size) : window;
     onWindow?.(host);
-    if (!window) host.show();
+    if (alone) host.show();
     try {
-      return await layer.ask(host, { ...request, words: words(), alone: !window });
+      return await layer.ask(host, { ...request, words: words(), alone });
     } catch {
       return null;
     } finally {
-      if (!window) host.destroy();
+      if (alone) host.destroy();
     }
   }
 

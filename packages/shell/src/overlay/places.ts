@@ -1,32 +1,18 @@
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { homedir } from "node:os";
-import { join, parse, resolve } from "node:path";
+import { parse } from "node:path";
 import type { Place } from "../in-page/overlay/messages.ts";
-
-const folderNames = { desktop: "Desktop", documents: "Documents", downloads: "Downloads" } as const;
+import { findUserFolders } from "../system/user-folders.ts";
 
 /** Where choosers can jump to: the user's own folders, as far as they exist, and the disks. */
 export async function findPlaces(home = homedir()): Promise<Place[]> {
-  const named = await readUserFolders(home);
+  const folders = findUserFolders(home);
   const places: Place[] = [{ label: "home", path: home }];
   for (const label of ["desktop", "documents", "downloads"] as const) {
-    const path = named[label] ?? join(home, folderNames[label]);
+    const path = folders[label];
     if (path !== home && (await isFolder(path))) places.push({ label, path });
   }
   return [...places, ...(await findDisks())];
-}
-
-/** On Linux the folders have names in the user's language, and a file that says which. */
-async function readUserFolders(home: string): Promise<Partial<Record<Place["label"], string>>> {
-  if (process.platform !== "linux") return {};
-  const file = join(process.env.XDG_CONFIG_HOME || join(home, ".config"), "user-dirs.dirs");
-  const text = await readFile(file, "utf8").catch(() => "");
-  const find = (name: string) => {
-    const path = new RegExp(`^\\s*XDG_${name}_DIR="([^"]+)"`, "m").exec(text)?.[1];
-    // A folder that the user does without is named as the home folder.
-    return path && resolve(path.replace(/^\$HOME/, () => home));
-  };
-  return { desktop: find("DESKTOP"), documents: find("DOCUMENTS"), downloads: find("DOWNLOAD") };
 }
 
 async function findDisks(): Promise<Place[]> {

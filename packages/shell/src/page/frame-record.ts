@@ -47,6 +47,7 @@ export class FrameRecord {
         this.#contexts.delete(Number(params.executionContextId));
         break;
       case "Runtime.executionContextsCleared":
+      case "Inspector.targetCrashed":
         this.#contexts.clear();
         break;
       case "Page.frameNavigated": {

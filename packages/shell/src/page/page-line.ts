@@ -1,5 +1,4 @@
 import type { Session } from "../browser/connection.ts";
-
 import type { ShellLine, ToBridge, ToLayer } from "../in-page/messages.ts";
 
 /** Above this many characters it is faster to let the page fetch a message. */
@@ -9,8 +8,8 @@ interface Options {
   session: Session;
   /** The world of the shown page where the line ends, if there is a page. */
   context: () => string | undefined;
-  /** Keeps a text until the page fetches it; gives its path on the page's origin. */
-  addParcel: (text: string) => string;
+  /** Keeps a text until the page fetches it; gives the paths of its pieces on the page's origin. */
+  addParcels: (text: string) => string[];
 }
 
 /** The main process's end of the line to a page. Messages arrive in the order of the calls. */
@@ -50,7 +49,7 @@ export class PageLine {
     const text = JSON.stringify(message);
     const call =
       text.length > longestMessage
-        ? callOf("fetched", receiver, this.#options.addParcel(text))
+        ? callOf("fetched", receiver, this.#options.addParcels(text))
         : callOf(receiver, text);
     if (this.#batch.push(call) > 1) return;
     queueMicrotask(() => {

@@ -4,20 +4,28 @@ import type { BridgeFacts } from "../in-page/messages.ts";
 import overlay from "../in-page/overlay/overlay.ts?script";
 import refuseWindows from "../in-page/refuse-windows.ts?script";
 
+/** What runs in every frame of a page before anything else does. */
+export interface PageScripts {
+  /** For the isolated world; it must come first. */
+  isolated: string;
+  /** For the frame's own world. */
+  own: string;
+}
+
 /** The name of the isolated world in every frame where the line to the main process ends. */
 export const lineWorld = "shell";
 
-/** For the isolated world of every frame; it must come before the other. */
-export const isolatedScript = `(() => {
+/** The origins are those of the program's own pages. */
+export const isolatedScript = (origins: readonly string[]) => `(() => {
+const origins = ${JSON.stringify(origins)};
 ${line}
 if (window !== window.top) return;
 ${overlay}
 })();`;
 
 /**
- * For every frame's own world. Only the top frame of the program's pages gets the bridge. What
- * halts the page is written here: a build takes such statements out of modules, and renames what the
- * main process looks for in them.
+ * Only the top frame of the program's pages gets the bridge. What halts the page is written here: a
+ * build takes such statements out of modules, and renames what the main process looks for in them.
  */
 export function pageWorldScript(facts: BridgeFacts, bridgeScript: string): string {
   return `(() => {

@@ -17,6 +17,8 @@ export type BlockingCallHandler = (frameId: string, call: string) => Promise<str
 /** Paths that are no files: the line between the pages and the main process uses them. */
 const linePrefix = "/-/";
 const newWindowPrefix = `${linePrefix}window/`;
+/** In bytes: the browser gets a third more, and takes no answer above 100 MB. */
+const longestParcel = 50_000_000;
 /** What a browser asks of every site that names no icon of its own. */
 const iconPath = "/favicon.ico";
 
@@ -40,7 +42,7 @@ export class PageServer {
   /** What the browser must hold for us. */
   readonly held: readonly { urlPattern: string }[];
   readonly #options: PageServerOptions;
-  readonly #parcels = new Map<string, { frameId: string; text: string }>();
+  readonly #parcels = new Map<string, { frameId: string; data: Buffer }>();
   readonly #newWindows = new Map<string, Promise<unknown>>();
 
   constructor(options: PageServerOptions) {
@@ -53,13 +55,18 @@ export class PageServer {
   }
 
   /**
-   * Keeps a text until the frame fetches it, and gives its path: a long one gets into a page faster
-   * like this than in a message.
+   * Keeps a text until the frame fetches it, and gives the paths of its pieces: a long one gets into
+   * a page faster like this than in a message.
    */
-  addParcel(frameId: string, text: string): string {
-    const path = `${linePrefix}parcel/${randomUUID()}`;
-    this.#parcels.set(path, { frameId, text });
-    return path;
+  addParcels(frameId: string, text: string): string[] {
+    const data = Buffer.from(text);
+    const paths: string[] = [];
+    for (let start = 0; start < data.length; start += longestParcel) {
+      const path = `${linePrefix}parcel/${randomUUID()}`;
+      this.#parcels.set(path, { frameId, data: data.subarray(start, start + longestParcel) });
+      paths.push(path);
+    }
+    return paths;
   }
 
   /** Forgets what a frame did not fetch before it went away. */
@@ -112,7 +119,7 @@ export class PageServer {
     const parcel = this.#parcels.get(pathname);
     if (parcel?.frameId === frameId) {
       this.#parcels.delete(pathname);
-      return { type: "application/json", data: Buffer.from(parcel.text) };
+      return { type: "application/octet-stream", data: parcel.data };
     }
     if (pathname.startsWith(newWindowPrefix)) {
       await this.#newWindows.get(request.url);

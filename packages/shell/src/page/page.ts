@@ -8,7 +8,7 @@ import {
 } from "../in-page/messages.ts";
 import { FrameRecord } from "./frame-record.ts";
 import { PageLine } from "./page-line.ts";
-import { isolatedScript, lineWorld } from "./page-scripts.ts";
+import { lineWorld, type PageScripts } from "./page-scripts.ts";
 import type { PageServer } from "./page-server.ts";
 
 /** What only concerns the line itself. */
@@ -39,9 +39,8 @@ interface Options {
   connection: Connection;
   sessionId: string;
   targetId: string;
-  /** For the page's own world. */
-  script: string;
-  parcels: Pick<PageServer, "addParcel" | "dropParcels">;
+  scripts: PageScripts;
+  parcels: Pick<PageServer, "addParcels" | "dropParcels">;
   observer: PageObserver;
 }
 
@@ -68,23 +67,24 @@ export class Page {
   /** The browser is on the way from one page to the next: the window isn't closing. */
   #navigating = false;
   #failed = false;
+  #crashed = false;
   /** What the shown document proves with that a blocking call comes from our script in it. */
   #token: string | undefined;
   /** The page halts to learn the path of a file. It has no other reason to. */
   #halts = false;
 
   constructor(options: Options) {
-    const { connection, sessionId, targetId, script, parcels } = options;
+    const { connection, sessionId, targetId, parcels } = options;
     this.#options = options;
     this.#frames = new FrameRecord(targetId);
     this.session = connection.session((event) => this.#read(event), sessionId);
     this.line = new PageLine({
       session: this.session,
       context: () => this.document,
-      addParcel: (text) => parcels.addParcel(targetId, text),
+      addParcels: (text) => parcels.addParcels(targetId, text),
     });
     this.ready = Promise.all([
-      ...this.#prepare(this.session, script),
+      ...this.#prepare(this.session),
       this.session.send("Runtime.runIfWaitingForDebugger"),
     ]);
   }
@@ -96,6 +96,11 @@ export class Page {
   /** Another value for every document that the page shows. */
   get document(): string | undefined {
     return this.#frames.mainContext(lineWorld);
+  }
+
+  /** Its process has ended, and no other page was loaded since. */
+  get crashed(): boolean {
+    return this.#crashed;
   }
 
   /** Gives the browser's reason when there is nothing at the address. */
@@ -116,6 +121,7 @@ export class Page {
 
   /** Evaluates in the page's own world, as if the user had asked for it. */
   async evaluate(expression: string): Promise<unknown> {
+    if (this.#crashed) throw new Error("The page has crashed.");
     const { result, exceptionDetails } = await this.session.send<{
       result: { value?: unknown };
       exceptionDetails?: { text: string; exception?: { description?: string } };
@@ -145,29 +151,42 @@ export class Page {
     return JSON.stringify(await this.#options.observer.blockingCall(channel, args));
   }
 
+  /** The browser's page is gone. */
+  end(): void {
+    const { connection, parcels } = this.#options;
+    parcels.dropParcels(this.#frames.mainFrame);
+    for (const sessionId of this.#foreign.keys()) connection.forget(sessionId);
+  }
+
   /** Gives a frame's scripts their surroundings, before any of them runs. */
-  #prepare(session: Session, script: string): Promise<unknown>[] {
+  #prepare(session: Session): Promise<unknown>[] {
+    const { isolated, own } = this.#options.scripts;
     const binding = { name: "tellShell", executionContextName: lineWorld };
     const frames = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
-    const isolated = { source: isolatedScript, worldName: lineWorld };
+    // A sandboxed frame whose text stands in the page waits for nobody: it gets the scripts late.
+    const runImmediately = session !== this.session;
     return [
       session.send("Page.enable"),
       session.send("Runtime.enable"),
       session.send("Runtime.addBinding", binding),
-      session.send("Page.addScriptToEvaluateOnNewDocument", isolated),
-      session.send("Page.addScriptToEvaluateOnNewDocument", { source: script }),
+      session.send("Page.addScriptToEvaluateOnNewDocument", {
+        source: isolated,
+        worldName: lineWorld,
+        runImmediately,
+      }),
+      session.send("Page.addScriptToEvaluateOnNewDocument", { source: own, runImmediately }),
       session.send("Target.setAutoAttach", { ...frames, filter: [{ type: "iframe" }] }),
     ];
   }
 
   #attachFrame({ sessionId }: Target): void {
-    const { connection, script } = this.#options;
+    const { connection } = this.#options;
     const frame = connection.session((event) => {
       this.#followFrames(event);
       if (event.method === "Runtime.bindingCalled") this.#receive(event, false);
     }, sessionId);
     this.#foreign.set(sessionId, frame);
-    for (const done of this.#prepare(frame, script)) done.catch(() => {});
+    for (const done of this.#prepare(frame)) done.catch(() => {});
     frame.tell("Emulation.setEmulatedMedia", { features: this.#media });
     frame.tell("Runtime.runIfWaitingForDebugger");
   }
@@ -218,6 +237,8 @@ export class Page {
         break;
       case "Page.loadEventFired":
         if (!this.#failed) observer.loadFinished();
+        // A mouse with a button for it would lead back to the empty page that the window began with.
+        this.session.tell("Page.resetNavigationHistory");
         // It may have changed between two pages, where nobody told.
         void this.#checkFocus();
         break;
@@ -229,6 +250,8 @@ export class Page {
         break;
       case "Inspector.targetCrashed":
         this.#navigating = false;
+        this.#crashed = true;
+        this.#options.connection.abandon(this.#options.sessionId);
         observer.crashed();
         break;
     }
@@ -236,6 +259,7 @@ export class Page {
 
   #welcome({ name, auxData }: { name: string; auxData: { frameId: string } }): void {
     if (name !== lineWorld || auxData.frameId !== this.#frames.mainFrame) return;
+    this.#crashed = false;
     this.line.open();
     // The browser asks whether a page may be left only where the user has been active.
     this.session.tell("Runtime.evaluate", { expression: "0", userGesture: true });

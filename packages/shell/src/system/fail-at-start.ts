@@ -1,4 +1,4 @@
-import { startTool } from "./run.ts";
+import { runTool } from "./run.ts";
 
 /** Shows a message with the first tool that is there. */
 const linuxScript = `
@@ -11,12 +11,14 @@ const macScript = `on run argv
 display alert (item 1 of argv) message (item 2 of argv)
 end run`;
 
+const show = (file: string, ...args: string[]) => void runTool(file, args).catch(() => {});
+
 /** Tells why the program can't start, without any window of ours, and ends it. */
 export function failAtStart(title: string, text: string): never {
   console.error(`${title}\n${text}`);
   const { DISPLAY, WAYLAND_DISPLAY } = process.env;
-  if (process.platform === "darwin") startTool("osascript", ["-e", macScript, title, text]);
-  else if (process.platform === "win32") startTool("msg.exe", ["*", `${title}\n\n${text}`]);
-  else if (DISPLAY || WAYLAND_DISPLAY) startTool("sh", ["-c", linuxScript, "sh", title, text]);
+  if (process.platform === "darwin") show("osascript", "-e", macScript, title, text);
+  else if (process.platform === "win32") show("msg.exe", "*", `${title}\n\n${text}`);
+  else if (DISPLAY || WAYLAND_DISPLAY) show("sh", "-c", linuxScript, "sh", title, text);
   process.exit(1);
 }

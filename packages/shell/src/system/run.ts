@@ -1,20 +1,21 @@
-import { execFile, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 
-/** Runs a tool of the system to its end. Gives its output; fails with what it said. */
-export function runTool(file: string, args: readonly string[]): Promise<string> {
+/** A tool that runs longer, in milliseconds, has become the program that it was to open. */
+const patience = 5000;
+
+/** Runs a tool of the system, which may go on without us. Fails when it soon ends with an error. */
+export function runTool(file: string, args: readonly string[]): Promise<void> {
+  const child = spawn(file, args, { detached: true, stdio: "ignore", windowsHide: true });
   return new Promise((resolve, reject) => {
-    execFile(file, args, { timeout: 30_000 }, (error, stdout, stderr) => {
-      if (!error) resolve(stdout);
-      else if ((error as NodeJS.ErrnoException).code === "ENOENT") {
-        reject(new Error(`This system has no \`${file}\`.`));
-      } else reject(new Error(stderr.trim() || error.message));
+    const leave = () => {
+      child.unref();
+      resolve();
+    };
+    setTimeout(leave, patience).unref();
+    child.on("error", reject);
+    child.on("exit", (code) => {
+      if (code === 0) resolve();
+      else reject(new Error(`${file} ended with status ${code}.`));
     });
   });
-}
-
-/** Starts something that goes on without us. */
-export function startTool(file: string, args: readonly string[]): void {
-  const child = spawn(file, args, { detached: true, stdio: "ignore" });
-  child.on("error", () => {});
-  child.unref();
 }

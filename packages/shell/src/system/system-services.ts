@@ -40,7 +40,13 @@ export function createSystemServices(
   platform = process.platform,
 ): SystemServices {
   const opener = openers[platform] ?? linuxOpener;
-  const open = (target: string) => runTool(opener.file, opener.args(target));
+  const open = async (target: string) => {
+    try {
+      await runTool(opener.file, opener.args(target));
+    } catch (error) {
+      throw new Error("No program on this computer could open it.", { cause: error });
+    }
+  };
   let blockers = 0;
   const keepAwake = (awake: boolean) =>
     void companion()

@@ -1,18 +1,32 @@
 import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 
-/** Where the user's downloads go; on Linux a file of the desktop may name another folder. */
-export function findDownloadsFolder(home = homedir(), env = process.env): string {
-  const usual = join(home, "Downloads");
-  if (process.platform !== "linux") return usual;
+/** On Linux the folders have names in the user's language, and a file that says which. */
+function readFolderNames(home: string, env: NodeJS.ProcessEnv): string {
+  if (process.platform !== "linux") return "";
   try {
-    const file = join(env.XDG_CONFIG_HOME || join(home, ".config"), "user-dirs.dirs");
-    const [, folder] = /^\s*XDG_DOWNLOAD_DIR="(.+)"\s*$/m.exec(readFileSync(file, "utf8")) ?? [];
-    return folder?.replace(/^\$HOME/, home) ?? usual;
+    return readFileSync(
+      join(env.XDG_CONFIG_HOME || join(home, ".config"), "user-dirs.dirs"),
+      "utf8",
+    );
   } catch {
-    return usual;
+    return "";
   }
+}
+
+/** Where the user's own folders are. One that the user does without is the home folder itself. */
+export function findUserFolders(home = homedir(), env = process.env) {
+  const names = readFolderNames(home, env);
+  const find = (name: string, usual: string) => {
+    const path = new RegExp(`^\\s*XDG_${name}_DIR="([^"]+)"`, "m").exec(names)?.[1];
+    return path ? resolve(path.replace(/^\$HOME/, () => home)) : join(home, usual);
+  };
+  return {
+    desktop: find("DESKTOP", "Desktop"),
+    documents: find("DOCUMENTS", "Documents"),
+    downloads: find("DOWNLOAD", "Downloads"),
+  };
 }
 
 /** Where programs keep what belongs to the user's desktop. */

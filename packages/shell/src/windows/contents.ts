@@ -8,6 +8,7 @@ import type {
   Unsubscribe,
 } from "../desktop-shell.ts";
 import type { FromPage, Outcome, PackedValues } from "../in-page/messages.ts";
+import type { KeyPress } from "../in-page/overlay/menu-keys.ts";
 import { pack } from "../in-page/packed-values.ts";
 import { cancellableEvent, Listeners } from "../listeners.ts";
 import type { LayerLine } from "../layer-line.ts";
@@ -24,6 +25,8 @@ export interface ContentsServices {
   files: PageFiles;
   calls: Pick<ShellPageCalls, "call" | "callBlocking" | "post">;
   layer: Pick<LayerLine, "receive" | "left">;
+  /** Keys that were pressed in a frame of the window's page. */
+  useKeys: (window: ShellWindow, press: KeyPress) => void;
 }
 
 interface Options extends ContentsServices {
@@ -85,6 +88,7 @@ export class WindowContents implements PageContents, PageObserver {
 
   /** The browser's page is gone, and perhaps the browser with it. */
   detach(): void {
+    this.#page?.end();
     this.#page = undefined;
     this.left();
   }
@@ -161,6 +165,9 @@ export class WindowContents implements PageContents, PageObserver {
       case "window-requested":
         this.#windowRequested.emit(message.address);
         break;
+      case "keys":
+        this.#options.useKeys(this.window, message.press);
+        break;
       case "leaving":
         this.#leave(message.address);
         break;
@@ -232,8 +239,8 @@ export class WindowContents implements PageContents, PageObserver {
     const page = this.#page;
     const document = page?.document;
     const outcome = await this.#options.calls.call(caller, channel, args);
-    // The window may show another page by now, which has calls with the same numbers.
-    if (!page || page.document !== document) return;
+    // The window may be closed by now, or show another page, which has calls with the same numbers.
+    if (!page || page !== this.#page || page.document !== document) return;
     try {
       page.line.toBridge({ kind: "answer", id, outcome });
     } catch (error) {

@@ -93,11 +93,7 @@ export class BrowserBackedWindow implements ShellWindow {
     if (before !== state) this.#tellState(before, state);
     // On its way into the task bar and back a window reports places where it never stands.
     if (state === "minimized") return;
-    const old = this.#bounds;
-    this.#bounds = { x: left, y: top, width, height };
-    if (state === "normal") this.#normalBounds = this.#bounds;
-    if (old.x !== left || old.y !== top) this.#emit("move");
-    if (old.width !== width || old.height !== height) this.#emit("resize");
+    this.#standAt({ x: left, y: top, width, height });
     this.#settle();
   }
 
@@ -211,17 +207,16 @@ export class BrowserBackedWindow implements ShellWindow {
 
   setBounds(bounds: Partial<Rectangle>): void {
     const wanted = this.#enlarge({ ...this.getNormalBounds(), ...bounds });
-    if (this.#state === "normal") {
-      // Known at once: who asks next must not get the old ones while the browser is at work.
-      this.#bounds = wanted;
-      this.#normalBounds = wanted;
-    } else {
+    const isNormal = this.#state === "normal";
+    if (!isNormal) {
       this.#wanted = wanted;
       this.#corrections = mostCorrections;
       this.#setState("normal");
       this.#settle();
     }
     this.#place(wanted);
+    // Known at once: who asks next must not get the old ones while the browser is at work.
+    if (isNormal) this.#standAt(wanted);
   }
 
   setTitle(title: string): void {
@@ -240,6 +235,14 @@ export class BrowserBackedWindow implements ShellWindow {
 
   #emit(event: WindowEvent): void {
     this.#events.get(event)?.emit();
+  }
+
+  #standAt(bounds: Rectangle): void {
+    const old = this.#bounds;
+    this.#bounds = bounds;
+    if (this.#state === "normal") this.#normalBounds = bounds;
+    if (old.x !== bounds.x || old.y !== bounds.y) this.#emit("move");
+    if (!hasSize(old, bounds)) this.#emit("resize");
   }
 
   #tellState(before: State, now: State): void {

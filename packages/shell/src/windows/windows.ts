@@ -10,6 +10,7 @@ import type { Area, BrowserWindow } from "../in-page/companion/chrome-api.ts";
 import type { CompanionEvent } from "../in-page/companion/messages.ts";
 import { Listeners } from "../listeners.ts";
 import { Page, type MediaFeature } from "../page/page.ts";
+import type { PageScripts } from "../page/page-scripts.ts";
 import type { PageServer } from "../page/page-server.ts";
 import { WindowContents, type ContentsServices } from "./contents.ts";
 import { BrowserBackedWindow } from "./window.ts";
@@ -18,8 +19,7 @@ interface Options extends ContentsServices {
   /** The browser that runs, or is on its way. */
   browser: () => Promise<Browser>;
   server: PageServer;
-  /** The text of the scripts in a page's own world. */
-  pageScript: (pageArguments: readonly string[]) => string;
+  scripts: (pageArguments: readonly string[]) => PageScripts;
 }
 
 interface OpenWindow {
@@ -44,7 +44,7 @@ export class ShellWindows implements Windows {
 
   async create(options: WindowOptions, own = false): Promise<BrowserBackedWindow> {
     const id = ++this.#lastId;
-    const { files, calls, layer } = this.#options;
+    const { files, calls, layer, useKeys } = this.#options;
     const window: BrowserBackedWindow = new BrowserBackedWindow({
       ...options,
       id,
@@ -55,6 +55,7 @@ export class ShellWindows implements Windows {
           files,
           calls,
           layer,
+          useKeys,
           focusChanged: (focused) => window.focusChanged(focused),
           closeRequested: () => window.mayClose(),
         }),
@@ -62,6 +63,7 @@ export class ShellWindows implements Windows {
     });
     if (options.backgroundColor) window.setBackgroundColor(options.backgroundColor);
     await this.#show({ window, options, own });
+    if (options.title) window.setTitle(options.title);
     if (options.fullScreen) window.setFullScreen(true);
     return window;
   }
@@ -78,11 +80,15 @@ export class ShellWindows implements Windows {
     return this.#workAreas;
   }
 
+  /** The browser has crashed. */
+  detachAll(): void {
+    for (const { window } of this.#open.values()) window.detach();
+  }
+
   /** Shows all windows in a new browser, after the end of the one that they were in. */
   async reopen(): Promise<void> {
     const browser = this.#options.browser();
     const open = [...this.#open.values()];
-    for (const { window } of open) window.detach();
     await Promise.allSettled(open.map((entry) => this.#show(entry)));
     // The new one has crashed as well, and the next is on its way.
     if (this.#options.browser() !== browser) return;
@@ -159,12 +165,12 @@ export class ShellWindows implements Windows {
 
   /** Puts the contents into a window that was just opened. Resolves when a page may come. */
   #fill({ window, options }: OpenWindow, browser: Browser, target: NewTarget): Promise<unknown> {
-    const { server, pageScript } = this.#options;
+    const { server, scripts } = this.#options;
     const { contents } = window;
     const page = new Page({
       ...target,
       connection: browser.connection,
-      script: pageScript(options.pageArguments ?? []),
+      scripts: scripts(options.pageArguments ?? []),
       parcels: server,
       observer: contents,
     });

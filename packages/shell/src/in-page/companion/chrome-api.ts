@@ -30,6 +30,10 @@ interface ExtensionApi {
       onDisplayChanged: ExtensionEvent<[]>;
     };
   };
+  tabs: {
+    setZoomSettings(id: number, settings: { mode: "disabled" }): Promise<void>;
+    onUpdated: ExtensionEvent<[id: number, change: { status?: "loading" | "complete" }]>;
+  };
   windows: {
     create(options: Record<string, unknown>): Promise<BrowserWindow>;
     update(id: number, options: Record<string, unknown>): Promise<BrowserWindow>;

@@ -31,6 +31,10 @@ const companion: WorkerCalls = {
 Object.assign(globalThis, { companion });
 
 chrome.windows.onBoundsChanged.addListener((window) => tell({ type: "window-changed", window }));
+// The browser's own zoom, with Control and the wheel, is none that the menu knows of and could undo.
+chrome.tabs.onUpdated.addListener((id, { status }) => {
+  if (status === "loading") chrome.tabs.setZoomSettings(id, { mode: "disabled" }).catch(() => {});
+});
 chrome.notifications.onClicked.addListener((id) => tell({ type: "notification-clicked", id }));
 chrome.notifications.onClosed.addListener((id) => tell({ type: "notification-closed", id }));
 chrome.system.display.onDisplayChanged.addListener(() => {

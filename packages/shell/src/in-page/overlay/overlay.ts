@@ -6,7 +6,6 @@ import { FileLine } from "./file-questions.ts";
 import { drawMenuBar, drawPopUpMenu } from "./menus.ts";
 import type { ApplicationMenuMessage, FromScript, ToScript } from "./messages.ts";
 import { Stage } from "./stage.ts";
-import { holdBackWheelZoom } from "./wheel-zoom.ts";
 
 declare const zundraLayer: LayerScriptSide;
 
@@ -49,7 +48,6 @@ for (const type of ["pointerdown", "contextmenu"] as const) {
   const remember = ({ clientX, clientY }: MouseEvent) => (pointer = { x: clientX, y: clientY });
   window.addEventListener(type, remember, { capture: true });
 }
-holdBackWheelZoom(window);
 listenForAccelerators({
   keys: () => menu?.keys ?? [],
   use: (item) => send({ type: "menu-command", item }),

@@ -1,9 +1,9 @@
+import { isBrowserChord } from "../browser-chords.ts";
 import { element } from "./element.ts";
 import type { LayerWords } from "./labels.ts";
 import chooserStyles from "./chooser.css?inline";
 import overlayStyles from "./overlay.css?inline";
 import stageStyles from "./stage.css?inline";
-import { holdBackWheelZoom } from "./wheel-zoom.ts";
 
 /** A menu or dialog on the stage. It fills the window, and what lies below is out of reach. */
 export interface Surface<Answer> {
@@ -116,6 +116,9 @@ export class Stage {
       top.close();
     } else if (event.key === "Tab") {
       keepFocusInside(top.root, event);
+    } else if (isBrowserChord(event)) {
+      // Nor may the application menu use it: what is on the stage comes first.
+      event.preventDefault();
     }
   }
 }
@@ -142,10 +145,9 @@ class StageFrame {
     this.document.documentElement.lang = words.language;
     this.document.documentElement.dir = words.rightToLeft ? "rtl" : "ltr";
     inner.addEventListener("keydown", ignoreHeldEnter, { capture: true });
-    // Before the shell's own listeners on the window, which keep keys from the browser.
+    // Before the shell's own listeners on the window, which take what is left for the menu.
     this.document.addEventListener("keydown", onKey);
     inner.addEventListener("contextmenu", keepMenuToText, { capture: true });
-    holdBackWheelZoom(inner);
     inner.focus();
     inner.addEventListener("focusin", (event) => {
       this.#focused = event.target as HTMLElement;
