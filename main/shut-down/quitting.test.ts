@@ -62,3 +62,9 @@ test("when a service refuses, the others go on, the user hears of it, and can qu
   quit();
   await vi.waitFor(() => expect(desktop.done.quits).toBe(1));
 });
+
+test("without a browser for its windows the program ends in order, and says why", async () => {
+  desktop.application.browserLost.raise("crashed");
+  await vi.waitFor(() => expect(desktop.done.failure?.title).toBe("Zundra had to end"));
+  expect(steps).toEqual(["save", "stop a", "stop b"]);
+});

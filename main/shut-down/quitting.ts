@@ -3,7 +3,7 @@ import { inBackground } from "../in-background.ts";
 import type { ProgramLife } from "../program-life.ts";
 
 export interface QuittingOptions {
-  application: Pick<Application, "onBeforeQuit" | "quit">;
+  application: Pick<Application, "failAtStart" | "onBeforeQuit" | "onBrowserLost" | "quit">;
   life: ProgramLife;
   /** Saves at once what is otherwise saved a little later. */
   flush: () => void;
@@ -12,12 +12,17 @@ export interface QuittingOptions {
   quitFailed: () => void;
 }
 
+const browserLost =
+  "The browser that shows its windows kept failing. Your work is saved: start Zundra again.";
+
 /**
  * Holds the first request to quit until all services have stopped, and then lets the program end.
- * Further requests meanwhile change nothing.
+ * Further requests meanwhile change nothing. A program that lost the browser for its windows ends in
+ * the same order, and then says so.
  */
 export function holdQuits(options: QuittingOptions): void {
   const { application, life, flush, shutDown, quitFailed } = options;
+  let hasLostBrowser = false;
 
   const finish = async () => {
     try {
@@ -33,7 +38,10 @@ export function holdQuits(options: QuittingOptions): void {
   };
 
   application.onBeforeQuit((event) => {
-    if (life.shutdownComplete) return;
+    if (life.shutdownComplete) {
+      if (hasLostBrowser) application.failAtStart("Zundra had to end", browserLost);
+      return;
+    }
     event.preventDefault();
     if (life.quitting) return;
     life.quitting = true;
@@ -43,5 +51,10 @@ export function holdQuits(options: QuittingOptions): void {
       console.error("The last state was not saved:", error);
     }
     inBackground(finish());
+  });
+  application.onBrowserLost((reason) => {
+    console.error("The browser was lost:", reason);
+    hasLostBrowser = true;
+    application.quit();
   });
 }

@@ -66,9 +66,10 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
   const calls = new ShellPageCalls();
   const layer = new LayerLine();
 
+  const browserFile = () => options.browser ?? findBrowser();
   const keeper = new BrowserKeeper(
     (profileFolder) => ({
-      file: options.browser ?? findBrowser(),
+      file: browserFile(),
       profileFolder,
       name,
       icon,
@@ -150,7 +151,7 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
     clipboard: createClipboard(companion),
     theme,
     notifications,
-    system: createSystemServices(companion),
+    system: createSystemServices(companion, browserFile),
     network: createNetwork(),
     scripts: createScriptRunner(),
   };

@@ -35,18 +35,21 @@ async function reveal(path: string, platform: NodeJS.Platform): Promise<void> {
   }
 }
 
+/**
+ * Opens an address in an installed browser as the user's own, with their profile. The system's way
+ * fails where no browser is set up, and for root, whom Chromium serves only without its sandbox.
+ */
+const openInBrowser = (browser: string, address: string) =>
+  runTool(browser, process.getuid?.() === 0 ? ["--no-sandbox", address] : [address]);
+
 export function createSystemServices(
   companion: () => Promise<Companion>,
+  browser: () => string,
   platform = process.platform,
 ): SystemServices {
   const opener = openers[platform] ?? linuxOpener;
-  const open = async (target: string) => {
-    try {
-      await runTool(opener.file, opener.args(target));
-    } catch (error) {
-      throw new Error("No program on this computer could open it.", { cause: error });
-    }
-  };
+  const open = (target: string) => runTool(opener.file, opener.args(target));
+  const notOpened = "No program on this computer could open it.";
   let blockers = 0;
   const keepAwake = (awake: boolean) =>
     void companion()
@@ -56,13 +59,20 @@ export function createSystemServices(
   return {
     async openAddress(address) {
       // Only an address with a scheme can't be taken for an option or a path.
-      await open(new URL(address).href);
+      const { href, protocol } = new URL(address);
+      try {
+        if (/^https?:$/.test(protocol))
+          await open(href).catch(() => openInBrowser(browser(), href));
+        else await open(href);
+      } catch (error) {
+        throw new Error(notOpened, { cause: error });
+      }
     },
     async openPath(path) {
       if (!existsSync(path)) return `${path} doesn't exist.`;
       return open(path).then(
         () => "",
-        (error: Error) => error.message,
+        () => notOpened,
       );
     },
     revealFile: (path) => void reveal(path, platform).catch(() => {}),
