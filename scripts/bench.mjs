@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { install } from "./install.mjs";
 import { onVirtualScreen } from "./virtual-screen.mjs";
 
-install({ tests: true });
+install(["Xvfb", "openbox", "rg"]);
 const { buildChanged } = await import("./build.mjs");
 await buildChanged();
 const { runnerImport } = await import("vite");

@@ -9,6 +9,7 @@ const debianPackages = {
   chromium: "chromium",
   Xvfb: "xvfb",
   openbox: "openbox",
+  rg: "ripgrep",
 };
 
 const browserNames = [
@@ -79,14 +80,14 @@ function installDebianPackages(commands) {
 }
 
 /**
- * Brings what the program needs and the machine lacks: the libraries, a browser and, with `tests`,
- * the screen and window manager that the window tests run on.
+ * Brings what the program needs and the machine lacks: the libraries, a browser and, on Linux, the
+ * commands that a script names besides.
  */
-export function install({ tests = false } = {}) {
+export function install(commands = []) {
   installLibraries();
-  if (!findBrowser()) {
-    if (process.platform === "linux") installDebianPackages(["chromium"]);
-    else fail("Please install Chromium, Google Chrome or Microsoft Edge first, then start again.");
+  if (process.platform === "linux") {
+    installDebianPackages(findBrowser() ? commands : ["chromium", ...commands]);
+  } else if (!findBrowser()) {
+    fail("Please install Chromium, Google Chrome or Microsoft Edge first, then start again.");
   }
-  if (tests && process.platform === "linux") installDebianPackages(["Xvfb", "openbox"]);
 }

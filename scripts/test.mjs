@@ -19,7 +19,7 @@ function run(command, args, env = process.env) {
   });
 }
 
-install({ tests: true });
+install(["Xvfb", "openbox"]);
 const { buildChanged } = await import("./build.mjs");
 
 const projects = ["pure", "node", "pages", "page-tests"];

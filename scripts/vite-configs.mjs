@@ -109,6 +109,23 @@ function pagesConfig(folder, outDir) {
   };
 }
 
+/** The server's own scripts stand in the page, where the policy of the built page allows none. */
+const withoutPolicy = {
+  name: "without-policy",
+  transformIndexHtml: (html) =>
+    html.replace(/<meta\s+http-equiv="Content-Security-Policy".*?>/s, ""),
+};
+
+/** Serves the workspace's pages while they are worked on, where the program looks for them. */
+export function pageServerConfig() {
+  const config = pagesConfig("workspace", "renderer-dist");
+  return {
+    ...config,
+    plugins: [react(), withoutPolicy],
+    server: { host: "127.0.0.1", port: 4185, strictPort: true },
+  };
+}
+
 /** Every build of the program by name: the folders that it is made from, and how. */
 export const builds = {
   main: { sources: ["main", "packages", "services", "scripts"], config: mainConfig },

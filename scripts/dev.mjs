@@ -1,0 +1,41 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { join } from "node:path";
+import { install } from "./install.mjs";
+
+install();
+const { buildChanged } = await import("./build.mjs");
+await buildChanged();
+const { build, createServer } = await import("vite");
+const { mainConfig, pageServerConfig } = await import("./vite-configs.mjs");
+
+// A changed page changes in the open window; a changed main process starts anew.
+const server = await createServer(pageServerConfig());
+await server.listen();
+
+const file = join(import.meta.dirname, "../dist/main/main.mjs");
+const env = { ...process.env, ZUNDRA_RENDERER_URL: server.resolvedUrls.local[0] };
+let program;
+let isRestarting = false;
+
+async function restart() {
+  if (isRestarting) return;
+  isRestarting = true;
+  if (program) {
+    program.kill();
+    await once(program, "exit");
+  }
+  program = spawn(process.execPath, [file, ...process.argv.slice(2)], { stdio: "inherit", env });
+  program.on("exit", (code) => {
+    if (!isRestarting) process.exit(code ?? 1);
+  });
+  isRestarting = false;
+}
+
+const config = mainConfig();
+const watcher = await build({ ...config, build: { ...config.build, watch: {} } });
+watcher.on("event", ({ code, result }) => {
+  if (code === "BUNDLE_END") void result.close();
+  if (code === "END") void restart();
+});
+for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => program?.kill(signal));
