@@ -47,7 +47,7 @@ afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
 
 /** The program of `program.ts`, with a window open. */
 async function startProgram() {
-  const script = new URL("program.mjs", import.meta.url).pathname;
+  const script = join(import.meta.dirname, "program.mjs");
   const child = spawn(process.execPath, [script], {
     stdio: ["ignore", "pipe", "inherit"],
     env: { ...process.env, TMPDIR: home },
