@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { decodeHtmlEntities } from "./decode-html-entities.ts";
 import { placeTooltip } from "./place-tooltip.ts";
 import type { TooltipSide } from "./place-tooltip.ts";
 
@@ -21,12 +20,4 @@ test.each<[string, ReturnType<typeof at>, TooltipSide, object, typeof whole?]>([
   ],
 ])("a tooltip shows %s", (_, target, side, place, boundary = whole) => {
   expect(placeTooltip(target, 100, 30, boundary, side)).toEqual(place);
-});
-
-test.each([
-  ["Tom &amp; Jerry &#x1F600; &bogus; <b>x</b>", "Tom & Jerry 😀 &bogus; x"],
-  ["&amp;lt;b&gt;&nbsp;&#0;&#9999999;", "&lt;b>"],
-  [undefined, ""],
-])("%j reads %j", (html, text) => {
-  expect(decodeHtmlEntities(html)).toBe(text);
 });

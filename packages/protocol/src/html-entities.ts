@@ -1,3 +1,4 @@
+/** The characters that websites often write by name. */
 const named: Readonly<Record<string, string>> = {
   amp: "&",
   lt: "<",
@@ -5,6 +6,17 @@ const named: Readonly<Record<string, string>> = {
   quot: '"',
   apos: "'",
   nbsp: " ",
+  ndash: "–",
+  mdash: "—",
+  hellip: "…",
+  lsquo: "‘",
+  rsquo: "’",
+  ldquo: "“",
+  rdquo: "”",
+  laquo: "«",
+  raquo: "»",
+  middot: "·",
+  bull: "•",
 };
 
 const numbered = (digits: string, base: number) => {
@@ -19,9 +31,9 @@ const numbered = (digits: string, base: number) => {
 export function decodeHtmlEntities(text = ""): string {
   return text
     .replace(
-      /<[^>]*>|&(?:(amp|lt|gt|quot|apos|nbsp)|#(\d+)|#x([\da-f]+));/gi,
-      (_, name?: string, decimal?: string, hexadecimal?: string) => {
-        if (name) return named[name.toLowerCase()] ?? "";
+      /<[^>]*>|&(?:([a-z]{2,8})|#(\d{1,7})|#x([\da-f]{1,6}));/gi,
+      (found, name?: string, decimal?: string, hexadecimal?: string) => {
+        if (name) return named[name.toLowerCase()] ?? found;
         if (decimal) return numbered(decimal, 10);
         return hexadecimal ? numbered(hexadecimal, 16) : " ";
       },
