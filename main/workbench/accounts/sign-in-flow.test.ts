@@ -6,6 +6,8 @@ import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import {
   answerAs,
+  cookies,
+  keepCookie,
   LocalAccounts,
   locationOf,
   type TestIdentity,
@@ -46,13 +48,14 @@ async function visit({ method = "GET", path = "", headers, body }: Visit) {
         port: address.port,
         method,
         path: path.startsWith("/") ? path : address.pathname + path,
-        headers: { host: address.host, ...headers },
+        headers: { host: address.host, cookie: cookies.get(address.host) ?? "", ...headers },
       },
       resolve,
     )
       .on("error", reject)
       .end(body);
   });
+  keepCookie(address.host, response.headers["set-cookie"]?.[0]);
   return { status: response.statusCode, headers: response.headers, text: await text(response) };
 }
 
@@ -132,6 +135,15 @@ test.each<[string, () => Visit, number, string]>([
   expect([response.status, response.text]).toEqual([status, expect.stringContaining(message)]);
   expect(program.identity.getState()).toEqual({ status: "signing-in", user: null });
   expect(program.activated()).toBe(0);
+});
+
+test("goes on in the browser where it began, and in no other", async () => {
+  await visit({});
+  const stranger = { ...ours(), cookie: "zundra-sign-in=guessed" };
+  for (const request of [{}, { path: "config" }, { method: "POST", path: "complete" }]) {
+    expect(await visit({ ...request, headers: stranger })).toMatchObject({ status: 403 });
+  }
+  expect(await visit({ path: "config" })).toMatchObject({ status: 200 });
 });
 
 test("leaves no address of `localhost` to another program", async () => {

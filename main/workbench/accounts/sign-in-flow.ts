@@ -46,6 +46,8 @@ export class SignInFlow {
   readonly #prefix = `/auth/${this.#id}/`;
   readonly #server: LocalhostServer;
   #port = 0;
+  /** The cookie of the browser that came first. */
+  #browserCookie: string | undefined;
   #timer: NodeJS.Timeout | undefined;
   #stage: "open" | "completing" | "completed" | "closed" = "open";
 
@@ -103,6 +105,8 @@ export class SignInFlow {
         answerJson(response, 403, { error: "This sign-in request has expired." });
       } else if (!path.startsWith(this.#prefix)) {
         answerJson(response, 404, { error: "Not found" });
+      } else if (!this.#isFirstBrowser(request, response)) {
+        answerJson(response, 403, { error: "This sign-in goes on in the browser where it began." });
       } else {
         const name = path.slice(this.#prefix.length);
         const configuration = this.#options.platform.configuration();
@@ -124,6 +128,17 @@ export class SignInFlow {
       socket.remoteAddress ?? "",
     );
     return this.#stage !== "closed" && isLocalPeer && headers.host === `localhost:${this.#port}`;
+  }
+
+  /** Other users of this computer can read the address that a browser was started with. */
+  #isFirstBrowser({ headers }: IncomingMessage, response: ServerResponse): boolean {
+    if (this.#browserCookie !== undefined) {
+      return (headers.cookie ?? "").split("; ").includes(this.#browserCookie);
+    }
+    this.#browserCookie = `zundra-sign-in=${secret(32)}`;
+    const scope = `Path=${this.#prefix}; HttpOnly; SameSite=Lax`;
+    response.setHeader("Set-Cookie", `${this.#browserCookie}; ${scope}`);
+    return true;
   }
 
   async #show(

@@ -76,9 +76,19 @@ export async function answerAs(name: string, address: string): Promise<string> {
   return locationOf(answer);
 }
 
+/** The cookies of the test's browser, by the host that set them. */
+export const cookies = new Map<string, string>();
+
 /** Where an address sends the browser on to. */
 export async function locationOf(address: string, request: RequestInit = {}): Promise<string> {
-  const response = await fetch(address, { ...request, redirect: "manual" });
+  const { host } = new URL(address);
+  const headers = { ...request.headers, Cookie: cookies.get(host) ?? "" };
+  const response = await fetch(address, { ...request, headers, redirect: "manual" });
   await response.body?.cancel();
+  keepCookie(host, response.headers.get("set-cookie"));
   return new URL(response.headers.get("location") ?? "", address).href;
+}
+
+export function keepCookie(host: string, cookie: string | null | undefined): void {
+  if (cookie) cookies.set(host, cookie.split(";")[0] ?? "");
 }
