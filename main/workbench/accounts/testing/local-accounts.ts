@@ -82,7 +82,8 @@ export const cookies = new Map<string, string>();
 /** Where an address sends the browser on to. */
 export async function locationOf(address: string, request: RequestInit = {}): Promise<string> {
   const { host } = new URL(address);
-  const headers = { ...request.headers, Cookie: cookies.get(host) ?? "" };
+  const headers = new Headers(request.headers);
+  headers.set("Cookie", cookies.get(host) ?? "");
   const response = await fetch(address, { ...request, headers, redirect: "manual" });
   await response.body?.cancel();
   keepCookie(host, response.headers.get("set-cookie"));
