@@ -17,6 +17,7 @@ test.each([
   ["system", ["sr-Latn-RS"], "sr"],
   ["system", ["", "not a tag", 7, "ja-JP"], "ja"],
   ["system", ["yue-HK", "ko"], "ko"],
+  ["system", [`de-x${"-a".repeat(1000)}`, "ko"], "ko"],
   ["de", ["fr"], "de"],
   ["tlh", ["fr"], "en"],
   [undefined, ["fr"], "fr"],

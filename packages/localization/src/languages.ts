@@ -89,7 +89,11 @@ export function isLanguagePreference(value: unknown): value is string {
   return value === "system" || languages.some(({ id }) => id === value);
 }
 
+/** Far longer than any tag in use; reading a huge one could take minutes. */
+const longestTag = 100;
+
 function canonicalTag(candidate: string): string | undefined {
+  if (candidate.length > longestTag) return undefined;
   try {
     return Intl.getCanonicalLocales(candidate.replaceAll("_", "-"))[0];
   } catch {

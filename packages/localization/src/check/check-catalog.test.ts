@@ -12,6 +12,8 @@ test.each<[string, string, Message]>([
   ["fa", "share.expires.sevenDays", "۷ روز"],
   ["ru", "toolName.googleWorkspace", "Google Workspace"],
   ["ru", "browser.newTab", "Новая вкладка"],
+  ["ru", "plugins.marketplaceUrlPlaceholder", "https://…"],
+  ["ja", "peer.separator", "、"],
 ])("in %s, %s may read %j", (language, key, message) => {
   expect(problems(language, JSON.stringify({ [key]: message }))).toEqual([]);
 });
@@ -56,10 +58,12 @@ test.each([
 });
 
 test("a finished translation has every text, and the fixed ones word for word", () => {
-  const fixed = { "common.yes": "Ja" };
-  const findings = checkCatalog("de", `{"common.yes": "Jawohl"}`, { fixed });
+  const views = { one: "{count} Aufruf", other: "{count} Aufrufe" };
+  const fixed = { "common.yes": "Ja", "share.views": views };
+  const written = { "common.yes": "Jawohl", "share.views": { other: views.other, one: views.one } };
+  const findings = checkCatalog("de", JSON.stringify(written), { fixed });
   expect(findings.map(({ problem }) => problem)).toEqual([
-    expect.stringContaining("lacks 3300 texts"),
+    expect.stringContaining("lacks 3299 texts"),
     `should read "Ja"`,
   ]);
 });

@@ -34,6 +34,11 @@ function repeatedKeys(json: string): string[] {
   return repeated;
 }
 
+const pluralForms = ["zero", "one", "two", "few", "many", "other"];
+
+/** The text as JSON, with its plural forms in one order, whichever they were written in. */
+const written = (message: unknown) => JSON.stringify(message, pluralForms);
+
 function textProblems(language: string, key: string, english: string, text: unknown): string[] {
   if (typeof text !== "string") return ["should be a text"];
   const form = formProblems(english, text);
@@ -93,7 +98,7 @@ export function checkCatalog(
     findings.push({ where: "", problem: `lacks ${missing.length} texts: ${some}` });
   }
   for (const [key, message] of Object.entries(options.fixed ?? {})) {
-    if (catalog.has(key) && JSON.stringify(catalog.get(key)) !== JSON.stringify(message)) {
+    if (catalog.has(key) && written(catalog.get(key)) !== written(message)) {
       findings.push({ where: key, problem: `should read ${JSON.stringify(message)}` });
     }
   }

@@ -60,20 +60,21 @@ const accepted = byLanguage({
   hr: words("usage.inYear ui.438cf18e9838"),
   hu: words("tools.zundra.matesCloudDesc"),
   ja: words("share.turnsSelected"),
-  km: words("customizations.hooks tools.zundra.matesCloudDesc ui.3a6e416aaf68 ui.7de4209c8317"),
+  km: words("customizations.hooks tools.zundra.matesCloudDesc ui.3a6e416aaf68"),
   mr: words("tools.builtInBrowser ui.5928e1ab356e"),
   my: words(`
     canvas.changes.root canvas.tab.artifacts shell.offlineLocalPrivacyTooltip tools.terminal
-    ui.5928e1ab356e ui.5bf31897b59c ui.7de4209c8317
+    ui.5928e1ab356e ui.5bf31897b59c
   `),
   ne: words("branch.worktree"),
   si: words(`
     computer.accessibilityTitle computer.screenRecordingTitle
-    ui.3a6e416aaf68 ui.5928e1ab356e ui.7de4209c8317 ui.ca8e826d9c2e
+    ui.3a6e416aaf68 ui.5928e1ab356e ui.ca8e826d9c2e
   `),
   ur: words("shell.offlineLocalPrivacyTooltip"),
 });
 
 export function isAccepted(language: string, key: string): boolean {
-  return accepted.get(language)?.has(key) === true;
+  // What stands between the items of a list is the language's own, with or without a space.
+  return key === "peer.separator" || accepted.get(language)?.has(key) === true;
 }

@@ -27,17 +27,17 @@ const letters = byLanguage({
   "zh-Hans zh-Hant": /\p{Script=Han}/u,
 });
 
-/** Names that stay as they are in every script. */
+/** Names, addresses and samples that may stay as they are in every script. */
 const names = new RegExp(
   [
     "Zundra( Desktop| Browser Bridge)?",
     "Google( Workspace| Maps| Search| Calendar| Cloud| AI Studio| AI| API)?",
     "Gemini( Docs| Developer Kit| API)?|Gmail|Firebase|Chrome DevTools|Flutter|Android",
     "Apple( Calendar)?|Xcode|macOS|Windows|iOS|Outlook",
-    "Claude( Code)?|Anthropic|Codex( CLI)?|OpenAI|CLI|SDK|API|MCP|JSON|RSS|SHA-256|URL|Postgres|SQLite",
+    "Claude( Code)?|Anthropic|Codex( CLI)?|OpenAI|CLI|SDK|API|MCP|JSON|RSS|(Payload )?SHA-256|URL|Postgres|SQLite",
     "@BotFather|Feishu( Open Platform)?|Slack( Apps)?|Discord( Portal)?|Telegram",
-    "GitHub|Git|Homebrew|npm|Playwright|Context7|Figma|Notion( Workspace)?|Supabase|Linear|Stripe",
-    "Markdown|Mermaid|Vercel|Next.js|Remotion|Jupyter|Webhook",
+    "GitHub|Git|Homebrew|npm|Playwright|Context7( Docs)?|Figma|Notion( Workspace)?|Supabase|Linear|Stripe",
+    "Markdown|Mermaid|Vercel|Next.js|Remotion|Jupyter|Webhook|https://…|my-tools",
   ].join("|"),
   "g",
 );

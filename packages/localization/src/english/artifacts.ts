@@ -63,7 +63,7 @@ export const artifacts: LanguageCatalog = {
   "canvas.more": "More",
   "canvas.copySource": "Copy source",
   "canvas.copyDiff": "Copy diff",
-  "canvas.files": "Open files",
+  "canvas.files": "Files",
   "canvas.reference": "[Artifact: {title}]",
   "canvas.workspaceFiles": "Workspace files",
   "canvas.expandUnchanged": {

@@ -72,7 +72,7 @@ export const assistants: LanguageCatalog = {
   "assistants.actionField.start": "Starts",
   "assistants.actionField.end": "Ends",
   "assistants.im.online": "Online",
-  "assistants.im.activeDuties": "{count} active tasks",
+  "assistants.im.activeDuties": "Active tasks: {count}",
   "assistants.im.waitingDecision": "Waiting for your decision",
   "assistants.im.typing": "Typing…",
   "assistants.im.checkingCalendar": "Checking calendar…",

@@ -111,7 +111,7 @@ export const browser: LanguageCatalog = {
   "browser.safetyTitle": "Safety",
   "browser.downloadPolicy": "Downloads",
   "browser.downloadPolicyDescription": "Agents download files only when your task needs them.",
-  "browser.humanPolicy": "Steps for you",
+  "browser.humanPolicy": "Sensitive steps",
   "browser.humanPolicyDescription": "Sign-in, verification, and payment always stay with you.",
   "browser.privacyPolicy": "Privacy",
   "browser.privacyPolicyDescription": "Sign-ins and cookies stay in Zundra’s built-in browser.",

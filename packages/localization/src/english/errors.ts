@@ -58,7 +58,7 @@ export const errors: LanguageCatalog = {
   "error.chatBusy": "This chat is still working. Stop it or wait for it to finish.",
   "error.emptyMessage": "Write a message or attach a file.",
   "error.messageTooLong": "That message is too long. Attach large documents as files instead.",
-  "error.notRunning": "No response is running in this chat.",
+  "error.notRunning": "Nothing is running in this chat.",
   "error.waitForTurn": "Wait for the current response to finish.",
   "error.attachmentTooLarge": "Attachments must be files under 40 MB.",
   "error.attachmentScope": "This attachment does not belong to this chat.",

@@ -99,7 +99,7 @@ export const extensions: LanguageCatalog = {
   "skills.builtin.pdf.title": "PDF Processing",
   "skills.builtin.pdf.desc": "Extract, merge, fill in, and create PDFs",
   "skills.builtin.generativeUi.title": "Interactive Visuals",
-  "skills.builtin.generativeUi.desc": "Charts, diagrams, and dashboards made for the answer",
+  "skills.builtin.generativeUi.desc": "Interactive charts, diagrams, and dashboards",
   "skills.builtin.interactiveWidgets.title": "Interactive Widgets",
   "skills.builtin.interactiveWidgets.desc": "Calculators, simulations, and explorable examples",
   "skills.builtin.imagegen.title": "Image & Asset Design",

@@ -20,7 +20,7 @@ export const models: LanguageCatalog = {
   "models.sourceCatalog": "Built-in catalog",
   "models.refreshModels": "Refresh models",
   "models.setDefault": "Set default",
-  "models.contextTokens": "{size} token context",
+  "models.contextTokens": "{size}-token context",
   "models.configurableThinking": "Configurable thinking",
   "models.codexTitle": "Codex models",
   "models.agentsTitle": "Built-in agents",

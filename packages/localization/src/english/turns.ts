@@ -72,7 +72,7 @@ export const turns: LanguageCatalog = {
   "turn.expandCode": "Show all {count} lines",
   "turn.collapseCode": "Show less",
   "turn.linesCount": "{count} lines",
-  "turn.rowsCount": "{count} rows",
+  "turn.rowsCount": "Rows: {count}",
   "turn.tablePreview": "Table preview",
   "turn.moreRowsInCanvas": "View all {count} rows in Artifacts",
   "turn.diagram": "Diagram",
