@@ -66,10 +66,10 @@ export function launch(
   args: readonly string[],
   options: LaunchOptions,
 ): OwnedProcess {
-  guard.start();
+  const mark = guard.expectChild();
   const child = spawn(file, args, {
     cwd: options.cwd,
-    env: { ...options.env },
+    env: { ...options.env, ...mark },
     detached: process.platform !== "win32",
     stdio: options.messages ? ["pipe", "pipe", "pipe", "ipc"] : "pipe",
     windowsHide: true,
