@@ -25,10 +25,11 @@ export function createTranslator(locale = "en", catalog: LanguageCatalog = messa
   const written = (value: TextParameters[string]) =>
     typeof value === "number" ? numbers.format(value) : (value ?? "");
 
-  return (key, parameters = {}) => {
+  return (key, parameters) => {
     const source = Object.hasOwn(catalog, key) ? catalog : messages;
     const message = Object.hasOwn(source, key) ? source[key] : undefined;
     if (message == null) return key;
+    if (!parameters) return textOf(message, 0);
     return textOf(message, parameters.count).replace(/\{(\w+)\}/g, (placeholder, name: string) =>
       Object.hasOwn(parameters, name) ? written(parameters[name]) : placeholder,
     );

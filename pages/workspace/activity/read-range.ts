@@ -55,10 +55,15 @@ export function readRangeOf(
   };
 }
 
+/** Whether the numbered lines of an output are those from `start` to `end`, and no others. */
 function holdsLines(text: string, start: number, end: number): boolean {
+  const numbered = /\d+: /y;
   let next = start;
-  for (const [, number] of text.matchAll(/\n(\d+): /g)) {
-    if (Number(number) !== next++) return false;
+  for (let at = text.indexOf("\n"); at >= 0; at = text.indexOf("\n", at + 1)) {
+    numbered.lastIndex = at + 1;
+    // A look at the expected number spares nearly every line the pattern.
+    if (text.startsWith(`${next}: `, at + 1)) next += 1;
+    else if (numbered.test(text)) return false;
   }
   return next === end + 1;
 }

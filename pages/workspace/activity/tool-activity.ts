@@ -63,7 +63,10 @@ export function describeToolActivity(
     subtitle: valueText(subtitleOf(item, call, t, root)),
     icon: kind === "tool" ? toolIconName(rawName) : toolKindIcons[kind],
     ...(badge && { badge }),
-    fields: valueRows(args, t, maxFields),
+    // Only an open card shows them.
+    get fields() {
+      return valueRows(args, t, maxFields);
+    },
     ...ownActivity(item, call, t),
   };
 }

@@ -13,23 +13,16 @@ import { isSavedNotice, partTexts, stripCreatedAtHeader } from "./result-text.ts
 type ReadArgument<Context> = (value: unknown, context: Context) => string;
 const plainText = (value: unknown) => firstText([value]);
 
-/**
- * Finds the first of `names` under which a call says something. Agents know many names for one thing
- * and calls have few arguments, so it is these that are gone through.
- */
+/** Finds the first of `names` under which a call says something: agents know many for one thing. */
 function argumentFinder<Context = void>(
   ...names: readonly (string | readonly [name: string, read: ReadArgument<Context>])[]
 ) {
-  const known = new Map(
-    names.map((entry, rank) => {
-      const [name, read] = typeof entry === "string" ? [entry, plainText] : entry;
-      return [name, { name, read, rank }];
-    }),
+  const entries = names.map((entry) =>
+    typeof entry === "string" ? ([entry, plainText] as const) : entry,
   );
   return (args: ToolArguments, context: Context): string => {
-    const given = Object.keys(args).flatMap((name) => known.get(name) ?? []);
-    for (const { name, read } of given.toSorted((a, b) => a.rank - b.rank)) {
-      const text = read(args[name], context);
+    for (const [name, read] of entries) {
+      const text = args[name] === undefined ? "" : read(args[name], context);
       if (text) return text;
     }
     return "";
