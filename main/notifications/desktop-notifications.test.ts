@@ -1,12 +1,12 @@
 import { t } from "@zundra/localization/strings";
 import type { AttentionNotice } from "@zundra/protocol/session";
 import { beforeEach, expect, test } from "vitest";
-import { FakeClock } from "../../tests/doubles/clock.ts";
+import { ManualClock } from "../../tests/doubles/manual-clock.ts";
 import { type FakeShell, fakeShell } from "../../tests/doubles/desktop-shell.ts";
 import { DesktopNotifications } from "./desktop-notifications.ts";
 
 let desktop: FakeShell;
-let clock: FakeClock;
+let clock: ManualClock;
 let uid: string | undefined;
 let opened: unknown[];
 let statuses: string[];
@@ -14,7 +14,7 @@ let notifications: DesktopNotifications;
 
 beforeEach(() => {
   desktop = fakeShell();
-  clock = new FakeClock();
+  clock = new ManualClock();
   uid = "ada";
   opened = [];
   statuses = [];

@@ -5,7 +5,7 @@ import type {
 } from "@zundra/protocol/records/notifications";
 import type { AttentionNotice } from "@zundra/protocol/session";
 import type { Notifications, ShellNotification } from "@zundra/shell/desktop-shell";
-import { type Clock, systemClock } from "../windows/clock.ts";
+import { type Clock, steadyClock } from "@zundra/system/clock";
 import { noticeTexts } from "./notice-texts.ts";
 
 const testPatienceMs = 5000;
@@ -63,7 +63,7 @@ export class DesktopNotifications {
 
   /** Shows a notice that says nothing, so that the user sees whether notices arrive. */
   test(): Promise<DeliveryResult> {
-    const { clock = systemClock } = this.#options;
+    const { clock = steadyClock } = this.#options;
     return new Promise((resolve) => {
       const stopWaiting = clock.after(testPatienceMs, () => resolve("unconfirmed"));
       this.#deliver({ id: "test" }, (result) => {

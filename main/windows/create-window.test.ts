@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
-import { FakeClock } from "../../tests/doubles/clock.ts";
+import { ManualClock } from "../../tests/doubles/manual-clock.ts";
 import { type FakeShell, fakeShell, type FakeWindow } from "../../tests/doubles/desktop-shell.ts";
 import { type OpenWindow, OpenWindows } from "../open-windows.ts";
 import { WindowMaker, type WindowMakerOptions, type WindowRequest } from "./create-window.ts";
@@ -11,14 +11,14 @@ import { WindowStateStore } from "./window-state.ts";
 
 let desktop: FakeShell;
 let windows: OpenWindows;
-let clock: FakeClock;
+let clock: ManualClock;
 let quitting: boolean;
 let backgrounded: number;
 
 beforeEach(() => {
   desktop = fakeShell();
   windows = new OpenWindows();
-  clock = new FakeClock();
+  clock = new ManualClock();
   quitting = false;
   backgrounded = 0;
 });

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { DesktopShell, ShellWindow, Unsubscribe } from "@zundra/shell/desktop-shell";
+import { type Clock, steadyClock } from "@zundra/system/clock";
 import { programFolder } from "@zundra/system/program-folder";
 import {
   isActiveWindow,
@@ -7,7 +8,6 @@ import {
   type OpenWindow,
   type OpenWindows,
 } from "../open-windows.ts";
-import { type Clock, systemClock } from "./clock.ts";
 import { offerContextMenu } from "./context-menu.ts";
 import { rendererEntry } from "./page-entry.ts";
 import type { PageBundle, PageBundles } from "./page-loader.ts";
@@ -96,7 +96,7 @@ export class WindowMaker {
     chatId: string | undefined,
     placement: WindowPlacement | null | undefined,
   ): WindowPage {
-    const { shell, rendererUrl, bundles, isQuitting, clock = systemClock } = this.#options;
+    const { shell, rendererUrl, bundles, isQuitting, clock = steadyClock } = this.#options;
     const { packaged } = shell.application;
     const ofAccount = account !== undefined;
     const entry = rendererEntry({ pageFolder, packaged, rendererUrl, chatId, ofAccount });

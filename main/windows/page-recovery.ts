@@ -1,6 +1,6 @@
 import type { PageContents } from "@zundra/shell/desktop-shell";
+import type { Clock } from "@zundra/system/clock";
 import { inBackground } from "../in-background.ts";
-import type { Clock } from "./clock.ts";
 import type { PageLoader } from "./page-loader.ts";
 
 /** How long a loaded page may stay without telling that it is drawn. */

@@ -1,6 +1,6 @@
 import type { ShellWindow } from "@zundra/shell/desktop-shell";
-import type { Clock } from "./clock.ts";
 
+import type { Clock } from "@zundra/system/clock";
 /** How long a page may take to be drawn before its window is shown without it. */
 const patienceMs = 1500;
 

@@ -1,5 +1,5 @@
 import type { ShellWindow } from "@zundra/shell/desktop-shell";
-import type { Clock } from "./clock.ts";
+import type { Clock } from "@zundra/system/clock";
 import { mayNavigate, type PageEntry } from "./page-entry.ts";
 import { type PageBundle, type PageBundles, PageLoader } from "./page-loader.ts";
 import { PageRecovery } from "./page-recovery.ts";

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { FakeClock } from "../../tests/doubles/clock.ts";
+import { ManualClock } from "../../tests/doubles/manual-clock.ts";
 import { WindowStateStore } from "./window-state.ts";
 
 const bounds = { x: 1, y: 2, width: 300, height: 400 };
@@ -18,7 +18,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 
 test("a placement is written once it has stood for a moment, and is there at the next start", async () => {
   writeFileSync(file, "");
-  const clock = new FakeClock();
+  const clock = new ManualClock();
   const store = new WindowStateStore(folder, clock);
   expect(store.get()).toBeNull();
   store.set({ ...placement, maximized: false });

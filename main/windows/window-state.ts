@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { isRecord } from "@zundra/protocol/values";
 import type { Rectangle } from "@zundra/shell/desktop-shell";
+import { type Clock, steadyClock } from "@zundra/system/clock";
 import { PrivateState } from "../files/private-state.ts";
-import { type Clock, systemClock } from "./clock.ts";
 
 const writeDelayMs = 180;
 
@@ -30,7 +30,7 @@ export class WindowStateStore {
   #cancelWrite = () => {};
 
   /** Throws when the file can't be used, which then stays as it is. */
-  constructor(folder: string, clock = systemClock) {
+  constructor(folder: string, clock = steadyClock) {
     const path = join(folder, "window-state.json");
     removeEmpty(path);
     this.#file = new PrivateState(path, validate, () => ({ version: 1, window: null }));

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { OpenWindows } from "../../main/open-windows.ts";
 import { WindowMaker } from "../../main/windows/create-window.ts";
 import { WindowStateStore } from "../../main/windows/window-state.ts";
-import { FakeClock } from "../doubles/clock.ts";
+import { ManualClock } from "../doubles/manual-clock.ts";
 import { type RunningShell, startShell } from "../shell/start-shell.ts";
 
 // Stays blank as often as `localStorage.blank` says.
@@ -17,7 +17,7 @@ const page = `<div id="root"></div><script>
 </script>`;
 
 let home: string;
-let clock: FakeClock;
+let clock: ManualClock;
 let running: RunningShell;
 let store: WindowStateStore;
 let maker: WindowMaker;
@@ -37,7 +37,7 @@ async function start(): Promise<void> {
   running = await startShell({ "index.html": page });
   const { shell, folder } = running;
   const windows = new OpenWindows();
-  clock = new FakeClock();
+  clock = new ManualClock();
   store = new WindowStateStore(home, clock);
   drawn = 0;
   maker = new WindowMaker({

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { GoalRunner, type GoalRunnerOptions } from "./goal-runner.ts";
-import { ManualClock } from "./testing/manual-clock.ts";
+import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
 
 let root: string;
 let clock: ManualClock;

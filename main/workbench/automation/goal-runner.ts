@@ -8,7 +8,7 @@ import {
 } from "@zundra/protocol/goal-prompts";
 import type { GoalInput, GoalState } from "@zundra/protocol/records/goals";
 import type { TurnStatus } from "@zundra/protocol/records/turn";
-import { type Clock, systemClock } from "./clock.ts";
+import { type Clock, systemClock } from "@zundra/system/clock";
 import { clampMaxIterations, GoalFile, maximumIterations } from "./goal-file.ts";
 
 /** Leaves the chat a moment to settle, and the user one to step in. */

@@ -14,7 +14,7 @@ import {
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { TurnItem } from "@zundra/protocol/records/turn";
-import { type Clock, systemClock } from "./clock.ts";
+import { type Clock, systemClock } from "@zundra/system/clock";
 import { PeerMailboxes } from "./peer-mailboxes.ts";
 import { localUid, PeerOwners } from "./peer-owners.ts";
 

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ScheduledTask } from "@zundra/protocol/records/schedules";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { ManualClock, settled } from "./testing/manual-clock.ts";
+import { ManualClock, settled } from "../../../tests/doubles/manual-clock.ts";
 import type { ScheduleTaskInput } from "./schedule-edits.ts";
 import { ScheduleManager, type ScheduleManagerOptions } from "./schedule-manager.ts";
 

@@ -8,7 +8,7 @@ import type {
   SchedulePromptInfo,
   ScheduleRun,
 } from "@zundra/protocol/records/schedules";
-import { type Clock, systemClock } from "./clock.ts";
+import { type Clock, systemClock } from "@zundra/system/clock";
 import {
   editedTask,
   newTask,

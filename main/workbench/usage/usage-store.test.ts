@@ -12,7 +12,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { UsageSummaryOptions } from "@zundra/protocol/records/usage";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { ManualClock } from "../automation/testing/manual-clock.ts";
+import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
 import type { UsageRecordInput } from "./usage-event.ts";
 import { UsageRecorder } from "./usage-recorder.ts";
 import { UsageStore } from "./usage-store.ts";

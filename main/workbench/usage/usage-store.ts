@@ -7,7 +7,7 @@ import {
   type UsageSummaryOptions,
 } from "@zundra/protocol/records/usage";
 import { isRecord } from "@zundra/protocol/values";
-import { type Clock, systemClock } from "../automation/clock.ts";
+import { type Clock, systemClock } from "@zundra/system/clock";
 import { isCheckpoint, type UsageCheckpoint } from "./usage-checkpoint.ts";
 import { eachCounter, isCount, tokens, type UsageCounters } from "./usage-counters.ts";
 import {

@@ -1,5 +1,5 @@
-import type { Clock } from "../clock.ts";
 
+import type { Clock } from "@zundra/system/clock";
 /** A clock for tests: time passes only when they say so. */
 export class ManualClock implements Clock {
   /** What has really passed, and what the clock shows besides. */
@@ -7,7 +7,7 @@ export class ManualClock implements Clock {
   #offset: number;
   readonly #waiting = new Map<() => void, number>();
 
-  constructor(time: string) {
+  constructor(time = "1970-01-01T00:00Z") {
     this.#offset = Date.parse(time);
   }
 
