@@ -1,4 +1,3 @@
-
 import type { Clock } from "@zundra/system/clock";
 /** A clock for tests: time passes only when they say so. */
 export class ManualClock implements Clock {
