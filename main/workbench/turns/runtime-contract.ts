@@ -1,0 +1,153 @@
+import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
+import type { ChatPermission, ChatScope, ExecutionMode } from "@zundra/protocol/records/choices";
+import type { ReplyTarget, TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
+
+/**
+ * What works on the turns of chats: one kind of agent. `turns/` drives all of them through this
+ * alone and never asks which one runs; what an agent can't do is missing here.
+ */
+export interface AgentRuntime {
+  /**
+   * Settles when the agent has begun; its events may come earlier. Rejects with the reason when it
+   * can't begin, and with an "AbortError" when it was cancelled before.
+   */
+  send(input: RuntimeTurnInput): Promise<void>;
+  /** Settles when the chat's turn has ended, with all that it started. Does nothing when none runs. */
+  cancel(chatId: string): Promise<void>;
+  /** Fails when the request is no longer open. A request id is used once. */
+  answer(chatId: string, requestId: string, answer: RequestAnswer): void | Promise<void>;
+  /** Sends a text into the running turn; a hidden one shows no message of the user. */
+  steer?(chatId: string, text: string, hidden?: boolean): Promise<void>;
+  /** Shortens what the agent remembers of the chat. The work runs as the given turn. */
+  compact?(input: RuntimeTurnInput): Promise<void>;
+  /** Lets the agent keep its own memory of the first turns in a copy of the chat. */
+  fork?(from: string, to: string, keptTurns: number): Promise<void>;
+  /** Forgets what it holds for a deleted chat. */
+  forget?(chatId: string): void;
+  onEvent(listener: (event: RuntimeEvent) => void): () => void;
+  /** Ends all turns and children. Can be called twice; the next `send` starts anew. */
+  stop(): Promise<void>;
+}
+
+/** A tool server as agents start or reach it. Headers and variables may hold secrets. */
+export interface RuntimeToolServer {
+  name: string;
+  enabled?: boolean;
+  url?: string;
+  headers?: Record<string, string>;
+  command?: string;
+  args?: string[];
+  env?: Record<string, string>;
+}
+
+export interface RuntimeSkill {
+  /** The skill's folder, or its `SKILL.md`. */
+  path: string;
+  enabled?: boolean;
+}
+
+/** Everything that one turn needs. The runtime owns it once `send` has it. */
+export interface RuntimeTurnInput {
+  chatId: string;
+  turnId: string;
+  cwd: string;
+  permission: ChatPermission;
+  scope: ChatScope;
+  /** The chat works in a folder of the user's, or was given files. */
+  hasWorkspaceContext: boolean;
+  executionMode: ExecutionMode;
+  /** Nothing may be changed, and nobody is asked to allow it. */
+  readOnly: boolean;
+  workflowKind?: TurnRecord["workflowKind"];
+  replyTo?: ReplyTarget;
+  customAgent?: string;
+  /** As the agent names it: a Gemini model, or one of the agent's own. */
+  model: string;
+  effort: string;
+  /** What the agent reads. */
+  prompt: string;
+  /** What the user wrote, by which an automatic model is chosen. */
+  routingPrompt: string;
+  /** The agent's own session to go on with, and which version of the agent made it. */
+  sessionId?: string;
+  sessionEngineVersion?: string;
+  /** The turns that the session has not seen, told as text. */
+  context?: string;
+  /** All earlier turns, for an agent that has to begin anew. */
+  fullContext?: string;
+  attachments: readonly ChatAttachment[];
+  /** The agent works on an account of the user's with its maker, not on Gemini. */
+  nativeAccount: boolean;
+  /** Under which name the gateway tells of this turn's web searches. */
+  searchOwner?: string;
+  /** Further folders that the agent may use; all exist. */
+  extraDirs: readonly string[];
+  /** By name; includes the program's own tools while the turn has a lease. */
+  mcpServers: Readonly<Record<string, RuntimeToolServer>>;
+  skills: readonly RuntimeSkill[];
+  /**
+   * Resolves when the state of the folder is on record, so that everything can be undone. The agent
+   * starts at once, but gets its prompt only after this. A rejection cancels the start.
+   */
+  mayWrite: Promise<void>;
+}
+
+/** Where something belongs that a helper of the agent did: the id of the helper's own item. */
+interface InHelper {
+  in?: string;
+}
+
+/** An approval or a question, in the words of the agent that asks. */
+export interface RuntimeRequest {
+  /** The runtime's own; used once. */
+  id: string;
+  method: string;
+  params: Record<string, unknown>;
+}
+
+export interface RuntimeNotice {
+  severity: "error" | "warning" | "info";
+  category?: "quota" | "auth";
+  title: string;
+  description: string;
+}
+
+type Happening =
+  /** The agent goes on in this session; `contextCarried`: a new one, which was told all turns. */
+  | { type: "session"; sessionId: string; engineVersion?: string; contextCarried?: boolean }
+  /** The agent's own id for the turn. It takes the place of `turnId` in all that follows. */
+  | { type: "turn-id"; id: string }
+  /** A new item, or a newer state of one. */
+  | ({ type: "item"; item: TurnItem } & InHelper)
+  /** Text for an item that was told before; `index` counts the parts of a reasoning's summary. */
+  | ({
+      type: "delta";
+      itemId: string;
+      kind: "text" | "reasoning" | "output";
+      delta: string;
+      index?: number;
+    } & InHelper)
+  /** The agent begins its answer anew: items that are not finished count no more. */
+  | { type: "recovery"; recovery: "retrying" }
+  | { type: "request"; request: RuntimeRequest }
+  | { type: "request-cancelled"; requestId: string }
+  | { type: "commands"; commands: { name: string; description?: string; inputHint?: string }[] }
+  | { type: "session-info"; title: string }
+  | { type: "context-usage"; contextUsage: { used: number; size: number } }
+  | { type: "notice"; notice: RuntimeNotice }
+  /** What the turn has used so far, in the agent's own form. May come after the end. */
+  | { type: "usage"; usage: Record<string, unknown> }
+  /** Each turn has exactly one. What comes later is dropped, usage excepted. */
+  | {
+      type: "completed";
+      status: "completed" | "failed" | "interrupted";
+      sessionId?: string;
+      engineVersion?: string;
+      error?: string;
+      usage?: Record<string, unknown>;
+    };
+
+/** What a runtime tells of a turn while it runs. */
+export type RuntimeEvent = Happening & { chatId: string; turnId: string };
+export type RuntimeEventType = RuntimeEvent["type"];

@@ -1,0 +1,68 @@
+import type { GoogleBilling } from "@zundra/protocol/records/choices";
+import type { CoreEngine } from "./provisioning/core-engine.ts";
+import type { RuntimeDependencies } from "./provisioning/runtime-dependencies.ts";
+
+/** Which Google-backed features are on. */
+export interface GeminiCapabilities {
+  googleSearch: boolean;
+  urlContext: boolean;
+  imageGeneration: boolean;
+  chartRendering: boolean;
+  [more: string]: unknown;
+}
+
+/** Who pays for Google-backed work, and with which key. */
+export interface PayingOptions {
+  getKey: () => string | null;
+  /** For media tools; `getKey` where it is absent. */
+  getMediaKey?: () => string | null;
+  /** Reads the key anew after Google refused it. */
+  refreshKey?: () => Promise<unknown> | undefined;
+  getGeminiBaseUrl?: () => string | undefined;
+  getApiBillingSource?: () => GoogleBilling;
+  getCapabilities: () => GeminiCapabilities;
+}
+
+export interface AccountOptions {
+  /** Whether somebody is signed in. */
+  authorize?: () => boolean;
+  /** Whose peer sessions these are; "local" where it is absent. */
+  getPeerUid?: () => string | undefined;
+}
+
+/** The agents' programs. */
+export interface EngineOptions {
+  /** The Codex tool that passed its check; throws while there is none. */
+  getCoreBinary: () => string;
+  core?: CoreEngine;
+  /** One object for the whole program: two downloads would write the same folder. */
+  dependencies: RuntimeDependencies;
+  /** Network and proxy variables of every child. */
+  engineEnv?: () => Promise<Record<string, string>>;
+  templatePath: string;
+  /** The program that agents start to reach our own tools. */
+  toolBridge?: { command: string; args: string[] };
+}
+
+/** Our own engine; both are off where it has no build, and "zundra" then works on the Codex tool. */
+export interface OwnEngineOptions {
+  useZundraRuntime?: boolean;
+  useZundraAcp?: boolean;
+}
+
+/**
+ * What the Workbench needs of the program around it. Functions are asked at each use, never
+ * remembered. A family gets only its own group.
+ */
+export interface WorkbenchOptions {
+  /** Every file of the Workbench lies below it. */
+  root: string;
+  /** Where new chats get their folders; "workspaces" below the root where it is absent. */
+  workspaceDirectory?: string;
+  paying: PayingOptions;
+  account: AccountOptions;
+  engines: EngineOptions;
+  ownEngine?: OwnEngineOptions;
+  /** What users must hear though no call of theirs failed. */
+  onProblem?: (message: string) => void;
+}
