@@ -1,5 +1,7 @@
 import type { EventArguments, EventChannel } from "@zundra/protocol/page-api/types";
-import type { ShellWindow, Unsubscribe } from "@zundra/shell/desktop-shell";
+import type { ShellWindow } from "@zundra/shell/desktop-shell";
+import { Listeners } from "@zundra/shell/listeners";
+import { PageEvent } from "@zundra/shell/page-event";
 import { PageInbox } from "./page-inbox.ts";
 import { t } from "./texts.ts";
 
@@ -36,13 +38,14 @@ export interface NewWindow {
   drafts?: DraftOptions | undefined;
 }
 
-type WindowListener = (window: OpenWindow) => void;
-
 /** All windows of the program that are open. A window leaves by itself when it closes. */
 export class OpenWindows {
   readonly #windows = new Map<number, OpenWindow>();
-  readonly #focusListeners = new Set<WindowListener>();
-  readonly #closeListeners = new Set<WindowListener>();
+  readonly #focused = new Listeners<[OpenWindow]>();
+  readonly #closed = new Listeners<[OpenWindow]>();
+  readonly onFocused = this.#focused.add;
+  /** Whoever keeps something for a window ends it here. */
+  readonly onClosed = this.#closed.add;
   #main: OpenWindow | undefined;
 
   /** In the order in which they were opened. */
@@ -74,7 +77,7 @@ export class OpenWindows {
     this.#makeMain(open);
     window.on("focus", () => {
       this.#makeMain(open);
-      for (const listener of this.#focusListeners) listener(open);
+      this.#focused.emit(open);
     });
     window.on("closed", () => this.#forget(open));
     return open;
@@ -97,18 +100,8 @@ export class OpenWindows {
     channel: Channel,
     ...payload: EventArguments<Channel>
   ): void {
-    for (const { window } of this.all) window.contents.send(channel, ...payload);
-  }
-
-  onFocused(listener: WindowListener): Unsubscribe {
-    this.#focusListeners.add(listener);
-    return () => void this.#focusListeners.delete(listener);
-  }
-
-  /** Whoever keeps something for a window ends it here. */
-  onClosed(listener: WindowListener): Unsubscribe {
-    this.#closeListeners.add(listener);
-    return () => void this.#closeListeners.delete(listener);
+    const event = new PageEvent(channel, payload);
+    for (const { window } of this.all) window.contents.sendEvent(event);
   }
 
   #makeMain(open: OpenWindow): void {
@@ -118,7 +111,7 @@ export class OpenWindows {
   #forget(open: OpenWindow): void {
     this.#windows.delete(open.id);
     if (this.#main === open) this.#main = this.workspaceWindows.at(-1);
-    for (const listener of this.#closeListeners) listener(open);
+    this.#closed.emit(open);
   }
 }
 

@@ -4,7 +4,7 @@ import { createI18n } from "@zundra/localization/i18n";
 import { ZundraStrings } from "@zundra/localization/strings";
 import { programFolder } from "@zundra/system/program-folder";
 
-const catalogFolder = join(programFolder, "packages", "localization", "src", "locales");
+const catalogFolder = join(programFolder, "dist", "main", "locales");
 
 const i18n = createI18n({
   strings: ZundraStrings,
@@ -14,6 +14,9 @@ const i18n = createI18n({
 
 /** What the main process says itself: menus, dialogs, notices and errors. */
 export const { t, getLanguage, isLanguagePreference } = i18n;
+
+/** English where the catalogue of the chosen language can't be used. */
+export const languageOfTexts = ZundraStrings.getLanguage;
 
 /** `preferred` are the system's languages, which count when the preference is "system". */
 export function setLanguage(preference: string, preferred: readonly string[]): void {

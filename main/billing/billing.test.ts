@@ -13,15 +13,18 @@ interface Situation {
   signedIn?: boolean;
   customKeyEnabled?: boolean;
   remoteHasKey?: boolean;
+  /** There is no cloud service, far or near. */
+  alone?: boolean;
+  serverKey?: string;
 }
 
 function billingIn(situation: Situation): Billing {
   const { order = [], ownKey = null, balance = 0, signedIn = true } = situation;
   const cloud = new CloudOrigins({
-    settings: { apiOrigin: "https://cloud.test", fallbackOrigin: "" },
+    settings: { apiOrigin: situation.alone ? "" : "https://cloud.test", fallbackOrigin: "" },
     hasKey: () => ownKey !== null,
   });
-  cloud.local = "http://127.0.0.1:1";
+  if (!situation.alone) cloud.local = "http://127.0.0.1:1";
   if (situation.remoteHasKey) cloud.use("https://cloud.test", true);
   const entitlements = { firebaseUid: "ada", credits: { balance } } as EntitlementSummary;
   return new Billing({
@@ -38,7 +41,7 @@ function billingIn(situation: Situation): Billing {
       geminiAccessOrder: [...order],
     }),
     ownKey: () => ownKey,
-    serverKey: null,
+    serverKey: situation.serverKey ?? null,
     cloud,
   });
 }
@@ -64,6 +67,16 @@ test.each<[string, Situation, unknown[]]>([
     "the cloud service has a key itself",
     { order: [credits], ownKey: "own", balance: 5, remoteHasKey: true },
     [credits, credits, "token", "token", far],
+  ],
+  [
+    "credits go first, but there is only the user's own key",
+    { order: [credits, key], ownKey: "own", balance: 5, alone: true },
+    [key, key, "own", "own", null],
+  ],
+  [
+    "credits go first, and the environment has brought a key",
+    { order: [credits, key], ownKey: "own", balance: 5, alone: true, serverKey: "server" },
+    [credits, credits, "server", "server", null],
   ],
   [
     "the key is switched off",

@@ -30,11 +30,16 @@ export class Billing {
     this.#options = options;
   }
 
+  /** Credits pay for calls through a cloud service, or with its key; never for the user's own key. */
+  get canSpendCredits(): boolean {
+    const { cloud, serverKey } = this.#options;
+    return (cloud.activeCloudOrigin() ?? serverKey) !== null;
+  }
+
   hasCloudCreditsAvailable(): boolean {
-    const { identity, cloud, serverKey, ownKey } = this.#options;
-    if (!identity.hasActiveSession) return false;
-    const hasWay = Boolean(cloud.activeCloudOrigin() ?? serverKey ?? ownKey());
-    return hasWay && (identity.getState().entitlements?.credits.balance ?? 0) > 0;
+    const { identity } = this.#options;
+    if (!identity.hasActiveSession || !this.canSpendCredits) return false;
+    return (identity.getState().entitlements?.credits.balance ?? 0) > 0;
   }
 
   /** Whether work with a key uses the user's own, not the credits. */
@@ -72,7 +77,7 @@ export class Billing {
     if (!identity.signedIn) identity.requireSignedIn().catch(() => {});
     if (this.isCustomKeyPrioritized()) return ownKey();
     if (cloud.activeCloudOrigin()) return identity.getIdToken();
-    return this.hasCloudCreditsAvailable() ? (serverKey ?? ownKey()) : null;
+    return this.hasCloudCreditsAvailable() ? serverKey : null;
   }
 
   /** Renews what `readKey` gives, and gives it. */

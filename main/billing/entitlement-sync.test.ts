@@ -19,6 +19,7 @@ const answers: Record<string, () => Response | Promise<Response>> = {};
 let cloud: CloudOrigins;
 let sync: EntitlementSync;
 let plans: (string | undefined)[];
+let canSpend: boolean;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -31,6 +32,7 @@ beforeEach(() => {
     return Promise.race([answer(), abortion]);
   });
   plans = [];
+  canSpend = true;
   cloud = new CloudOrigins({
     settings: { apiOrigin: "https://first.test", fallbackOrigin: "https://second.test" },
     hasKey: () => false,
@@ -46,6 +48,7 @@ beforeEach(() => {
     },
     cloud,
     local: { ensureUser: async () => ({ summary: summaryOf("local") }) },
+    canSpendCredits: () => canSpend,
   });
 });
 afterEach(() => {
@@ -65,6 +68,12 @@ test("the first service that answers tells the plan, and this computer where non
   answers["second.test"] = () => Response.json({});
   await sync.syncAccountEntitlements();
   expect(plans).toHaveLength(2);
+});
+
+test("nobody has credits where there is nothing to spend them on", async () => {
+  canSpend = false;
+  await sync.syncAccountEntitlements();
+  expect(plans).toEqual([]);
 });
 
 test("a stream of changes is followed by one sync, and its end by another", async () => {

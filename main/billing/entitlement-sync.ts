@@ -20,6 +20,8 @@ export interface EntitlementSyncOptions {
   cloud: CloudOrigins;
   /** Answers where the cloud service doesn't know the account. */
   local: { ensureUser(user: { uid: string }): Promise<{ summary: EntitlementSummary }> };
+  /** Without a way to spend credits an account has none. */
+  canSpendCredits: () => boolean;
 }
 
 /** Keeps the account's plan and credits current. Nothing here fails: what isn't known stays as it was. */
@@ -66,14 +68,19 @@ export class EntitlementSync {
   }
 
   async #sync(): Promise<void> {
-    const { identity, cloud, local } = this.#options;
+    const { identity } = this.#options;
     if (!identity.signedIn) await identity.requireSignedIn().catch(() => {});
     const { user } = identity.getState();
     if (!user) return;
     const summary =
-      (await this.#askCloud(identity.getIdToken())) ??
-      (cloud.remoteHasKey ? undefined : (await local.ensureUser(user)).summary);
+      (await this.#askCloud(identity.getIdToken())) ?? (await this.#askThisComputer(user));
     if (summary) identity.setEntitlements(summary);
+  }
+
+  async #askThisComputer(user: { uid: string }): Promise<EntitlementSummary | undefined> {
+    const { cloud, local, canSpendCredits } = this.#options;
+    if (cloud.remoteHasKey || !canSpendCredits()) return undefined;
+    return (await local.ensureUser(user)).summary;
   }
 
   async #askCloud(token: string | null): Promise<EntitlementSummary | undefined> {

@@ -11,14 +11,15 @@ export interface AppearanceOptions {
   chosen: () => Appearance;
 }
 
+/** What a window shows before its page: the page's own ground (`--ground-beside`). */
+export const windowGround = ({ dark }: { dark: boolean }) => (dark ? "#202225" : "#f2f1ee");
+
 /** Makes windows light or dark, as the user or the system wants them. */
 export function followAppearance({ shell, windows, chosen }: AppearanceOptions): () => void {
   const { application, theme, system } = shell;
 
   const paint = () => {
-    for (const { window } of windows.all) {
-      window.setBackgroundColor(theme.dark ? "#2b2d31" : "#ffffff");
-    }
+    for (const { window } of windows.all) window.setBackgroundColor(windowGround(theme));
   };
   const updateDockAppearance = () => {
     const icon = join(application.resourcesFolder, theme.dark ? "icon-dark.png" : "icon.png");

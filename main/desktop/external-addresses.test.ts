@@ -8,7 +8,7 @@ test.each([
   "https://example.org/",
   "http://example.org/a?b",
   feed,
-  "mailto:Ada.Bot+1@mail.zundra.test",
+  "mailto:Ada.Bot+1@zundra.example",
 ])("%s is opened", (address) => {
   expect(checkedExternalAddress(address, testSettings.web)).toBe(new URL(address).href);
 });
@@ -17,9 +17,9 @@ test.each([
   "file:///etc/passwd",
   "https://user@example.org/",
   "javascript:alert(1)",
-  "mailto:ada@mail.zundra.test@elsewhere.test",
+  "mailto:ada@zundra.example@elsewhere.test",
   "mailto:ada@elsewhere.test",
-  "mailto:ada?bcc=eve@mail.zundra.test",
+  "mailto:ada?bcc=eve@zundra.example",
   `${feed}?x`,
   feed.replace("api.", "other."),
 ])("%s is refused", (address) => {

@@ -1,10 +1,10 @@
 import { languages } from "@zundra/localization/languages";
 import { englishLabels, type LayerWords } from "@zundra/shell/in-page/overlay/labels";
-import { getLanguage, t } from "../texts.ts";
+import { languageOfTexts, t } from "../texts.ts";
 
 /** What menus and dialogs say by themselves, in the language of the moment. */
 export function shellWords(): LayerWords {
-  const language = getLanguage();
+  const language = languageOfTexts();
   const { direction } = languages.find(({ id }) => id === language) ?? {};
   return {
     language,

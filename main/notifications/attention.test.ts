@@ -22,8 +22,8 @@ beforeEach(() => {
   const summaryOf = (chatId: string) => chats.summaries(true).find(({ id }) => id === chatId);
   marks = new UnreadMarks({ chats, summaryOf, windows });
 });
-afterEach(() => {
-  chats.flush();
+afterEach(async () => {
+  await chats.stop();
   rmSync(folder, { recursive: true });
 });
 
@@ -63,12 +63,12 @@ test("a chat is read when the user comes to it, unless it is still at work", () 
   const chat = chats.create({});
   const { updatedAt } = chat;
   marks.markUnread(chat.id);
-  chat.status = "running";
+  chats.setFields(chat.id, { status: "running" }, false, false);
   open.chatId = chat.id;
   marks.seen(open);
   expect(chat.unread).toBe(true);
 
-  chat.status = "idle";
+  chats.setFields(chat.id, { status: "idle" }, false, false);
   marks.seen(open);
   marks.seen(open);
   open.chatId = "of the cloud";
@@ -80,6 +80,6 @@ test("a chat is read when the user comes to it, unless it is still at work", () 
 
 test("an archived chat is never marked", () => {
   const chat = chats.create({});
-  chat.archived = true;
+  chats.setFields(chat.id, { archived: true });
   expect([marks.markUnread(chat.id), chat.unread]).toEqual([false, undefined]);
 });

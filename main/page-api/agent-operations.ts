@@ -2,7 +2,7 @@ import { canonicalAgentId } from "@zundra/protocol/engine-identity";
 import { inBackground } from "../in-background.ts";
 import type { OpenWindow, OpenWindows } from "../open-windows.ts";
 import { RuntimePreparationRequests } from "../workbench/provisioning/preparation-requests.ts";
-import type { Handlers } from "./register.ts";
+import type { Handlers } from "./handlers.ts";
 
 interface Prepared {
   ready: true;

@@ -1,15 +1,19 @@
-import type { Handlers } from "./register.ts";
+import { draftNotSaved } from "@zundra/protocol/page-api/build-page-api";
+import type { HandlersOf } from "./handlers.ts";
 import type { WindowDrafts } from "./window-drafts.ts";
 
-export function draftOperations(
-  drafts: WindowDrafts,
-): Handlers<"drafts:load" | "drafts:list" | "drafts:save" | "drafts:open"> {
+export function draftOperations(drafts: WindowDrafts): HandlersOf<"drafts"> {
   return {
     "drafts:load": ({ window }) => drafts.load(window),
     "drafts:list": () => drafts.list(),
-    "drafts:save"({ window }, snapshot) {
-      drafts.save(window, snapshot);
-      return { saved: true };
+    async "drafts:save"({ window }, changes) {
+      try {
+        await drafts.save(window, changes);
+        return { saved: true };
+      } catch (error) {
+        console.error("A draft was not saved:", error);
+        return { saved: false, error: draftNotSaved };
+      }
     },
     async "drafts:open"(_page, owner, key) {
       await drafts.open(owner, key);

@@ -1,4 +1,9 @@
-import { PUBLIC_CHANNELS, TRACKED_CHANNELS } from "@zundra/protocol/page-api/calls";
+import { accountChanged } from "@zundra/protocol/page-api/arguments";
+import {
+  ACCOUNT_CHANNELS,
+  PUBLIC_CHANNELS,
+  TRACKED_CHANNELS,
+} from "@zundra/protocol/page-api/calls";
 import type { Caller } from "@zundra/shell/desktop-shell";
 import type { OpenWindow, OpenWindows } from "../open-windows.ts";
 
@@ -7,11 +12,18 @@ export interface PageCaller {
   readonly window: OpenWindow;
   /** The page's file, if it is one of the program's. */
   readonly file: string | undefined;
+  /**
+   * Fails when another account is signed in than when the page asked, or none. Whoever waited, and
+   * then acts for the account, calls it in between.
+   */
+  readonly checkAccount: (sentence?: string) => void;
 }
 
 export interface PageGuardOptions {
   windows: Pick<OpenWindows, "get">;
   isQuitting: () => boolean;
+  /** The user id of the account that is signed in. */
+  account: () => string | undefined;
   /** Fails with a sentence for the user while nobody is signed in. */
   requireSignedIn: () => Promise<void>;
 }
@@ -31,9 +43,21 @@ export class PageGuard {
 
   /** The page behind a call: only the main frame of one of our own windows counts as one. */
   trustedSender({ contents, mainFrame, file }: Caller): PageCaller {
-    const window = mainFrame ? this.#options.windows.get(contents.id) : undefined;
+    const { windows, account } = this.#options;
+    const window = mainFrame ? windows.get(contents.id) : undefined;
     if (!window) throw new Error("Unknown application sender.");
-    return { window, file };
+    const asking = account();
+    const checkAccount = (sentence = accountChanged) => {
+      if (asking === undefined || account() !== asking) throw new Error(sentence);
+    };
+    return { window, file, checkAccount };
+  }
+
+  /** Refuses a call that names another account than the one that is signed in. */
+  checkNamedAccount(channel: string, [uid]: readonly unknown[]): void {
+    if (!ACCOUNT_CHANNELS.has(channel)) return;
+    const account = this.#options.account();
+    if (account === undefined || uid !== account) throw new Error(accountChanged);
   }
 
   async admit<Result>(

@@ -1,7 +1,7 @@
 import type { Preferences } from "@zundra/protocol/records/preferences";
 import { inBackground } from "../in-background.ts";
 import type { DesktopIdentity } from "../workbench/accounts/desktop-identity.ts";
-import type { Handlers } from "./register.ts";
+import type { HandlersOf } from "./handlers.ts";
 
 export interface IdentityOperationsOptions {
   identity: DesktopIdentity;
@@ -12,9 +12,7 @@ export interface IdentityOperationsOptions {
   signOut: DesktopIdentity["signOut"];
 }
 
-export function identityOperations(
-  options: IdentityOperationsOptions,
-): Handlers<"identity:status" | "identity:sign-in" | "identity:cancel" | "identity:sign-out"> {
+export function identityOperations(options: IdentityOperationsOptions): HandlersOf<"identity"> {
   const { identity, preferences, appVersion, syncAccountEntitlements, signOut } = options;
   return {
     async "identity:status"() {

@@ -2,10 +2,9 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { fakeShell } from "../../tests/doubles/desktop-shell.ts";
+import { pageCaller } from "../../tests/doubles/page-caller.ts";
 import { GeminiKey } from "../billing/gemini-key.ts";
 import { LocalCredentials } from "../billing/local-credentials.ts";
-import { OpenWindows } from "../open-windows.ts";
 import { ProgramLife } from "../program-life.ts";
 import type { PageCaller } from "./guard.ts";
 import { keyOperations } from "./key-operations.ts";
@@ -13,15 +12,12 @@ import { keyOperations } from "./key-operations.ts";
 let folder: string;
 let credentials: LocalCredentials;
 let key: GeminiKey;
-let uid: string;
+let life: ProgramLife;
 let during: () => void | Promise<void>;
-let verdict: string;
+let check: (text: string) => Promise<string>;
 let operations: ReturnType<typeof keyOperations>;
 
-const page: PageCaller = {
-  window: new OpenWindows().add({ window: fakeShell().openWindow() }),
-  file: undefined,
-};
+let page: PageCaller;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "zundra-key-"));
@@ -29,15 +25,15 @@ beforeEach(() => {
   credentials.write("old");
   key = new GeminiKey({ credentials, enable: () => {}, changed: () => {} });
   key.load();
-  uid = "ada";
-  verdict = "accepted";
+  check = async () => "accepted";
   during = () => {};
+  life = new ProgramLife();
+  page = pageCaller();
   operations = keyOperations({
     key,
-    account: () => uid,
-    life: new ProgramLife(),
+    life,
     stopKeyUsers: async () => during(),
-    check: async () => verdict,
+    check: (text) => check(text),
   });
 });
 afterEach(() => rmSync(folder, { recursive: true }));
@@ -55,7 +51,7 @@ test("an accepted key takes the place of the old one, which nobody can use meanw
 });
 
 test("a key that isn't accepted changes nothing", async () => {
-  verdict = "rejected";
+  check = async () => "rejected";
   expect(await operations["key:set"](page, "new")).toEqual({ saved: false, reason: "rejected" });
   expect(() => operations["key:set"](page, "  ")).toThrow("Sign in to continue.");
   expect(stored()).toEqual(["old", "old"]);
@@ -64,8 +60,23 @@ test("a key that isn't accepted changes nothing", async () => {
 test("a failure or a change of account leaves the old key in use", async () => {
   during = () => Promise.reject(new Error("busy"));
   await expect(operations["key:set"](page, "new")).rejects.toThrow("busy");
-  const setting = operations["key:set"](page, "new");
-  uid = "eve";
-  await expect(setting).rejects.toThrow("The account changed while checking the key.");
+  page = pageCaller({
+    checkAccount(sentence) {
+      throw new Error(sentence);
+    },
+  });
+  const changed = "The account changed while checking the key.";
+  await expect(operations["key:set"](page, "new")).rejects.toThrow(changed);
   expect(stored()).toEqual(["old", "old"]);
+});
+
+test("nobody but another change of the key waits for a check that takes long", async () => {
+  const ends: ((verdict: string) => void)[] = [];
+  check = () => new Promise((resolve) => void ends.push(resolve));
+  const setting = operations["key:set"](page, "new");
+  const clearing = operations["key:clear"](page);
+  expect(await life.serialize(() => "settings")).toBe("settings");
+  expect(stored()).toEqual(["old", "old"]);
+  ends[0]?.("accepted");
+  expect([await setting, await clearing, ...stored()]).toEqual([{ saved: true }, true, null, null]);
 });

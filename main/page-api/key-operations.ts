@@ -1,31 +1,28 @@
-import { checkGeminiApiKey } from "@zundra/gateway/key-check";
 import type { GeminiKey } from "../billing/gemini-key.ts";
+import { oneByOne } from "../one-by-one.ts";
 import type { ProgramLife } from "../program-life.ts";
 import { t } from "../texts.ts";
-import type { Handlers } from "./register.ts";
+import type { PageCaller } from "./guard.ts";
+import type { HandlersOf } from "./handlers.ts";
 
 export interface KeyOperationsOptions {
   key: GeminiKey;
-  /** The user id of the account that is signed in. */
-  account: () => string | undefined;
   life: ProgramLife;
   /** Ends all work that was begun with the key. */
   stopKeyUsers: () => Promise<void>;
   /** "accepted", "rejected", or why the key could not be checked. */
-  check?: (key: string) => Promise<string>;
+  check: (key: string) => Promise<string>;
 }
 
-export function keyOperations(
-  options: KeyOperationsOptions,
-): Handlers<"key:status" | "key:set" | "key:clear"> {
-  const { key, account, life, stopKeyUsers, check = checkGeminiApiKey } = options;
+export function keyOperations(options: KeyOperationsOptions): HandlersOf<"key"> {
+  const { key, life, stopKeyUsers, check } = options;
+  // A check may take long on a bad network: only other changes of the key wait for it.
+  const inTurn = oneByOne();
 
-  const replaceKey = async (next: string, owner: string | undefined) => {
-    const verdict = await check(next);
-    if (verdict !== "accepted") return { saved: false, reason: verdict } as const;
-    if (life.quitting || owner === undefined || account() !== owner) {
-      throw new Error("The account changed while checking the key.");
-    }
+  const replaceKey = async (next: string, page: PageCaller) => {
+    const changed = "The account changed while checking the key.";
+    page.checkAccount(changed);
+    if (life.quitting) throw new Error(changed);
     const giveBack = key.withhold();
     try {
       await stopKeyUsers();
@@ -34,7 +31,6 @@ export function keyOperations(
       giveBack();
       throw error;
     }
-    return { saved: true } as const;
   };
 
   return {
@@ -43,18 +39,24 @@ export function keyOperations(
       keyUnreadable: key.unreadable,
       keyLoading: false,
     }),
-    "key:set"(_page, text) {
+    "key:set"(page, text) {
       const next = text.trim();
       if (next === "") throw new Error(t("error.enterKey"));
-      const owner = account();
-      return life.serialize(() => replaceKey(next, owner));
+      return inTurn(async () => {
+        const verdict = await check(next);
+        if (verdict !== "accepted") return { saved: false, reason: verdict };
+        await life.serialize(() => replaceKey(next, page));
+        return { saved: true };
+      });
     },
     "key:clear": () =>
-      life.serialize(async () => {
-        key.drop();
-        await stopKeyUsers();
-        key.forget();
-        return true as const;
-      }),
+      inTurn(() =>
+        life.serialize(async () => {
+          key.drop();
+          await stopKeyUsers();
+          key.forget();
+          return true as const;
+        }),
+      ),
   };
 }

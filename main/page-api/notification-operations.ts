@@ -2,7 +2,7 @@ import type { Preferences } from "@zundra/protocol/records/preferences";
 import type { SystemServices } from "@zundra/shell/desktop-shell";
 import type { NotificationTargets } from "../desktop/notification-targets.ts";
 import type { DesktopNotifications } from "../notifications/desktop-notifications.ts";
-import type { Handlers } from "./register.ts";
+import type { HandlersOf } from "./handlers.ts";
 
 const macSettings = "x-apple.systempreferences:com.apple.Notifications-Settings.extension";
 
@@ -15,13 +15,7 @@ export interface NotificationOperationsOptions {
 
 export function notificationOperations(
   options: NotificationOperationsOptions,
-): Handlers<
-  | "notifications:cloud"
-  | "notifications:take-target"
-  | "notifications:status"
-  | "notifications:test"
-  | "notifications:open-settings"
-> {
+): HandlersOf<"notifications"> {
   const { notifications, targets, preferences, system } = options;
   return {
     "notifications:cloud": (_page, uid, message) => targets.receiveCloud(uid, message),

@@ -1,22 +1,28 @@
-import { kindOfCall, PUBLIC_CHANNELS } from "@zundra/protocol/page-api/calls";
-import { beforeEach, expect, test, vi } from "vitest";
+import { askedChannels, kindOfCall, PUBLIC_CHANNELS } from "@zundra/protocol/page-api/calls";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type FakeShell, fakeShell, type FakeWindow } from "../../tests/doubles/desktop-shell.ts";
 import { OpenWindows } from "../open-windows.ts";
 import { PageGuard } from "./guard.ts";
+import type { PageOperations } from "./handlers.ts";
 import { registerPageApi } from "./register.ts";
+import { channelsToCome } from "./to-come.ts";
 
 const signIn = "Sign in to Zundra before continuing.";
-const notYet = "This part of Zundra isn’t available yet.";
+const toCome = new Set<string>(channelsToCome);
+const served = askedChannels.filter((channel) => !toCome.has(channel));
 
 let desktop: FakeShell;
 let guard: PageGuard;
 let page: FakeWindow;
 let quitting: boolean;
+let account: string | undefined;
 let requireSignedIn: () => Promise<void>;
 
 beforeEach(() => {
+  vi.spyOn(console, "error").mockReturnValue();
   desktop = fakeShell();
   quitting = false;
+  account = "ada";
   requireSignedIn = async () => {};
   const windows = new OpenWindows();
   page = desktop.openWindow();
@@ -24,34 +30,35 @@ beforeEach(() => {
   guard = new PageGuard({
     windows,
     isQuitting: () => quitting,
+    account: () => account,
     requireSignedIn: () => requireSignedIn(),
   });
 });
+afterEach(() => vi.restoreAllMocks());
 
-/** How every channel of the table answers a call without arguments. */
+/** Opens the whole API; what isn't given answers "served". */
+function register(own: PageOperations = {}): void {
+  const rest = served.filter((channel) => !(channel in own));
+  const others = Object.fromEntries(rest.map((channel) => [channel, () => "served"]));
+  open(own, others);
+}
+
+/** How every channel answers a call without arguments. */
 async function answersToAll(who = {}): Promise<Map<string, unknown>> {
-  registerPageApi(desktop.shell.calls, guard, {});
-  vi.spyOn(console, "error").mockReturnValue();
+  register();
   const answers = new Map<string, unknown>();
-  for (const channel of desktop.channels()) {
-    const ask = desktop.call(page, channel, [], who);
-    const answer = await ask.catch((error: Error) => error.message);
-    if (kindOfCall(channel) === "call") answers.set(channel, answer);
+  for (const channel of served.filter((name) => kindOfCall(name) === "call")) {
+    const answer = await desktop.call(page, channel, [], who).catch(({ message }) => message);
+    answers.set(channel, answer);
   }
-  vi.restoreAllMocks();
   return answers;
 }
 
-const distinct = (answers: Map<string, unknown>) => [...new Set(answers.values())];
-
 test("every channel refuses a frame inside a page, and a page that is none of ours", async () => {
-  expect(distinct(await answersToAll({ mainFrame: false }))).toEqual([
-    "Unknown application sender.",
-  ]);
-  const foreign = desktop.openWindow();
-  const answers = await answersToAll({ contents: foreign.contents });
-  expect(distinct(answers)).toEqual(["Unknown application sender."]);
-  expect(answers.size).toBeGreaterThan(200);
+  const unknown = ["Unknown application sender."];
+  expect([...new Set((await answersToAll({ mainFrame: false })).values())]).toEqual(unknown);
+  const { contents } = desktop.openWindow();
+  expect([...new Set((await answersToAll({ contents })).values())]).toEqual(unknown);
 });
 
 test.each<[string, () => void, string]>([
@@ -67,28 +74,65 @@ test.each<[string, () => void, string]>([
   const answers = await answersToAll();
   const refused = [...answers].filter(([, answer]) => answer === refusal).map(([name]) => name);
   expect([...answers.keys()].filter((name) => !refused.includes(name)).toSorted()).toEqual(
-    [...PUBLIC_CHANNELS].toSorted(),
+    [...PUBLIC_CHANNELS].filter((channel) => !toCome.has(channel)).toSorted(),
   );
 });
 
-test("what nobody serves yet says so, and wrong arguments are named before", async () => {
-  registerPageApi(desktop.shell.calls, guard, {});
-  await expect(desktop.call(page, "chats:list")).rejects.toThrow(notYet);
-  await expect(desktop.call(page, "chats:get", [4])).rejects.toThrow('a proper "chatId"');
+const open = (...families: PageOperations[]) =>
+  registerPageApi(desktop.shell.calls, guard, families);
+
+test("a channel has exactly one answer, or is still to come", () => {
+  const answer = { "scope:choose": () => null };
+  expect(() => open(answer, answer)).toThrow('"scope:choose" has a handler already');
+  expect(() => open({ "computer:windows": () => [] })).toThrow("or is on the list");
+  expect(() => open(answer)).toThrow("Nobody answers");
+});
+
+const actFor = (uid: string) =>
+  desktop.call(page, "notifications:cloud", [uid, { type: "attention.notice" }]);
+
+test("a page acts for the account that is signed in, also after a wait", async () => {
+  register({
+    async "notifications:cloud"({ checkAccount }, uid) {
+      account = uid === "ada" ? "eve" : uid;
+      checkAccount();
+    },
+  });
+  await expect(actFor("eve")).rejects.toThrow("Workspace identity changed.");
+  expect(account).toBe("ada");
+  await expect(actFor("ada")).rejects.toThrow("Workspace identity changed.");
+  await expect(actFor("eve")).resolves.toBeUndefined();
+});
+
+test("developers find every failure that is more than a sentence for the user", async () => {
+  const failures = [
+    new Error("Choose a folder."),
+    Object.assign(new Error("no space left"), { code: "ENOSPC" }),
+    new TypeError("x is undefined"),
+  ];
+  register({
+    "scope:choose": () => Promise.reject(failures[0]),
+    "clipboard:has-image": () => Promise.reject(failures[0]),
+  });
+  await expect(desktop.call(page, "scope:choose")).rejects.toThrow("Choose a folder.");
+  expect(console.error).not.toHaveBeenCalled();
+  failures.shift();
+  await expect(desktop.call(page, "scope:choose")).rejects.toThrow("no space left");
+  failures.shift();
+  await expect(desktop.call(page, "scope:choose")).rejects.toThrow("x is undefined");
+  // The page hears nothing of this one.
   expect(await desktop.call(page, "clipboard:has-image")).toBe(false);
+  expect(console.error).toHaveBeenCalledTimes(3);
 });
 
 test("tracked calls count until they have ended, well or badly", async () => {
   const ends: ((error?: Error) => void)[] = [];
   const attach = () =>
-    new Promise<[]>((resolve, reject) => {
-      ends.push((error) => (error ? reject(error) : resolve([])));
+    new Promise<void>((resolve, reject) => {
+      ends.push((error) => (error ? reject(error) : resolve()));
     });
-  registerPageApi(desktop.shell.calls, guard, { "chats:attach": attach });
-  const calls = [
-    desktop.call(page, "chats:attach", ["a"]),
-    desktop.call(page, "chats:attach", ["b"]),
-  ];
+  const caller = { contents: page.contents, mainFrame: true, address: "" };
+  const calls = [1, 2].map(() => guard.admit("chats:attach", caller, attach));
   await vi.waitFor(() => expect(guard.pendingDesktopOperations).toBe(2));
   ends[0]?.();
   ends[1]?.(new Error("no disk"));

@@ -1,61 +1,75 @@
-import { draftNotSaved } from "@zundra/protocol/page-api/build-page-api";
-import { kindOfCall, parseCall } from "@zundra/protocol/page-api/calls";
-import { common, groups } from "@zundra/protocol/page-api/table";
-import type { AskedChannel, PageApiHandlers } from "@zundra/protocol/page-api/types";
+import { askedChannels, kindOfCall, parseCall } from "@zundra/protocol/page-api/calls";
+import type { AskedChannel } from "@zundra/protocol/page-api/types";
 import type { Caller, PageCalls } from "@zundra/shell/desktop-shell";
+import { isCancellation } from "@zundra/system/limits";
 import type { PageCaller, PageGuard } from "./guard.ts";
-
-/** What answers the pages: some of the page API table's channels, or all. */
-export type Handlers<Channel extends AskedChannel = AskedChannel> = Pick<
-  PageApiHandlers<PageCaller>,
-  Channel
->;
+import type { PageOperations } from "./handlers.ts";
+import { channelsToCome } from "./to-come.ts";
 
 type Handler = (page: PageCaller, ...args: unknown[]) => unknown;
 
 /** A page that stands still must go on: these answers stand for every refusal and failure. */
 const blockingRefusals: Readonly<Record<string, unknown>> = {
-  "drafts:save": { saved: false, error: draftNotSaved },
   "clipboard:has-image": false,
   "window:canvas-sync": { resized: false, targetWidth: 0, deltaWidth: 0 },
 };
 
-/** The answer to everything that pages know of and nobody serves. */
-export const notAvailableYet = async (): Promise<never> => {
-  throw new Error("This part of Zundra isn’t available yet.");
-};
-
-const askedChannels = [common, ...Object.values(groups)]
-  .flatMap((group) => Object.values(group))
-  .flatMap((member) => ("channel" in member && kindOfCall(member.channel) ? member.channel : []));
-
-/** Opens every channel of the page API. What a page sends is checked here, once. */
+/** Opens the page API for all families of answers, which together must be the whole. */
 export function registerPageApi(
   calls: PageCalls,
   guard: PageGuard,
-  handlers: Partial<Handlers>,
+  families: readonly PageOperations[],
 ): void {
-  for (const channel of new Set(askedChannels)) {
-    const handler = (handlers[channel as AskedChannel] ?? notAvailableYet) as Handler;
-    const answer = (page: PageCaller, args: readonly unknown[]) =>
-      handler(page, ...parseCall(channel, args));
-    const answerTrusted = async (caller: Caller, args: readonly unknown[]) =>
-      answer(guard.trustedSender(caller), args);
-    switch (kindOfCall(channel)) {
-      case "post":
-        calls.on(channel, (caller, args) => {
-          answerTrusted(caller, args).catch((error) => console.error(`${channel}:`, error));
-        });
-        break;
-      case "blocking":
-        calls.handleBlocking(channel, (caller, args) =>
-          answerTrusted(caller, args).catch(() => blockingRefusals[channel]),
-        );
-        break;
-      default:
-        calls.handle(channel, (caller, args) =>
-          guard.admit(channel, caller, (page) => answer(page, args)),
-        );
+  const unanswered = new Set<AskedChannel>(askedChannels);
+  for (const channel of channelsToCome) unanswered.delete(channel);
+  for (const [channel, handler] of families.flatMap((family) => Object.entries(family))) {
+    if (!unanswered.delete(channel as AskedChannel)) {
+      throw new Error(`"${channel}" has a handler already, or is on the list of what is to come.`);
     }
+    register(calls, guard, channel, handler as Handler);
   }
+  if (unanswered.size > 0) throw new Error(`Nobody answers ${[...unanswered].join(", ")}.`);
+}
+
+/** What a page sends is checked here, once. */
+function register(calls: PageCalls, guard: PageGuard, channel: string, handler: Handler): void {
+  const answer = async (page: PageCaller, args: readonly unknown[]) => {
+    guard.checkNamedAccount(channel, args);
+    return handler(page, ...parseCall(channel, args));
+  };
+  const answerTrusted = async (caller: Caller, args: readonly unknown[]) =>
+    answer(guard.trustedSender(caller), args);
+  const log = (error: unknown) => console.error(`${channel}:`, error);
+  switch (kindOfCall(channel)) {
+    case "post":
+      calls.on(channel, (caller, args) => void answerTrusted(caller, args).catch(log));
+      break;
+    case "blocking":
+      calls.handleBlocking(channel, (caller, args) =>
+        answerTrusted(caller, args).catch((error) => {
+          log(error);
+          return blockingRefusals[channel];
+        }),
+      );
+      break;
+    default:
+      calls.handle(channel, (caller, args) =>
+        guard.admit(channel, caller, (page) =>
+          answer(page, args).catch((error: unknown) => {
+            if (!isSentence(error)) log(error);
+            throw error;
+          }),
+        ),
+      );
+  }
+}
+
+/**
+ * Whether a failure is no more than a sentence for the user, whose page gets it. A cause, a code or
+ * a class of its own tell developers something, too.
+ */
+function isSentence(error: unknown): boolean {
+  if (isCancellation(error)) return true;
+  const isPlain = error instanceof Error && error.constructor === Error;
+  return isPlain && error.cause === undefined && !("code" in error);
 }

@@ -1,9 +1,7 @@
+import type { HandlersOf } from "./handlers.ts";
 import type { PrimaryRuntime } from "./primary-runtime.ts";
-import type { Handlers } from "./register.ts";
 
-export function runtimeOperations(
-  runtime: PrimaryRuntime,
-): Handlers<"runtime:status" | "runtime:retry"> {
+export function runtimeOperations(runtime: PrimaryRuntime): HandlersOf<"runtime"> {
   return {
     "runtime:status": () => runtime.status,
     "runtime:retry": () => runtime.verifyPrimaryRuntime(),

@@ -4,22 +4,24 @@ import { join } from "node:path";
 import { faultOfAnswer } from "@zundra/protocol/page-api/calls";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type FakeShell, fakeShell } from "../../tests/doubles/desktop-shell.ts";
+import { pageCaller } from "../../tests/doubles/page-caller.ts";
 import { OpenWindows } from "../open-windows.ts";
 import { PreferenceStore } from "../preferences/preference-store.ts";
 import { ProgramLife } from "../program-life.ts";
+import type { PageCaller } from "./guard.ts";
 import { settingsOperations } from "./settings-operations.ts";
 
 let folder: string;
 let desktop: FakeShell;
 let steps: string[];
 let operations: ReturnType<typeof settingsOperations>;
-let page: { window: ReturnType<OpenWindows["add"]>; file: undefined };
+let page: PageCaller;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "zundra-settings-"));
   desktop = fakeShell();
   const windows = new OpenWindows();
-  page = { window: windows.add({ window: desktop.openWindow() }), file: undefined };
+  page = pageCaller({ window: windows.add({ window: desktop.openWindow() }) });
   steps = [];
   operations = settingsOperations({
     application: desktop.shell.application,

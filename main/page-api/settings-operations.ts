@@ -16,7 +16,7 @@ import type { OpenWindows } from "../open-windows.ts";
 import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { PreferencePatch } from "../preferences/preferences.ts";
 import type { ProgramLife } from "../program-life.ts";
-import type { Handlers } from "./register.ts";
+import type { HandlersOf } from "./handlers.ts";
 
 export interface SettingsOperationsOptions {
   application: Pick<Application, "version" | "shellVersion" | "engineVersion">;
@@ -32,9 +32,7 @@ export interface SettingsOperationsOptions {
   applyAppearance: () => void;
 }
 
-export function settingsOperations(
-  options: SettingsOperationsOptions,
-): Handlers<"settings:read" | "settings:update"> {
+export function settingsOperations(options: SettingsOperationsOptions): HandlersOf<"settings"> {
   const { application, windows, life, preferences, billing, notifications } = options;
 
   const update = (patch: PreferencePatch) => {
@@ -51,6 +49,8 @@ export function settingsOperations(
   };
 
   return {
+    // To come: the models that the account has now, asked anew for `refreshModels`. Until then the
+    // built-in list is all there is, and `modelsSource` says so.
     "settings:read"() {
       inBackground(options.syncAccountEntitlements());
       const { engine, version = null } = options.primaryRuntime.status;

@@ -2,20 +2,13 @@ import { checkUpstreamReleases } from "@zundra/gateway/upstream-releases";
 import type { UiUpdateStatus } from "@zundra/protocol/records/updates";
 import type { OpenWindow, OpenWindows } from "../open-windows.ts";
 import type { PageGuard } from "./guard.ts";
-import type { Handlers } from "./register.ts";
+import type { HandlersOf } from "./handlers.ts";
 
 /** Whether newer pages are there, and whether anything that goes on would suffer from them. */
 export function updateOperations(
   windows: OpenWindows,
   guard: Pick<PageGuard, "pendingDesktopOperations">,
-): Handlers<
-  | "zundra:ui-status"
-  | "zundra:ui-check"
-  | "zundra:ui-activate"
-  | "zundra:ui-activity"
-  | "app-updates:status"
-  | "updates:check"
-> {
+): HandlersOf<"uiUpdates" | "appUpdates" | "updates"> {
   const busyWindows = new Set<OpenWindow>();
   const uiUpdateStatus = (): UiUpdateStatus => ({
     prepared: null,

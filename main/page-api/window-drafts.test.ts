@@ -1,10 +1,11 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { DraftSnapshot } from "@zundra/protocol/records/drafts";
+import type { DraftChanges, DraftEntry } from "@zundra/protocol/records/drafts";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type FakeShell, fakeShell } from "../../tests/doubles/desktop-shell.ts";
 import { addDrawn } from "../../tests/doubles/drawn-window.ts";
+import { ManualClock } from "../../tests/doubles/manual-clock.ts";
 import { type DraftOptions, type OpenWindow, OpenWindows } from "../open-windows.ts";
 import { DraftStore } from "../workbench/chats/draft-store.ts";
 import { WindowDrafts } from "./window-drafts.ts";
@@ -14,17 +15,23 @@ let desktop: FakeShell;
 let windows: OpenWindows;
 let uid: string | undefined;
 let drafts: WindowDrafts;
+let clock: ManualClock;
+let quitting: boolean;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "zundra-drafts-"));
   desktop = fakeShell();
   windows = new OpenWindows();
   uid = "ada";
+  quitting = false;
+  clock = new ManualClock();
   drafts = new WindowDrafts({
     store: new DraftStore(folder),
     account: () => uid,
     windows,
     createWindow: async (window) => openWindow(window.drafts),
+    isQuitting: () => quitting,
+    clock,
   });
 });
 afterEach(() => rmSync(folder, { recursive: true }));
@@ -34,28 +41,39 @@ const openWindow = (drafts: DraftOptions): OpenWindow =>
 
 const chatId = "0f0e0d0c-0000-4000-8000-000000000001";
 
-/** A draft for a new chat and, with two texts, one for an old chat. */
-const snapshot = (...texts: string[]): DraftSnapshot => ({
-  currentKey: "work:new",
-  entries: texts.map((draft, at) => ({
-    key: at === 0 ? "work:new" : `work:${chatId}`,
-    module: "work",
-    agent: "zundra",
-    selected: at === 0 ? null : chatId,
-    stagedChatId: null,
-    draft,
-    attachments: [{ id: "a", name: "a.txt", path: "/a.txt", kind: "file", size: 1 }],
-    projectId: null,
-    config: { model: "", effort: "medium", permission: "ask", scope: "scratch", cwd: null },
-  })),
+const newKey = "work:new";
+const chatKey = `work:${chatId}`;
+
+const entry = (key: string, draft: string): DraftEntry => ({
+  key,
+  module: "work",
+  agent: "zundra",
+  selected: key === newKey ? null : chatId,
+  stagedChatId: null,
+  draft,
+  attachments: [{ id: "a", name: "a.txt", path: "/a.txt", kind: "file", size: 1 }],
+  projectId: null,
+  config: { model: "", effort: "medium", permission: "ask", scope: "scratch", cwd: null },
+});
+
+/** An edit after which there are these drafts, of which some are sent along. */
+const edit = (keys: readonly string[], ...changed: DraftEntry[]): DraftChanges => ({
+  currentKey: keys[0] ?? "",
+  keys,
+  changed,
+  knownAttachmentIds: ["a"],
 });
 
 test("a closed window's drafts come back where they are asked for, from the wanted one on", async () => {
   const first = openWindow({ latest: true });
   expect(drafts.load(first)).toBeNull();
-  drafts.save(first, snapshot("one", "two"));
-  const key = `work:${chatId}`;
+  const saved = drafts.save(
+    first,
+    edit([newKey, chatKey], entry(newKey, "1"), entry(chatKey, "2")),
+  );
+  const key = chatKey;
   const owner = drafts.list()[0]?.owner ?? "";
+  await saved;
 
   await drafts.open(owner, key);
   expect(desktop.windows[0]?.contents.received("app:restore-draft")).toEqual([[key]]);
@@ -69,16 +87,56 @@ test("a closed window's drafts come back where they are asked for, from the want
   await expect(drafts.open(owner, "work:none")).rejects.toThrow("This saved draft is unavailable.");
 });
 
-test("nobody sees or changes another account's drafts, not even in the same window", () => {
+test("nobody sees or changes another account's drafts, not even in the same window", async () => {
   const window = openWindow({ latest: true });
+  const save = (text: string) => drafts.save(window, edit([newKey], entry(newKey, text)));
   drafts.load(window);
-  drafts.save(window, snapshot("secret"));
+  const secret = save("secret");
   uid = "eve";
-  expect(() => drafts.save(window, snapshot("mine"))).toThrow("no drafts of this account");
+  await expect(save("mine")).rejects.toThrow("no drafts of this account");
   expect([drafts.load(window), drafts.list()]).toEqual([null, []]);
-  drafts.save(window, snapshot("mine"));
+  await secret;
+  const mine = save("mine");
   uid = "ada";
   expect(drafts.load(window)?.entries[0]?.draft).toBe("secret");
+  await mine;
   uid = undefined;
   expect(() => drafts.load(window)).toThrow("Their original file was preserved.");
+});
+
+const onDisk = () => new DraftStore(folder).list("ada").map(({ text }) => text);
+
+test("edits go to the disk together, and at once when the window or the program ends", async () => {
+  const window = openWindow({ latest: true });
+  drafts.load(window);
+  const edits = [
+    drafts.save(window, edit([newKey, chatKey], entry(newKey, "a"), entry(chatKey, "b"))),
+    drafts.save(window, edit([newKey, chatKey], entry(newKey, "ab"))),
+  ];
+  expect(onDisk()).toEqual([]);
+  await clock.pass(500);
+  await Promise.all(edits);
+  expect(onDisk()).toEqual(["ab", "b"]);
+
+  const last = drafts.save(window, edit([chatKey]));
+  window.window.close();
+  await last;
+  expect(onDisk()).toEqual(["b"]);
+
+  const next = openWindow({ latest: true });
+  drafts.load(next);
+  quitting = true;
+  await drafts.save(next, edit([chatKey], entry(chatKey, "bc")));
+  expect(onDisk()).toEqual(["bc"]);
+});
+
+test("an edit that can't be saved is told, and the page then sends everything", async () => {
+  const window = openWindow({ latest: true });
+  drafts.load(window);
+  quitting = true;
+  await expect(drafts.save(window, edit([newKey]))).rejects.toThrow("never came here");
+  const wrong = { ...entry(newKey, "a"), agent: "nobody" } as unknown as DraftEntry;
+  await expect(drafts.save(window, edit([newKey], wrong))).rejects.toThrow("draft owner");
+  await drafts.save(window, edit([newKey], entry(newKey, "a")));
+  expect(drafts.list()).toHaveLength(1);
 });

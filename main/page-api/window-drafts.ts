@@ -1,5 +1,6 @@
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
-import type { DraftSnapshot, SavedDraft } from "@zundra/protocol/records/drafts";
+import type { DraftChanges, DraftSnapshot, SavedDraft } from "@zundra/protocol/records/drafts";
+import { type Clock, steadyClock } from "@zundra/system/clock";
 import {
   bringForward,
   type DraftOptions,
@@ -8,6 +9,7 @@ import {
   sendToWindowWhenReady,
 } from "../open-windows.ts";
 import type { DraftStore } from "../workbench/chats/draft-store.ts";
+import { GatheredDrafts } from "./gathered-drafts.ts";
 
 const inCloud = /^zundra-attachment:[a-f\d-]{36}$/;
 
@@ -18,12 +20,22 @@ export interface WindowDraftsOptions {
   account: () => string | undefined;
   windows: OpenWindows;
   createWindow: (window: { drafts: DraftOptions }) => Promise<OpenWindow>;
+  /** Then every edit goes to the disk at once: it may be the last. */
+  isQuitting: () => boolean;
+  clock?: Clock;
+}
+
+/** Under which name a window's drafts are kept, and for whom. */
+interface Binding {
+  account: string;
+  owner: string;
+  drafts: GatheredDrafts;
 }
 
 /** The drafts that each window shows and saves. */
 export class WindowDrafts {
   readonly #options: WindowDraftsOptions;
-  readonly #bindings = new Map<OpenWindow, { account: string; owner: string }>();
+  readonly #bindings = new Map<OpenWindow, Binding>();
 
   constructor(options: WindowDraftsOptions) {
     this.#options = options;
@@ -37,9 +49,10 @@ export class WindowDrafts {
       throw new Error("Saved drafts could not be read. Their original file was preserved.");
     }
     if (this.#bindings.get(window)?.account !== uid) this.#release(window);
+    this.flush();
     const owner = this.#bindings.get(window)?.owner ?? claim(store, uid, window.drafts);
-    this.#bindings.set(window, { account: uid, owner });
     const snapshot = store.load(uid, owner);
+    this.#bindings.set(window, { account: uid, owner, drafts: this.#gather(uid, owner, snapshot) });
     if (!snapshot) return null;
     const { key } = window.drafts;
     delete window.drafts.key;
@@ -54,19 +67,27 @@ export class WindowDrafts {
     };
   }
 
-  save(window: OpenWindow, snapshot: unknown): void {
-    const { store, account } = this.#options;
+  /** Resolves when the edit is on the disk. */
+  async save(window: OpenWindow, changes: DraftChanges): Promise<void> {
     const binding = this.#bindings.get(window);
-    if (!store || !binding || binding.account !== account()) {
+    if (!binding || binding.account !== this.#options.account()) {
       throw new Error("The window has no drafts of this account.");
     }
-    store.save(binding.account, binding.owner, snapshot);
+    const saved = binding.drafts.change(changes);
+    if (this.#options.isQuitting()) binding.drafts.flush();
+    return saved;
+  }
+
+  /** Writes at once what isn't on the disk. */
+  flush(): void {
+    for (const { drafts } of this.#bindings.values()) drafts.flush();
   }
 
   list(): SavedDraft[] {
     const { store, account } = this.#options;
     const uid = account();
     if (!store || uid === undefined) throw new Error("Saved drafts are unavailable.");
+    this.flush();
     return store.list(uid);
   }
 
@@ -85,8 +106,18 @@ export class WindowDrafts {
     bringForward(open, false);
   }
 
+  #gather(account: string, owner: string, drafts: DraftSnapshot | null): GatheredDrafts {
+    const { store, clock = steadyClock } = this.#options;
+    return new GatheredDrafts({
+      drafts: drafts ?? { currentKey: "", entries: [] },
+      write: (changed) => store?.save(account, owner, changed),
+      clock,
+    });
+  }
+
   #release(window: OpenWindow): void {
     const binding = this.#bindings.get(window);
+    binding?.drafts.flush();
     if (binding) this.#options.store?.release(binding.owner);
     this.#bindings.delete(window);
   }

@@ -7,20 +7,12 @@ import {
   windowsPlaceholderTest,
 } from "./cloud-placeholders.ts";
 
-export interface TitleBarOptions {
-  titleBar: "standard" | "hidden-inset";
-  /** Where the window's buttons stand in a hidden title bar. */
-  buttons?: { x: number; y: number };
-  icon?: string;
-}
-
 /** Everything in which the main process differs from one system to another. */
 export interface DesktopPlatform {
   readonly kind: "darwin" | "win32" | "other";
   /** Whether agents can use the user's Google AI subscription from this computer. */
   readonly localGoogleSubscriptionSupported: boolean;
   readonly loopbackHost: string;
-  windowOptions: (icon: string) => TitleBarOptions;
   /** Whether the content of a file or folder lies with a cloud drive. Fails when nobody can tell. */
   isCloudPlaceholder: PlaceholderTest;
   /** Signals the process group that a child of ours leads. */
@@ -55,7 +47,6 @@ const otherPlatform: DesktopPlatform = {
   kind: "other",
   localGoogleSubscriptionSupported: false,
   loopbackHost: "127.0.0.1",
-  windowOptions: () => ({ titleBar: "standard" }),
   isCloudPlaceholder: () => false,
   signalOwnedGroup,
   matchesLoopbackToken,
@@ -67,7 +58,6 @@ function darwin(run: SystemCommand): DesktopPlatform {
     ...otherPlatform,
     kind: "darwin",
     localGoogleSubscriptionSupported: true,
-    windowOptions: () => ({ titleBar: "hidden-inset", buttons: { x: 14, y: 13 } }),
     isCloudPlaceholder: darwinPlaceholderTest(run),
   };
 }
@@ -79,7 +69,6 @@ function win32(run: SystemCommand): DesktopPlatform {
     get localGoogleSubscriptionSupported() {
       return isWin32GoogleSubscriptionQualified();
     },
-    windowOptions: (icon) => ({ titleBar: "standard", icon }),
     isCloudPlaceholder: windowsPlaceholderTest(run),
     signalOwnedGroup() {
       throw new Error("Windows process trees require the owned PID termination path.");

@@ -13,6 +13,7 @@ beforeEach(() => {
   vi.spyOn(console, "error").mockReturnValue();
   desktop = fakeShell();
   life = new ProgramLife();
+  life.desktopReady = true;
   steps = [];
   refusal = undefined;
   const service = (name: string) => ({
@@ -24,13 +25,13 @@ beforeEach(() => {
       if (refusal) throw refusal;
     },
   };
-  holdQuits({
+  life.onQuitBegun(() => {
+    steps.push("save");
+    throw new Error("disk full");
+  });
+  life.endFor = holdQuits({
     application: desktop.shell.application,
     life,
-    flush() {
-      steps.push("save");
-      throw new Error("disk full");
-    },
     shutDown: () => shutdownServices([service("a"), service("b"), last]),
     quitFailed: () => void steps.push("tell"),
   });
@@ -63,8 +64,23 @@ test("when a service refuses, the others go on, the user hears of it, and can qu
   await vi.waitFor(() => expect(desktop.done.quits).toBe(1));
 });
 
-test("without a browser for its windows the program ends in order, and says why", async () => {
-  desktop.application.browserLost.raise("crashed");
+test.each<[string, string, () => void]>([
+  ["without a browser", "kept failing", () => desktop.application.browserLost.raise("crashed")],
+  ["after an error that nobody caught", "An error", () => life.endFor("An error stopped it.")],
+])("%s the program ends in order, and says why", async (_name, reason, fail) => {
+  refusal = new Error("no");
+  fail();
   await vi.waitFor(() => expect(desktop.done.failure?.title).toBe("Zundra had to end"));
-  expect(steps).toEqual(["save", "stop a", "stop b"]);
+  expect(desktop.done.failure?.text).toContain(reason);
+  expect(steps).toEqual(["save", "stop a", "stop b", "resume b", "resume a"]);
+});
+
+test("a start that hangs can be ended", async () => {
+  vi.useFakeTimers();
+  life.desktopReady = false;
+  void life.serialize(() => new Promise(() => {}));
+  quit();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(desktop.done.quits).toBe(1);
+  vi.useRealTimers();
 });

@@ -9,7 +9,7 @@ import { followAccount } from "./account-changes.ts";
 let desktop: FakeShell;
 let windows: OpenWindows;
 let steps: string[];
-let endAccountWork: () => Promise<void>;
+let endAllWork: () => Promise<void>;
 let publish: (state: Partial<IdentityState>) => void;
 
 const user = (uid: string) => ({
@@ -25,7 +25,7 @@ beforeEach(() => {
   windows = new OpenWindows();
   windows.add({ window: desktop.openWindow() });
   steps = [];
-  endAccountWork = async () => void steps.push("end");
+  endAllWork = async () => void steps.push("end");
   const identity = Object.assign(new EventEmitter<{ changed: [IdentityState] }>(), {
     configured: true,
     local: true,
@@ -35,7 +35,7 @@ beforeEach(() => {
     windows,
     life: new ProgramLife(),
     sync: { syncAccountEntitlements: async () => void steps.push("sync") },
-    endAccountWork: () => endAccountWork(),
+    ends: { endAllWork: () => endAllWork() },
     clearNotices: () => void steps.push("clear"),
   });
   publish = (state) => identity.emit("changed", { status: "signed-in", user: null, ...state });
@@ -61,7 +61,7 @@ test("an account's windows and notices go with it, and its plan is asked for onc
 
 test("every page hears when something of the old account could not be ended", async () => {
   vi.spyOn(console, "error").mockReturnValue();
-  endAccountWork = () => Promise.reject(new Error("no"));
+  endAllWork = () => Promise.reject(new Error("no"));
   publish({ status: "signed-out" });
   await vi.waitFor(() => expect(received("lifecycle:error")).toHaveLength(1));
 });

@@ -3,6 +3,7 @@ import type { EntitlementSync } from "../billing/entitlement-sync.ts";
 import { inBackground } from "../in-background.ts";
 import type { OpenWindows } from "../open-windows.ts";
 import type { ProgramLife } from "../program-life.ts";
+import type { EndsOfWork } from "./ends-of-work.ts";
 
 export interface AccountChangesOptions {
   identity: {
@@ -13,15 +14,14 @@ export interface AccountChangesOptions {
   windows: OpenWindows;
   life: ProgramLife;
   sync: Pick<EntitlementSync, "syncAccountEntitlements">;
-  /** Ends what the account had going on. */
-  endAccountWork: () => Promise<void>;
+  ends: Pick<EndsOfWork, "endAllWork">;
   /** Takes from the screen what belongs to an account that is gone. */
   clearNotices: () => void;
 }
 
 /** Brings the whole program in line with whoever is signed in. */
 export function followAccount(options: AccountChangesOptions): void {
-  const { identity, windows, life, sync, endAccountWork, clearNotices } = options;
+  const { identity, windows, life, sync, ends, clearNotices } = options;
   let lastSyncedUid: string | undefined;
 
   const signedIn = (uid: string, { entitlements }: IdentityState) => {
@@ -35,7 +35,7 @@ export function followAccount(options: AccountChangesOptions): void {
     lastSyncedUid = undefined;
     clearNotices();
     try {
-      await life.serialize(endAccountWork);
+      await life.serialize(ends.endAllWork);
     } catch (error) {
       console.error(error);
       windows.broadcast(

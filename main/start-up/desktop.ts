@@ -1,3 +1,5 @@
+import { join } from "node:path";
+import { shellDataFolder } from "@zundra/gateway/home";
 import { followAppearance } from "../desktop/appearance.ts";
 import { buildMenu } from "../desktop/application-menu.ts";
 import { addressIn } from "../desktop/deep-links.ts";
@@ -5,9 +7,12 @@ import { OutsideRequests } from "../desktop/outside-requests.ts";
 import { inBackground } from "../in-background.ts";
 import { type OpenWindow, OpenWindows, sendToWindowWhenReady } from "../open-windows.ts";
 import { backgroundRestoration } from "../outside-apps/background-restoration.ts";
+import { chatWindowOperations } from "../page-api/chat-window-operations.ts";
+import { windowOperations } from "../page-api/window-operations.ts";
 import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
 import { setLanguage, t } from "../texts.ts";
+import { CanvasOperations } from "../windows/canvas-operations.ts";
 import { WindowMaker } from "../windows/create-window.ts";
 import { WindowStateStore } from "../windows/window-state.ts";
 import type { ProgramStart } from "./prepare-start.ts";
@@ -18,11 +23,12 @@ export interface DesktopOptions extends Pick<ProgramStart, "shell" | "args" | "e
   preferences: PreferenceStore;
   /** Gives outside apps their own settings back. */
   restoreAll: () => Promise<void>;
+  hasActiveSession: () => boolean;
 }
 
 /** Puts together all that makes, shows and describes windows. None is open yet. */
 export function openDesktop(options: DesktopOptions) {
-  const { shell, environment, home, life, preferences, restoreAll } = options;
+  const { shell, environment, home, life, preferences, restoreAll, hasActiveSession } = options;
   const { application } = shell;
   const windows = new OpenWindows();
   const stateStore = openStore("window state", () => new WindowStateStore(home));
@@ -66,7 +72,12 @@ export function openDesktop(options: DesktopOptions) {
   });
 
   inBackground(requests.open(addressIn(options.args)));
-  application.onSecondInstance((args) => inBackground(requests.open(addressIn(args))));
+  application.onSecondInstance((args) => {
+    // The new start then waits for our end, and takes our place.
+    if (life.quitting) return false;
+    inBackground(requests.open(addressIn(args)));
+    return true;
+  });
   application.onAddressOpened((address) => inBackground(requests.open(address)));
   application.onActivated(() => inBackground(requests.showMainWindow()));
   application.onAllWindowsClosed(() => {
@@ -74,6 +85,12 @@ export function openDesktop(options: DesktopOptions) {
     else application.quit();
   });
 
+  life.onQuitBegun(() => stateStore?.flush());
+
+  const pageReady = (open: OpenWindow, file: string | undefined) => {
+    open.inbox.pageReady();
+    if (!life.quitting) maker.pageReady(open, file);
+  };
   return {
     windows,
     maker,
@@ -81,12 +98,20 @@ export function openDesktop(options: DesktopOptions) {
     tellRestoreFailed,
     applyLanguage,
     applyAppearance,
-    /** The page in `file` is drawn. */
-    pageReady: (open: OpenWindow, file: string | undefined) => {
-      open.inbox.pageReady();
-      if (!life.quitting) maker.pageReady(open, file);
-    },
-    saveWindowState: () => stateStore?.flush(),
+    operations: [
+      windowOperations({
+        system: shell.system,
+        canvas: new CanvasOperations(() => shell.windows.workAreas()),
+        cardFolder: join(shellDataFolder, "contact-cards"),
+        pageReady,
+      }),
+      chatWindowOperations({
+        shell,
+        hasActiveSession,
+        // Until there is a workbench, no chat is kept on this computer.
+        titleOf: () => undefined,
+      }),
+    ],
   };
 }
 

@@ -11,7 +11,16 @@ export interface ProgramEnvironment {
   rendererUrl: string | undefined;
   /** Runs under test: the system is left as it is. */
   certification: boolean;
+  /** Doubles of outside services, for a program under test alone. */
+  testAddresses: TestAddresses;
   priceMultiplier: number;
+}
+
+/** Where a service answers in the place of the real one. */
+export interface TestAddresses {
+  gemini?: string | undefined;
+  anthropic?: string | undefined;
+  openai?: string | undefined;
 }
 
 /** Reads the environment once, and makes it fit for the programs that will inherit it. */
@@ -22,6 +31,16 @@ export function takeEnvironment(programFolder: string, env = process.env): Progr
     serverKey: env.ZUNDRA_SERVER_API_KEY || env.GEMINI_API_KEY || null,
     rendererUrl: env.ZUNDRA_RENDERER_URL || undefined,
     certification: env.ZUNDRA_CERTIFICATION === "1",
+    testAddresses: testAddresses(env),
     priceMultiplier: Number(env.ZUNDRA_PRICE_MULTIPLIER) || 1,
+  };
+}
+
+function testAddresses(env: NodeJS.ProcessEnv): TestAddresses {
+  if (env.ZUNDRA_CERTIFICATION !== "1") return {};
+  return {
+    gemini: env.ZUNDRA_TEST_GEMINI_URL,
+    anthropic: env.ZUNDRA_TEST_ANTHROPIC_URL,
+    openai: env.ZUNDRA_TEST_OPENAI_URL,
   };
 }

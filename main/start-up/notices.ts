@@ -2,24 +2,24 @@ import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { NotificationTargets } from "../desktop/notification-targets.ts";
 import { inBackground } from "../in-background.ts";
 import { DesktopNotifications } from "../notifications/desktop-notifications.ts";
+import { notificationOperations } from "../page-api/notification-operations.ts";
 import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
 import { t } from "../texts.ts";
-import type { DesktopIdentity } from "../workbench/accounts/desktop-identity.ts";
 import type { Desktop } from "./desktop.ts";
 
 export interface NoticesOptions {
-  shell: Pick<DesktopShell, "application" | "notifications">;
+  shell: Pick<DesktopShell, "application" | "notifications" | "system">;
   life: ProgramLife;
-  identity: DesktopIdentity;
+  /** The user id of the account that is signed in. */
+  account: () => string | undefined;
   preferences: PreferenceStore;
   desktop: Desktop;
 }
 
 /** Makes what shows notices and leads from them to their chats. */
-export function openNotices({ shell, life, identity, preferences, desktop }: NoticesOptions) {
+export function openNotices({ shell, life, account, preferences, desktop }: NoticesOptions) {
   const { windows, maker } = desktop;
-  const account = () => accountOf(identity);
   const notifications: DesktopNotifications = new DesktopNotifications({
     native: shell.notifications,
     // macOS shows only those of installed programs.
@@ -43,10 +43,14 @@ export function openNotices({ shell, life, identity, preferences, desktop }: Not
     targets.clear();
     notifications.clear();
   };
-  return { notifications, targets, clear };
-}
-
-/** The user id of the account that is signed in. */
-export function accountOf(identity: DesktopIdentity): string | undefined {
-  return identity.hasActiveSession ? identity.getState().user?.uid : undefined;
+  life.onQuitBegun(clear);
+  const operations = [
+    notificationOperations({
+      notifications,
+      targets,
+      preferences: () => preferences.current,
+      system: shell.system,
+    }),
+  ];
+  return { notifications, targets, clear, operations };
 }

@@ -1,13 +1,13 @@
 import { join } from "node:path";
-import { SessionLease } from "@zundra/gateway/session-lease";
-import { createAdapters } from "@zundra/gateway/surfaces/adapters";
 import { settings } from "@zundra/protocol/settings";
 import { shellWords } from "../desktop/shell-words.ts";
 import { inBackground } from "../in-background.ts";
 import { type Fetch, shellManualFetch, systemFetch } from "../network/system-fetch.ts";
 import { sendToWindowWhenReady } from "../open-windows.ts";
-import { OutsideApps } from "../outside-apps/outside-apps.ts";
-import { ReplayFile } from "../outside-apps/replay-file.ts";
+import { PageGuard } from "../page-api/guard.ts";
+import type { PageOperations } from "../page-api/handlers.ts";
+import { registerPageApi } from "../page-api/register.ts";
+import { channelsToCome } from "../page-api/to-come.ts";
 import { pageBridgeScript } from "../page-bridge/script.ts";
 import { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
@@ -17,9 +17,12 @@ import { followAccount } from "./account-changes.ts";
 import { openAccounts } from "./accounts.ts";
 import { openBilling } from "./billing.ts";
 import { openDesktop } from "./desktop.ts";
+import { openDrafts } from "./drafts.ts";
+import { EndsOfWork } from "./ends-of-work.ts";
 import { openNotices } from "./notices.ts";
-import { openPageApi } from "./page-api.ts";
+import { openOutsideApps } from "./outside-apps.ts";
 import type { ProgramStart } from "./prepare-start.ts";
+import { openSettings } from "./settings.ts";
 
 export interface ReadySequenceOptions extends ProgramStart {
   life: ProgramLife;
@@ -35,35 +38,31 @@ export async function runReadySequence(
   options: ReadySequenceOptions,
 ): Promise<() => Promise<void>> {
   const { shell, args, life, home, environment, builtFolder } = options;
-  const { application, network } = shell;
+  const { application } = shell;
+  prepareShell(options);
 
-  const cloudService = Boolean(environment.cloudUrl ?? settings.cloud.apiOrigin);
-  options.pageSupport.bridgeScript = pageBridgeScript({ cloudService });
-  options.pageSupport.words = shellWords;
-  if (application.packaged && !environment.certification) application.registerScheme("zundra");
-  const shellFetch: Fetch = (input, init) => network.fetch(input, init);
-  globalThis.fetch = systemFetch(fetch, shellFetch, (address, request) =>
-    shellManualFetch(shellFetch, address, request),
-  );
-
-  const lease = new SessionLease(join(home, "session.json"));
-  const outsideApps = new OutsideApps(createAdapters(), lease);
-  const restoreAll = () => outsideApps.restoreAll();
-  /** Ends what goes on for the account or with its key: so far outside apps alone work with them. */
-  const endAccountWork = restoreAll;
-  const replay = new ReplayFile(join(home, "replay.json"));
   const preferences = new PreferenceStore(join(home, "preferences.json"));
   preferences.load();
+  const ends = new EndsOfWork();
+  const outsideApps = openOutsideApps({ home, life });
   // To come: the shield of the built-in browser.
-  const desktop = openDesktop({ shell, args, environment, home, life, preferences, restoreAll });
+  const desktop = openDesktop({
+    shell,
+    args,
+    environment,
+    home,
+    life,
+    preferences,
+    restoreAll: outsideApps.restoreAll,
+    hasActiveSession: () => identity.hasActiveSession,
+  });
   const { windows, requests } = desktop;
 
   /** In the order in which they end. */
   const services: RunningService[] = [];
-  holdQuits({
+  life.endFor = holdQuits({
     application,
     life,
-    flush: desktop.saveWindowState,
     shutDown: () => shutdownServices(services),
     quitFailed: () => {
       desktop.tellRestoreFailed().catch((error: unknown) => {
@@ -78,53 +77,59 @@ export async function runReadySequence(
     home,
     builtFolder,
     activate: () => inBackground(requests.showMainWindow(true)),
-    beforeAccountChange: () => life.serialize(endAccountWork),
+    life,
+    preferences,
+    ends,
+    syncAccountEntitlements: () => payment.sync.syncAccountEntitlements(),
   });
-  const { identity } = accounts;
+  const { identity, account } = accounts;
   const keyChanged = () => windows.broadcast("workbench:event", { type: "key-updated" });
-  const payment = await openBilling({ home, environment, identity, preferences, keyChanged });
+  const payment = openBilling({ home, environment, life, identity, preferences, ends, keyChanged });
   windows.onFocused(() => {
     // Whoever comes back may have bought credits meanwhile.
     if (!payment.billing.hasCloudCreditsAvailable()) payment.sync.scheduleEntitlementSync(200);
   });
   // To come: the Codex engine, the Google account and the workbench; its search, terminals and usage.
-  const notices = openNotices({ shell, life, identity, preferences, desktop });
+  const notices = openNotices({ shell, life, account, preferences, desktop });
+  const drafts = openDrafts({ home, life, account, desktop });
   // To come: what hears the workbench; the agents' apps and updates; newer pages and versions.
+  ends.add(outsideApps.workEnds);
   services.push(
-    { stop: notices.clear },
     accounts.service,
     ...payment.services,
-    { stop: restoreAll },
-    { stop: () => replay.persistReplay() },
+    ...outsideApps.services,
     // After a quit that failed, accounts still need it.
     { stop: accounts.closeProject },
   );
-  const recoveryWarning = await messageOfFailure(lease.recoverIfStale());
+  const recoveryWarning = await outsideApps.recover();
 
   desktop.applyLanguage();
   desktop.applyAppearance();
   payment.key.load();
-  replay.load();
-  followAccount({
-    identity,
+  outsideApps.replay.load();
+  followAccount({ identity, windows, life, sync: payment.sync, ends, clearNotices: notices.clear });
+
+  const guard = new PageGuard({
     windows,
-    life,
-    sync: payment.sync,
-    endAccountWork,
-    clearNotices: notices.clear,
+    isQuitting: () => life.quitting,
+    account,
+    requireSignedIn: () => identity.requireSignedIn(),
   });
-  openPageApi({
+  const settingsPages = openSettings({
     shell,
-    home,
     life,
-    identity,
+    guard,
     preferences,
     desktop,
     payment,
     notices,
-    outsideApps,
-    endAccountWork,
   });
+  const rooms = [desktop, accounts, payment, notices, drafts, outsideApps, settingsPages];
+  registerPageApi(
+    shell.calls,
+    guard,
+    rooms.flatMap<PageOperations>(({ operations }) => operations),
+  );
   inBackground(identity.restore());
 
   return async function openFirstWindow() {
@@ -138,11 +143,15 @@ export async function runReadySequence(
   };
 }
 
-async function messageOfFailure(work: Promise<unknown>): Promise<string | undefined> {
-  try {
-    await work;
-    return undefined;
-  } catch (error) {
-    return error instanceof Error ? error.message : String(error);
-  }
+/** What the shell needs before its first window, and what the whole process gets from it. */
+function prepareShell({ shell, environment, pageSupport }: ProgramStart): void {
+  const { application, network } = shell;
+  const cloudService = Boolean(environment.cloudUrl ?? settings.cloud.apiOrigin);
+  pageSupport.bridgeScript = pageBridgeScript({ cloudService, toCome: channelsToCome });
+  pageSupport.words = shellWords;
+  if (application.packaged && !environment.certification) application.registerScheme("zundra");
+  const shellFetch: Fetch = (input, init) => network.fetch(input, init);
+  globalThis.fetch = systemFetch(fetch, shellFetch, (address, request) =>
+    shellManualFetch(shellFetch, address, request),
+  );
 }

@@ -4,27 +4,38 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { fakeShell } from "../../tests/doubles/desktop-shell.ts";
 import { PreferenceStore } from "../preferences/preference-store.ts";
+import { ProgramLife } from "../program-life.ts";
 import { shutdownServices } from "../shut-down/shutdown-services.ts";
 import { signInAs } from "../workbench/accounts/testing/local-accounts.ts";
 import { openAccounts } from "./accounts.ts";
 import { openBilling } from "./billing.ts";
+import { EndsOfWork } from "./ends-of-work.ts";
 
 test("after a quit that failed, accounts answer again", async () => {
   const home = mkdtempSync(join(tmpdir(), "zundra-resuming-"));
   const { shell, done } = fakeShell();
-  const accounts = await openAccounts({ shell, home, builtFolder: home, activate: () => {} });
+  const life = new ProgramLife();
+  const preferences = new PreferenceStore(join(home, "preferences.json"));
+  const common = { home, life, preferences, ends: new EndsOfWork() };
+  const accounts = await openAccounts({
+    ...common,
+    shell,
+    builtFolder: home,
+    activate: () => {},
+    syncAccountEntitlements: async () => {},
+  });
   const { identity } = accounts;
-  const payment = await openBilling({
-    home,
+  const payment = openBilling({
+    ...common,
     environment: {
       cloudUrl: undefined,
       serverKey: "AIza",
       rendererUrl: undefined,
       certification: true,
       priceMultiplier: 1,
+      testAddresses: {},
     },
     identity,
-    preferences: new PreferenceStore(join(home, "preferences.json")),
     keyChanged: () => {},
   });
   const services = [accounts.service, ...payment.services];

@@ -1,3 +1,5 @@
+import { rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import {
   appSupport,
   prepareZundraHome,
@@ -8,14 +10,21 @@ import type { Application } from "@zundra/shell/desktop-shell";
 import { ProgramLife } from "../program-life.ts";
 import type { ProgramStart } from "./prepare-start.ts";
 
+const notStarted = "Zundra couldn’t start";
+
 /**
  * Starts the program, or hands the arguments over to the one that runs already. A start that fails says
  * why and ends: without a window nobody could end it, and it would keep every later start out.
  */
 export async function startProgram(start: ProgramStart): Promise<void> {
   const { application } = start.shell;
-  const life = new ProgramLife();
+  const life = new ProgramLife((reason) => application.failAtStart(notStarted, reason));
   const home = appSupport;
+  // Nobody knows in which state it leaves the program.
+  process.on("uncaughtException", (error) => {
+    console.error("Nobody caught this:", error);
+    life.endFor("An error stopped its work. Start Zundra again.");
+  });
   try {
     if (!(await application.requestSingleInstance(zundraHomeLockDirectory, start.args))) {
       application.quit();
@@ -33,7 +42,7 @@ export async function startProgram(start: ProgramStart): Promise<void> {
   } catch (error) {
     if (life.quitting) return;
     console.error(error);
-    application.failAtStart("Zundra couldn’t start", reasonOf(error, home));
+    application.failAtStart(notStarted, reasonOf(error, home));
   }
 }
 
@@ -49,10 +58,20 @@ function prepareHome(application: Application): void {
   }
 }
 
-/** Node's own words for a disk that is full, or where nobody may write, are none for users. */
+/** What fails for want of space seldom says so; the browser just doesn't start. */
 function reasonOf(error: unknown, home: string): string {
-  const { code = "", path = "", message } = error as NodeJS.ErrnoException;
-  const isDisk = ["ENOSPC", "EDQUOT", "EROFS", "EACCES"].includes(code) || path.startsWith(home);
-  if (!isDisk) return message;
+  if (canWriteTo(home)) return error instanceof Error ? error.message : String(error);
   return `It can’t write to ${home}. Make sure that there is space and that you may write there.`;
+}
+
+function canWriteTo(folder: string): boolean {
+  const path = join(folder, `.writing-${process.pid}`);
+  try {
+    writeFileSync(path, Buffer.alloc(256 * 1024));
+    return true;
+  } catch {
+    return false;
+  } finally {
+    rmSync(path, { force: true });
+  }
 }

@@ -1,7 +1,9 @@
 import { join } from "node:path";
-import type { DesktopShell, ShellWindow, Unsubscribe } from "@zundra/shell/desktop-shell";
+import type { DesktopShell, ShellWindow } from "@zundra/shell/desktop-shell";
+import { Listeners } from "@zundra/shell/listeners";
 import { type Clock, steadyClock } from "@zundra/system/clock";
 import { programFolder } from "@zundra/system/program-folder";
+import { windowGround } from "../desktop/appearance.ts";
 import {
   isActiveWindow,
   type NewWindow,
@@ -40,7 +42,9 @@ export type WindowRequest = Omit<NewWindow, "window">;
 export class WindowMaker {
   readonly #options: WindowMakerOptions;
   readonly #pages = new WeakMap<OpenWindow, WindowPage>();
-  readonly #activationListeners = new Set<(window: OpenWindow) => void>();
+  readonly #activated = new Listeners<[OpenWindow]>();
+  /** The user has the window in front of them, for the first time or again. */
+  readonly onActivated = this.#activated.add;
 
   constructor(options: WindowMakerOptions) {
     this.#options = options;
@@ -72,12 +76,6 @@ export class WindowMaker {
     for (const window of this.#options.windows.all) this.#pages.get(window)?.open(bundle);
   }
 
-  /** The user has the window in front of them, for the first time or again. */
-  onActivated(listener: (window: OpenWindow) => void): Unsubscribe {
-    this.#activationListeners.add(listener);
-    return () => void this.#activationListeners.delete(listener);
-  }
-
   #openWindow(placement: WindowPlacement | null | undefined): Promise<ShellWindow> {
     const { windows, theme } = this.#options.shell;
     const bounds = visibleWindowBounds(placement?.bounds, windows.workAreas());
@@ -86,7 +84,7 @@ export class WindowMaker {
       minimumWidth: Math.min(minimumSize.width, bounds.width),
       minimumHeight: Math.min(minimumSize.height, bounds.height),
       fullScreen: placement?.fullscreen ?? false,
-      backgroundColor: theme.dark ? "#1c202a" : "#ffffff",
+      backgroundColor: windowGround(theme),
       pageArguments: ["--zundra-cloud-workspace"],
     });
   }
@@ -110,7 +108,7 @@ export class WindowMaker {
       if (window.isDestroyed()) return;
       const active = isActiveWindow(window);
       window.contents.send("app:window-state", { active });
-      if (active) for (const listener of this.#activationListeners) listener(open);
+      if (active) this.#activated.emit(open);
     };
     for (const event of ["focus", "blur", "show", "hide", "minimize", "restore"] as const) {
       window.on(event, tell);

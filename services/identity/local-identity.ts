@@ -1,8 +1,8 @@
 import { randomBytes } from "node:crypto";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import type { Settings } from "@zundra/protocol/settings";
+import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import { replaceFile } from "@zundra/system/replace-file";
 import { readBody } from "@zundra/system/request-body";
@@ -70,12 +70,9 @@ export class LocalIdentity {
   async start({ identity, google }: IdentityProject["settings"]): Promise<IdentityProject> {
     const configPath = this.#writeConfiguration();
     const server = createServer((request, response) => void this.#serve(request, response));
-    await new Promise<void>((resolve, reject) => {
-      // When it starts again it keeps its port, since others know it by then.
-      server.once("error", reject).listen(this.#port, "127.0.0.1", resolve);
-    });
+    // When it starts again it keeps its port, since others know it by then.
+    this.#port = await listenOnLoopback(server, { port: this.#port });
     this.#server = server;
-    this.#port = (server.address() as AddressInfo).port;
     const origin = this.#origin;
     const services = {
       keySetAddress: `${origin}/keys`,
@@ -99,9 +96,7 @@ export class LocalIdentity {
     const server = this.#server;
     if (!server) return;
     this.#server = undefined;
-    const closed = new Promise((resolve) => server.close(resolve));
-    server.closeAllConnections();
-    await closed;
+    await closeServer(server);
   }
 
   get #origin(): string {

@@ -1,32 +1,10 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
-import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import type { Rectangle } from "@zundra/shell/desktop-shell";
 import { vi } from "vitest";
-import { build, type InlineConfig, mergeConfig } from "vite";
 import { answerAs } from "../../main/workbench/accounts/testing/local-accounts.ts";
+import { builtProgram } from "./built-program.ts";
 import type { Inside } from "./program-under-test.ts";
-
-const folder = fileURLToPath(new URL("../../dist/program-under-test", import.meta.url));
-let built: Promise<unknown> | undefined;
-
-/** The program as `npm start` has it, with a line to the test. The pages must have been built. */
-async function buildProgram(): Promise<void> {
-  const configs = "../../scripts/vite-configs.mjs";
-  const { mainConfig } = (await import(configs)) as { mainConfig: () => InlineConfig };
-  const program = fileURLToPath(new URL("program-under-test.ts", import.meta.url));
-  const config = mainConfig();
-  await build(
-    mergeConfig(
-      {
-        ...config,
-        build: { ...config.build, rolldownOptions: { output: { entryFileNames: "[name].mjs" } } },
-      },
-      { build: { outDir: folder, rolldownOptions: { input: { program } } } },
-    ),
-  );
-}
 
 type Work<Args extends unknown[], Result> = (inside: Inside, ...args: Args) => Result;
 
@@ -50,9 +28,9 @@ export class RunningProgram {
   }
 
   static async start(home: string, args: readonly string[] = []): Promise<RunningProgram> {
-    await (built ??= buildProgram());
+    const program = await builtProgram();
     const env = { ...process.env, ZUNDRA_HOME: home, ZUNDRA_CERTIFICATION: "1" };
-    const child = fork(join(folder, "program.mjs"), args, { env, execArgv: [], silent: true });
+    const child = fork(program, args, { env, execArgv: [], silent: true });
     return new RunningProgram(child);
   }
 
@@ -68,7 +46,8 @@ export class RunningProgram {
         else reject(new Error(error));
       });
       void this.ended.then(() => reject(new Error(`The program has ended:\n${this.output}`)));
-      this.#child.send({ id, code: work.toString(), args });
+      // When it has ended, that is told above.
+      this.#child.send({ id, code: work.toString(), args }, () => {});
     });
   }
 

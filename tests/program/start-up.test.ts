@@ -87,3 +87,26 @@ test("a start that fails says why, and stands in nobody's way", async () => {
   await next.pageIsThere();
   expect(await next.quit()).toBe(0);
 });
+
+test("an error that nobody caught ends the program in order, and is told", async () => {
+  const program = await start();
+  await program.pageIsThere();
+  await program.do(() => {
+    setTimeout(() => {
+      throw new Error("a socket broke");
+    });
+  });
+  expect(await program.ended).toBe(1);
+  expect(program.output).toContain("a socket broke");
+  expect(program.output).toContain("Zundra had to end");
+});
+
+test("who starts the program again while it ends gets it again", async () => {
+  const program = await start();
+  await program.pageIsThere();
+  const ending = program.quit();
+  const next = await start();
+  expect(await ending).toBe(0);
+  await next.pageIsThere();
+  expect(await next.quit()).toBe(0);
+});

@@ -8,8 +8,13 @@ const text = (length: number, message?: string) =>
 export const id = text(1024);
 export const chatId = { chatId: id };
 
-/** The account that the page works for. A call for another one than the signed-in is refused. */
-export const uid = { uid: text(1024, "Workspace identity changed.") };
+export const accountChanged = "Workspace identity changed.";
+
+/**
+ * The account that the page works for. It comes first, and the guard refuses a call for another one
+ * than the signed-in.
+ */
+export const uid = { uid: text(1024, accountChanged) };
 
 /** Paths and addresses. */
 export const path = text(32_768);

@@ -93,10 +93,8 @@ const fail = () => {
 
 test("what must never fail answers in place of failing", async () => {
   const { zundra } = page({ call: async () => fail(), callBlocking: fail, pathForFile: fail });
-  expect(zundra.drafts.save({ currentKey: "", entries: [] })).toEqual({
-    saved: false,
-    error: draftNotSaved,
-  });
+  const unsaved = zundra.drafts.save({ currentKey: "", keys: [], changed: [] });
+  await expect(unsaved).resolves.toEqual({ saved: false, error: draftNotSaved });
   expect(zundra.chats.hasClipboardImage()).toBe(false);
   expect(zundra.chats.pathForFile({ path: "/tmp/a" })).toBe("/tmp/a");
   expect(zundra.chats.pathForFile({})).toBe("");
@@ -130,4 +128,15 @@ test("the cloud group is there only with a cloud service, and knows its window",
   expect(page({}, false).zundra).not.toHaveProperty("workspaceCloud");
   expect(page().zundra.workspaceCloud?.cloudWindow).toBe(false);
   expect(page({ arguments: [cloudWindowArgument] }).zundra.workspaceCloud?.cloudWindow).toBe(true);
+});
+
+test("what nobody answers yet isn't there, and neither is a group without anything to ask", () => {
+  const toCome = ["chats:send", "drafts:save", "account:connect", "account:cancel"] as const;
+  const line = { call: async () => {}, post: () => {}, callBlocking: () => {}, ...facts };
+  const { account, chats, drafts } = buildPageApi(
+    { ...line, subscribe: () => () => {}, pathForFile: () => "" },
+    pageMembers({ cloudService: false, toCome }),
+  );
+  expect(["send" in chats, "save" in drafts, account]).toEqual([false, false, undefined]);
+  expect(["get" in chats, "pathForFile" in chats, "load" in drafts]).toEqual([true, true, true]);
 });

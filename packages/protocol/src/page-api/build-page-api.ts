@@ -11,37 +11,58 @@ export const draftNotSaved =
 /** Makes the object `zundra` of one page. */
 export function buildPageApi(line: PageLine, members: PageMembers): PageApi {
   const plain = plainApi(line, members);
-  return frozen({
-    ...plain,
-    bridgeApiVersion: 1,
-    ...(plain.workspaceCloud && { workspaceCloud: workspaceCloud(line, plain.workspaceCloud) }),
-    googleAccount: {
-      ...plain.googleAccount,
-      localSupported: supportsGoogleSubscription(line),
-      prewarm: () => plain.googleAccount.prewarm().catch(() => undefined),
-    },
-    shares: {
-      ...plain.shares,
+  const groups = Object.entries(refinements(line)).flatMap(([name, refine]) => {
+    const group = plain[name as keyof PageApi];
+    return group ? [[name, (refine as (group: object) => object)(group as object)] as const] : [];
+  });
+  return frozen({ ...plain, bridgeApiVersion: 1, ...Object.fromEntries(groups) });
+}
+
+/** By group: what its members do beside travelling, and what a page has by itself. */
+type Refinements = {
+  readonly [Name in keyof PageApi]?: (
+    plain: NonNullable<PageApi[Name]>,
+  ) => NonNullable<PageApi[Name]>;
+};
+
+const refinements = (line: PageLine): Refinements => ({
+  workspaceCloud: (plain) => ({
+    ...refined(plain, {
+      openAssistant: (uid, chatId) => plain.openAssistant(uid, chatId, true),
+    }),
+    cloudWindow: line.arguments.includes(cloudWindowArgument),
+  }),
+  googleAccount: (plain) => ({
+    ...refined(plain, { prewarm: () => plain.prewarm().catch(() => undefined) }),
+    localSupported: supportsGoogleSubscription(line),
+  }),
+  shares: (plain) =>
+    refined(plain, {
       publish: (chatId, settings, existing) =>
         line.call("chats:share-publish", given([chatId, settings, existing?.id])) as ReturnType<
-          PageApi["shares"]["publish"]
+          typeof plain.publish
         >,
-    },
-    drafts: {
-      ...plain.drafts,
-      save: (snapshot) =>
-        orElse({ saved: false, error: draftNotSaved }, () => plain.drafts.save(snapshot)),
-    },
-    chats: {
-      ...plain.chats,
-      pathForFile: (file) => pathForFile(line, file),
-      hasClipboardImage: () =>
-        orElse(false, () => line.callBlocking("clipboard:has-image", []) === true),
-      image: (chatId, path, imageReadId) =>
-        plain.chats.image(chatId, path, imageReadId || undefined),
-    },
-    notifications: notifications(line, plain.notifications),
-  });
+    }),
+  drafts: (plain) =>
+    refined(plain, {
+      save: (changes) => plain.save(changes).catch(() => ({ saved: false, error: draftNotSaved })),
+    }),
+  chats: (plain) => ({
+    ...refined(plain, {
+      hasClipboardImage: () => orElse(false, plain.hasClipboardImage),
+      image: (chatId, path, imageReadId) => plain.image(chatId, path, imageReadId || undefined),
+    }),
+    pathForFile: (file) => pathForFile(line, file),
+  }),
+  notifications: ({ openSettings, ...plain }) =>
+    // Only macOS has settings that we can open.
+    line.platform === "darwin" && openSettings ? { ...plain, openSettings } : plain,
+});
+
+/** The group with some members in another form. Those that it doesn't have stay out. */
+function refined<Group extends object>(plain: Group, forms: Partial<Group>): Group {
+  const known = Object.entries(forms).filter(([name]) => name in plain);
+  return { ...plain, ...Object.fromEntries(known) };
 }
 
 /** The members as the table has them; those that a page has by itself are missing. */
@@ -81,23 +102,6 @@ function orElse<Value>(fallback: Value, ask: () => Value): Value {
   } catch {
     return fallback;
   }
-}
-
-function workspaceCloud(
-  line: PageLine,
-  plain: NonNullable<PageApi["workspaceCloud"]>,
-): PageApi["workspaceCloud"] {
-  return {
-    ...plain,
-    cloudWindow: line.arguments.includes(cloudWindowArgument),
-    openAssistant: (uid, chatId) => plain.openAssistant(uid, chatId, true),
-  };
-}
-
-/** Only macOS has settings that we can open. */
-function notifications(line: PageLine, plain: PageApi["notifications"]): PageApi["notifications"] {
-  const { openSettings, ...everywhere } = plain;
-  return line.platform === "darwin" && openSettings ? plain : everywhere;
 }
 
 /** Where the engine can keep a Google account apart from the user's own. */

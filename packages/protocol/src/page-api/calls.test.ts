@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import {
+  ACCOUNT_CHANNELS,
   faultOfAnswer,
   kindOfCall,
   parseCall,
@@ -14,10 +15,11 @@ const rows: [string, Member][] = Object.entries({ "": common, ...groups }).flatM
     Object.entries(members).map(([name, row]): [string, Member] => [`${group}.${name}`, row]),
 );
 
-test("nothing but the known calls goes without an account, or holds updates back", () => {
+test("nothing but the known calls goes without an account, holds updates back, or names a stranger", () => {
   expect([...PUBLIC_CHANNELS].toSorted()).toEqual([
     "app:window-state",
     "browser:close",
+    "drafts:save",
     "identity:cancel",
     "identity:sign-in",
     "identity:sign-out",
@@ -45,6 +47,11 @@ test("nothing but the known calls goes without an account, or holds updates back
     "zundra:pick-attachments",
     "zundra:upload-content",
   ]);
+  const named = rows.filter(([, row]) => "args" in row && row.args.some((a) => "uid" in a));
+  const unchecked = named.filter(
+    ([, row]) => !ACCOUNT_CHANNELS.has("channel" in row ? row.channel : ""),
+  );
+  expect(unchecked.map(([name]) => name)).toEqual(["localBridge.reclaim", "localBridge.reconnect"]);
 });
 
 const isEvent = ({ kind }: Member) => kind === "event" || kind === "signal";
@@ -70,7 +77,7 @@ test.each<[string, unknown[], unknown[]]>([
   ["identity:sign-in", ["somebody", ["a", 4]], [undefined, ["a", ""]]],
   ["key:set", [4], [""]],
   ["settings:update", [], [{}]],
-  ["window:clear-chat", ["surplus"], []],
+  ["app:ready", ["surplus"], []],
 ])("%s takes %j as %j", (channel, args, clean) => {
   expect(parseCall(channel, args)).toEqual(clean);
 });
@@ -89,12 +96,9 @@ test.each<[string, unknown[], string]>([
 });
 
 test("the table tells how a channel is asked, and whether an answer keeps its promise", () => {
-  expect(["chats:get", "app:ready", "drafts:save", "app:settings"].map(kindOfCall)).toEqual([
-    "call",
-    "post",
-    "blocking",
-    undefined,
-  ]);
+  expect(["chats:get", "app:ready", "clipboard:has-image", "app:settings"].map(kindOfCall)).toEqual(
+    ["call", "post", "blocking", undefined],
+  );
   const project = { id: "p", name: "Site", cwd: "/site", createdAt: "2027-01-01T00:00:00.000Z" };
   expect(faultOfAnswer("projects:list", [{ ...project, future: 1 }])).toBeUndefined();
   expect(faultOfAnswer("projects:list", [{ ...project, cwd: null }])).toContain("cwd");

@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import { uid } from "./arguments.ts";
 import type { BlockingCall, Call, Member, Post } from "./members.ts";
 import { common, groups } from "./table.ts";
 import type { AskedChannel } from "./types.ts";
@@ -21,6 +22,14 @@ export const PUBLIC_CHANNELS = channelsWhere((row) => row.kind === "call" && row
 
 /** Calls for whose end updates wait. */
 export const TRACKED_CHANNELS = channelsWhere((row) => row.kind === "call" && row.tracked === true);
+
+/** Calls that are refused when their first argument isn't the account that is signed in. */
+export const ACCOUNT_CHANNELS = channelsWhere(
+  (row) => row.args[0] === uid && !(row.kind === "call" && row.anyAccount),
+);
+
+/** All that pages can ask. */
+export const askedChannels = [...rows.keys()] as readonly AskedChannel[];
 
 /** How pages ask on the channel; nothing when they can't. */
 export function kindOfCall(channel: string): Asked["kind"] | undefined {

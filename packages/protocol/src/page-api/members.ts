@@ -11,6 +11,8 @@ export interface CallRules {
   readonly open?: true;
   /** Updates wait until the call has ended. */
   readonly tracked?: true;
+  /** Names an account, but has an answer for another one than the signed-in, too. */
+  readonly anyAccount?: true;
 }
 
 export interface Call<

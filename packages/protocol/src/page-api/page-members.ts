@@ -1,5 +1,6 @@
 import type { Local, Member } from "./members.ts";
 import { common, groups } from "./table.ts";
+import type { AskedChannel } from "./types.ts";
 
 /** How a member travels. */
 export type Route = Pick<Exclude<Member, Local>, "kind" | "channel">;
@@ -11,23 +12,30 @@ export interface PageMembers {
   readonly groups: Readonly<Record<string, Routes>>;
 }
 
-const routes = (members: Readonly<Record<string, Member>>): Routes =>
-  Object.fromEntries(
-    Object.entries(members).flatMap(([name, member]) =>
-      member.kind === "local" ? [] : [[name, { kind: member.kind, channel: member.channel }]],
-    ),
-  );
-
-/**
- * Without a cloud service the pages work directly on the main process, and find no
- * `workspaceCloud`.
- */
-export function pageMembers({ cloudService }: { cloudService: boolean }): PageMembers {
-  const published = Object.entries(groups).filter(
-    ([name]) => cloudService || name !== "workspaceCloud",
-  );
-  return {
-    common: routes(common),
-    groups: Object.fromEntries(published.map(([name, members]) => [name, routes(members)])),
-  };
+export interface PageMembersOptions {
+  /**
+   * Without a cloud service the pages work directly on the main process, and find no
+   * `workspaceCloud`.
+   */
+  cloudService: boolean;
+  /** What nobody answers yet. Pages don't find it, nor what belongs to it alone. */
+  toCome?: readonly AskedChannel[];
 }
+
+export function pageMembers({ cloudService, toCome = [] }: PageMembersOptions): PageMembers {
+  const missing = new Set<string>(toCome);
+  const routes = (members: Readonly<Record<string, Member>>): Routes =>
+    Object.fromEntries(
+      Object.entries(members).flatMap(([name, member]) => {
+        if (member.kind === "local" || missing.has(member.channel)) return [];
+        return [[name, { kind: member.kind, channel: member.channel }]];
+      }),
+    );
+  const published = Object.entries(groups)
+    .filter(([name]) => cloudService || name !== "workspaceCloud")
+    .map(([name, members]) => [name, routes(members)] as const)
+    .filter(([, members]) => Object.values(members).some(isAsked));
+  return { common: routes(common), groups: Object.fromEntries(published) };
+}
+
+const isAsked = ({ kind }: Route) => kind !== "event" && kind !== "signal";

@@ -49,7 +49,10 @@ type Groups = { readonly [Name in keyof typeof groups]: PageGroup<(typeof groups
 
 type Notifications = Groups["notifications"];
 
-/** The object `zundra` of every page of the program. */
+/**
+ * The object `zundra` of every page of the program. What the main process doesn't answer yet is
+ * missing: whoever uses a member looks for it first.
+ */
 export interface PageApi
   extends PageGroup<typeof common>, Omit<Groups, "workspaceCloud" | "notifications"> {
   /** Only where a cloud service is configured. */
@@ -65,6 +68,13 @@ type AnyMember =
 
 type Asked = Extract<AnyMember, Call | BlockingCall | Post>;
 export type AskedChannel = Asked["channel"];
+
+export type GroupName = keyof typeof groups;
+
+/** What pages can ask of one group of the table, or of several. */
+export type ChannelOf<Group extends GroupName> = Group extends GroupName
+  ? Extract<MemberOf<(typeof groups)[Group]>, Call | BlockingCall | Post>["channel"]
+  : never;
 
 type Answer<Row extends Member> = Row extends { result: infer Result extends z.core.$ZodType }
   ? z.input<Result> | Promise<z.input<Result>>

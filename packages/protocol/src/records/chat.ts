@@ -96,12 +96,17 @@ export const chatSummarySchema = record({
   ...chatFields,
   turnCount: z.number(),
   lastTurnActivityAt: z.optional(time),
+  /** How the agent's last answer begins. */
+  lastWords: z.optional(z.string()),
 });
 export type ChatSummary = z.infer<typeof chatSummarySchema>;
 
+/** Nothing in the list needs them, and in 5,000 rows they would weigh megabytes. */
+const { agentCommands: _commands, agentThreads: _threads, ...rowFields } = chatSummarySchema.shape;
+
 /** A row of the chat list that pages show. */
 export const chatListRowSchema = record({
-  ...chatSummarySchema.shape,
+  ...rowFields,
   scheduledTaskCount: z.number(),
   hasSavedDraft: z.boolean(),
 });

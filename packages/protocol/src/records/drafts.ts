@@ -57,6 +57,14 @@ export const draftSnapshotSchema = record({
 });
 export type DraftSnapshot = z.infer<typeof draftSnapshotSchema>;
 
+/** What an edit changed in the drafts of one window. */
+export interface DraftChanges extends Pick<DraftSnapshot, "currentKey" | "knownAttachmentIds"> {
+  /** The keys of all drafts that there are now, in their order. */
+  keys: readonly string[];
+  /** The drafts that are new or other than before; all of them after a save that failed. */
+  changed: readonly DraftEntry[];
+}
+
 /** A saved draft as the list of drafts shows it. */
 export const savedDraftSchema = record({
   /** The window that saved it. */

@@ -8,7 +8,7 @@ import { queueStateSchema } from "./queue.ts";
 import { record } from "./record.ts";
 import { pendingRequestSchema } from "./requests.ts";
 import { scheduledTaskSchema } from "./schedules.ts";
-import { turnRecordSchema } from "./turn.ts";
+import { turnItemSchema, turnRecordSchema } from "./turn.ts";
 import { vignetteSchema } from "./vignette.ts";
 
 const event = <const Type extends string, Fields extends z.core.$ZodShape>(
@@ -19,14 +19,37 @@ const event = <const Type extends string, Fields extends z.core.$ZodShape>(
 const chatId = z.string();
 const message = z.string();
 
+/** How a growing text of an item goes on. Who has less than `at` characters of it missed something. */
+const grownTextSchema = record({
+  /** The item's id. */
+  id: z.string(),
+  /** The id of the helper's item that holds the item. */
+  in: z.optional(z.string()),
+  field: z.enum(["text", "summary", "aggregatedOutput"]),
+  /** Which part of a `summary`. */
+  index: z.optional(z.number()),
+  /** How many characters stand before `text`. */
+  at: z.number(),
+  text: z.string(),
+});
+export type GrownText = z.infer<typeof grownTextSchema>;
+
 /** What happens in chats, agents and accounts, as all windows hear it. */
 export const workbenchEventSchema = z.discriminatedUnion("type", [
   // Chats and their turns
   event("chat-updated", {
     chatId,
     chat: chatSummarySchema,
-    /** The turn that changed, whole. */
+    /** The turn that began or ended, whole. */
     turn: z.optional(turnRecordSchema),
+  }),
+  /** What is new in a running turn. Only windows that show the chat hear it. */
+  event("turn-changed", {
+    chatId,
+    turnId: z.string(),
+    /** New items, and changed ones as they are now. */
+    items: z.optional(z.array(turnItemSchema)),
+    grown: z.optional(z.array(grownTextSchema)),
   }),
   event("chat-deleted", { chatId }),
   event("request", { request: pendingRequestSchema }),

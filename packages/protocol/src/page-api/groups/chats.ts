@@ -11,7 +11,7 @@ import type {
   RequestAnswer,
   SendOptions,
 } from "../../records/chat-input.ts";
-import { chatListRowSchema, chatRecordSchema } from "../../records/chat.ts";
+import { chatListRowSchema, chatRecordSchema, chatSummarySchema } from "../../records/chat.ts";
 import { workbenchEventSchema } from "../../records/events.ts";
 import {
   type ContextCandidate,
@@ -33,7 +33,7 @@ import {
   path,
   unchecked,
 } from "../arguments.ts";
-import { blocking, call, event, local } from "../members.ts";
+import { blocking, call, event, local, post } from "../members.ts";
 
 const noFolder = "Choose a project folder that exists.";
 const file = { path };
@@ -41,14 +41,21 @@ const file = { path };
 /** Chats, their turns and their files. */
 export const chats = {
   list: call("chats:list", [{ archived: optionalFlag }], z.array(chatListRowSchema)),
-  /** Opens a chat in this window. */
+  /** With all turns, or with the newest ones alone. */
   get: call(
     "chats:get",
-    [chatId],
-    record({ chat: chatRecordSchema, requests: z.array(pendingRequestSchema) }),
+    [chatId, { options: z.nullish(input<{ newest?: number }>()) }],
+    record({
+      chat: chatRecordSchema,
+      requests: z.array(pendingRequestSchema),
+      /** How many turns the chat has; where `chat` has fewer, it isn't the whole one. */
+      turnCount: z.number(),
+    }),
   ),
+  /** Tells which chat the window shows; its title, notices and unread marks go by it. */
+  shown: post("chats:shown", [{ chatId: z.nullable(id) }]),
   create: call("chats:create", [{ options: input<ChatOptions>() }], chatRecordSchema),
-  update: call("chats:update", [chatId, { changes: input<ChatChanges>() }], chatRecordSchema),
+  update: call("chats:update", [chatId, { changes: input<ChatChanges>() }], chatSummarySchema),
   /** False when the chat was kept: it was no empty draft, and only such was to go. */
   delete: call(
     "chats:delete",
@@ -71,7 +78,7 @@ export const chats = {
       { model: z.nullish(id) },
       { options: z.optional(input<SendOptions>()) },
     ],
-    chatRecordSchema,
+    chatSummarySchema,
   ),
   interrupt: call("chats:interrupt", [chatId], nothing),
   /** Sends a text into the running turn. */
@@ -92,7 +99,6 @@ export const chats = {
     [{ requestId: id }, { answer: z.nullish(input<RequestAnswer>()) }],
     nothing,
   ),
-  clearWindowChat: call("window:clear-chat", [], nothing),
   /** Opens a new window. */
   openWindow: call("chats:window", [{ chatId: z.nullish(id) }], z.literal(true)),
   /** Without items the user picks files; an empty list attaches nothing. */

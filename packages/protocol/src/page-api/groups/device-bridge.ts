@@ -61,17 +61,19 @@ export const localBridge = {
   /** Takes back what the chat may read of this device's files. */
   revokeContexts: call("zundra:bridge-revoke-contexts", [uid, chatId], nothing),
   status: call("zundra:bridge-status", [], bridgeStatusSchema),
-  /** Takes this machine's folders back after a new installation. */
+  /** Takes this machine's folders back after a new installation; none for another account. */
   reclaim: call(
     "zundra:bridge-reclaim",
     [uid, { candidates: z.array(reclaimCandidate) }],
     record({ reclaimed: z.array(z.string()) }),
+    { anyAccount: true },
   ),
-  /** The user picks the folder that a workspace's files lie in now. */
+  /** The user picks the folder that a workspace's files lie in now; null for another account. */
   reconnect: call(
     "zundra:bridge-reconnect",
     [uid, workspaceId, projectId, { defaultPath: z.nullish(path) }],
     z.nullable(localCopySchema),
+    { anyAccount: true },
   ),
   /** Settles conflicts; `files` as they came with `onConflicts`. */
   review: call(

@@ -1,8 +1,8 @@
 import * as z from "zod/mini";
-import { type DraftSnapshot, draftSnapshotSchema, savedDraftSchema } from "../../records/drafts.ts";
+import { type DraftChanges, draftSnapshotSchema, savedDraftSchema } from "../../records/drafts.ts";
 import { record } from "../../records/record.ts";
 import { id, input } from "../arguments.ts";
-import { blocking, call, event, signal } from "../members.ts";
+import { call, event, signal } from "../members.ts";
 
 /** What was typed and not yet sent. */
 export const drafts = {
@@ -10,14 +10,18 @@ export const drafts = {
   load: call("drafts:load", [], z.nullable(draftSnapshotSchema)),
   /** The saved drafts of the account, the newest first. */
   list: call("drafts:list", [], z.array(savedDraftSchema)),
-  /** Never throws: a failure is an answer too. */
-  save: blocking(
+  /**
+   * Goes out at every edit, without waiting for the last answer. Never rejects: a failure is an
+   * answer too. What was typed counts more than the state of the program, so it is always open.
+   */
+  save: call(
     "drafts:save",
-    [{ snapshot: input<DraftSnapshot>() }],
+    [{ changes: input<DraftChanges>() }],
     z.discriminatedUnion("saved", [
       record({ saved: z.literal(true) }),
       record({ saved: z.literal(false), error: z.string() }),
     ]),
+    { open: true },
   ),
   /** Shows the window that holds the draft, or a new one. */
   open: call("drafts:open", [{ owner: id }, { key: id }], z.literal(true)),

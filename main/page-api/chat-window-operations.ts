@@ -1,0 +1,35 @@
+import type { DesktopShell } from "@zundra/shell/desktop-shell";
+import { isImageCopied } from "../desktop/copied-image.ts";
+import { windowTitle } from "../open-windows.ts";
+import { t } from "../texts.ts";
+import type { Handlers } from "./handlers.ts";
+
+export interface ChatWindowOperationsOptions {
+  shell: Pick<DesktopShell, "clipboard" | "dialogs">;
+  hasActiveSession: () => boolean;
+  titleOf: (chatId: string) => string | undefined;
+}
+
+/** What pages ask and tell of the chat that their window shows. */
+export function chatWindowOperations(
+  options: ChatWindowOperationsOptions,
+): Handlers<"chats:shown" | "scope:choose" | "clipboard:has-image"> {
+  const { shell, hasActiveSession, titleOf } = options;
+  const { clipboard, dialogs } = shell;
+  return {
+    "chats:shown"({ window }, chatId) {
+      window.chatId = chatId;
+      window.window.setTitle(windowTitle(chatId === null ? undefined : titleOf(chatId)));
+    },
+    async "scope:choose"({ window }) {
+      const title = t("dialog.chooseFolder");
+      const folders = await dialogs.chooseFiles(window.window, {
+        title,
+        folders: true,
+        mayCreateFolder: true,
+      });
+      return folders?.[0] ?? null;
+    },
+    "clipboard:has-image": () => hasActiveSession() && isImageCopied(clipboard),
+  };
+}

@@ -1,0 +1,77 @@
+import type { DraftChanges, DraftEntry, DraftSnapshot } from "@zundra/protocol/records/drafts";
+import type { Clock } from "@zundra/system/clock";
+import * as z from "zod";
+
+/** Every key press is an edit, and writing megabytes of drafts takes a good part of a second. */
+const gatherMs = 500;
+
+const changesSchema = z.object({
+  currentKey: z.string(),
+  keys: z.array(z.string()),
+  /** The store checks them whole. */
+  changed: z.array(z.looseObject({ key: z.string() })),
+  knownAttachmentIds: z.array(z.string()).optional(),
+});
+
+interface Waiting {
+  saved: () => void;
+  failed: (error: unknown) => void;
+}
+
+export interface GatheredDraftsOptions {
+  /** What is on the disk. */
+  drafts: DraftSnapshot;
+  write: (drafts: DraftSnapshot) => void;
+  clock: Clock;
+}
+
+/** The drafts of one window, as its page tells them edit by edit. They go to the disk together. */
+export class GatheredDrafts {
+  readonly #options: GatheredDraftsOptions;
+  #drafts: DraftSnapshot;
+  #waiting: Waiting[] = [];
+  #cancelWrite = () => {};
+
+  constructor(options: GatheredDraftsOptions) {
+    this.#options = options;
+    this.#drafts = options.drafts;
+  }
+
+  /** Resolves when the edit is on the disk. */
+  change(changes: DraftChanges): Promise<void> {
+    this.#drafts = edited(this.#drafts, changes);
+    return new Promise((saved, failed) => {
+      const isFirst = this.#waiting.push({ saved, failed }) === 1;
+      if (isFirst) this.#cancelWrite = this.#options.clock.after(gatherMs, () => this.flush());
+    });
+  }
+
+  /** Writes at once what isn't on the disk. How it went is told to whoever made the edits. */
+  flush(): void {
+    if (this.#waiting.length === 0) return;
+    this.#cancelWrite();
+    const waiting = this.#waiting;
+    this.#waiting = [];
+    try {
+      this.#options.write(this.#drafts);
+      for (const { saved } of waiting) saved();
+    } catch (error) {
+      for (const { failed } of waiting) failed(error);
+    }
+  }
+}
+
+function edited(drafts: DraftSnapshot, changes: DraftChanges): DraftSnapshot {
+  const { currentKey, keys, changed, knownAttachmentIds } = changesSchema.parse(changes);
+  const entries = new Map(drafts.entries.map((entry) => [entry.key, entry]));
+  for (const entry of changed) entries.set(entry.key, entry as unknown as DraftEntry);
+  return {
+    currentKey,
+    entries: keys.map((key) => {
+      const entry = entries.get(key);
+      if (!entry) throw new Error(`The draft "${key}" never came here.`);
+      return entry;
+    }),
+    knownAttachmentIds: knownAttachmentIds ?? drafts.knownAttachmentIds ?? [],
+  };
+}

@@ -1,0 +1,241 @@
+import type { AskedChannel } from "@zundra/protocol/page-api/types";
+
+/**
+ * What pages can't ask yet, group by group. Its members are missing in the page's `zundra`, so that
+ * nothing leads to them. Whoever adds a handler takes its channel out of here: every other channel
+ * must have exactly one, or the program doesn't start.
+ */
+export const channelsToCome = [
+  // deviceHistory
+  "zundra:device-history",
+  "zundra:import-device-chat",
+
+  // localBridge
+  "zundra:bridge-keep-files-local",
+  "zundra:bridge-preflight",
+  "zundra:bridge-create-folder",
+  "zundra:bridge-enable-cloud",
+  "zundra:bridge-choose",
+  "zundra:bridge-resolve",
+  "zundra:bridge-checkout",
+  "zundra:bridge-link-git",
+  "zundra:bridge-disable-cloud",
+  "zundra:bridge-bind",
+  "zundra:bridge-revoke-contexts",
+  "zundra:bridge-status",
+  "zundra:bridge-reclaim",
+  "zundra:bridge-reconnect",
+  "zundra:bridge-review",
+  "zundra:bridge-pull",
+
+  // workspaceCloud
+  "zundra:local-turn",
+  "zundra:local-chat-state",
+  "zundra:pick-context-folder",
+  "zundra:workspace-window",
+  "zundra:workspace-selection",
+  "zundra:export-file",
+  "zundra:pick-attachments",
+  "zundra:upload-content",
+  "zundra:attachment-image",
+  "zundra:workspace-request",
+
+  // codeSearch
+  "code-search:query",
+
+  // chatDirectories
+  "chat-directories:add",
+  "chat-directories:remove",
+
+  // agentTasks
+  "agent-tasks:background",
+  "agent-tasks:action",
+  "agent-tasks:refresh",
+  "chats:side-question",
+  "chats:cancel-side-question",
+
+  // goals
+  "goals:get",
+  "goals:start",
+  "goals:pause",
+  "goals:resume",
+  "goals:stop",
+  "goals:dismiss",
+
+  // schedules
+  "schedules:prepare-prompt",
+  "schedules:list",
+  "schedules:create",
+  "schedules:create-text",
+  "schedules:update",
+  "schedules:set-enabled",
+  "schedules:run-now",
+  "schedules:delete",
+
+  // googleAccount
+  "google-account:relay-credential",
+  "google-account:linked-text",
+  "google-account:prewarm",
+  "google-account:connect",
+  "google-account:refresh",
+  "google-account:usage",
+  "google-account:cancel",
+  "google-account:disconnect",
+
+  // appUpdates
+  "app-updates:check",
+  "app-updates:install",
+
+  // chatExport
+  "chats:export-info",
+  "chats:export",
+
+  // shares
+  "chats:share-options",
+  "chats:share-publish",
+
+  // search
+  "workspace:search",
+
+  // projects
+  "projects:list",
+  "projects:add",
+  "projects:rename",
+  "projects:remove",
+  "projects:archive",
+  "projects:add-chat",
+  "projects:delete-info",
+  "projects:delete",
+  "projects:reveal",
+
+  // projectPreviews
+  "project-preview:list",
+  "project-preview:action",
+  "project-preview:browser",
+  "project-preview:folder",
+
+  // chats
+  "chats:list",
+  "chats:get",
+  "chats:create",
+  "chats:update",
+  "chats:delete",
+  "chats:submission-status",
+  "chats:send",
+  "chats:interrupt",
+  "chats:steer",
+  "chats:action",
+  "chats:answer",
+  "chats:window",
+  "chats:attach",
+  "chats:files",
+  "chats:context-candidates",
+  "chats:context-reference",
+  "chats:image",
+  "chats:media",
+  "chats:read-file",
+  "chats:read-html-preview-link",
+  "chats:reveal",
+
+  // git
+  "git:branches",
+  "git:switch",
+  "git:create-worktree",
+
+  // extensions
+  "extensions:sync-cloud",
+  "local-settings:read",
+  "local-settings:save",
+  "customizations:list",
+  "customizations:save",
+  "customizations:remove",
+  "extensions:list",
+  "extensions:add-mcp",
+  "extensions:remove-mcp",
+  "extensions:mcp-login",
+  "extensions:marketplace",
+  "extensions:remove-marketplace",
+  "extensions:install-plugin",
+  "extensions:import-skill",
+  "extensions:remove-skill",
+  "extensions:mcp-enabled",
+  "extensions:skill-enabled",
+  "extensions:uninstall-plugin",
+
+  // browser
+  "browser:resolve-sources",
+  "browser:source-titles",
+  "browser:open",
+  "browser:layout",
+  "browser:command",
+  "browser:snapshot",
+  "browser:close",
+  "browser:handover-reveal",
+  "browser:handover-answer",
+  "browser:sites",
+  "browser:accounts",
+  "browser:sign-out-account",
+  "browser:clear-site",
+  "browser:save-extension",
+
+  // computer
+  "computer:status",
+  "computer:request-permission",
+  "computer:open-settings",
+  "computer:windows",
+  "computer:list-apps",
+  "computer:pick-app",
+  "computer:handover-answer",
+
+  // dailyVignette
+  "daily-vignette:get",
+
+  // account
+  "account:connect",
+  "account:cancel",
+
+  // agents
+  "agents:status",
+  "agents:models",
+  "agents:prepare",
+  "agents:cancel-preparation",
+
+  // gateway
+  "gateway:status",
+  "gateway:start",
+  "gateway:stop",
+
+  // agentUpdates
+  "agent-updates:list",
+  "agent-updates:check",
+  "agent-updates:plan",
+  "agent-updates:execute",
+  "agent-updates:status",
+  "agent-updates:cancel",
+
+  // agentApps
+  "agent-apps:list",
+  "agent-apps:plan",
+  "agent-apps:execute",
+
+  // usage
+  "usage:summary",
+  "usage:import",
+
+  // messageQueue
+  "queue:state",
+  "queue:add",
+  "queue:edit",
+  "queue:remove",
+  "queue:pause",
+  "queue:resume",
+  "queue:reorder",
+  "queue:steer",
+  "queue:interrupt",
+
+  // surfaces
+  "surfaces:status",
+  "surface:apply",
+] as const satisfies readonly AskedChannel[];
+
+export type ChannelToCome = (typeof channelsToCome)[number];

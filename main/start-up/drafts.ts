@@ -1,0 +1,28 @@
+import { draftOperations } from "../page-api/draft-operations.ts";
+import { WindowDrafts } from "../page-api/window-drafts.ts";
+import type { ProgramLife } from "../program-life.ts";
+import { DraftStore } from "../workbench/chats/draft-store.ts";
+import { type Desktop, openStore } from "./desktop.ts";
+
+export interface DraftsStart {
+  home: string;
+  life: ProgramLife;
+  /** The user id of the account that is signed in. */
+  account: () => string | undefined;
+  desktop: Desktop;
+}
+
+/** Makes what keeps the drafts of every window. */
+export function openDrafts({ home, life, account, desktop }: DraftsStart) {
+  const { windows, maker } = desktop;
+  const store = openStore("saved drafts", () => new DraftStore(home));
+  const drafts = new WindowDrafts({
+    store,
+    account,
+    windows,
+    createWindow: (request) => maker.createWindow(request),
+    isQuitting: () => life.quitting,
+  });
+  life.onQuitBegun(() => drafts.flush());
+  return { store, drafts, operations: [draftOperations(drafts)] };
+}
