@@ -15,6 +15,7 @@ import type {
   WindowEvent,
   WindowOptions,
 } from "@zundra/shell/desktop-shell";
+import type { PageEvent } from "@zundra/shell/page-event";
 
 /** Listeners of one event, and the way to raise it. */
 class Signal<Payload extends unknown[]> {
@@ -59,6 +60,7 @@ export class FakeContents implements PageContents {
   readonly willNavigate = new Signal<[CancellableEvent & { address: string }]>();
   readonly windowRequested = new Signal<[string]>();
   readonly contextMenu = new Signal<Parameters<Parameters<PageContents["onContextMenu"]>[0]>>();
+  readonly frameEscape = new Signal<[]>();
   readonly destroyed = new Signal<[]>();
   readonly onLoadStarted = this.loadStarted.listen;
   readonly onLoadFinished = this.loadFinished.listen;
@@ -67,6 +69,7 @@ export class FakeContents implements PageContents {
   readonly onWillNavigate = this.willNavigate.listen;
   readonly onWindowRequested = this.windowRequested.listen;
   readonly onContextMenu = this.contextMenu.listen;
+  readonly onFrameEscape = this.frameEscape.listen;
   readonly onDestroyed = this.destroyed.listen;
 
   constructor(window: FakeWindow) {
@@ -107,6 +110,7 @@ export class FakeContents implements PageContents {
   reload = (options = {}) => void this.reloads.push(options);
   send = (channel: string, ...payload: readonly unknown[]) =>
     void this.sent.push({ channel, payload });
+  sendEvent = ({ channel, payload }: PageEvent) => this.send(channel, ...payload);
   evaluate = async () => this.evaluation;
   paste = () => {
     this.pasted += 1;
@@ -267,6 +271,7 @@ export function fakeShell() {
       version: "1.2.3",
       shellVersion: "1.0.0",
       engineVersion: "156.0.0.0",
+      userAgent: "Browser/156.0",
       packaged: false,
       resourcesFolder: "/program/resources",
       homeFolder: "/home/user",
@@ -315,6 +320,7 @@ export function fakeShell() {
       readImage: async () => answers.image,
       writeImage: async (image) => void (answers.image = image),
     },
+    images: { toPng: async (image) => image },
     theme,
     notifications: {
       isSupported: () => true,

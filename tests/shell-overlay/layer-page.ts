@@ -48,7 +48,6 @@ export async function openLayerPage(
   const session = await context.newCDPSession(page);
   const sendToPage: LayerPage["sendToPage"] = (method, parameters) =>
     session.send(method as "Runtime.evaluate", parameters as { expression: string });
-  const layer = new LayerLine();
   let world: string | undefined;
   let told: Promise<unknown> | undefined;
   const line = {
@@ -58,7 +57,8 @@ export async function openLayerPage(
       told = sendToPage("Runtime.evaluate", place).catch(() => undefined);
     },
   };
-  const window = { id: 1, contents: { page: { line } }, isDestroyed: () => page.isClosed() };
+  const layer = new LayerLine(() => ({ line, crashed: false }));
+  const window = { id: 1, isDestroyed: () => page.isClosed() };
   const shellWindow = window as unknown as ShellWindow;
 
   const { frameTree } = await session.send("Page.getFrameTree");

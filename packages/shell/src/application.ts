@@ -1,8 +1,7 @@
-import type { Server } from "node:net";
 import { homedir } from "node:os";
 import type { Application, CancellableEvent } from "./desktop-shell.ts";
 import { cancellableEvent, Listeners } from "./listeners.ts";
-import { lockInstance } from "./single-instance.ts";
+import { lockInstance, type InstanceLock } from "./single-instance.ts";
 import { failAtStart } from "./system/fail-at-start.ts";
 import { readLanguages } from "./system/languages.ts";
 import { registerScheme } from "./system/register-scheme.ts";
@@ -20,6 +19,7 @@ export interface ApplicationFacts {
 interface Options {
   facts: ApplicationFacts;
   engineVersion: () => string;
+  userAgent: { get: () => string; set: (text: string) => void };
   start: (profileFolder: string) => Promise<void>;
   /** Ends all that the shell has started. */
   stop: () => Promise<void>;
@@ -27,6 +27,8 @@ interface Options {
   /** Ends the process. */
   exit: (code: number) => void;
 }
+
+type SecondInstanceListener = Parameters<Application["onSecondInstance"]>[0];
 
 const quitSignals = ["SIGTERM", "SIGINT", "SIGHUP"] as const;
 
@@ -43,7 +45,7 @@ export class ShellApplication implements Application {
   readonly failAtStart = failAtStart;
 
   readonly #options: Options;
-  readonly #secondInstance = new Listeners<[readonly string[]]>();
+  readonly #secondInstance = new Set<{ listener: SecondInstanceListener }>();
   readonly #allWindowsClosed = new Listeners();
   readonly #beforeQuit = new Listeners<[CancellableEvent]>();
   readonly #browserLost = new Listeners<[string]>();
@@ -55,7 +57,7 @@ export class ShellApplication implements Application {
   readonly onActivated = new Listeners().add;
   /** Starts that came before anyone listened. */
   #missedStarts: (readonly string[])[] = [];
-  #lock: Server | undefined;
+  #lock: InstanceLock | undefined;
   #ending = false;
 
   constructor(options: Options) {
@@ -72,23 +74,27 @@ export class ShellApplication implements Application {
     return this.#options.engineVersion();
   }
 
+  get userAgent(): string {
+    return this.#options.userAgent.get();
+  }
+
+  set userAgent(text: string) {
+    this.#options.userAgent.set(text);
+  }
+
   async requestSingleInstance(folder: string, args: readonly string[]): Promise<boolean> {
-    this.#lock = await lockInstance({
-      folder,
-      args,
-      onStart: (args) => {
-        if (this.#secondInstance.size > 0) this.#secondInstance.emit(args);
-        else this.#missedStarts.push(args);
-      },
-    });
+    const { name } = this;
+    this.#lock = await lockInstance({ folder, args, name, onStart: (args) => this.#takes(args) });
     return this.#lock !== undefined;
   }
 
-  onSecondInstance(listener: (args: readonly string[]) => void): () => void {
+  onSecondInstance(listener: SecondInstanceListener): () => void {
     const missed = this.#missedStarts;
     this.#missedStarts = [];
     for (const args of missed) listener(args);
-    return this.#secondInstance.add(listener);
+    const entry = { listener };
+    this.#secondInstance.add(entry);
+    return () => void this.#secondInstance.delete(entry);
   }
 
   async start({ profileFolder }: { profileFolder: string }): Promise<void> {
@@ -117,6 +123,21 @@ export class ShellApplication implements Application {
   browserLost(reason: string): void {
     if (this.#browserLost.size > 0) this.#browserLost.emit(reason);
     else this.quit();
+  }
+
+  /** Another start of the program has come. Answers whether this one is there for it. */
+  #takes(args: readonly string[]): boolean {
+    if (this.#ending) return false;
+    if (this.#secondInstance.size === 0) this.#missedStarts.push(args);
+    const answers = Array.from(this.#secondInstance, ({ listener }) => {
+      try {
+        return listener(args);
+      } catch (error) {
+        console.error(error);
+        return true;
+      }
+    });
+    return !answers.includes(false);
   }
 
   async #end(): Promise<void> {

@@ -1,9 +1,11 @@
 import { readFileSync } from "node:fs";
 import { ShellApplication, type ApplicationFacts } from "./application.ts";
 import { BrowserKeeper } from "./browser/browser-keeper.ts";
+import { rememberColours } from "./browser/profile-colours.ts";
 import { findBrowser } from "./browser/find-browser.ts";
 import { createClipboard } from "./clipboard.ts";
 import type { DesktopShell, Rectangle } from "./desktop-shell.ts";
+import { createImages } from "./images.ts";
 import type { LayerWords } from "./in-page/overlay/labels.ts";
 import { LayerLine } from "./layer-line.ts";
 import { ShellNotifications } from "./notifications.ts";
@@ -64,7 +66,9 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
     onBlockingCall: (frameId, call) => windows.answerBlockingCall(frameId, call),
   });
   const calls = new ShellPageCalls();
-  const layer = new LayerLine();
+  const layer = new LayerLine(pageOf);
+  /** Where pages shall name another browser than the one that shows them. */
+  let userAgent: string | undefined;
 
   const browserFile = () => options.browser ?? findBrowser();
   const keeper = new BrowserKeeper(
@@ -98,6 +102,8 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
     files,
     calls,
     layer,
+    userAgent: () => (userAgent === keeper.userAgent ? undefined : userAgent),
+    isDark: () => theme.dark,
     useKeys: (window, press) => menus.useKeys(window, press),
     scripts: (pageArguments) => ({
       isolated: isolatedScript(origins),
@@ -113,7 +119,13 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
       ),
     }),
   });
-  const theme = new ShellTheme((source) => windows.setTheme(source));
+  let profileFolder: string | undefined;
+  const theme = new ShellTheme({
+    show: () => windows.showTheme(),
+    remember: (source) => {
+      if (profileFolder) void rememberColours(profileFolder, source).catch(console.error);
+    },
+  });
   const notifications = new ShellNotifications(companion);
 
   const createHostWindow: CreateHostWindow = ({ title, width, height }) =>
@@ -123,7 +135,11 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
   const application = new ShellApplication({
     facts: options,
     engineVersion: () => keeper.version,
-    start: (profileFolder) => keeper.start(profileFolder),
+    userAgent: { get: () => userAgent ?? keeper.userAgent, set: (text) => (userAgent = text) },
+    start: (folder) => {
+      profileFolder = folder;
+      return keeper.start(folder);
+    },
     stop: () => keeper.stop(),
     showAbout: (about) => void dialogs.showAbout(windows.focused(), about),
     exit: options.exit ?? ((code) => process.exit(code)),
@@ -149,6 +165,7 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
     menus,
     dialogs,
     clipboard: createClipboard(companion),
+    images: createImages(companion),
     theme,
     notifications,
     system: createSystemServices(companion, browserFile),

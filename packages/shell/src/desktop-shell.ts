@@ -1,3 +1,5 @@
+import type { PageEvent } from "./page-event.ts";
+
 /**
  * The desktop as the main process sees it. Everything of the program goes through this interface,
  * so that another shell could take its place.
@@ -11,6 +13,7 @@ export interface DesktopShell {
   readonly menus: Menus;
   readonly dialogs: Dialogs;
   readonly clipboard: Clipboard;
+  readonly images: Images;
   readonly theme: Theme;
   readonly notifications: Notifications;
   readonly system: SystemServices;
@@ -40,6 +43,11 @@ export interface Application {
   /** Version of this shell, and of the browser engine that draws the pages. */
   readonly shellVersion: string;
   readonly engineVersion: string;
+  /**
+   * How pages name their browser to the web. Known once the browser has started; another text holds
+   * for every window that is made afterwards.
+   */
+  userAgent: string;
   /** Whether this is an installed program, not a development checkout. */
   readonly packaged: boolean;
   /** Read-only files shipped beside the program. */
@@ -51,7 +59,8 @@ export interface Application {
 
   /**
    * Asks for the lock that lets one program run at a time on `folder`. The loser's arguments have
-   * then reached the winner's `secondInstance` listeners, and the loser should end.
+   * then reached the winner's `secondInstance` listeners, and the loser should end. Rejects with a
+   * sentence for the user when the program that has the lock doesn't answer.
    */
   requestSingleInstance(folder: string, args: readonly string[]): Promise<boolean>;
   /** Starts the browser on its profile below `profileFolder`. Windows can be made afterwards. */
@@ -64,7 +73,11 @@ export interface Application {
   registerScheme(scheme: string): boolean;
   showAbout(about: { name: string; version: string; credits?: string }): void;
 
-  onSecondInstance(listener: (args: readonly string[]) => void): Unsubscribe;
+  /**
+   * A listener that answers `false` refuses, since this program is about to end: the new start then
+   * waits until it has ended, and takes its place.
+   */
+  onSecondInstance(listener: (args: readonly string[]) => unknown): Unsubscribe;
   /**
    * The system hands an address of a registered scheme to the running program. Only macOS does;
    * elsewhere the event never comes, and the address is an argument of a second start.
@@ -186,6 +199,8 @@ export interface PageContents {
   reload(options?: { bypassCache?: boolean }): void;
   /** Sends an event to the page's `zundra` subscriptions. Without a payload none arrives. */
   send(channel: string, ...payload: readonly unknown[]): void;
+  /** The same for an event that goes to several pages: it's written as text once. */
+  sendEvent(event: PageEvent): void;
   /** Evaluates an expression as if the user had asked for it. */
   evaluate(expression: string): Promise<unknown>;
   /** Pastes the clipboard into the focused field. */
@@ -200,6 +215,8 @@ export interface PageContents {
   /** The page wants a new window. None is ever opened; a listener may use the address. */
   onWindowRequested(listener: (address: string) => void): Unsubscribe;
   onContextMenu(listener: (request: ContextMenuRequest) => void): Unsubscribe;
+  /** Escape was pressed in a frame of the page, such as a PDF viewer, which gets it as well. */
+  onFrameEscape(listener: () => void): Unsubscribe;
   onDestroyed(listener: () => void): Unsubscribe;
 }
 
@@ -214,7 +231,10 @@ export interface Caller {
 
 /** Calls from pages. A channel has one handler; a call to a channel without one is rejected. */
 export interface PageCalls {
-  /** The page gets the result, or an error with the message of what was thrown. */
+  /**
+   * The page gets the result, or an error with the message of what was thrown. A file in the result
+   * is a `FileAnswer`.
+   */
   handle(channel: string, handler: CallHandler): Unsubscribe;
   /** The page waits for nothing and learns nothing. */
   on(channel: string, listener: (caller: Caller, args: readonly unknown[]) => void): Unsubscribe;
@@ -329,6 +349,11 @@ export interface Clipboard {
   /** As PNG; nothing when there is no image. */
   readImage(): Promise<Uint8Array | undefined>;
   writeImage(png: Uint8Array): Promise<void>;
+}
+
+export interface Images {
+  /** Any image that the browser can show, as PNG; nothing when it can't read it. */
+  toPng(image: Uint8Array): Promise<Uint8Array | undefined>;
 }
 
 export type ThemeSource = "system" | "light" | "dark";

@@ -13,9 +13,9 @@ afterEach(() => rmSync(home, { recursive: true }));
 /** Starts that take the lock at the same time; each hears of the others that come later. */
 async function start(folder: string, names: readonly string[]) {
   const heard: string[][] = [];
-  const onStart = (args: readonly string[]) => void heard.push([...args]);
+  const onStart = (args: readonly string[]) => heard.push([...args]) > 0;
   const locks = await Promise.all(
-    names.map((name) => lockInstance({ folder, args: [name], onStart })),
+    names.map((arg) => lockInstance({ folder, args: [arg], name: "Zundra", onStart })),
   );
   const winners = locks.filter((lock) => lock !== undefined);
   return { heard, winners, close: () => winners.forEach((lock) => lock.close()) };

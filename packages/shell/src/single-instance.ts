@@ -7,11 +7,24 @@ import { setTimeout as delay } from "node:timers/promises";
 const longestMessage = 1_000_000;
 /** How long a start waits for the running program to take its arguments, in milliseconds. */
 const answerLimit = 10_000;
+/** How long it waits for one that is about to end. */
+const endLimit = 60_000;
 /** How often a socket that nobody answers is tried before it counts as left behind. */
 const attempts = 4;
 
 /** The longest path that a socket may have on every system, in bytes. */
 const longestPath = 103;
+
+export type InstanceLock = Pick<Server, "close">;
+
+interface Options {
+  folder: string;
+  args: readonly string[];
+  /** The program as its user knows it. */
+  name: string;
+  /** Hears of later starts. One that it doesn't take waits until this program has ended. */
+  onStart: (args: readonly string[]) => boolean;
+}
 
 function addressOf(folder: string): string {
   if (process.platform === "win32") {
@@ -23,18 +36,20 @@ function addressOf(folder: string): string {
   return `/proc/self/fd/${openSync(folder, "r")}/instance`;
 }
 
-/** Gives the arguments to the running program. Answers whether there is one. */
-function handOver(address: string, args: readonly string[]): Promise<boolean> {
+/** What the program says that has the lock; "silent" when it's there and says nothing. */
+type Reply = "taken" | "ending" | "silent" | "absent";
+
+/** Gives the arguments to the running program, if there is one. */
+function handOver(address: string, args: readonly string[], limit: number): Promise<Reply> {
   return new Promise((resolve) => {
     const socket = connect(address, () => socket.end(JSON.stringify(args)));
-    socket.on("data", () => resolve(true));
-    // It is there, and too busy to answer.
-    socket.setTimeout(answerLimit, () => {
-      resolve(true);
+    socket.on("data", (data) => resolve(data.toString() === "ending" ? "ending" : "taken"));
+    socket.setTimeout(limit, () => {
+      resolve("silent");
       socket.destroy();
     });
     socket.on("error", () => {});
-    socket.on("close", () => resolve(false));
+    socket.on("close", () => resolve("absent"));
   });
 }
 
@@ -48,10 +63,7 @@ function readArguments(message: string): string[] {
 }
 
 /** Gives nothing where the address is taken. */
-function listen(
-  address: string,
-  onStart: (args: readonly string[]) => void,
-): Promise<Server | undefined> {
+function listen(address: string, onStart: Options["onStart"]): Promise<Server | undefined> {
   const server = createServer({ allowHalfOpen: true }, (socket) => {
     const pieces: Buffer[] = [];
     socket.on("error", () => {});
@@ -60,8 +72,8 @@ function listen(
       if (socket.bytesRead > longestMessage) socket.destroy();
     });
     socket.on("end", () => {
-      socket.end("taken");
-      onStart(readArguments(Buffer.concat(pieces).toString()));
+      const isTaken = onStart(readArguments(Buffer.concat(pieces).toString()));
+      socket.end((isTaken ? "taken" : "ending") satisfies Reply);
     });
   });
   return new Promise((resolve, reject) => {
@@ -92,24 +104,33 @@ function removeLeftover(address: string, leftover: string): void {
 }
 
 /**
- * Takes the lock on `folder` and hears of later starts, until the server is closed. Gives nothing
- * where another program has it: that one has got the arguments then.
+ * Takes the lock on `folder` and hears of later starts, until the lock is closed. Gives nothing where
+ * another program has it and has taken the arguments.
  */
-export async function lockInstance(options: {
-  folder: string;
-  args: readonly string[];
-  onStart: (args: readonly string[]) => void;
-}): Promise<Server | undefined> {
-  const { folder, args, onStart } = options;
+export async function lockInstance(
+  { folder, args, name, onStart }: Options,
+  limits = { answer: answerLimit, end: endLimit },
+): Promise<InstanceLock | undefined> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const address = addressOf(folder);
-  for (let attempt = 1; attempt <= 3 * attempts; attempt += 1) {
+  const start = performance.now();
+  for (let attempt = 1; attempt <= 3 * attempts;) {
     const server = await listen(address, onStart);
     if (server) return server.unref();
     const found = identify(address);
-    if (await handOver(address, args)) return undefined;
+    const reply = await handOver(address, args, limits.answer);
+    if (reply === "taken") return undefined;
+    const isLate = performance.now() - start > limits.end;
+    if (reply === "silent" || (reply === "ending" && isLate)) {
+      throw new Error(`${name} runs already, but doesn’t answer. End it, then start it again.`);
+    }
+    if (reply === "ending") {
+      await delay(50);
+      continue;
+    }
     if (found && attempt % attempts === 0) removeLeftover(address, found);
     else await delay(10 * attempt);
+    attempt += 1;
   }
   throw new Error(`Another program holds ${address}.`);
 }

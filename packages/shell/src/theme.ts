@@ -2,16 +2,23 @@ import type { Theme, ThemeSource } from "./desktop-shell.ts";
 import type { CompanionEvent } from "./in-page/companion/messages.ts";
 import { Listeners } from "./listeners.ts";
 
+interface Options {
+  /** Turns all pages to the colours of the moment. */
+  show: () => void;
+  /** Keeps the choice for the next start. */
+  remember: (source: ThemeSource) => void;
+}
+
 /** Which colours the windows use: the system's, or those that were asked for. */
 export class ShellTheme implements Theme {
   readonly #changed = new Listeners();
   readonly onChanged = this.#changed.add;
-  readonly #apply: (source: ThemeSource) => void;
+  readonly #options: Options;
   #source: ThemeSource = "system";
   #systemDark = false;
 
-  constructor(apply: (source: ThemeSource) => void) {
-    this.#apply = apply;
+  constructor(options: Options) {
+    this.#options = options;
   }
 
   get source(): ThemeSource {
@@ -19,10 +26,8 @@ export class ShellTheme implements Theme {
   }
 
   set source(source: ThemeSource) {
-    this.#change(() => {
-      this.#source = source;
-      this.#apply(source);
-    });
+    this.#change(() => (this.#source = source));
+    this.#options.remember(source);
   }
 
   get dark(): boolean {
@@ -37,6 +42,8 @@ export class ShellTheme implements Theme {
   #change(action: () => void): void {
     const before = this.dark;
     action();
-    if (this.dark !== before) this.#changed.emit();
+    if (this.dark === before) return;
+    this.#options.show();
+    this.#changed.emit();
   }
 }

@@ -1,5 +1,5 @@
-import { Browser, type BrowserOptions } from "./browser.ts";
 import type { BrowserEnd } from "./launch.ts";
+import { WindowBrowser, type WindowBrowserOptions } from "./window-browser.ts";
 
 interface Hooks {
   /** The browser ended in order, though we did not ask for it: the user quit it. */
@@ -17,21 +17,25 @@ const crashPeriod = 60_000;
 
 /** Keeps one browser running from the start of the program to its end. */
 export class BrowserKeeper {
-  readonly #options: (profileFolder: string) => BrowserOptions;
+  readonly #options: (profileFolder: string) => WindowBrowserOptions;
   readonly #hooks: Hooks;
   #profileFolder: string | undefined;
-  #running: Promise<Browser> | undefined;
+  #running: Promise<WindowBrowser> | undefined;
   #starting = new AbortController();
   #crashes: number[] = [];
-  #version = "";
+  #last: WindowBrowser | undefined;
 
-  constructor(options: (profileFolder: string) => BrowserOptions, hooks: Hooks) {
+  constructor(options: (profileFolder: string) => WindowBrowserOptions, hooks: Hooks) {
     this.#options = options;
     this.#hooks = hooks;
   }
 
   get version(): string {
-    return this.#version;
+    return this.#last?.version ?? "";
+  }
+
+  get userAgent(): string {
+    return this.#last?.userAgent ?? "";
   }
 
   async start(profileFolder: string): Promise<void> {
@@ -40,7 +44,7 @@ export class BrowserKeeper {
   }
 
   /** The running browser, or a new one when the last has ended. */
-  get(): Promise<Browser> {
+  get(): Promise<WindowBrowser> {
     if (this.#running) return this.#running;
     const running = this.#launch();
     this.#running = running;
@@ -58,7 +62,7 @@ export class BrowserKeeper {
   }
 
   /** To the end of the browser, unless we have ended it. */
-  async #follow(running: Promise<Browser>): Promise<void> {
+  async #follow(running: Promise<WindowBrowser>): Promise<void> {
     const browser = await running.catch(() => undefined);
     const end = await browser?.ended;
     if (this.#running !== running) return;
@@ -66,13 +70,12 @@ export class BrowserKeeper {
     if (end) this.#endedByItself(end);
   }
 
-  async #launch(): Promise<Browser> {
+  async #launch(): Promise<WindowBrowser> {
     if (this.#profileFolder === undefined) throw new Error("The browser has not been started.");
     this.#starting = new AbortController();
     const { signal } = this.#starting;
-    const browser = await Browser.start(this.#options(this.#profileFolder), signal);
-    this.#version = browser.version;
-    return browser;
+    this.#last = await WindowBrowser.start(this.#options(this.#profileFolder), signal);
+    return this.#last;
   }
 
   #endedByItself({ orderly, lastWords }: BrowserEnd): void {

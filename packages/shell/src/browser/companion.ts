@@ -1,10 +1,12 @@
+import { createHash } from "node:crypto";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { CompanionEvent, PageCalls, WorkerCalls } from "../in-page/companion/messages.ts";
 import pageScript from "../in-page/companion/page.ts?script";
 import workerScript from "../in-page/companion/worker.ts?script";
 import { pageOrigin } from "../page/page-files.ts";
-import type { Connection, ProtocolEvent, Session } from "./connection.ts";
+import type { Connection, Session } from "./connection.ts";
+import type { AttachedTarget } from "./window-browser.ts";
 
 /** A transparent picture, for programs that give their notifications no icon. */
 const noIcon = Buffer.from(
@@ -35,6 +37,15 @@ interface Evaluation {
   result: { value?: unknown };
   exceptionDetails?: { exception?: { description?: string } };
 }
+
+/** The browser makes an extension's origin of its key; without one, of its folder. */
+const key = Buffer.from("The companion of the desktop shell");
+const extensionId = createHash("sha256")
+  .update(key)
+  .digest("hex")
+  .slice(0, 32)
+  .replace(/./g, (digit) => "abcdefghijklmnop".charAt(Number.parseInt(digit, 16)));
+const origin = `chrome-extension://${extensionId}`;
 
 const folderIn = (profileFolder: string) => join(profileFolder, "companion");
 
@@ -89,6 +100,7 @@ export class Companion {
       "manifest.json": JSON.stringify({
         manifest_version: 3,
         name,
+        key: key.toString("base64"),
         version: "1",
         background: { service_worker: "worker.js" },
         permissions,
@@ -105,13 +117,32 @@ export class Companion {
     await this.#start();
   }
 
-  /** Lets a worker or hidden page of the browser start, with a line to us. */
-  attach(sessionId: string): void {
-    const { connection } = this.#options;
-    const session = connection.session((event) => this.#read(session, event), sessionId);
+  /**
+   * Lets the companion's worker or hidden page start, with a line to us. Answers false for everything
+   * else: any site may have workers, and none of them may pass for the companion.
+   */
+  attach({ sessionId, targetInfo: { type, url } }: AttachedTarget): boolean {
+    // The hidden page has no address yet when it comes.
+    if (!url.startsWith(`${origin}/`) && !(type === "other" && url === "")) return false;
+    const ownContexts = new Set<unknown>();
+    const session = this.#options.connection.session(({ method, params }) => {
+      if (method === "Runtime.executionContextCreated") {
+        const context = params.context as { id: number; origin: string };
+        // A worker's is its whole address.
+        if (`${context.origin}/`.startsWith(`${origin}/`)) ownContexts.add(context.id);
+      }
+      if (method === "Runtime.bindingCalled" && ownContexts.has(params.executionContextId)) {
+        this.#hear(session, JSON.parse(String(params.payload)) as CompanionEvent);
+      }
+      // Without it no window opens. Its hidden page ends and comes with the worker.
+      if (method === "Inspector.targetCrashed" && session === this.#worker) {
+        this.#start().catch(() => {});
+      }
+    }, sessionId);
     session.tell("Runtime.enable");
     session.tell("Runtime.addBinding", { name: "tellShell" });
     session.tell("Runtime.runIfWaitingForDebugger");
+    return true;
   }
 
   worker<Name extends keyof WorkerCalls>(name: Name, ...args: Parameters<WorkerCalls[Name]>) {
@@ -126,13 +157,7 @@ export class Companion {
     return this.#options.browser.send("Extensions.loadUnpacked", { path: this.#folder });
   }
 
-  #read(session: Session, { method, params }: ProtocolEvent): void {
-    // Without it no window opens. Its hidden page ends and comes with the worker.
-    if (method === "Inspector.targetCrashed" && session === this.#worker) {
-      this.#start().catch(() => {});
-    }
-    if (method !== "Runtime.bindingCalled") return;
-    const event = JSON.parse(String(params.payload)) as CompanionEvent;
+  #hear(session: Session, event: CompanionEvent): void {
     if (event.type === "worker-ready") this.#worker = session;
     if (event.type === "page-ready") {
       this.#page = session;

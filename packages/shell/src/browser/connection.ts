@@ -19,6 +19,8 @@ export class ProtocolError extends Error {
 /** The line to one thing that the browser runs: itself, a page, a worker. */
 export interface Session {
   send<Result = unknown>(method: string, params?: Parameters): Promise<Result>;
+  /** The same with a parameter `body`, in base64, which is written as it is. */
+  sendBody(method: string, params: Parameters, body: Buffer): Promise<unknown>;
   /** Sends without waiting. What it was for may be gone by now, and then nobody needs to know. */
   tell(method: string, params?: Parameters): void;
 }
@@ -46,7 +48,7 @@ const ignored = Buffer.from('{"method":"Debugger.scriptParsed"');
 export class Connection {
   readonly #output: Writable;
   readonly #waiting = new Map<number, Waiting>();
-  readonly #handlers = new Map<string, EventHandler>();
+  readonly #handlers = new Map<string, EventHandler[]>();
   #lastId = 0;
   #closed = false;
 
@@ -61,15 +63,21 @@ export class Connection {
     output.on("error", () => this.close());
   }
 
-  /** Without an id: the session of the browser itself. */
+  /** Without an id: the session of the browser itself. Each call adds a handler to the session. */
   session(onEvent: EventHandler, sessionId = ""): Session {
-    this.#handlers.set(sessionId, onEvent);
+    this.#handlers.set(sessionId, [...(this.#handlers.get(sessionId) ?? []), onEvent]);
     const send = <Result>(method: string, params?: Parameters) =>
       this.#send(sessionId, method, params) as Promise<Result>;
     return {
       send,
+      sendBody: (method, params, body) => this.#send(sessionId, method, params, body),
       tell: (method, params) => void send(method, params).catch(() => {}),
     };
+  }
+
+  /** Lets something start that the browser holds for us, and that we have no business with. */
+  release(sessionId: string): void {
+    this.#send(sessionId, "Runtime.runIfWaitingForDebugger").catch(() => {});
   }
 
   /** The session has ended. */
@@ -98,17 +106,34 @@ export class Connection {
     this.#waiting.clear();
   }
 
-  #send(sessionId: string, method: string, params: Parameters = {}): Promise<unknown> {
+  #send(
+    sessionId: string,
+    method: string,
+    params: Parameters = {},
+    body?: Buffer,
+  ): Promise<unknown> {
     return new Promise((resolve, reject) => {
       if (this.#closed) throw new ProtocolError(`${method}: the browser has ended.`);
       const id = ++this.#lastId;
       const message = JSON.stringify({ id, method, params, ...(sessionId && { sessionId }) });
-      if (Buffer.byteLength(message) > longestForBrowser) {
+      if (Buffer.byteLength(message) + (body?.length ?? 0) > longestForBrowser) {
         throw new ProtocolError(`${method}: the message is too long.`);
       }
       this.#waiting.set(id, { sessionId, method, resolve, reject });
-      this.#output.write(`${message}\0`);
+      if (body) this.#writeWithBody(message, body);
+      else this.#output.write(`${message}\0`);
     });
+  }
+
+  /** The parameters begin with the body, so that nobody has to look for its place. */
+  #writeWithBody(message: string, body: Buffer): void {
+    const beginning = '"params":{';
+    const at = message.indexOf(beginning) + beginning.length;
+    this.#output.cork();
+    this.#output.write(`${message.slice(0, at)}"body":"`);
+    this.#output.write(body);
+    this.#output.write(`",${message.slice(at)}\0`);
+    this.#output.uncork();
   }
 
   #read(message: Buffer): void {
@@ -119,7 +144,7 @@ export class Connection {
     if ("id" in record) this.#settle(record);
     else {
       const { sessionId = "" } = record as { sessionId?: string };
-      this.#handlers.get(sessionId)?.(record);
+      for (const handle of this.#handlers.get(sessionId) ?? []) handle(record);
     }
   }
 

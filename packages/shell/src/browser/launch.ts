@@ -30,9 +30,6 @@ const unwanted = [
 
 const switches = [
   "--remote-debugging-pipe",
-  "--no-startup-window",
-  // Lets the companion be loaded, which opens the windows.
-  "--enable-unsafe-extension-debugging",
   "--no-first-run",
   "--no-default-browser-check",
   "--hide-crash-restore-bubble",
@@ -80,20 +77,19 @@ async function awaitPrevious(profileFolder: string): Promise<void> {
   }
 }
 
-export async function launchBrowser(options: {
+export interface LaunchOptions {
   file: string;
   profileFolder: string;
-  className: string;
-}): Promise<LaunchedBrowser> {
-  const { file, profileFolder, className } = options;
-  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
-  if (process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY) {
-    throw new Error("There is no screen for windows: DISPLAY and WAYLAND_DISPLAY aren’t set.");
-  }
+  /** What the browser is told besides, such as whether it has windows. */
+  switches: readonly string[];
+}
+
+export async function launchBrowser(options: LaunchOptions): Promise<LaunchedBrowser> {
+  const { file, profileFolder } = options;
   await awaitPrevious(profileFolder);
 
   const isRoot = process.getuid?.() === 0;
-  const args = [...switches, `--user-data-dir=${profileFolder}`, `--class=${className}`];
+  const args = [...switches, ...options.switches, `--user-data-dir=${profileFolder}`];
   const child = spawn(file, isRoot ? [...args, "--no-sandbox"] : args, {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // In a process group of its own it doesn't get the terminal's Ctrl+C, which asks us to quit.

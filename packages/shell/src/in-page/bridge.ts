@@ -34,6 +34,8 @@ const waiting = new Map<number, (outcome: Outcome) => void>();
 const listeners = new Map<string, Set<{ listener: Listener }>>();
 /** What came in answer while the page stood still. */
 let answer = "";
+/** Came before the answer that they belong to. */
+let texts: string[] = [];
 
 function emit(channel: string, payload: unknown[]): void {
   for (const { listener } of listeners.get(channel) ?? []) {
@@ -46,6 +48,18 @@ function emit(channel: string, payload: unknown[]): void {
   }
 }
 
+/** Puts the texts that came before an answer into their places. */
+function complete(outcome: Outcome, places: readonly (string | null)[] = []): Outcome {
+  const found = texts;
+  if (places.length > 0) texts = [];
+  const { value } = outcome as { value?: Record<string, unknown> };
+  for (const [at, place] of places.entries()) {
+    if (place === null) return { value: found[at] };
+    if (value) value[place] = found[at];
+  }
+  return outcome;
+}
+
 line.listen("to-bridge", (text) => {
   const message = parse(text) as ToBridge;
   if (message.kind === "event") {
@@ -54,8 +68,9 @@ line.listen("to-bridge", (text) => {
   }
   const settle = waiting.get(message.id);
   waiting.delete(message.id);
-  settle?.(message.outcome);
+  settle?.(complete(message.outcome, message.places));
 });
+line.listen("text", (text) => texts.push(text));
 line.listen("answer", (text) => {
   answer = text;
 });

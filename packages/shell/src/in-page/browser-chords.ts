@@ -19,6 +19,9 @@ const editingKeys = new Set([
   " ",
 ]);
 
+/** Those of them that mean something else to the browser with Shift: its tools and its history. */
+const notWithShift = new Set(["a", "b", "c", "delete", "i", "y"]);
+
 /** Keys with which the browser goes back and forth, or home. */
 const historyKeys = new Set(["arrowleft", "arrowright", "home"]);
 
@@ -27,6 +30,8 @@ export function isBrowserChord(event: Keys, isMac = navigator.platform.startsWit
   const key = event.key.toLowerCase();
   if (/^f\d+$/.test(key)) return !(key === "f10" && event.shiftKey);
   const command = isMac ? event.metaKey : event.ctrlKey && !event.getModifierState("AltGraph");
-  if (command) return !editingKeys.has(key);
+  if (command) return !editingKeys.has(key) || (event.shiftKey && notWithShift.has(key));
+  // It opens the browser's task manager.
+  if (key === "escape") return event.shiftKey;
   return event.altKey && !isMac && historyKeys.has(key);
 }

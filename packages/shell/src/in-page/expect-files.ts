@@ -11,10 +11,11 @@ export function expectFiles(tell: (expected: boolean) => void): void {
 
   const wait = () => {
     clearTimeout(timer);
-    // While a chooser is open, another window has the focus.
-    if (document.hasFocus()) timer = setTimeout(expectNone, patience);
+    timer = setTimeout(expectNone, patience);
   };
   const expectNone = () => {
+    // While a chooser is open, another window has the focus. It comes back with the file.
+    if (!document.hasFocus()) return;
     expected = false;
     tell(false);
   };

@@ -7,9 +7,11 @@ import { expectFiles } from "./expect-files.ts";
 import {
   blockingCallPath,
   type BlockingCall,
+  type FileParcels,
   type FromPage,
   type Outcome,
   type ShellLine,
+  type ToBridge,
   type ToLayer,
 } from "./messages.ts";
 import { guardFrame, guardPage } from "./page-guard.ts";
@@ -35,13 +37,27 @@ function callBlocking(token: string, json: string): string {
   }
 }
 
-/** The text may be cut in the middle of a letter. */
-async function fetchText(paths: readonly string[]): Promise<string> {
-  const pieces = paths.map(async (path) => (await fetch(location.origin + path)).arrayBuffer());
-  const decoder = new TextDecoder();
-  return (await Promise.all(pieces))
-    .map((piece) => decoder.decode(piece, { stream: true }))
-    .join("");
+/** One after the other, so that the main process has time for others. */
+async function fetchPieces({ paths, type }: FileParcels): Promise<Blob> {
+  const pieces: Blob[] = [];
+  for (const path of paths) {
+    const response = await fetch(location.origin + path);
+    if (!response.ok) throw new Error("A part of the message is gone.");
+    pieces.push(await response.blob());
+  }
+  return new Blob(pieces, { type });
+}
+
+const fetchText = async (paths: readonly string[]) =>
+  (await fetchPieces({ paths, type: "" })).text();
+
+async function fetchDataAddress(file: FileParcels): Promise<string> {
+  const reader = new FileReader();
+  reader.readAsDataURL(await fetchPieces(file));
+  return new Promise((resolve, reject) => {
+    reader.addEventListener("load", () => resolve(reader.result as string));
+    reader.addEventListener("error", () => reject(reader.error ?? new Error("Unreadable file.")));
+  });
 }
 
 function openTopFrame(): void {
@@ -77,6 +93,21 @@ function openTopFrame(): void {
         const release = queue.block();
         void fetchText(paths).then(receivers[receiver]).catch(reportError).finally(release);
       }),
+    answerWithFiles: (json, files) => {
+      const answer = (texts: readonly string[], json: string) =>
+        queue.run(() => {
+          for (const text of texts) bridge?.send("text", text);
+          receivers.bridge(json);
+        });
+      Promise.all(files.map(fetchDataAddress)).then(
+        (addresses) => answer(addresses, json),
+        (error: unknown) => {
+          const { id } = JSON.parse(json) as { id: number };
+          const failure: ToBridge = { kind: "answer", id, outcome: { error: String(error) } };
+          answer([], JSON.stringify(failure));
+        },
+      );
+    },
     askBeforeLeaving: guardPage(tell),
   };
 

@@ -40,6 +40,8 @@ export type FromAnyFrame =
   | { kind: "keys"; press: KeyPress }
   /** The focus came, went, or moved between the frames. */
   | { kind: "focus-changed" }
+  /** Escape was pressed in a frame; there it has its effect as well. */
+  | { kind: "escape" }
   | { kind: "leaving"; address: string };
 
 export const kindsFromAnyFrame: readonly string[] = [
@@ -47,13 +49,17 @@ export const kindsFromAnyFrame: readonly string[] = [
   "window-requested",
   "keys",
   "focus-changed",
+  "escape",
 ];
 
 export type Outcome = { value?: unknown } | { error: string };
 
-/** From the main process to the page's bridge. */
+/**
+ * From the main process to the page's bridge. Where an answer has `places`, as many texts came before
+ * it that belong there: into a field of the value, or in the place of the value itself.
+ */
 export type ToBridge =
-  | { kind: "answer"; id: number; outcome: Outcome }
+  | { kind: "answer"; id: number; outcome: Outcome; places?: (string | null)[] }
   | { kind: "event"; channel: string; payload: PackedValues };
 
 /** From the main process to the layer. With an `id` it wants to be answered. */
@@ -72,12 +78,20 @@ export interface BridgeFacts {
   origins: readonly string[];
 }
 
+/** A file that a page fetches in pieces. */
+export interface FileParcels {
+  type: string;
+  paths: readonly string[];
+}
+
 /** What the main process calls in the isolated world, under the global `shellLine`. */
 export interface ShellLine {
   bridge(json: string): void;
   layer(json: string): void;
   /** What was too long for a message, in pieces; messages behind it wait until it is here. */
   fetched(receiver: "bridge" | "layer", paths: readonly string[]): void;
+  /** An answer to the bridge with the data addresses of files, which holds up nothing behind it. */
+  answerWithFiles(json: string, files: readonly FileParcels[]): void;
   /** Whether the browser shall ask the main process before it leaves the page or closes it. */
   askBeforeLeaving(ask: boolean): void;
 }

@@ -27,19 +27,40 @@ function linkOf(event: Event): HTMLAnchorElement | HTMLAreaElement | undefined {
     ) as HTMLAnchorElement | HTMLAreaElement | undefined;
 }
 
+/**
+ * Whether the user has just done something in this frame that a window may open for: one for each
+ * click or key, as a browser has it, and none that a script wants by itself.
+ */
+function followUser(): () => boolean {
+  let mayAsk = false;
+  for (const type of ["pointerdown", "keydown"]) {
+    const listener = (event: Event) => (mayAsk ||= event.isTrusted);
+    window.addEventListener(type, listener, { capture: true });
+  }
+  return () => {
+    const may = mayAsk && navigator.userActivation.isActive;
+    mayAsk = false;
+    return may;
+  };
+}
+
 function keepLinksInWindow(tell: Tell): void {
+  const takeUserAction = followUser();
+  const requestWindow = (address: string) => {
+    if (takeUserAction()) tell({ kind: "window-requested", address });
+  };
   const onClick = (event: MouseEvent) => {
     const link = event.defaultPrevented ? undefined : linkOf(event);
     if (!link || event.button === 2) return;
     const wantsWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
     if (!wantsWindow && (link.target === "" || isOwnTarget(link.target))) return;
     event.preventDefault();
-    tell({ kind: "window-requested", address: link.href });
+    requestWindow(link.href);
   };
   listenLast("click", onClick);
   listenLast("auxclick", onClick);
   document.addEventListener(windowOpenEvent, (event) => {
-    tell({ kind: "window-requested", address: String((event as CustomEvent).detail) });
+    requestWindow(String((event as CustomEvent).detail));
   });
 }
 
@@ -104,11 +125,22 @@ function reportKeys(tell: Tell): void {
   });
 }
 
+/** Only of frames: the page itself hears its own keys. The frame gets the key as well. */
+function reportEscape(tell: Tell): void {
+  const listener = (event: KeyboardEvent) => {
+    const isHeld = event.ctrlKey || event.shiftKey || event.altKey || event.metaKey;
+    const isPlain = !isHeld && !event.repeat && !event.isComposing;
+    if (event.key === "Escape" && event.isTrusted && isPlain) tell({ kind: "escape" });
+  };
+  window.addEventListener("keydown", listener, { capture: true });
+}
+
 export function guardFrame(tell: Tell): void {
   keepLinksInWindow(tell);
   reportContextMenu(tell);
   refuseStrayFiles();
   reportKeys(tell);
+  if (window !== window.top) reportEscape(tell);
   for (const type of ["focus", "blur"]) {
     window.addEventListener(type, () => tell({ kind: "focus-changed" }));
   }

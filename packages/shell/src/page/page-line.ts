@@ -1,15 +1,27 @@
 import type { Session } from "../browser/connection.ts";
-import type { ShellLine, ToBridge, ToLayer } from "../in-page/messages.ts";
+import { FileAnswer } from "../file-answer.ts";
+import type { FileParcels, Outcome, ShellLine, ToBridge, ToLayer } from "../in-page/messages.ts";
+import type { PageEvent } from "../page-event.ts";
+import { type Parcel, parcelsOf } from "./parcels.ts";
 
 /** Above this many characters it is faster to let the page fetch a message. */
 const longestMessage = 100_000;
+
+/** Of long events, which may go to several pages. */
+const eventParcels = new WeakMap<PageEvent, readonly Parcel[]>();
+
+function parcelsOfEvent(event: PageEvent): readonly Parcel[] {
+  const parcels = eventParcels.get(event) ?? parcelsOf(event.text);
+  eventParcels.set(event, parcels);
+  return parcels;
+}
 
 interface Options {
   session: Session;
   /** The world of the shown page where the line ends, if there is a page. */
   context: () => string | undefined;
-  /** Keeps a text until the page fetches it; gives the paths of its pieces on the page's origin. */
-  addParcels: (text: string) => string[];
+  /** Keeps parcels until the page fetches them; gives their paths on the page's origin. */
+  addParcels: (parcels: readonly Parcel[]) => string[];
 }
 
 /** The main process's end of the line to a page. Messages arrive in the order of the calls. */
@@ -23,13 +35,29 @@ export class PageLine {
     this.#options = options;
   }
 
-  /** Throws where the message can't be written as JSON. */
-  toBridge(message: ToBridge): void {
-    if (this.#options.context()) this.#add("bridge", message);
+  /** Throws where the event can't be written as JSON. */
+  event(event: PageEvent): void {
+    if (this.#options.context()) this.#add("bridge", event.text, () => parcelsOfEvent(event));
+  }
+
+  /** Throws where the outcome can't be written as JSON. Files make it come later than other messages. */
+  answer(id: number, outcome: Outcome): void {
+    if (!this.#options.context()) return;
+    const { value, files } = takeFiles(outcome);
+    const places = files.map(({ place }) => place);
+    const message: ToBridge = {
+      kind: "answer",
+      id,
+      outcome: value,
+      ...(places.length > 0 && { places }),
+    };
+    const text = JSON.stringify(message);
+    if (files.length === 0) this.#add("bridge", text);
+    else this.#call(callOf("answerWithFiles", text, files.map(this.#addFile)));
   }
 
   toLayer(message: ToLayer): void {
-    if (this.#options.context()) this.#add("layer", message);
+    if (this.#options.context()) this.#add("layer", JSON.stringify(message));
     else this.#held.push(message);
   }
 
@@ -37,7 +65,7 @@ export class PageLine {
   open(): void {
     const held = this.#held;
     this.#held = [];
-    for (const message of held) this.#add("layer", message);
+    for (const message of held) this.toLayer(message);
   }
 
   /** Without being asked the browser leaves a page faster. */
@@ -45,12 +73,25 @@ export class PageLine {
     this.#evaluate(callOf("askBeforeLeaving", ask));
   }
 
-  #add(receiver: "bridge" | "layer", message: ToBridge | ToLayer): void {
-    const text = JSON.stringify(message);
-    const call =
-      text.length > longestMessage
-        ? callOf("fetched", receiver, this.#options.addParcels(text))
-        : callOf(receiver, text);
+  readonly #addFile = ({ answer: { file, type } }: PlacedFile): FileParcels => {
+    const data = Buffer.from(file.buffer, file.byteOffset, file.byteLength);
+    return { type, paths: this.#options.addParcels(parcelsOf(data)) };
+  };
+
+  #add(
+    receiver: "bridge" | "layer",
+    text: string,
+    parcels: () => readonly Parcel[] = () => parcelsOf(text),
+  ): void {
+    const isLong = text.length > longestMessage;
+    this.#call(
+      isLong
+        ? callOf("fetched", receiver, this.#options.addParcels(parcels()))
+        : callOf(receiver, text),
+    );
+  }
+
+  #call(call: string): void {
     if (this.#batch.push(call) > 1) return;
     queueMicrotask(() => {
       this.#evaluate(this.#batch.join(";"));
@@ -64,6 +105,27 @@ export class PageLine {
       this.#options.session.tell("Runtime.evaluate", { expression, uniqueContextId });
     }
   }
+}
+
+interface PlacedFile {
+  /** The field of the value that the file is; none where it is the value itself. */
+  place: string | null;
+  answer: FileAnswer;
+}
+
+/** Separates the files from the rest, which goes over as text. */
+function takeFiles(outcome: Outcome): { value: Outcome; files: PlacedFile[] } {
+  const { value } = outcome as { value?: unknown };
+  if (value instanceof FileAnswer) return { value: {}, files: [{ place: null, answer: value }] };
+  if (typeof value !== "object" || value === null || Array.isArray(value)) {
+    return { value: outcome, files: [] };
+  }
+  const files = Object.entries(value).flatMap(([place, answer]) =>
+    answer instanceof FileAnswer ? [{ place, answer }] : [],
+  );
+  if (files.length === 0) return { value: outcome, files };
+  const rest = { ...value, ...Object.fromEntries(files.map(({ place }) => [place, null])) };
+  return { value: { value: rest }, files };
 }
 
 function callOf<Name extends keyof ShellLine>(name: Name, ...args: Parameters<ShellLine[Name]>) {

@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import type { Session } from "../browser/connection.ts";
 import { blockingCallPath } from "../in-page/messages.ts";
-import { pageOrigin, type PageFiles, type ServedFile } from "./page-files.ts";
+import { pageOrigin, type PageFiles } from "./page-files.ts";
+import { Parcel } from "./parcels.ts";
 
 /** A request that the browser holds until we answer it. */
 interface HeldRequest {
@@ -17,8 +18,6 @@ export type BlockingCallHandler = (frameId: string, call: string) => Promise<str
 /** Paths that are no files: the line between the pages and the main process uses them. */
 const linePrefix = "/-/";
 const newWindowPrefix = `${linePrefix}window/`;
-/** In bytes: the browser gets a third more, and takes no answer above 100 MB. */
-const longestParcel = 50_000_000;
 /** What a browser asks of every site that names no icon of its own. */
 const iconPath = "/favicon.ico";
 
@@ -37,12 +36,22 @@ interface PageServerOptions {
   developmentOrigin?: string | undefined;
 }
 
+interface Found {
+  type: string;
+  content: Parcel;
+}
+
+const served = (type: string, data: Buffer | string): Found => ({
+  type,
+  content: new Parcel(Buffer.from(data)),
+});
+
 /** Answers all that pages ask of the program's origin. */
 export class PageServer {
   /** What the browser must hold for us. */
   readonly held: readonly { urlPattern: string }[];
   readonly #options: PageServerOptions;
-  readonly #parcels = new Map<string, { frameId: string; data: Buffer }>();
+  readonly #parcels = new Map<string, { frameId: string; parcel: Parcel }>();
   readonly #newWindows = new Map<string, Promise<unknown>>();
 
   constructor(options: PageServerOptions) {
@@ -55,18 +64,15 @@ export class PageServer {
   }
 
   /**
-   * Keeps a text until the frame fetches it, and gives the paths of its pieces: a long one gets into
-   * a page faster like this than in a message.
+   * Keeps parcels until the frame fetches them, and gives their paths: what is long gets into a page
+   * faster like this than in a message.
    */
-  addParcels(frameId: string, text: string): string[] {
-    const data = Buffer.from(text);
-    const paths: string[] = [];
-    for (let start = 0; start < data.length; start += longestParcel) {
+  addParcels(frameId: string, parcels: readonly Parcel[]): string[] {
+    return parcels.map((parcel) => {
       const path = `${linePrefix}parcel/${randomUUID()}`;
-      this.#parcels.set(path, { frameId, data: data.subarray(start, start + longestParcel) });
-      paths.push(path);
-    }
-    return paths;
+      this.#parcels.set(path, { frameId, parcel });
+      return path;
+    });
   }
 
   /** Forgets what a frame did not fetch before it went away. */
@@ -91,12 +97,13 @@ export class PageServer {
     const held = params as unknown as HeldRequest;
     const { requestId, resourceType } = held;
     const found = await this.#find(held).catch(() => undefined);
+    const fail = () => browser.tell("Fetch.failRequest", { requestId, errorReason: "Failed" });
     if (!found && resourceType === "Document") {
       // A page that isn't there has failed to load; a page that says so would have loaded.
-      browser.tell("Fetch.failRequest", { requestId, errorReason: "Failed" });
+      fail();
       return;
     }
-    browser.tell("Fetch.fulfillRequest", {
+    const response = {
       requestId,
       responseCode: found ? 200 : 404,
       responseHeaders: [
@@ -104,29 +111,31 @@ export class PageServer {
         { name: "cache-control", value: "no-store" },
         { name: "x-content-type-options", value: "nosniff" },
       ],
-      body: found?.data.toString("base64") ?? "",
-    });
+    };
+    // What is too long for the browser must not leave the page waiting.
+    const body = found?.content.body ?? Buffer.alloc(0);
+    browser.sendBody("Fetch.fulfillRequest", response, body).catch(fail);
   }
 
-  async #find({ request, frameId }: HeldRequest): Promise<ServedFile | undefined> {
+  async #find({ request, frameId }: HeldRequest): Promise<Found | undefined> {
     const { files, name, icon, onBlockingCall } = this.#options;
     const { pathname } = new URL(request.url);
     if (pathname === blockingCallPath && request.method === "POST") {
-      const answer = await onBlockingCall(frameId, request.postData ?? "");
-      return { type: "application/json", data: Buffer.from(answer) };
+      return served("application/json", await onBlockingCall(frameId, request.postData ?? ""));
     }
     if (request.method !== "GET") return undefined;
-    const parcel = this.#parcels.get(pathname);
-    if (parcel?.frameId === frameId) {
+    const kept = this.#parcels.get(pathname);
+    if (kept?.frameId === frameId) {
       this.#parcels.delete(pathname);
-      return { type: "application/octet-stream", data: parcel.data };
+      return { type: "application/octet-stream", content: kept.parcel };
     }
     if (pathname.startsWith(newWindowPrefix)) {
       await this.#newWindows.get(request.url);
       this.#newWindows.delete(request.url);
-      return { type: "text/html; charset=utf-8", data: Buffer.from(emptyPage(name)) };
+      return served("text/html; charset=utf-8", emptyPage(name));
     }
-    if (pathname === iconPath) return icon && { type: "image/png", data: icon };
-    return files.read(request.url);
+    if (pathname === iconPath) return icon && served("image/png", icon);
+    const file = await files.read(request.url);
+    return file && served(file.type, file.data);
   }
 }

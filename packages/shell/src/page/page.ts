@@ -7,6 +7,8 @@ import {
   type PackedValues,
 } from "../in-page/messages.ts";
 import { FrameRecord } from "./frame-record.ts";
+import { Heartbeat } from "./heartbeat.ts";
+import type { NavigationAnswer, PageLoad } from "./page-load.ts";
 import { PageLine } from "./page-line.ts";
 import { lineWorld, type PageScripts } from "./page-scripts.ts";
 import type { PageServer } from "./page-server.ts";
@@ -20,16 +22,14 @@ export type PageMessage = Exclude<FromPage, LineMessage>;
 
 /** What a page of the browser tells its window. */
 export interface PageObserver {
+  readonly load: PageLoad;
   message(message: PageMessage, fromMainFrame: boolean): void;
   /** The page stands still until this is answered. */
   blockingCall(channel: string, args: PackedValues): Promise<Outcome>;
   /** The page that was there has gone, and with it all that it was asked. */
   left(): void;
-  loadStarted(): void;
-  loadFinished(): void;
-  /** Something else than a page is shown, because the page could not be loaded. */
-  loadFailed(address: string, mainFrame: boolean): void;
-  crashed(): void;
+  /** Something else than the page itself, such as a frame of another site, led it elsewhere in vain. */
+  heldBack(address: string): void;
   focusChanged(focused: boolean): void;
   /** The user closes the window; answers whether it may close. */
   closeRequested(): boolean;
@@ -40,12 +40,15 @@ interface Options {
   sessionId: string;
   targetId: string;
   scripts: PageScripts;
+  /** How the page and its frames name their browser, if not by its own name. */
+  userAgent: string | undefined;
   parcels: Pick<PageServer, "addParcels" | "dropParcels">;
   observer: PageObserver;
 }
 
 interface Target {
   sessionId: string;
+  targetInfo: { type: string };
 }
 
 export interface MediaFeature {
@@ -64,14 +67,18 @@ export class Page {
   /** Frames of other sites, which have sessions of their own. */
   readonly #foreign = new Map<string, Session>();
   #media: readonly MediaFeature[] = [];
-  /** The browser is on the way from one page to the next: the window isn't closing. */
-  #navigating = false;
-  #failed = false;
-  #crashed = false;
   /** What the shown document proves with that a blocking call comes from our script in it. */
   #token: string | undefined;
   /** The page halts to learn the path of a file. It has no other reason to. */
   #halts = false;
+  /** Blocking calls and questions of the page's scripts to the user. */
+  #waits = 0;
+  readonly #heartbeat = new Heartbeat({
+    ask: () => this.session.send("Runtime.evaluate", { expression: "0" }),
+    mayRest: () => this.#waits > 0,
+    // Its window closes if the user wanted that, and else it's loaded again.
+    lost: () => this.session.tell("Page.crash"),
+  });
 
   constructor(options: Options) {
     const { connection, sessionId, targetId, parcels } = options;
@@ -81,7 +88,7 @@ export class Page {
     this.line = new PageLine({
       session: this.session,
       context: () => this.document,
-      addParcels: (text) => parcels.addParcels(targetId, text),
+      addParcels: (added) => parcels.addParcels(targetId, added),
     });
     this.ready = Promise.all([
       ...this.#prepare(this.session),
@@ -100,18 +107,23 @@ export class Page {
 
   /** Its process has ended, and no other page was loaded since. */
   get crashed(): boolean {
-    return this.#crashed;
+    return this.#options.observer.load.crashed;
   }
 
-  /** Gives the browser's reason when there is nothing at the address. */
-  async load(address: string): Promise<string | undefined> {
+  async load(address: string): Promise<void> {
+    const { load } = this.#options.observer;
     this.line.askBeforeLeaving(false);
-    const { errorText } = await this.session.send<{ errorText?: string }>("Page.navigate", {
-      url: address,
-    });
-    // The old page may still be there.
-    if (errorText) this.line.askBeforeLeaving(true);
-    return errorText;
+    load.ask(address);
+    const navigate = { url: address };
+    try {
+      const answer = await this.session.send<NavigationAnswer>("Page.navigate", navigate);
+      // The old page is still there.
+      if (answer.errorText || !answer.loaderId) this.line.askBeforeLeaving(true);
+      load.answered(address, answer);
+    } catch (error) {
+      load.unanswered();
+      throw error;
+    }
   }
 
   reload(options: { ignoreCache: boolean }): void {
@@ -121,7 +133,7 @@ export class Page {
 
   /** Evaluates in the page's own world, as if the user had asked for it. */
   async evaluate(expression: string): Promise<unknown> {
-    if (this.#crashed) throw new Error("The page has crashed.");
+    if (this.crashed) throw new Error("The page has crashed.");
     const { result, exceptionDetails } = await this.session.send<{
       result: { value?: unknown };
       exceptionDetails?: { text: string; exception?: { description?: string } };
@@ -148,19 +160,29 @@ export class Page {
   async answerBlockingCall(json: string): Promise<string> {
     const { token, channel, args } = JSON.parse(json) as BlockingCall;
     if (token !== this.#token) throw new Error("The call is not from the page's own line.");
-    return JSON.stringify(await this.#options.observer.blockingCall(channel, args));
+    this.#waits += 1;
+    try {
+      return JSON.stringify(await this.#options.observer.blockingCall(channel, args));
+    } catch (error) {
+      // What the handler gave can't be written as JSON.
+      return JSON.stringify({ error: String(error) } satisfies Outcome);
+    } finally {
+      this.#waits -= 1;
+    }
   }
 
   /** The browser's page is gone. */
   end(): void {
     const { connection, parcels } = this.#options;
+    this.#heartbeat.stop();
     parcels.dropParcels(this.#frames.mainFrame);
     for (const sessionId of this.#foreign.keys()) connection.forget(sessionId);
   }
 
   /** Gives a frame's scripts their surroundings, before any of them runs. */
   #prepare(session: Session): Promise<unknown>[] {
-    const { isolated, own } = this.#options.scripts;
+    const { scripts, userAgent } = this.#options;
+    const { isolated, own } = scripts;
     const binding = { name: "tellShell", executionContextName: lineWorld };
     const frames = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
     // A sandboxed frame whose text stands in the page waits for nobody: it gets the scripts late.
@@ -175,12 +197,18 @@ export class Page {
         runImmediately,
       }),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source: own, runImmediately }),
-      session.send("Target.setAutoAttach", { ...frames, filter: [{ type: "iframe" }] }),
+      session.send("Target.setAutoAttach", frames),
+      ...(userAgent ? [session.send("Emulation.setUserAgentOverride", { userAgent })] : []),
     ];
   }
 
-  #attachFrame({ sessionId }: Target): void {
+  #attach({ sessionId, targetInfo }: Target): void {
     const { connection } = this.#options;
+    if (targetInfo.type !== "iframe") {
+      // A worker or worklet. It needs nothing of ours.
+      connection.release(sessionId);
+      return;
+    }
     const frame = connection.session((event) => {
       this.#followFrames(event);
       if (event.method === "Runtime.bindingCalled") this.#receive(event, false);
@@ -192,7 +220,7 @@ export class Page {
   }
 
   #followFrames({ method, params }: ProtocolEvent): void {
-    if (method === "Target.attachedToTarget") this.#attachFrame(params as unknown as Target);
+    if (method === "Target.attachedToTarget") this.#attach(params as unknown as Target);
     if (method === "Target.detachedFromTarget") {
       const sessionId = String(params.sessionId);
       this.#foreign.delete(sessionId);
@@ -202,7 +230,7 @@ export class Page {
 
   #read(event: ProtocolEvent): void {
     const { method, params } = event;
-    const { observer } = this.#options;
+    const { load } = this.#options.observer;
     const isMainFrame = params.frameId === this.#frames.mainFrame;
     this.#frames.read(event);
     this.#followFrames(event);
@@ -216,62 +244,66 @@ export class Page {
       case "Runtime.executionContextsCleared":
         this.#halts = false;
         this.#options.parcels.dropParcels(this.#frames.mainFrame);
-        observer.left();
+        this.#options.observer.left();
         break;
       case "Debugger.paused":
         void this.#halted(params);
         break;
-      case "Page.frameRequestedNavigation":
-        if (isMainFrame) this.#navigating = true;
-        break;
       case "Page.frameStartedNavigating":
         if (!isMainFrame || params.navigationType === "sameDocument") break;
-        this.#navigating = true;
-        observer.loadStarted();
+        load.leaving(String(params.url), String(params.navigationType).startsWith("reload"));
         break;
       case "Page.frameStoppedLoading":
-        if (isMainFrame) this.#navigating = false;
+        if (isMainFrame) load.stopped();
         break;
       case "Page.frameNavigated":
         this.#navigated(params.frame as { id: string; url: string; unreachableUrl?: string });
         break;
       case "Page.loadEventFired":
-        if (!this.#failed) observer.loadFinished();
+        load.loaded();
         // A mouse with a button for it would lead back to the empty page that the window began with.
         this.session.tell("Page.resetNavigationHistory");
         // It may have changed between two pages, where nobody told.
         void this.#checkFocus();
         break;
       case "Page.javascriptDialogOpening":
-        if (params.type !== "beforeunload") break;
-        this.session.tell("Page.handleJavaScriptDialog", {
-          accept: this.#navigating || observer.closeRequested(),
-        });
+        this.#waits += 1;
+        if (params.type === "beforeunload") this.#answerWhetherToLeave();
+        break;
+      case "Page.javascriptDialogClosed":
+        this.#waits -= 1;
         break;
       case "Inspector.targetCrashed":
-        this.#navigating = false;
-        this.#crashed = true;
+        this.#heartbeat.stop();
         this.#options.connection.abandon(this.#options.sessionId);
-        observer.crashed();
+        this.#options.observer.left();
+        load.crash();
         break;
     }
   }
 
+  #answerWhetherToLeave(): void {
+    const { observer } = this.#options;
+    const mayLeave = observer.load.mayLeave();
+    const accept = mayLeave ?? observer.closeRequested();
+    this.session.tell("Page.handleJavaScriptDialog", { accept });
+    if (mayLeave === false) observer.heldBack(observer.load.stay());
+  }
+
   #welcome({ name, auxData }: { name: string; auxData: { frameId: string } }): void {
     if (name !== lineWorld || auxData.frameId !== this.#frames.mainFrame) return;
-    this.#crashed = false;
+    this.#options.observer.load.revived();
+    this.#waits = 0;
+    this.#heartbeat.start();
     this.line.open();
     // The browser asks whether a page may be left only where the user has been active.
     this.session.tell("Runtime.evaluate", { expression: "0", userGesture: true });
   }
 
-  #navigated(frame: { id: string; unreachableUrl?: string }): void {
-    const isMainFrame = frame.id === this.#frames.mainFrame;
-    if (isMainFrame) {
-      this.#navigating = false;
-      this.#failed = frame.unreachableUrl !== undefined;
-    }
-    if (frame.unreachableUrl) this.#options.observer.loadFailed(frame.unreachableUrl, isMainFrame);
+  #navigated({ id, unreachableUrl }: { id: string; unreachableUrl?: string }): void {
+    const { load } = this.#options.observer;
+    if (id === this.#frames.mainFrame) load.arrived(unreachableUrl);
+    else if (unreachableUrl) load.frameFailed(unreachableUrl);
   }
 
   #receive({ params }: ProtocolEvent, fromMainFrame: boolean): void {

@@ -1,6 +1,6 @@
-import { createServer } from "node:http";
-import { connect, type AddressInfo } from "node:net";
-import { afterEach, expect, test, vi } from "vitest";
+import { createServer, type RequestListener, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { createNetwork } from "./network.ts";
 import { proxyFor } from "./proxies.ts";
 
@@ -22,42 +22,59 @@ test.each([
   expect(proxyFor(address, {})).toBeUndefined();
 });
 
+test("a proxy is found however its variable is written", () => {
+  const env = { https_proxy: "", HTTPS_PROXY: "http://me:100%sure@proxy.test:1" };
+  expect(proxyFor("https://a.test/", env)).toMatchObject({ credentials: "me:100%sure", port: 1 });
+});
+
 afterEach(() => vi.unstubAllEnvs());
 
-test("requests go through the proxy, and a refusal is an error", async () => {
-  const site = createServer((request, response) => response.end(`${request.headers.host}`));
-  const asked: string[] = [];
-  const proxy = createServer().on("connect", (request, socket) => {
-    asked.push(`${request.url} ${request.headers["proxy-authorization"]}`);
-    if (request.url?.startsWith("refused")) {
-      socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
-      return;
+/** Starts both on ports of their own, and ends them with the test. */
+async function listen(...servers: Server[]): Promise<number[]> {
+  onTestFinished(() => {
+    for (const server of servers) {
+      server.close();
+      server.closeAllConnections();
     }
-    const { port } = site.address() as AddressInfo;
-    const target = connect(port, "127.0.0.1", () => {
-      socket.write("HTTP/1.1 200 Connected\r\n\r\n");
-      target.pipe(socket).pipe(target);
-    });
   });
-  for (const server of [site, proxy]) {
-    await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  }
-  const { port } = proxy.address() as AddressInfo;
-  vi.stubEnv("http_proxy", `http://me:secret@127.0.0.1:${port}`);
+  return Promise.all(
+    servers.map(async (server) => {
+      await new Promise<void>((resolve) => server.listen(0, "::", resolve));
+      return (server.address() as AddressInfo).port;
+    }),
+  );
+}
+
+test("the proxy fetches plain pages itself and tunnels the others, and a refusal is an error", async () => {
+  const asked: string[] = [];
+  const answer: RequestListener = ({ url, headers }, response) => {
+    asked.push(`${url} ${headers.host} ${headers["proxy-authorization"]}`);
+    response.end("page");
+  };
+  const proxy = createServer(answer).on("connect", ({ url }, socket) => {
+    asked.push(`tunnel to ${url}`);
+    socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
+  });
+  const [port] = await listen(proxy);
+  vi.stubEnv("http_proxy", `http://me:secret@[::1]:${port}`);
+  vi.stubEnv("https_proxy", `http://[::1]:${port}`);
   vi.stubEnv("no_proxy", "");
 
   const network = createNetwork();
-  const response = await network.fetch("http://far.test/page");
-  expect(await response.text()).toBe("far.test");
-  await expect(network.fetch("http://refused.test/")).rejects.toThrow("fetch failed");
+  const response = await network.fetch("http://far.test/page?a=b", { headers: { a: "b" } });
+  expect(await response.text()).toBe("page");
+  await expect(network.fetch("https://refused.test/")).rejects.toThrow("fetch failed");
   expect(asked).toEqual([
-    `far.test:80 Basic ${btoa("me:secret")}`,
-    `refused.test:80 Basic ${btoa("me:secret")}`,
+    `http://far.test/page?a=b far.test Basic ${btoa("me:secret")}`,
+    "tunnel to refused.test:443",
   ]);
-  expect(await network.resolveProxy("http://far.test/")).toBe(`PROXY 127.0.0.1:${port}`);
+  expect(await network.resolveProxy("http://far.test/")).toBe(`PROXY [::1]:${port}`);
   expect(await network.resolveProxy("ftp://far.test/")).toBe("DIRECT");
-  for (const server of [site, proxy]) {
-    server.closeAllConnections();
-    server.close();
-  }
+});
+
+test("a proxy that never answers is given up", async () => {
+  const [port] = await listen(createServer().on("connect", () => {}));
+  vi.stubEnv("https_proxy", `http://127.0.0.1:${port}`);
+  const failure = createNetwork({ connectLimit: 50 }).fetch("https://far.test/");
+  await expect(failure).rejects.toMatchObject({ cause: { message: /in time/ } });
 });

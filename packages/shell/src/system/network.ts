@@ -3,7 +3,10 @@ import { request as httpsRequest } from "node:https";
 import { connect as connectSocket, type Socket } from "node:net";
 import { connect as connectTls } from "node:tls";
 import type { ShellNetwork } from "../desktop-shell.ts";
-import { proxyFor, type Proxy } from "./proxies.ts";
+import { authorizationOf, proxyFor, type Proxy } from "./proxies.ts";
+
+/** How long a connection may take to come about, in milliseconds. */
+const usualLimit = 20_000;
 
 interface Origin {
   protocol: string;
@@ -11,24 +14,37 @@ interface Origin {
   port: string;
 }
 
+interface RequestOptions {
+  origin: string | URL;
+  path: string;
+  headers?: Record<string, string>;
+}
+
+/** What carries out the requests of Node's client. */
+interface Dispatcher {
+  dispatch(options: RequestOptions, handler: unknown): boolean;
+}
+
 type Connected = (error: Error | null, socket: Socket | null) => void;
-type AgentClass = new (options: {
+type AgentClass = new (options?: {
   connect: (origin: Origin, connected: Connected) => void;
-}) => object;
+}) => Dispatcher;
+
+const withoutBrackets = (host: string) => host.replace(/^\[|\]$/g, "");
 
 /** Opens a way through the proxy to the target's own port. */
-function openTunnel(proxy: Proxy, target: string): Promise<Socket> {
-  const { kind, host, port, credentials } = proxy;
+function openTunnel(proxy: Proxy, target: string, signal: AbortSignal): Promise<Socket> {
+  const { kind, host, port } = proxy;
   if (kind === "SOCKS5") return Promise.reject(new Error("SOCKS proxies are not supported."));
   const request = kind === "HTTPS" ? httpsRequest : httpRequest;
-  const authorization = credentials && `Basic ${Buffer.from(credentials).toString("base64")}`;
   return new Promise((resolve, reject) => {
     const tunnel = request({
-      host,
+      host: withoutBrackets(host),
       port,
       method: "CONNECT",
       path: target,
-      headers: { host: target, ...(authorization && { "proxy-authorization": authorization }) },
+      headers: { host: target, ...authorizationOf(proxy) },
+      signal,
     });
     tunnel.on("connect", ({ statusCode }, socket: Socket) => {
       if (statusCode === 200) resolve(socket);
@@ -45,51 +61,79 @@ function openTunnel(proxy: Proxy, target: string): Promise<Socket> {
   });
 }
 
-async function open({ protocol, hostname, port }: Origin): Promise<Socket> {
+async function open({ protocol, hostname, port }: Origin, signal: AbortSignal): Promise<Socket> {
   const isSecure = protocol === "https:";
   const usedPort = Number(port) || (isSecure ? 443 : 80);
-  const host = hostname.replace(/^\[|\]$/g, "");
+  const host = withoutBrackets(hostname);
   const proxy = proxyFor(`${protocol}//${hostname}:${usedPort}`, process.env);
   const socket = proxy
-    ? await openTunnel(proxy, `${hostname}:${usedPort}`)
+    ? await openTunnel(proxy, `${hostname}:${usedPort}`, signal)
     : connectSocket(usedPort, host);
   const outer = isSecure
     ? connectTls({ socket, servername: host, ALPNProtocols: ["http/1.1"] })
     : socket;
   if (proxy && !isSecure) return socket;
   return new Promise((resolve, reject) => {
+    const giveUp = () => outer.destroy(new Error("The connection was given up."));
+    signal.addEventListener("abort", giveUp);
     outer.once(isSecure ? "secureConnect" : "connect", () => resolve(outer));
     outer.once("error", reject);
   });
 }
 
-/** Node's client looks at no proxies, but lets us open its connections. */
-function createProxyAgent(): object {
+async function openInTime(origin: Origin, limit: number): Promise<Socket> {
+  const giveUp = new AbortController();
+  const timer = setTimeout(() => giveUp.abort(), limit);
+  try {
+    return await open(origin, giveUp.signal);
+  } catch (error) {
+    if (!giveUp.signal.aborted) throw error;
+    throw new Error(`${origin.hostname} could not be reached in time.`, { cause: error });
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Node's client looks at no proxies, but lets us choose the way of its requests. */
+function createProxyDispatcher(connectLimit: number): Dispatcher {
   // The client is loaded, and its agent with it, when one of its classes is first used.
   Response.json(null);
   const agent = (globalThis as Record<symbol, unknown>)[Symbol.for("undici.globalDispatcher.1")];
   const Agent = (agent as object).constructor as AgentClass;
-  return new Agent({
+  const direct = new Agent();
+  const tunnels = new Agent({
     connect: (origin, connected) => {
-      open(origin).then(
+      openInTime(origin, connectLimit).then(
         (socket) => connected(null, socket),
         (error: Error) => connected(error, null),
       );
     },
   });
+  return {
+    dispatch(options, handler) {
+      const address = new URL(options.path, options.origin);
+      const proxy = address.protocol === "http:" && proxyFor(address, process.env);
+      if (!proxy || proxy.kind === "SOCKS5") return tunnels.dispatch(options, handler);
+      // Many proxies let nobody through to other ports than 443, but fetch plain pages themselves.
+      const scheme = proxy.kind === "HTTPS" ? "https" : "http";
+      const headers = { ...options.headers, host: address.host, ...authorizationOf(proxy) };
+      const origin = `${scheme}://${proxy.host}:${proxy.port}`;
+      return direct.dispatch({ ...options, origin, path: address.href, headers }, handler);
+    },
+  };
 }
 
 /** On Linux the environment names the system's proxies; elsewhere it is the only one we can read. */
-export function createNetwork(): ShellNetwork {
+export function createNetwork({ connectLimit = usualLimit } = {}): ShellNetwork {
   // The program may put its own client in the place of the global one, built on this.
   const direct = globalThis.fetch;
-  let agent: object | undefined;
+  let dispatcher: Dispatcher | undefined;
   return {
-    fetch(input, init) {
+    async fetch(input, init) {
       const address = input instanceof Request ? input.url : String(input);
       if (!URL.canParse(address) || !proxyFor(address, process.env)) return direct(input, init);
-      agent ??= createProxyAgent();
-      return direct(input, { ...init, dispatcher: agent } as RequestInit);
+      dispatcher ??= createProxyDispatcher(connectLimit);
+      return direct(input, { ...init, dispatcher } as RequestInit);
     },
     async resolveProxy(address) {
       const proxy = proxyFor(address, process.env);

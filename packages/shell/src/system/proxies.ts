@@ -18,7 +18,22 @@ const kinds: Record<string, readonly [kind: Proxy["kind"], port: number]> = {
 };
 
 const read = (env: Environment, name: string) =>
-  (env[name.toLowerCase()] ?? env[name.toUpperCase()])?.trim() ?? "";
+  env[name.toLowerCase()]?.trim() || env[name.toUpperCase()]?.trim() || "";
+
+/** People write passwords as they are, too. */
+function decode(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+/** What the proxy itself wants to know of its user. */
+export function authorizationOf({ credentials }: Proxy): Record<string, string> {
+  if (credentials === undefined) return {};
+  return { "proxy-authorization": `Basic ${Buffer.from(credentials).toString("base64")}` };
+}
 
 /** Whether one entry of `no_proxy` covers the host: "*", "host", ".domain", "host:port". */
 function covers(entry: string, host: string, port: string): boolean {
@@ -42,7 +57,7 @@ export function proxyFor(address: string | URL, env: Environment): Proxy | undef
   const proxy = new URL(text);
   const [kind, usualPort] = kinds[proxy.protocol] ?? [];
   if (!kind || !usualPort) return undefined;
-  const credentials = [proxy.username, proxy.password].map(decodeURIComponent).join(":");
+  const credentials = [proxy.username, proxy.password].map(decode).join(":");
   return {
     kind,
     host: proxy.hostname,

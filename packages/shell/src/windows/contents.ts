@@ -2,20 +2,18 @@ import type {
   CancellableEvent,
   Caller,
   ContextMenuRequest,
-  LoadFailure,
   PageContents,
   ShellWindow,
-  Unsubscribe,
 } from "../desktop-shell.ts";
 import type { FromPage, Outcome, PackedValues } from "../in-page/messages.ts";
 import type { KeyPress } from "../in-page/overlay/menu-keys.ts";
-import { pack } from "../in-page/packed-values.ts";
 import { cancellableEvent, Listeners } from "../listeners.ts";
 import type { LayerLine } from "../layer-line.ts";
 import type { ShellPageCalls } from "../page-calls.ts";
+import { PageEvent } from "../page-event.ts";
 import type { Page, PageMessage, PageObserver } from "../page/page.ts";
 import type { PageFiles } from "../page/page-files.ts";
-import { codeOf, failed } from "./net-errors.ts";
+import { PageLoad } from "../page/page-load.ts";
 
 type Leaving = CancellableEvent & { address: string };
 type Call = Extract<FromPage, { kind: "call" }>;
@@ -41,33 +39,25 @@ interface Options extends ContentsServices {
 export class WindowContents implements PageContents, PageObserver {
   readonly id: number;
   readonly window: ShellWindow;
+  readonly load = new PageLoad();
   readonly #options: Options;
   #page: Page | undefined;
-  /** What was last asked for: it is loaded again after a crash. */
-  #wanted = "";
   #backgroundColor = "";
-  #loading = false;
-  /** Loads of ours that the browser has not answered. It tells us why they fail. */
-  #navigations = 0;
-  #failureTold = false;
-  #crashed = false;
   #destroyed = false;
 
-  readonly #loadStarted = new Listeners();
-  readonly #loadFinished = new Listeners();
-  readonly #loadFailed = new Listeners<[LoadFailure]>();
-  readonly #gone = new Listeners<[string]>();
   readonly #willNavigate = new Listeners<[Leaving]>();
   readonly #windowRequested = new Listeners<[string]>();
   readonly #contextMenu = new Listeners<[ContextMenuRequest]>();
+  readonly #frameEscape = new Listeners();
   readonly #ended = new Listeners();
-  readonly onLoadStarted = this.#loadStarted.add;
-  readonly onLoadFinished = this.#loadFinished.add;
-  readonly onLoadFailed = this.#loadFailed.add;
-  readonly onGone = this.#gone.add;
+  readonly onLoadStarted = this.load.onStarted;
+  readonly onLoadFinished = this.load.onFinished;
+  readonly onLoadFailed = this.load.onFailed;
+  readonly onGone = this.load.onGone;
   readonly onWillNavigate = this.#willNavigate.add;
   readonly onWindowRequested = this.#windowRequested.add;
   readonly onContextMenu = this.#contextMenu.add;
+  readonly onFrameEscape = this.#frameEscape.add;
   readonly onDestroyed = this.#ended.add;
 
   constructor(options: Options) {
@@ -103,16 +93,21 @@ export class WindowContents implements PageContents, PageObserver {
   }
 
   async loadAddress(address: string): Promise<void> {
-    this.#wanted = address;
     const page = this.#page;
-    if (!page) throw new Error("The window has no page at the moment.");
+    if (!page) {
+      this.load.wanted = address;
+      throw new Error("The window has no page at the moment.");
+    }
     const loaded = this.nextLoad();
-    this.#crashed = false;
-    this.#loading = true;
-    this.#navigations += 1;
-    const errorText = await page.load(address).finally(() => (this.#navigations -= 1));
-    if (errorText) this.#fail({ code: codeOf(errorText), address, mainFrame: true });
+    // The browser would only scroll there.
+    if (this.load.settled && address.includes("#") && address === page.address) this.reload();
+    else await page.load(address);
     return loaded;
+  }
+
+  /** Resolves when the page that comes next has loaded. */
+  nextLoad(): Promise<void> {
+    return this.load.next(this.onDestroyed);
   }
 
   currentFile(): string | undefined {
@@ -120,11 +115,11 @@ export class WindowContents implements PageContents, PageObserver {
   }
 
   currentAddress(): string {
-    return this.#page?.address ?? this.#wanted;
+    return this.#page?.address ?? this.load.wanted;
   }
 
   isLoading(): boolean {
-    return this.#loading;
+    return this.load.loading;
   }
 
   isDestroyed(): boolean {
@@ -132,12 +127,16 @@ export class WindowContents implements PageContents, PageObserver {
   }
 
   reload({ bypassCache = false } = {}): void {
-    if (this.#crashed) void this.loadAddress(this.#wanted).catch(() => {});
+    if (this.load.crashed) void this.loadAddress(this.load.wanted).catch(() => {});
     else this.#page?.reload({ ignoreCache: bypassCache });
   }
 
   send(channel: string, ...payload: readonly unknown[]): void {
-    this.#page?.line.toBridge({ kind: "event", channel, payload: pack(payload) });
+    this.sendEvent(new PageEvent(channel, payload));
+  }
+
+  sendEvent(event: PageEvent): void {
+    this.#page?.line.event(event);
   }
 
   async evaluate(expression: string): Promise<unknown> {
@@ -165,6 +164,9 @@ export class WindowContents implements PageContents, PageObserver {
       case "window-requested":
         this.#windowRequested.emit(message.address);
         break;
+      case "escape":
+        this.#frameEscape.emit();
+        break;
       case "keys":
         this.#options.useKeys(this.window, message.press);
         break;
@@ -190,27 +192,10 @@ export class WindowContents implements PageContents, PageObserver {
     this.#options.layer.left(this.window);
   }
 
-  loadStarted(): void {
-    this.#loading = true;
-    this.#failureTold = false;
-    this.#loadStarted.emit();
-  }
-
-  loadFinished(): void {
-    this.#loading = false;
-    this.#loadFinished.emit();
-  }
-
-  loadFailed(address: string, mainFrame: boolean): void {
-    const isToldElsewhere = this.#navigations > 0 || this.#failureTold;
-    if (!mainFrame || !isToldElsewhere) this.#fail({ code: failed, address, mainFrame });
-  }
-
-  crashed(): void {
-    this.#crashed = true;
-    this.#loading = false;
-    this.left();
-    this.#gone.emit("crashed");
+  heldBack(address: string): void {
+    const event = Object.assign(cancellableEvent(), { address });
+    event.preventDefault();
+    this.#willNavigate.emit(event);
   }
 
   focusChanged(focused: boolean): void {
@@ -242,19 +227,11 @@ export class WindowContents implements PageContents, PageObserver {
     // The window may be closed by now, or show another page, which has calls with the same numbers.
     if (!page || page !== this.#page || page.document !== document) return;
     try {
-      page.line.toBridge({ kind: "answer", id, outcome });
+      page.line.answer(id, outcome);
     } catch (error) {
       // What the handler gave can't be written as JSON.
-      page.line.toBridge({ kind: "answer", id, outcome: { error: String(error) } });
+      page.line.answer(id, { error: String(error) });
     }
-  }
-
-  #fail(failure: LoadFailure): void {
-    if (failure.mainFrame) {
-      this.#loading = false;
-      this.#failureTold = true;
-    }
-    this.#loadFailed.emit(failure);
   }
 
   /** The page was held back from leaving until it is known whether it may. */
@@ -262,28 +239,5 @@ export class WindowContents implements PageContents, PageObserver {
     const event = Object.assign(cancellableEvent(), { address });
     this.#willNavigate.emit(event);
     if (!event.defaultPrevented) void this.loadAddress(address).catch(() => {});
-  }
-
-  /** Resolves when the page that comes next has loaded. */
-  nextLoad(): Promise<void> {
-    const outcome = new Promise<void>((resolve, reject) => {
-      const removers: Unsubscribe[] = [];
-      const settle = (action: () => void) => () => {
-        for (const remove of removers) remove();
-        action();
-      };
-      const fail = (reason: string) => settle(() => reject(new Error(reason)));
-      removers.push(
-        this.onLoadFinished(settle(resolve)),
-        this.onLoadFailed(({ mainFrame, code, address }) => {
-          if (mainFrame) fail(`${address} could not be loaded (${code}).`)();
-        }),
-        this.onGone(fail("The page ended while it was loading.")),
-        this.onDestroyed(fail("The window was closed while its page was loading.")),
-      );
-    });
-    // Whoever asked may have failed by now, and waits no more.
-    outcome.catch(() => {});
-    return outcome;
   }
 }

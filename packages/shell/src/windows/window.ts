@@ -18,7 +18,7 @@ export interface ShownWindow {
   targetId: string;
   windowId: number;
   /** Takes it out of the task bar if need be, lifts it above others and gives it the keyboard. */
-  activate(): void;
+  activate(): Promise<unknown>;
 }
 
 interface Options extends WindowOptions {
@@ -49,6 +49,10 @@ export class BrowserBackedWindow implements ShellWindow {
   #normalBounds = this.#bounds;
   #state: State = "normal";
   #visible = false;
+  /** It lies in the task bar since it was hidden. */
+  #hidden = false;
+  /** Showing takes another way than the rest, and a longer one: what comes later waits for it. */
+  #lastCommand: Promise<unknown> = Promise.resolve();
   #focused = false;
   #destroyed = false;
   /**
@@ -91,6 +95,8 @@ export class BrowserBackedWindow implements ShellWindow {
     const before = this.#state;
     this.#state = state;
     if (before !== state) this.#tellState(before, state);
+    if (state === "minimized") this.#hidden = !this.#visible;
+    else if (this.#hidden) this.#becomeVisible();
     // On its way into the task bar and back a window reports places where it never stands.
     if (state === "minimized") return;
     this.#standAt({ x: left, y: top, width, height });
@@ -104,10 +110,8 @@ export class BrowserBackedWindow implements ShellWindow {
   }
 
   show(): void {
-    const wasVisible = this.#visible;
-    this.#visible = true;
-    this.#shown?.activate();
-    if (!wasVisible) this.#emit("show");
+    this.#activate();
+    this.#becomeVisible();
   }
 
   hide(): void {
@@ -118,11 +122,11 @@ export class BrowserBackedWindow implements ShellWindow {
   }
 
   focus(): void {
-    this.#shown?.activate();
+    this.#activate();
   }
 
   moveTop(): void {
-    this.#shown?.activate();
+    this.#activate();
   }
 
   minimize(): void {
@@ -130,7 +134,7 @@ export class BrowserBackedWindow implements ShellWindow {
   }
 
   restore(): void {
-    if (this.#state === "minimized") this.#shown?.activate();
+    if (this.#state === "minimized") this.#activate();
     else this.#changeState("normal");
   }
 
@@ -237,6 +241,14 @@ export class BrowserBackedWindow implements ShellWindow {
     this.#events.get(event)?.emit();
   }
 
+  /** Shown, or brought back by the user. */
+  #becomeVisible(): void {
+    this.#hidden = false;
+    if (this.#visible) return;
+    this.#visible = true;
+    this.#emit("show");
+  }
+
   #standAt(bounds: Rectangle): void {
     const old = this.#bounds;
     this.#bounds = bounds;
@@ -270,9 +282,20 @@ export class BrowserBackedWindow implements ShellWindow {
     this.#setBrowserBounds({ left, top, width, height });
   }
 
+  #activate(): void {
+    this.#command((shown) => shown.activate());
+  }
+
   #setBrowserBounds(bounds: Partial<BrowserWindow> | { windowState: State }): void {
-    const { browser, windowId } = this.#shown ?? {};
-    browser?.tell("Browser.setWindowBounds", { windowId, bounds });
+    this.#command(({ browser, windowId }) =>
+      browser.tell("Browser.setWindowBounds", { windowId, bounds }),
+    );
+  }
+
+  #command(command: (shown: ShownWindow) => unknown): void {
+    const run = async () => this.#shown && command(this.#shown);
+    // A window that is gone needs nothing any more.
+    this.#lastCommand = this.#lastCommand.then(run).catch(() => {});
   }
 
   /** The browser knows no smallest size for windows. */

@@ -1,11 +1,5 @@
-import type { Browser, NewTarget } from "../browser/browser.ts";
-import type {
-  Rectangle,
-  ShellWindow,
-  ThemeSource,
-  WindowOptions,
-  Windows,
-} from "../desktop-shell.ts";
+import type { NewTarget, WindowBrowser } from "../browser/window-browser.ts";
+import type { Rectangle, ShellWindow, WindowOptions, Windows } from "../desktop-shell.ts";
 import type { Area, BrowserWindow } from "../in-page/companion/chrome-api.ts";
 import type { CompanionEvent } from "../in-page/companion/messages.ts";
 import { Listeners } from "../listeners.ts";
@@ -17,9 +11,12 @@ import { BrowserBackedWindow } from "./window.ts";
 
 interface Options extends ContentsServices {
   /** The browser that runs, or is on its way. */
-  browser: () => Promise<Browser>;
+  browser: () => Promise<WindowBrowser>;
   server: PageServer;
   scripts: (pageArguments: readonly string[]) => PageScripts;
+  /** How pages name their browser, if not by its own name. */
+  userAgent: () => string | undefined;
+  isDark: () => boolean;
 }
 
 interface OpenWindow {
@@ -36,7 +33,6 @@ export class ShellWindows implements Windows {
   readonly onAllClosed = this.#allClosed.add;
   #lastId = 0;
   #workAreas: readonly Rectangle[] = [];
-  #media: readonly MediaFeature[] = [];
 
   constructor(options: Options) {
     this.#options = options;
@@ -93,7 +89,7 @@ export class ShellWindows implements Windows {
     // The new one has crashed as well, and the next is on its way.
     if (this.#options.browser() !== browser) return;
     for (const { window } of open) {
-      if (window.shown) window.contents.crashed();
+      if (window.shown) window.contents.load.crash();
       else window.closed();
     }
   }
@@ -103,9 +99,9 @@ export class ShellWindows implements Windows {
     for (const { window } of this.#open.values()) window.closed();
   }
 
-  setTheme(source: ThemeSource): void {
-    this.#media = source === "system" ? [] : [{ name: "prefers-color-scheme", value: source }];
-    for (const { window } of this.#open.values()) window.contents.page?.emulate(this.#media);
+  /** The theme has changed. */
+  showTheme(): void {
+    for (const { window } of this.#open.values()) window.contents.page?.emulate(this.#media());
   }
 
   /** A page stands still until this is answered. */
@@ -153,7 +149,7 @@ export class ShellWindows implements Windows {
       },
     );
     await loaded;
-    const activate = () => void companion.worker("focusWindow", shown.id).catch(() => {});
+    const activate = () => companion.worker("focusWindow", shown.id);
     window.attach({ browser: session, targetId, windowId: shown.id, activate }, shown);
     this.#open.set(window.id, entry);
     // Whatever was told of the window while it was not ours yet.
@@ -164,19 +160,29 @@ export class ShellWindows implements Windows {
   }
 
   /** Puts the contents into a window that was just opened. Resolves when a page may come. */
-  #fill({ window, options }: OpenWindow, browser: Browser, target: NewTarget): Promise<unknown> {
-    const { server, scripts } = this.#options;
+  #fill(
+    { window, options }: OpenWindow,
+    browser: WindowBrowser,
+    target: NewTarget,
+  ): Promise<unknown> {
+    const { server, scripts, userAgent } = this.#options;
     const { contents } = window;
     const page = new Page({
       ...target,
       connection: browser.connection,
       scripts: scripts(options.pageArguments ?? []),
+      userAgent: userAgent(),
       parcels: server,
       observer: contents,
     });
     contents.attach(page);
-    if (this.#media.length > 0) page.emulate(this.#media);
+    page.emulate(this.#media());
     return page.ready;
+  }
+
+  /** Told in any case: the browser may have started with other colours than the system's. */
+  #media(): MediaFeature[] {
+    return [{ name: "prefers-color-scheme", value: this.#options.isDark() ? "dark" : "light" }];
   }
 
   #forget(id: number): void {

@@ -16,6 +16,8 @@ export interface PageCalls {
   readImage(): Promise<string | undefined>;
   writeText(text: string): Promise<void>;
   writeImage(png: string): Promise<void>;
+  /** Of any image in base64; nothing where it is none. */
+  toPng(image: string): Promise<string | undefined>;
 }
 
 /** What the companion tells of its own accord. */

@@ -29,6 +29,8 @@ function toBase64(blob: Blob): Promise<string> {
   });
 }
 
+const toBytes = (base64: string) => Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
+
 const companion: PageCalls = {
   readText: () => paste((data) => data.getData("text/plain")),
   readHtml: () => paste((data) => data.getData("text/html")),
@@ -41,9 +43,15 @@ const companion: PageCalls = {
   },
   writeText: (text: string) => navigator.clipboard.writeText(text),
   async writeImage(base64: string): Promise<void> {
-    const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
-    const image = new Blob([bytes], { type: "image/png" });
+    const image = new Blob([toBytes(base64)], { type: "image/png" });
     await navigator.clipboard.write([new ClipboardItem({ "image/png": image })]);
+  },
+  async toPng(base64: string): Promise<string | undefined> {
+    const image = await createImageBitmap(new Blob([toBytes(base64)])).catch(() => undefined);
+    if (!image) return undefined;
+    const canvas = new OffscreenCanvas(image.width, image.height);
+    canvas.getContext("bitmaprenderer")?.transferFromImageBitmap(image);
+    return toBase64(await canvas.convertToBlob({ type: "image/png" }));
   },
 };
 Object.assign(globalThis, { companion });

@@ -67,7 +67,12 @@ export class Stage {
 
   #show<Answer>(words: LayerWords, draw: Draw<Answer>): Promise<Answer | undefined> {
     return new Promise((resolve) => {
-      const frame = (this.#frame ??= new StageFrame(words, (event) => this.#handleKey(event)));
+      const frame = (this.#frame ??= new StageFrame(
+        words,
+        (event) => this.#handleKey(event),
+        // What is gone can't be answered any more: it counts as cancelled.
+        () => this.#shown[0]?.close(),
+      ));
       const below = this.#shown.at(-1);
       const focused = frame.document.activeElement as HTMLElement | null;
       const closing = new AbortController();
@@ -130,7 +135,8 @@ class StageFrame {
   readonly #listening = new AbortController();
   #focused: HTMLElement | undefined;
 
-  constructor(words: LayerWords, onKey: (event: KeyboardEvent) => void) {
+  /** A page that replaces all that it has takes the frame away: `onTaken` hears of it. */
+  constructor(words: LayerWords, onKey: (event: KeyboardEvent) => void, onTaken: () => void) {
     const frame = element("iframe", {});
     this.#dialog.append(frame);
     const shadow = this.#host.attachShadow({ mode: "closed" });
@@ -152,8 +158,10 @@ class StageFrame {
     inner.addEventListener("focusin", (event) => {
       this.#focused = event.target as HTMLElement;
     });
+    const { signal } = this.#listening;
+    inner.addEventListener("pagehide", onTaken, { signal });
     // A dialog or popover that the page opens from now on would lie above this one.
-    const options = { capture: true, signal: this.#listening.signal };
+    const options = { capture: true, signal };
     document.addEventListener("toggle", (event) => this.#stayOnTop(event), options);
   }
 

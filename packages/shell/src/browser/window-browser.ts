@@ -1,0 +1,172 @@
+import type { Area, BrowserWindow } from "../in-page/companion/chrome-api.ts";
+import type { CompanionEvent } from "../in-page/companion/messages.ts";
+import type { PageServer } from "../page/page-server.ts";
+import { Browser } from "./browser.ts";
+import { Companion } from "./companion.ts";
+import type { ProtocolEvent } from "./connection.ts";
+import { useRememberedColours } from "./profile-colours.ts";
+
+export interface WindowBrowserOptions {
+  file: string;
+  profileFolder: string;
+  /** How the desktop names the windows' program. */
+  name: string;
+  icon?: Uint8Array | undefined;
+  /** Answers all requests to the program's own origin. */
+  server: PageServer;
+  onCompanion(event: CompanionEvent): void;
+}
+
+export interface AttachedTarget {
+  sessionId: string;
+  targetInfo: { targetId: string; type: string; url: string };
+}
+
+export interface NewTarget {
+  sessionId: string;
+  targetId: string;
+}
+
+/** What opens a window gets its page before anything of it has run, and hears when it is gone. */
+export interface NewPage {
+  /** The window's first document comes when the promise is kept. */
+  attached(target: NewTarget): Promise<unknown>;
+  gone(): void;
+}
+
+type Place = { [Side in keyof Area]?: number | undefined };
+
+const switches = [
+  "--no-startup-window",
+  // Lets the companion be loaded, which opens the windows.
+  "--enable-unsafe-extension-debugging",
+];
+
+/** The browser that shows the program's windows. */
+export class WindowBrowser {
+  readonly companion: Companion;
+  readonly #browser: Browser;
+  readonly #options: WindowBrowserOptions;
+  /** Windows on their way, by the address that they begin with. */
+  readonly #expected = new Map<string, NewPage>();
+  readonly #pages = new Map<string, NewPage>();
+  #companionReady = () => {};
+
+  private constructor(options: WindowBrowserOptions, browser: Browser) {
+    const { connection, session } = browser;
+    this.#options = options;
+    this.#browser = browser;
+    this.companion = new Companion({
+      connection,
+      browser: session,
+      profileFolder: options.profileFolder,
+      onEvent: (event) => this.#hear(event),
+    });
+    connection.session((event) => this.#read(event));
+  }
+
+  /** Fails when the browser doesn't come so far, or isn't wanted any more. */
+  static async start(options: WindowBrowserOptions, unwanted: AbortSignal): Promise<WindowBrowser> {
+    const { file, profileFolder, name } = options;
+    const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+    if (process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY) {
+      throw new Error("There is no screen for windows: DISPLAY and WAYLAND_DISPLAY aren’t set.");
+    }
+    await Companion.remove(profileFolder);
+    // Without them the browser starts as well.
+    await useRememberedColours(profileFolder).catch(console.error);
+    const launch = { file, profileFolder, switches: [...switches, `--class=${name}`] };
+    const prepare = async (browser: Browser) => {
+      const started = new WindowBrowser(options, browser);
+      await started.#prepare();
+      return started;
+    };
+    return Browser.start(launch, prepare, unwanted);
+  }
+
+  get session() {
+    return this.#browser.session;
+  }
+
+  get connection() {
+    return this.#browser.connection;
+  }
+
+  get ended() {
+    return this.#browser.ended;
+  }
+
+  get version() {
+    return this.#browser.version;
+  }
+
+  get userAgent() {
+    return this.#browser.userAgent;
+  }
+
+  async openWindow(place: Place, page: NewPage): Promise<BrowserWindow> {
+    const url = this.#options.server.addNewWindow();
+    this.#expected.set(url, page);
+    try {
+      return await this.companion.worker("openWindow", { url, ...place });
+    } finally {
+      this.#expected.delete(url);
+    }
+  }
+
+  stop(): Promise<void> {
+    return this.#browser.stop();
+  }
+
+  async #prepare(): Promise<void> {
+    const companionReady = new Promise<void>((resolve, reject) => {
+      this.#companionReady = resolve;
+      void this.ended.then(() => reject(new Error("The browser has ended.")));
+    });
+    // The browser may end while we still wait for something else.
+    companionReady.catch(() => {});
+    const { name, icon, server } = this.#options;
+    await Promise.all([
+      this.session.send("Fetch.enable", { patterns: server.held }),
+      this.session.send("Target.setAutoAttach", {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+      }),
+    ]);
+    await this.companion.load({ name, icon });
+    await companionReady;
+  }
+
+  #hear(event: CompanionEvent): void {
+    this.#options.onCompanion(event);
+    if (event.type === "page-ready") this.#companionReady();
+  }
+
+  #read({ method, params }: ProtocolEvent): void {
+    if (method === "Fetch.requestPaused") void this.#options.server.answer(this.session, params);
+    if (method === "Target.attachedToTarget") this.#attach(params as unknown as AttachedTarget);
+    if (method === "Target.detachedFromTarget") {
+      const sessionId = String(params.sessionId);
+      this.connection.forget(sessionId);
+      this.#pages.get(sessionId)?.gone();
+      this.#pages.delete(sessionId);
+    }
+  }
+
+  #attach(target: AttachedTarget): void {
+    const { sessionId, targetInfo } = target;
+    const { targetId, type, url } = targetInfo;
+    const page = this.#expected.get(url);
+    if (page) {
+      this.#pages.set(sessionId, page);
+      this.#options.server.openNewWindow(url, page.attached({ sessionId, targetId }));
+    } else if (type === "page" && !url.startsWith("devtools:")) {
+      // The browser opened it of its own accord, or for a page. Nobody waits for it.
+      this.session.tell("Target.closeTarget", { targetId });
+    } else if (!this.companion.attach(target)) {
+      // A worker of a page. It gets no line to us, since any site may start one.
+      this.connection.release(sessionId);
+    }
+  }
+}
