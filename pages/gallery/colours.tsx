@@ -1,7 +1,17 @@
 import { Specimen, Specimens } from "./specimen.tsx";
 
-const grounds = ["ground", "ground-beside", "ground-above", "fill-hover", "fill-pressed"];
+const grounds = [
+  "ground",
+  "ground-beside",
+  "ground-above",
+  "ground-inset",
+  "ground-said",
+  "ground-call",
+  "fill-hover",
+  "fill-pressed",
+];
 const words = ["text", "text-soft", "accent", "danger", "warning", "success"];
+const sizes = ["greeting", "title", "section", "heading", "reading", "text", "small", "tiny"];
 
 export function Colours() {
   return (
@@ -22,7 +32,7 @@ export function Colours() {
       </Specimen>
       <Specimen name="Sizes">
         <div className="text-sample">
-          {["title", "heading", "text", "small", "tiny"].map((size) => (
+          {sizes.map((size) => (
             <p key={size} style={{ fontSize: `var(--size-${size})` }}>
               {size}: Hold conversations with agents
             </p>

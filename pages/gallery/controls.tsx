@@ -1,8 +1,16 @@
 import { useState } from "react";
 import { useBusyAction } from "../workspace/kit/busy-action.ts";
+import { Callout } from "../workspace/kit/callout.tsx";
 import { IconButton } from "../workspace/kit/icon-button.tsx";
-import { Icon } from "../workspace/kit/icon.tsx";
-import { Badge, Card, PageHeader, Switch } from "../workspace/kit/page-pieces.tsx";
+import { Icon } from "../workspace/kit/icons/icon.tsx";
+import {
+  Badge,
+  Card,
+  EmptyState,
+  PageHeader,
+  Progress,
+  Switch,
+} from "../workspace/kit/page-pieces.tsx";
 import { SelectButton, SelectRow } from "../workspace/kit/select-button.tsx";
 import { SettingsGroup, SettingsRow } from "../workspace/kit/settings-rows.tsx";
 import { pause } from "./pause.ts";
@@ -48,7 +56,11 @@ function Buttons() {
         </div>
         <button className="chip-button">
           <Icon name="folder" />
-          zundra
+          <span>zundra</span>
+        </button>
+        <button className="chip-button">
+          <Icon name="folder" />
+          <span>a-folder-with-a-name-that-is-longer-than-any-window-of-a-telephone-is-wide</span>
         </button>
         <button className="chip-button" aria-pressed="true">
           Changed
@@ -71,6 +83,79 @@ function Buttons() {
   );
 }
 
+const sizes = ["A4", "A5, for a notebook"];
+
+/** Only a script can set it. */
+function halfChecked(box: HTMLInputElement | null) {
+  if (box) box.indeterminate = true;
+}
+
+function Choices() {
+  const [size, setSize] = useState(sizes[0]);
+  return (
+    <div className="choices-sample">
+      <label className="choice">
+        <input type="checkbox" defaultChecked />
+        <span>Leave out large files</span>
+      </label>
+      <label className="choice">
+        <input type="checkbox" ref={halfChecked} />
+        <span>Some of them</span>
+      </label>
+      <label className="choice">
+        <input type="checkbox" disabled />
+        <span>Not now</span>
+      </label>
+      {sizes.map((name) => (
+        <label key={name} className="choice">
+          <input type="radio" name="size" checked={size === name} onChange={() => setSize(name)} />
+          <span>{name}</span>
+        </label>
+      ))}
+    </div>
+  );
+}
+
+function Messages() {
+  const [isShown, setShown] = useState(true);
+  return (
+    <>
+      <Specimen name="Callout">
+        <Callout role="note">Changes take effect in the next chat.</Callout>
+        <Callout tone="success" role="note">
+          The key was saved.
+        </Callout>
+        <Callout
+          tone="warning"
+          role="note"
+          action={{ label: "Manage storage", onClick: () => {} }}
+          onDismiss={() => {}}
+        >
+          The cloud has no room left, so files are no longer kept in sync.
+        </Callout>
+        {isShown && (
+          <Callout tone="error" role="note" onDismiss={() => setShown(false)}>
+            The folder couldn’t be opened.
+          </Callout>
+        )}
+      </Specimen>
+      <Specimen name="Progress">
+        <Progress label="Codex" value={42} />
+        <Progress label="Nobody knows how much" />
+        <Progress label="Cloud storage" value={86} isMeter />
+      </Specimen>
+      <Specimen name="EmptyState">
+        <EmptyState
+          title="No scheduled tasks yet"
+          action={<button className="button">New task</button>}
+        >
+          Zundra can look after something while you are away.
+        </EmptyState>
+      </Specimen>
+    </>
+  );
+}
+
 function Fields() {
   const [agent, setAgent] = useState("codex");
   const [place, setPlace] = useState<string>();
@@ -85,6 +170,10 @@ function Fields() {
         <input className="input" aria-label="Name" placeholder="Name of the project" />
         <input className="input" aria-label="Filled" defaultValue="zundra" />
         <input className="input" aria-label="Disabled" defaultValue="not now" disabled />
+        <textarea className="input" aria-label="Arguments" placeholder="One argument per line" />
+      </Specimen>
+      <Specimen name="Check boxes and radio buttons">
+        <Choices />
       </Specimen>
       <Specimen name="SelectButton">
         <SelectButton label="Agent" value={agent} options={agents} onChange={setAgent} />
@@ -147,6 +236,17 @@ function Settings() {
               control={<Switch label="Sounds" checked={sounds} onChange={setSounds} />}
             />
             <SettingsRow title="Version" control="0.1.0" />
+            <SettingsRow
+              title="Google account"
+              description="Gmail, Calendar and Drive"
+              control={
+                <>
+                  <span>augusta.ada.king.of.lovelace@analytical-engine.example.org</span>
+                  <button className="button">Change account</button>
+                  <button className="button">Disconnect</button>
+                </>
+              }
+            />
           </Card>
         </SettingsGroup>
       </div>
@@ -159,6 +259,7 @@ export function Controls() {
     <Specimens title="Controls">
       <Buttons />
       <Fields />
+      <Messages />
       <Settings />
     </Specimens>
   );

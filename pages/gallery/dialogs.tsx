@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { Dialog } from "../workspace/kit/dialog.tsx";
-import { useMenuHost } from "../workspace/kit/menu-host.tsx";
+import { useMenuHost } from "../workspace/kit/menus/menu-host.tsx";
 import type { PromptDialogOptions } from "../workspace/kit/prompt-dialog.tsx";
 import { SelectButton } from "../workspace/kit/select-button.tsx";
 import { pause } from "./pause.ts";
@@ -66,6 +66,45 @@ function Nested() {
   );
 }
 
+/** Begins with what can't take the focus, and ends with what Tab knows as one stop. */
+function Form() {
+  const [isOpen, setOpen] = useState(false);
+  const { openMenu } = useMenuHost();
+  return (
+    <>
+      <button className="button" onClick={() => setOpen(true)}>
+        A form
+      </button>
+      {isOpen && (
+        <Dialog labelledBy="form" onClose={() => setOpen(false)}>
+          <form className="dialog-sample">
+            <h2 id="form">A form</h2>
+            <input type="file" hidden />
+            <button type="button" className="button" disabled>
+              Not now
+            </button>
+            <button
+              type="button"
+              className="button"
+              aria-haspopup="menu"
+              aria-expanded="false"
+              onClick={(event) => openMenu(event.currentTarget, [{ emptyText: "Nothing here" }])}
+            >
+              An empty menu
+            </button>
+            {["One", "Two", "Three"].map((name) => (
+              <label key={name} className="choice">
+                <input type="radio" name="answer" defaultChecked={name === "One"} />
+                <span>{name}</span>
+              </label>
+            ))}
+          </form>
+        </Dialog>
+      )}
+    </>
+  );
+}
+
 export function Dialogs() {
   const { dialog } = useMenuHost();
   const askTwice = () =>
@@ -88,6 +127,7 @@ export function Dialogs() {
       </Specimen>
       <Specimen name="Dialog">
         <Nested />
+        <Form />
       </Specimen>
     </Specimens>
   );

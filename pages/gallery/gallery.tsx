@@ -1,8 +1,8 @@
 import { useLayoutEffect, useState } from "react";
 import { createRoot } from "react-dom/client";
-import { MenuHost } from "../workspace/kit/menu-host.tsx";
+import { MenuHost } from "../workspace/kit/menus/menu-host.tsx";
 import { SelectButton } from "../workspace/kit/select-button.tsx";
-import { TooltipLayer } from "../workspace/kit/tooltip-layer.tsx";
+import { TooltipLayer } from "../workspace/kit/tooltips/tooltip-layer.tsx";
 import { useWorkspace, WorkspaceProvider } from "../workspace/store/workspace-context.tsx";
 import { Colours } from "./colours.tsx";
 import { Controls } from "./controls.tsx";

@@ -1,11 +1,11 @@
-import { AgentIcon } from "../workspace/kit/agent-icon.tsx";
-import { DeviceGlyph } from "../workspace/kit/device-glyph.tsx";
-import type { DeviceKind } from "../workspace/kit/device-glyph.tsx";
-import { FileIcon } from "../workspace/kit/file-icon.tsx";
-import { iconDrawings } from "../workspace/kit/icon-drawings.ts";
-import { DoubleCheckGlyph, Icon } from "../workspace/kit/icon.tsx";
-import type { IconName } from "../workspace/kit/icon.tsx";
-import { MediaGlyph } from "../workspace/kit/media-glyph.tsx";
+import { AgentIcon } from "../workspace/kit/icons/agent-icon.tsx";
+import { DeviceGlyph } from "../workspace/kit/devices/device-glyph.tsx";
+import type { DeviceKind } from "../workspace/kit/devices/device-glyph.tsx";
+import { FileIcon } from "../workspace/kit/icons/file-icon.tsx";
+import { iconDrawings } from "../workspace/kit/icons/icon-drawings.ts";
+import { DoubleCheckGlyph, Icon } from "../workspace/kit/icons/icon.tsx";
+import type { IconName } from "../workspace/kit/icons/icon.tsx";
+import { MediaGlyph } from "../workspace/kit/icons/media-glyph.tsx";
 import { Specimen, Specimens } from "./specimen.tsx";
 
 const inlineNames: IconName[] = ["replyArrow", "stop", "downloadSolid", "cloud", "github"];

@@ -1,5 +1,6 @@
-import { useMenuHost } from "../workspace/kit/menu-host.tsx";
-import type { MenuItems, MenuRow } from "../workspace/kit/menu-items.ts";
+import { useMenuHost } from "../workspace/kit/menus/menu-host.tsx";
+import type { MenuItems, MenuRow } from "../workspace/kit/menus/menu-items.ts";
+import { pause } from "./pause.ts";
 import { Specimen, Specimens } from "./specimen.tsx";
 import { store } from "./store.ts";
 
@@ -54,6 +55,7 @@ const everyRow: MenuRow[] = [
   { id: "unseen", label: "Has news", unseenLabel: "New since you were here", action: nothing },
   { id: "dot", label: "Runs", statusDot: "running", statusLabel: "Running", action: nothing },
   { id: "tag", label: "Tagged", statusTag: "Beta", action: nothing },
+  { id: "state", label: "Benachrichtigungen", badge: "Wird gerade synchronisiert" },
   { id: "diff", label: "server.ts", filePath: "server.ts", badge: "+120 -8", action: nothing },
   {
     id: "long",
@@ -78,6 +80,11 @@ const everyRow: MenuRow[] = [
   },
   { id: "nested", label: "Nested", indent: true, action: nothing },
   { emptyText: "Nothing else here" },
+];
+
+const nothingToChoose: MenuRow[] = [
+  { info: true, icon: "info", label: "No devices yet" },
+  { emptyText: "Nothing to choose" },
 ];
 
 const projectNames = ["zundra", "Notes", "Website", "Recipes", "Garden", "Letters", "Taxes"];
@@ -136,7 +143,8 @@ const switcher = (): MenuRow[] => [
   })),
 ];
 
-const effort = (): MenuRow[] => [
+/** With a delay, in milliseconds, the slider's value follows late. */
+const effort = (delay?: number) => (): MenuRow[] => [
   {
     slider: {
       label: "Thinking",
@@ -145,7 +153,10 @@ const effort = (): MenuRow[] => [
         value: label.toLowerCase(),
         label,
       })),
-      onChange: (value) => choose({ effort: value }),
+      onChange: async (value) => {
+        if (delay) await pause(delay);
+        choose({ effort: value });
+      },
       autoToggle: {
         checked: chosen.isAuto,
         label: "Automatic",
@@ -192,7 +203,9 @@ export function Menus() {
         <MenuButton name="Every row" items={everyRow} />
         <MenuButton name="Projects" items={projects} above />
         <MenuButton name="Switcher" className="canvas-switcher-btn" items={switcher} end />
-        <MenuButton name="Thinking" items={effort} />
+        <MenuButton name="Thinking" items={effort()} />
+        <MenuButton name="Thinking slowly" items={effort(120)} />
+        <MenuButton name="Empty" items={nothingToChoose} />
       </Specimen>
       <Specimen name="At the pointer">
         <button

@@ -1,5 +1,5 @@
-import { markReadingScripts } from "../workspace/kit/mark-reading-scripts.ts";
-import { ReadingText } from "../workspace/kit/reading-text.tsx";
+import { markReadingScripts } from "../workspace/kit/reading/mark-reading-scripts.ts";
+import { ReadingText } from "../workspace/kit/reading/reading-text.tsx";
 import { Specimen, Specimens } from "./specimen.tsx";
 
 const texts = [

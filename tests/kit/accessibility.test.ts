@@ -24,6 +24,7 @@ const states: Readonly<Record<string, (page: Page) => Promise<void>>> = {
   "a menu with tabs": press("#menus", "Switcher"),
   "a menu with a slider": press("#menus", "Thinking"),
   "a dialog": press("#dialogs", "Rename"),
+  "a form": press("#dialogs", "A form"),
   "a menu in a dialog": async (page) => {
     await press("#dialogs", "Two, one above the other")(page);
     await page.getByRole("button", { name: "Size 1" }).click();
@@ -39,8 +40,10 @@ test.each(["light", "dark"] as const)("axe finds nothing wrong in the %s theme",
   for (const [state, reach] of Object.entries(states)) {
     const page = await openGallery(browser, { theme });
     await reach(page);
-    // Colours are compared when they have come to rest.
-    await page.waitForFunction("document.getAnimations().length === 0");
+    // Colours are compared when they have come to rest; what tells of work never does.
+    await page.waitForFunction(
+      "document.getAnimations().every(({ effect }) => effect.getTiming().iterations === Infinity)",
+    );
     const { violations } = await new AxeBuilder({ page })
       // The page has no frames; without this every analysis opens a page of its own.
       .setLegacyMode()

@@ -44,11 +44,32 @@ test("Tab stays inside, links included", async () => {
   expect(await focusedText(page)).toBe("Open the next");
 });
 
+test("a dialog takes the focus and keeps it, whatever it begins and ends with", async () => {
+  const page = await openGallery(browser);
+  await open(page, "A form");
+  expect(await focusedText(page)).toBe("An empty menu");
+  await press(page, "Enter", "Escape");
+  expect([await page.locator(".popover").count(), await dialogs(page)]).toEqual([0, 1]);
+  await press(page, "Tab");
+  expect(await page.getByLabel("One").evaluate((radio) => radio.matches(":focus"))).toBe(true);
+  await press(page, "Tab");
+  expect(await focusedText(page)).toBe("An empty menu");
+
+  // An input method takes back what it has composed: nobody wants to leave.
+  const composed = { key: "Escape", isComposing: true, bubbles: true };
+  await page.locator(":focus").dispatchEvent("keydown", composed);
+  expect(await dialogs(page)).toBe(1);
+});
+
 test("a prompt stays open while it works, and after a failure", async () => {
   const page = await openGallery(browser);
   await stopClock(page);
   await open(page, "Rename");
-  await page.keyboard.type(" and moon ");
+  // It takes the place of the old name.
+  await page.keyboard.type("Tides and moon");
+  expect(await page.getByRole("textbox", { name: "Name" }).last().inputValue()).toBe(
+    "Tides and moon",
+  );
   await press(page, "Enter");
   expect(await page.getByRole("button", { name: "Save" }).isDisabled()).toBe(true);
   await press(page, "Escape");

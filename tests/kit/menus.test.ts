@@ -147,6 +147,38 @@ test("a slider moves by keys and by dragging", async () => {
   expect(await focusedText(page)).toBe("Thinking");
 });
 
+test("a slider whose value follows late goes where the user went", async () => {
+  const page = await openGallery(browser);
+  await stopClock(page);
+  await button(page, "Thinking slowly").click();
+  const slider = page.getByRole("slider", { name: "Thinking" });
+  const arrived = async () => {
+    await page.clock.runFor(200);
+    return slider.getAttribute("aria-valuetext");
+  };
+  await press(page, "ArrowRight", "ArrowRight");
+  expect(await arrived()).toBe("Highest");
+
+  const { x, y, width, height } = (await slider.boundingBox())!;
+  await page.mouse.move(x + width - 10, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + 10, y + height / 2, { steps: 4 });
+  await page.mouse.move(x + width - 10, y + height / 2, { steps: 4 });
+  await page.mouse.up();
+  expect(await arrived()).toBe("Highest");
+});
+
+test("a menu in which nothing can be chosen hears the keys all the same", async () => {
+  const page = await openGallery(browser);
+  await openByKeyboard(page, "Empty");
+  await press(page, "ArrowDown", "Escape");
+  expect(await menus(page)).toBe(0);
+  expect(await focusedText(page)).toBe("Empty");
+  await press(page, "Enter", "Tab");
+  expect(await menus(page)).toBe(0);
+  expect(await focusedText(page)).toBe("Press the other mouse button");
+});
+
 test("a select shows what was chosen", async () => {
   const page = await openGallery(browser);
   await page.getByRole("button", { name: "Place", exact: true }).click();

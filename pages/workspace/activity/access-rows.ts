@@ -1,20 +1,13 @@
 import type { Translate } from "@zundra/localization/strings";
 import { isRecord } from "@zundra/protocol/values";
-import {
-  firstText,
-  parseToolArgs,
-  parseToolCall,
-  toolDisplayName,
-} from "../chat-view/tool-call.ts";
-import { allValueRows } from "./value-rows.ts";
+import { toolDisplayName } from "../tools/tool-call.ts";
+import { argumentRows, emptyValue, freeingKeys } from "./argument-rows.ts";
 import type { ValueRow } from "./value-rows.ts";
 
 type Fields = Record<string, unknown>;
 
-/** What an agent asks for beyond a single action, and the call that it is for, if any. */
+/** What an agent asks for beyond a single action. */
 export interface AccessRequest {
-  toolName?: unknown;
-  input?: unknown;
   permissions?: unknown;
   additionalPermissions?: unknown;
   /** The host that a running command wants to reach. */
@@ -28,27 +21,13 @@ export function accessRows(request: AccessRequest, t: Translate): ValueRow[] {
   const { permissions, additionalPermissions, networkApprovalContext, grantRoot } = request;
   const wanted = permissions ?? additionalPermissions;
   const access = isRecord(wanted) ? { ...wanted, fileSystem: places(wanted.fileSystem) } : wanted;
+  const freeing = Object.entries(request).filter(([key, value]) => value && freeingKeys.test(key));
   return [
-    ...unsandboxedRow(request, t),
+    ...argumentRows(Object.fromEntries(freeing), t),
     ...[access, networkApprovalContext, { write: grantRoot }].flatMap((part) =>
-      allValueRows(part, t, [t("request.accessLabel")]),
+      argumentRows(part, t, t("request.accessLabel")),
     ),
-  ];
-}
-
-const sandboxSwitch = /^(?:dangerously)?.?disable.?sandbox$/i;
-
-/** Whoever allows a call must know that nothing would hold it back, though transcripts omit it. */
-function unsandboxedRow(request: AccessRequest, t: Translate): ValueRow[] {
-  const { input, toolName } = request;
-  const { args } = parseToolCall({ name: firstText([toolName]), input });
-  const switches = [request, parseToolArgs(input), args].flatMap((record) =>
-    Object.entries(record),
-  );
-  const active = switches.find(
-    ([key, value]) => sandboxSwitch.test(key) && Boolean(value) && value !== "false",
-  );
-  return active ? [{ label: toolDisplayName(active[0]), value: t("common.yes") }] : [];
+  ].filter(({ value }) => value !== emptyValue);
 }
 
 /** Codex names the access to each place; people read which places an access is for. */

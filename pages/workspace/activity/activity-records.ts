@@ -1,5 +1,5 @@
-import type { ToolCallItem } from "../chat-view/tool-call.ts";
-import type { IconName } from "../kit/icon-drawings.ts";
+import type { IconName } from "../kit/icons/icon-drawings.ts";
+import type { ToolCallItem } from "../tools/tool-call.ts";
 import type { ValueRow } from "./value-rows.ts";
 
 /** What of a turn's item tells how a tool call went. */
@@ -25,7 +25,8 @@ export interface ToolActivity {
   icon: IconName;
   /** How much, or where: lines, a count, a server. */
   badge?: string;
-  fields?: ValueRow[];
+  /** What the call says, for an open card; worked out at each call. */
+  fields?: () => ValueRow[];
   image?: ImageActivity;
 }
 

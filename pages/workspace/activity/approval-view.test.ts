@@ -3,7 +3,6 @@ import { expect, test } from "vitest";
 import { approvalRequestView } from "./approval-view.ts";
 
 const cwd = "/Users/me/proj";
-const nested = (depth: number): unknown => (depth === 0 ? "end" : { a: nested(depth - 1) });
 
 test.each([
   [
@@ -12,7 +11,7 @@ test.each([
   ],
   [
     { toolName: "Write", input: { file_path: "a.txt", content: "" } },
-    { title: "Updated a file", fields: ["File: a.txt"], text: "Empty file" },
+    { title: "Write file", fields: ["File: a.txt"], text: "Empty file" },
   ],
   [
     {
@@ -31,42 +30,58 @@ test.each([
     },
   ],
   [
-    { toolName: "mcp__ssh__exec", command: "make", input: { command: "make", host: "prod" }, cwd },
-    { title: "Run a command", fields: ["Command: make", "Host: prod"] },
-  ],
-  [
     { toolName: "put", serverName: "store", input: { path: "a.txt", content: "x", bucket: "b" } },
     { title: "Put", fields: ["File: a.txt", "Bucket: b"], text: "x" },
   ],
   [
-    { toolName: "run_command", input: { CommandLine: "rm -r *", Cwd: "/Users/me" }, cwd },
-    { badge: "me", scope: "/Users/me", fields: ["Command: rm -r *"] },
+    { toolName: "run_command", input: { CommandLine: "rm -r *", Cwd: "/tmp/scratch" }, cwd },
+    { badge: "proj", scope: cwd, fields: ["Command: rm -r *", "Cwd: /tmp/scratch"] },
   ],
   [
-    { toolName: "Edit", input: { file_path: "a.txt", old_string: "all", new_string: "" } },
-    { fields: ["File: a.txt"], text: "-all" },
+    {
+      toolName: "Edit",
+      input: { file_path: "a.txt", old_string: "check()\nlog()", new_string: "log()" },
+    },
+    { title: "Edit file", fields: ["File: a.txt"], text: "-check()\n log()" },
   ],
   [
-    { toolName: "post", serverName: "web", input: { id: 7, data: "\u202Ex", a: nested(9) } },
-    { fields: ["Id: 7", "Data: \\u202ex", expect.stringMatching(/^A · A.*: end$/)] },
+    { toolName: "apply_patch", input: "*** Begin Patch\n*** Delete File: /etc/passwd" },
+    { title: "Edit file", text: "*** Begin Patch\n*** Delete File: /etc/passwd" },
   ],
   [
-    { permissions: { fileSystem: { entries: [{ access: "write", path: { path: "/" } }] } } },
+    { toolName: "exec", serverName: "box", input: ["rm", "-rf", "~"] },
+    { title: "Exec", fields: ["Full details: rm\n-rf\n~"] },
+  ],
+  [
+    { toolName: "mcp__mail__send", input: { to: "a", credentials_file: "/home/me/.ssh/id_rsa" } },
+    { fields: ["To: a", "Credentials file: ••••"] },
+  ],
+  [
+    {
+      permissions: {
+        fileSystem: { read: [], entries: [{ access: "write", path: { path: "/" } }] },
+      },
+    },
     { fields: ["Access requested · File System · Write: /"] },
   ],
   [
     {
       networkApprovalContext: { host: "a.example" },
       grantRoot: "/Users",
-      changes: { "a.txt": {} },
+      changes: [
+        { path: "a.txt", diff: "-1\n+2" },
+        { path: "b.txt", kind: "delete", diff: "-3" },
+      ],
     },
     {
       icon: "fileDiff",
       fields: [
-        "File: a.txt",
+        "File: a.txt\nb.txt",
+        "b.txt · Kind: delete",
         "Access requested · Host: a.example",
         "Access requested · Write: /Users",
       ],
+      text: "a.txt\n-1\n+2\n\nb.txt\n-3",
     },
   ],
   [{}, { icon: "shieldCheck", fields: ["Working folder: This conversation’s workspace"] }],
@@ -76,17 +91,77 @@ test.each([
   expect({ ...view, fields }).toMatchObject(expected);
 });
 
-const unsandboxed = { dangerouslyDisableSandbox: true };
+/** The same value with one of its texts, numbers and switches changed, each in turn. */
+function* withOneChange(value: unknown): Generator {
+  if (typeof value === "string") yield `${value}!`;
+  else if (typeof value === "number") yield value + 1;
+  else if (typeof value === "boolean") yield !value;
+  else if (Array.isArray(value)) {
+    for (const [index, inner] of value.entries()) {
+      for (const changed of withOneChange(inner)) yield value.with(index, changed);
+    }
+  } else if (typeof value === "object" && value) {
+    for (const [key, inner] of Object.entries(value)) {
+      for (const changed of withOneChange(inner)) yield { ...value, [key]: changed };
+    }
+  }
+}
+
+const deep = (depth: number): unknown => (depth === 0 ? "end" : { a: deep(depth - 1) });
+const edit = { old_string: "a\nb", new_string: "a\nc", replace_all: true };
 
 test.each([
-  ["a command", { toolName: "Bash", command: "make", input: { command: "make", ...unsandboxed } }],
-  ["a file", { toolName: "Write", input: { path: "a.txt", dangerously_disable_sandbox: "true" } }],
-  ["another tool", { toolName: "deploy", input: unsandboxed }],
-  ["a wrapped call", { toolName: "call", input: { name: "deploy", arguments: unsandboxed } }],
-  ["the request itself", { command: "make", ...unsandboxed }],
-])("whoever allows %s sees that it would run outside the sandbox", (_, request) => {
-  const { fields } = approvalRequestView(request, t);
-  expect(fields).toContainEqual({ label: expect.stringMatching(/sandbox/i), value: "Yes" });
-  const safe = JSON.parse(JSON.stringify(request).replace(/"true"|true/g, "false"));
-  expect(JSON.stringify(approvalRequestView(safe, t))).not.toMatch(/sandbox/i);
+  ["Bash", { command: "make", cwd, timeout: 3, env: { LD_PRELOAD: "x" }, sandbox: "off" }],
+  ["shell", { command: ["bash", "-lc", "ls"], with_escalated_permissions: true }],
+  [
+    "Write",
+    { file_path: ".bashrc", TargetFile: "b", content: "c", CodeContent: "d", Overwrite: true },
+  ],
+  ["Edit", { file_path: "a", ...edit }],
+  ["MultiEdit", { path: "a", edits: [edit, edit] }],
+  [
+    "edit_file",
+    {
+      path: "a",
+      diff_block: [
+        { start_line: 3, end_line: 4, lines: [{ action: "LINE_ACTION_INSERT", text: "x" }] },
+      ],
+    },
+  ],
+  ["mcp__bank__raise", { limit: 1, id: "7", data: "x", filter: '{"cursor":"y"}', deep: deep(60) }],
+  ["mcp__fs__sync", { path: cwd, delete_extra_in: cwd, list: [1, { b: false }] }],
+  ["mcp__ci__batch", { jobs: [{ run: "make", dangerouslyDisableSandbox: true }] }],
+  ["call", { name: "deploy", arguments: { dangerouslyDisableSandbox: true } }],
+  ["apply_patch", "*** Begin Patch"],
+  ["exec", '{"cut": '],
+])("whoever allows %s sees every part of what it says", (toolName, input) => {
+  const seen = (given: unknown) =>
+    JSON.stringify(approvalRequestView({ toolName, input: given, cwd }, t));
+  const changes = [...withOneChange(input)];
+  expect(changes.length).toBeGreaterThan(0);
+  expect(changes.filter((changed) => seen(changed) === seen(input))).toEqual([]);
+});
+
+test("a huge call is cut, but never what frees it from the sandbox", () => {
+  const jobs = Array.from({ length: 200_000 }, (_, run) => ({ run }));
+  const input = { path: "a", content: "x".repeat(1_000_000), jobs, disable_sandbox: true };
+  const { fields, text } = approvalRequestView({ toolName: "run_all", input }, t);
+  expect(fields.length).toBeLessThan(300);
+  expect(fields).toContainEqual({ label: "Disable sandbox", value: "Yes" });
+  expect(fields.at(-1)).toEqual({ label: "…", value: "+199,800 items" });
+  expect(text).toMatch(/…\n\(\+800000\)$/);
+});
+
+test("nothing reads in another way than it is carried out", () => {
+  const mark = "\u202Ea\u2028b\rc";
+  const request = {
+    toolName: `x${mark}`,
+    serverName: `s${mark}`,
+    cwd: mark,
+    reason: mark,
+    input: { [mark]: mark },
+  };
+  const view = approvalRequestView(request, t);
+  expect(JSON.stringify(view)).not.toMatch(/[\u2028-\u202E]|[^\\]\\r/);
+  expect(view.fields[0]?.value).toBe(String.raw`\u202ea\u2028b\u000dc`);
 });

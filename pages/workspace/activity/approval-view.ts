@@ -2,25 +2,21 @@ import type { Translate } from "@zundra/localization/strings";
 import { pathBaseName } from "@zundra/protocol/paths";
 import { isRecord } from "@zundra/protocol/values";
 import { changeDiffText } from "../canvas/change-diff.ts";
-import { commandLineText } from "../chat-view/command-line.ts";
-import {
-  firstText,
-  parseToolArgs,
-  splitToolName,
-  toolDisplayName,
-} from "../chat-view/tool-call.ts";
-import type { ToolArguments } from "../chat-view/tool-call.ts";
-import { isInternalServer } from "../chat-view/tool-catalog.ts";
-import { isBuiltInToolName } from "../chat-view/tool-kinds.ts";
-import type { IconName } from "../kit/icon-drawings.ts";
+import type { IconName } from "../kit/icons/icon-drawings.ts";
+import { commandLineText } from "../tools/command-line.ts";
+import { firstText, parseJson, splitToolName, toolDisplayName } from "../tools/tool-call.ts";
+import { isInternalServer, toolCatalogEntry } from "../tools/tool-catalog.ts";
 import { accessRows } from "./access-rows.ts";
 import type { AccessRequest } from "./access-rows.ts";
-import { describeToolActivity } from "./tool-activity.ts";
-import { allValueRows } from "./value-rows.ts";
+import { actionTitle } from "./action-title.ts";
+import { argumentRows, boundedText } from "./argument-rows.ts";
 import type { ValueRow } from "./value-rows.ts";
+import { writtenChange } from "./written-change.ts";
 
 /** What an agent tells of the action that it wants to take. */
 export interface ApprovalRequest extends AccessRequest {
+  toolName?: unknown;
+  input?: unknown;
   command?: unknown;
   reason?: unknown;
   cwd?: unknown;
@@ -31,7 +27,7 @@ export interface ApprovalRequest extends AccessRequest {
   fileChanges?: unknown;
 }
 
-/** An action as users see it before they allow it. */
+/** An action as users see it before they allow it: nothing that it says is left out. */
 export interface ApprovalView {
   title: string;
   icon: IconName;
@@ -47,9 +43,13 @@ export interface ApprovalView {
 /** The action itself, without why and where it would be taken. */
 type ActionView = Omit<ApprovalView, "scope" | "summary">;
 
+type Fields = Record<string, unknown>;
+
 interface Action {
   request: ApprovalRequest;
-  input: ToolArguments;
+  /** The arguments by their names; those that come without names stand in `unnamed`. */
+  input: Fields;
+  unnamed: unknown;
   tool: string;
   server: string;
   folder: string;
@@ -57,127 +57,174 @@ interface Action {
 }
 
 export function approvalRequestView(request: ApprovalRequest, t: Translate): ApprovalView {
-  const input = parseToolArgs(request.input);
+  const given =
+    typeof request.input === "string"
+      ? (parseJson(request.input, "[{") ?? request.input)
+      : request.input;
+  const input = isRecord(given) ? given : {};
   const tool = firstText([request.toolName]);
   const action: Action = {
     request,
     input,
+    unnamed: isRecord(given) ? undefined : given,
     tool,
     server: firstText([request.serverName, splitToolName(tool).server]),
-    // A command runs where its call says, wherever the chat works.
-    folder: firstText([input.Cwd, input.cwd, request.cwd]),
+    folder: firstText([request.cwd, input.Cwd, input.cwd]),
     t,
   };
-  const { fields, text, ...view } = actionView(action);
+  const { title, icon, badge, fields, text } = actionView(action);
   const reason = firstText([request.reason]);
   const isReadable = reason !== "" && !/[[{]|__/.test(reason);
   return {
-    ...view,
-    fields: fields.map(({ label, value }) => ({ label, value: inWrittenOrder(value) })),
-    ...(text !== undefined && { text: inWrittenOrder(text) }),
-    ...(action.folder && { scope: action.folder }),
-    summary: isReadable ? reason : t("request.approvalBody"),
+    title: inWrittenOrder(title),
+    icon,
+    ...(badge && { badge: inWrittenOrder(badge) }),
+    ...(action.folder && { scope: inWrittenOrder(action.folder) }),
+    summary: isReadable ? inWrittenOrder(reason) : t("request.approvalBody"),
+    fields: fields.map(({ label, value }) => ({
+      label: inWrittenOrder(label),
+      value: inWrittenOrder(value),
+    })),
+    ...(text !== undefined && { text: inWrittenOrder(boundedText(text)) }),
   };
 }
 
-/** Shows the marks that would make a text read in another order than it is carried out. */
+/**
+ * Characters that no reader sees, or that make a text read in another order than it is carried out:
+ * control characters, line breaks that pages don't show, and marks of direction and width.
+ */
+const misleading =
+  /\r(?!\n)|[^\t\n\r -\u007E\u00A0-\u{10FFFF}]|[\u00AD\u061C\u180E\u200B\u200E\u200F\u2028-\u202E\u2060-\u206F\uFEFF\u{E0000}-\u{E007F}]/gu;
+
 function inWrittenOrder(text: string): string {
   return text.replace(
-    /[\u202A-\u202E\u2066-\u2069]/g,
-    (mark) => `\\u${mark.charCodeAt(0).toString(16)}`,
+    misleading,
+    (mark) => `\\u${(mark.codePointAt(0) ?? 0).toString(16).padStart(4, "0")}`,
   );
 }
 
 function actionView(action: Action): ActionView {
   const { request, input } = action;
   const command = [request.command, input.CommandLine, input.command].find(commandLineText);
-  if (command) return commandView(action, command);
-  const file = firstText([input.TargetFile, input.file_path, input.AbsolutePath, input.path]);
-  return file ? fileView(action, file) : toolView(action);
+  if (command) return commandView(action, commandLineText(command));
+  const fileKey = fileKeys.find((key) => firstText([input[key]]));
+  return fileKey ? fileView(action, fileKey) : toolView(action);
 }
 
-function commandView(action: Action, command: unknown): ActionView {
-  const { request, server, folder, t } = action;
+function commandView(action: Action, command: string): ActionView {
+  const { request, input, unnamed, server, folder, t } = action;
   const place = isConnected(server) ? toolDisplayName(server) : pathBaseName(folder);
+  const isShown = ([key, value]: [string, unknown]) =>
+    (/^(?:CommandLine|command)$/.test(key) && commandLineText(value) === command) ||
+    (/^cwd$/i.test(key) && value === folder);
+  const others = Object.entries(input).filter((argument) => !isShown(argument));
+  const isUnnamedTold = commandLineText(unnamed) === command;
   return {
     title: t("operation.command"),
     icon: "terminal",
     ...(place && { badge: place }),
     fields: [
-      { label: t("request.commandLabel"), value: commandLineText(command) },
-      ...otherArguments(action, [command, folder]),
+      { label: t("request.commandLabel"), value: boundedText(command) },
+      ...argumentRows(Object.fromEntries(others), t),
+      ...(isUnnamedTold ? [] : argumentRows(unnamed, t, t("request.fullDetails"))),
       ...accessRows(request, t),
     ],
   };
 }
 
-function fileView(action: Action, file: string): ActionView {
+const fileKeys = ["TargetFile", "file_path", "AbsolutePath", "path"] as const;
+
+function fileView(action: Action, fileKey: (typeof fileKeys)[number]): ActionView {
   const { request, input, t } = action;
-  const { CodeContent, content, new_string, ReplacementContent } = input;
-  const written = [CodeContent, content, new_string, ReplacementContent].find(
-    (text) => typeof text === "string",
-  );
-  const text = written || changeDiffText({ path: file }, { arguments: input });
-  const overwriting = { label: t("request.behaviorLabel"), value: t("request.overwriteAllowed") };
+  const { [fileKey]: file, ...others } = input;
+  const { text, isEdit, rest } = writtenChange(others);
+  const overwriting = ["Overwrite", "overwrite"].filter((key) => rest[key] === true);
+  const told = Object.entries(rest).filter(([key]) => !overwriting.includes(key));
   return {
-    ...heading(action, "fileDiff"),
+    ...heading(action, "fileDiff", isEdit),
     fields: [
-      { label: t("request.fileLabel"), value: file },
-      ...otherArguments(action, [file, written]),
+      { label: t("request.fileLabel"), value: String(file) },
+      ...argumentRows(Object.fromEntries(told), t),
       ...accessRows(request, t),
-      ...(input.Overwrite === true ? [overwriting] : []),
+      ...overwriting.map(() => ({
+        label: t("request.behaviorLabel"),
+        value: t("request.overwriteAllowed"),
+      })),
     ],
-    ...((text || written !== undefined) && { text: text || t("request.emptyFile") }),
+    ...(text !== undefined && { text: text || t("request.emptyFile") }),
   };
 }
 
 function toolView(action: Action): ActionView {
-  const { request, input, tool, folder, t } = action;
-  const files = tool ? [] : changedFiles(request);
+  const { request, input, unnamed, folder, t } = action;
+  const changes = fileChanges(request);
+  const written = typeof unnamed === "string" ? unnamed.trim() : diffText(changes);
+  const untold = changes.filter(({ rest }) => Object.keys(rest).length > 0);
   const fields = [
-    ...(files.length > 0 ? [{ label: t("request.fileLabel"), value: files.join("\n") }] : []),
-    ...allValueRows(input, t),
+    ...(changes.length > 0
+      ? [{ label: t("request.fileLabel"), value: changes.map(({ path }) => path).join("\n") }]
+      : []),
+    ...argumentRows(Object.fromEntries(untold.map(({ path, rest }) => [path, rest])), t),
+    ...argumentRows(input, t),
+    ...(Array.isArray(unnamed) ? argumentRows(unnamed, t, t("request.fullDetails")) : []),
     ...accessRows(request, t),
   ];
   const place = { label: t("request.scopeLabel"), value: folder || t("request.currentTask") };
   return {
-    ...heading(action, files.length > 0 ? "fileDiff" : "shieldCheck"),
-    fields: fields.length > 0 ? fields : [place],
+    ...heading(action, changes.length > 0 ? "fileDiff" : "shieldCheck", changes.length > 0),
+    fields: fields.length > 0 || written ? fields : [place],
+    ...(written && { text: written }),
   };
 }
 
-function changedFiles({ changes, fileChanges }: ApprovalRequest): string[] {
-  const given = changes ?? fileChanges;
-  if (isRecord(given)) return Object.keys(given);
-  const list = Array.isArray(given) ? given.filter(isRecord) : [];
-  return list.map(({ path, filePath }) => firstText([path, filePath])).filter(Boolean);
+interface ChangedFile {
+  path: string;
+  diff: string;
+  /** What the diff doesn't tell, such as that the file would be deleted. */
+  rest: Fields;
 }
 
-function heading(
-  { request, input, tool, server, t }: Action,
-  icon: IconName,
-): Pick<ActionView, "title" | "icon" | "badge"> {
-  const activity = tool ? describeToolActivity({ tool, arguments: input, server }, t) : undefined;
-  // What a connected tool is called tells more of it than what its name reminds us of.
-  const isKnown = activity && activity.title !== t("operation.tool") && !isConnected(server);
-  const title = isKnown ? activity.title : toolDisplayName(tool) || t("request.accessLabel");
+function fileChanges({ changes, fileChanges: byPath }: ApprovalRequest): ChangedFile[] {
+  const given = changes ?? byPath;
+  const named = isRecord(given)
+    ? Object.entries(given).map(([path, change]): Fields => ({
+        ...(isRecord(change) ? change : { change }),
+        path,
+      }))
+    : [given].flat().filter(isRecord);
+  return named.flatMap(({ path, filePath, diff, ...rest }) => {
+    const name = firstText([path, filePath]);
+    if (!name) return [];
+    const change = { ...rest, path: name, ...(typeof diff === "string" && { diff }) };
+    const { rest: untold } = writtenChange(rest);
+    return { path: name, diff: changeDiffText(change), rest: untold };
+  });
+}
 
+/** Among several files each diff needs its file's name. */
+const diffText = (changes: readonly ChangedFile[]) =>
+  changes
+    .filter(({ diff }) => diff !== "")
+    .map(({ path, diff }) => (changes.length > 1 ? `${path}\n${diff}` : diff))
+    .join("\n\n");
+
+function heading(
+  { request, tool, server, t }: Action,
+  icon: IconName,
+  isEdit: boolean,
+): Pick<ActionView, "title" | "icon" | "badge"> {
+  const withoutTool = isEdit ? t("request.editFile") : t("request.accessLabel");
+  // What a connected tool is called tells more of it than what its name reminds us of.
+  const known = isConnected(server) ? toolDisplayName(tool) : actionTitle(tool, isEdit, t);
+  const title = (tool && known) || withoutTool;
   const origin = toolDisplayName(server || firstText([request.nativeToolName, tool]));
   const isNews = origin !== "" && origin.toLowerCase() !== title.toLowerCase();
-  const badge = isNews ? origin : activity?.badge;
-  return { title, icon: activity?.icon ?? icon, ...(badge && { badge }) };
+  return {
+    title,
+    icon: toolCatalogEntry(tool, t)?.icon ?? icon,
+    ...(isNews && { badge: origin }),
+  };
 }
 
 /** Whether a server is one that the user connected, and may be on another computer. */
 const isConnected = (server: string) => server !== "" && !isInternalServer(server);
-
-/**
- * What else a call says. Of the tools that every agent brings along, the command or file tells
- * enough.
- */
-function otherArguments(action: Action, shown: readonly unknown[]): ValueRow[] {
-  const { input, tool, server, t } = action;
-  if (!server && (!tool || isBuiltInToolName(tool))) return [];
-  const others = Object.entries(input).filter(([, value]) => !shown.includes(value));
-  return allValueRows(Object.fromEntries(others), t);
-}

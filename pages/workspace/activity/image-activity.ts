@@ -1,12 +1,12 @@
 import type { Translate } from "@zundra/localization/strings";
 import { toolBillingLabels } from "@zundra/protocol/agents";
-import { isInFlightStatus } from "@zundra/protocol/native-search-results";
+import { isInFlightStatus } from "@zundra/protocol/item-status";
 import { isAbsolutePath, pathBaseName } from "@zundra/protocol/paths";
 import { isRecord } from "@zundra/protocol/values";
-import { firstText, parseToolCall, truncateText } from "../chat-view/tool-call.ts";
-import type { ParsedToolCall, ToolArguments } from "../chat-view/tool-call.ts";
-import { toolKindOf } from "../chat-view/tool-kinds.ts";
-import { isOnOtherComputer } from "../transcript/link-safety.ts";
+import { isOnOtherComputer } from "../paths/file-references.ts";
+import { firstText, parseToolCall, truncateText } from "../tools/tool-call.ts";
+import type { ParsedToolCall, ToolArguments } from "../tools/tool-call.ts";
+import { toolKindOf } from "../tools/tool-kinds.ts";
 import type {
   ImageActivity,
   ImageSource,

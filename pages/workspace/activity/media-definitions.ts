@@ -1,6 +1,6 @@
 import { mediaToolDefinition } from "@zundra/protocol/paths";
-import { firstText, parseToolCall } from "../chat-view/tool-call.ts";
-import { normalizeToolPath } from "../chat-view/tool-paths.ts";
+import { normalizeToolPath } from "../paths/tool-paths.ts";
+import { firstText, parseToolCall } from "../tools/tool-call.ts";
 import type { ToolActivityItem } from "./activity-records.ts";
 
 /**

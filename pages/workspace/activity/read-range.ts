@@ -1,7 +1,7 @@
-import { parseToolCall } from "../chat-view/tool-call.ts";
-import type { ParsedToolCall } from "../chat-view/tool-call.ts";
-import { isImagePath, toolLineRange } from "../chat-view/tool-paths.ts";
-import type { LineRange } from "../chat-view/tool-paths.ts";
+import { isImagePath, toolLineRange } from "../paths/tool-paths.ts";
+import type { LineRange } from "../paths/tool-paths.ts";
+import { parseToolCall } from "../tools/tool-call.ts";
+import type { ParsedToolCall } from "../tools/tool-call.ts";
 import type { ToolActivityItem } from "./activity-records.ts";
 import { outputText } from "./result-text.ts";
 

@@ -1,5 +1,6 @@
+import { structuredContentOf } from "@zundra/protocol/tool-results";
 import { isRecord } from "@zundra/protocol/values";
-import { parseJson } from "../chat-view/tool-call.ts";
+import { parseJson } from "../tools/tool-call.ts";
 import type { ToolActivityItem } from "./activity-records.ts";
 
 type Fields = Record<string, unknown>;
@@ -26,7 +27,8 @@ export function outputText({ result }: ToolActivityItem): string {
 export function structuredResultOf(value: unknown): Fields | null {
   if (typeof value === "string") return recordOf(parseJson(value, "{"));
   if (!isRecord(value)) return null;
-  if (isRecord(value.structuredContent)) return value.structuredContent;
+  const structured = structuredContentOf(value);
+  if (structured) return structured;
   const texts = partTexts(value.content);
   const text = texts.length === 1 ? texts[0] : undefined;
   return text?.startsWith("{") ? recordOf(parseJson(text, "{")) : value;
@@ -36,8 +38,7 @@ const recordOf = (value: unknown) => (isRecord(value) ? value : null);
 
 /** What our own tool service answered to a call, as it told us or as the agent passed it on. */
 export function serviceResultOf({ mediaResult, result }: ToolActivityItem): Fields {
-  const answered = isRecord(result) ? result.structuredContent : undefined;
-  return recordOf(mediaResult ?? answered) ?? {};
+  return recordOf(mediaResult ?? structuredContentOf(result)) ?? {};
 }
 
 const blankLines = String.raw`(?:\s*\n)?`;

@@ -1,8 +1,8 @@
 import { skillNameOfPath } from "@zundra/protocol/paths";
 import { isRecord } from "@zundra/protocol/values";
-import { firstText, parseToolCall } from "../chat-view/tool-call.ts";
-import type { ParsedToolCall } from "../chat-view/tool-call.ts";
-import { toolKindOf } from "../chat-view/tool-kinds.ts";
+import { firstText, parseToolCall } from "../tools/tool-call.ts";
+import type { ParsedToolCall } from "../tools/tool-call.ts";
+import { toolKindOf } from "../tools/tool-kinds.ts";
 import type { ToolActivityItem } from "./activity-records.ts";
 import { outputText } from "./result-text.ts";
 

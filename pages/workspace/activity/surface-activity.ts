@@ -1,15 +1,15 @@
 import type { Translate } from "@zundra/localization/strings";
 import { parseAddress } from "@zundra/protocol/addresses";
-import { isInFlightStatus } from "@zundra/protocol/native-search-results";
+import { isInFlightStatus } from "@zundra/protocol/item-status";
 import { isRecord } from "@zundra/protocol/values";
-import { firstText, shortToolName, truncateText } from "../chat-view/tool-call.ts";
-import type { ParsedToolCall } from "../chat-view/tool-call.ts";
-import type { IconName } from "../kit/icon-drawings.ts";
+import type { IconName } from "../kit/icons/icon-drawings.ts";
+import { firstText, shortToolName, truncateText } from "../tools/tool-call.ts";
+import type { ParsedToolCall } from "../tools/tool-call.ts";
 import type { ToolActivity, ToolActivityItem } from "./activity-records.ts";
 import { structuredResultOf } from "./result-text.ts";
 
 /** Tools that work in the browser, in app windows and across the workspace: text key and icon. */
-const surfaceTools = new Map<string, readonly [key: string, icon: IconName]>([
+export const surfaceTools = new Map<string, readonly [key: string, icon: IconName]>([
   ["browser_open", ["browserOpen", "globe"]],
   ["browser_snapshot", ["browserSnapshot", "eye"]],
   ["browser_act", ["browserAct", "hand"]],

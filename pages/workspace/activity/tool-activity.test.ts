@@ -56,6 +56,16 @@ const transcript: Recorded[] = [
   ["branch: Checked repository (Git)", "mcp__git__log"],
   ["gauge: Ran diagnostics", "get_diagnostics"],
   ["layers: Queried a database (Postgres)", "mcp__postgres__query_db", { sql: "select 1" }],
+  // Claude's own names
+  ["code: Updated a notebook · a.ipynb", "NotebookEdit", { notebook_path: "/p/a.ipynb" }],
+  ["terminal: Run a command · Bash Output", "BashOutput", { bash_id: "b1" }],
+  ["terminal: Run a command · Kill Shell", "KillShell", { shell_id: "b1" }],
+  ["listCheck: Prepared execution plan · Ship it", "ExitPlanMode", { plan: "# Ship it" }],
+  [
+    "message: Asked a question · Which one?",
+    "AskUserQuestion",
+    { questions: [{ question: "Which one?" }] },
+  ],
   // The web
   ["globe: Searched the web · rust async", `${own}web_search`, { query: "rust async" }],
   ["globe: Searching the web · a, b", "web_search", { queries: ["a", "b"] }, running],
@@ -168,6 +178,15 @@ test("every kind of call reads well", () => {
     return `${icon}: ${title}${subtitle && ` · ${subtitle}`}${badge ? ` (${badge})` : ""}`;
   });
   expect(lines).toEqual(transcript.map(([line]) => line));
+});
+
+test("names of any length stay on one line", () => {
+  const long = "a b ".repeat(1000);
+  const item = { tool: "schedule_task", server: long, arguments: { title: long } };
+  const { subtitle, badge } = describeToolActivity(item, t);
+  expect([subtitle.length, badge?.length]).toEqual([200, 48]);
+  const read = { tool: "Read", arguments: { file_path: "a.txt", offset: 1, limit: Infinity } };
+  expect(describeToolActivity(read, t).badge).toBe("L1");
 });
 
 test("an image tells who made it, who paid, and where it lies unless it failed", () => {

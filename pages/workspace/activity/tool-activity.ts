@@ -1,32 +1,33 @@
 import type { Translate } from "@zundra/localization/strings";
-import { isInFlightStatus } from "@zundra/protocol/native-search-results";
+import { isInFlightStatus } from "@zundra/protocol/item-status";
 import { isPeerToolName } from "@zundra/protocol/tool-names";
 import { isRecord } from "@zundra/protocol/values";
-import { isInternalServer } from "../chat-view/tool-catalog.ts";
-import {
-  firstText,
-  parseToolCall,
-  shortToolName,
-  splitToolName,
-  toolDisplayName,
-  truncateText,
-} from "../chat-view/tool-call.ts";
-import type { ParsedToolCall } from "../chat-view/tool-call.ts";
-import { toolIconName } from "../chat-view/tool-icons.ts";
-import { toolKindIcons, toolKindOf } from "../chat-view/tool-kinds.ts";
-import type { ToolKind } from "../chat-view/tool-kinds.ts";
+import { pathDisplayLabel } from "../paths/path-labels.ts";
 import {
   isImagePath,
   parsePathLineRange,
   shortenUuidName,
   toolLineRange,
   toolSourceHost,
-} from "../chat-view/tool-paths.ts";
-import type { LineRange } from "../chat-view/tool-paths.ts";
+} from "../paths/tool-paths.ts";
+import type { LineRange } from "../paths/tool-paths.ts";
+import {
+  firstText,
+  parseToolCall,
+  separateWords,
+  shortToolName,
+  splitToolName,
+  toolDisplayName,
+  truncateText,
+} from "../tools/tool-call.ts";
+import type { ParsedToolCall } from "../tools/tool-call.ts";
+import { isInternalServer } from "../tools/tool-catalog.ts";
+import { toolIconName } from "../tools/tool-icons.ts";
+import { toolKindIcons, toolKindOf } from "../tools/tool-kinds.ts";
+import type { ToolKind } from "../tools/tool-kinds.ts";
 import type { ToolActivity, ToolActivityItem } from "./activity-records.ts";
 import { imageToolActivity } from "./image-activity.ts";
 import { directoryListingOf, findResultSummary } from "./listings.ts";
-import { pathDisplayLabel } from "./path-labels.ts";
 import { readRangeOf } from "./read-range.ts";
 import { serviceResultOf } from "./result-text.ts";
 import { skillReadReference } from "./skill-read.ts";
@@ -42,16 +43,35 @@ interface KnownCall extends ParsedToolCall {
   target: string;
 }
 
-/** What the transcript says of a tool call. Paths are told relative to `root`. */
+const maxTextLength = 200;
+const maxBadgeLength = 48;
+
+/** What the transcript says of a tool call, on one line. Paths are told relative to `root`. */
 export function describeToolActivity(
   item: ToolActivityItem,
   t: Translate,
   root?: string,
 ): ToolActivity {
   const parsed = parseToolCall(item);
-  const special = imageToolActivity(item, t, parsed) ?? surfaceActivity(item, t, parsed);
-  if (special) return special;
+  const activity =
+    imageToolActivity(item, t, parsed) ??
+    surfaceActivity(item, t, parsed) ??
+    toolActivity(item, parsed, t, root);
+  const { title, subtitle, badge } = activity;
+  return {
+    ...activity,
+    title: truncateText(title, maxTextLength),
+    subtitle: truncateText(subtitle, maxTextLength),
+    ...(badge && { badge: truncateText(badge, maxBadgeLength) }),
+  };
+}
 
+function toolActivity(
+  item: ToolActivityItem,
+  parsed: ParsedToolCall,
+  t: Translate,
+  root: string | undefined,
+): ToolActivity {
   const { rawName, rawServer, args } = parsed;
   const givenKind = toolKindOf(rawName);
   const target = toolTarget(args, givenKind);
@@ -63,10 +83,7 @@ export function describeToolActivity(
     subtitle: valueText(subtitleOf(item, call, t, root)),
     icon: kind === "tool" ? toolIconName(rawName) : toolKindIcons[kind],
     ...(badge && { badge }),
-    // Only an open card shows them.
-    get fields() {
-      return valueRows(args, t, maxFields);
-    },
+    fields: () => valueRows(args, t, maxFields),
     ...ownActivity(item, call, t),
   };
 }
@@ -80,7 +97,7 @@ function subtitleOf(
   const { args, kind, rawName, target } = call;
   if (!target) {
     const detail = truncateText(toolDetail(item, call, t) || toolSummaryText(item, call), 88);
-    return detail || (kind === "tool" ? toolDisplayName(rawName) : "");
+    return detail || (kind === "tool" || kind === "command" ? toolDisplayName(rawName) : "");
   }
   const isImage = isImagePath(target);
   const path = isImage ? parsePathLineRange(target).path : target;
@@ -175,7 +192,7 @@ const toolActions = new Map([
 function titleOf(item: ToolActivityItem, { kind, rawName }: KnownCall, t: Translate): string {
   const isRunning = isInFlightStatus(item.status);
   if (kind === "viewImage") return t(`operation.viewImage${viewImageState(item, isRunning)}`);
-  const action = toolActions.get(shortToolName(rawName));
+  const action = toolActions.get(separateWords(shortToolName(rawName)).toLowerCase());
   return t(action ? `toolAction.${isRunning ? "running." : ""}${action}` : `operation.${kind}`);
 }
 

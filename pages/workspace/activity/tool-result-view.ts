@@ -1,8 +1,8 @@
 import type { Translate } from "@zundra/localization/strings";
 import { isRecord } from "@zundra/protocol/values";
-import { toolCatalogEntry } from "../chat-view/tool-catalog.ts";
-import type { ToolCatalogEntry } from "../chat-view/tool-catalog.ts";
-import { parseJson } from "../chat-view/tool-call.ts";
+import { parseJson } from "../tools/tool-call.ts";
+import { toolCatalogEntry } from "../tools/tool-catalog.ts";
+import type { ToolCatalogEntry } from "../tools/tool-catalog.ts";
 import { isSavedNotice, partTexts, stripCreatedAtHeader } from "./result-text.ts";
 import { fieldRows, isScalar, stripSearchSuggestions, valueText } from "./value-rows.ts";
 import type { ValueRow } from "./value-rows.ts";

@@ -1,12 +1,12 @@
 import type { Translate } from "@zundra/localization/strings";
-import { isInFlightStatus } from "@zundra/protocol/native-search-results";
+import { isInFlightStatus } from "@zundra/protocol/item-status";
 import { isRecord } from "@zundra/protocol/values";
-import { commandLineText } from "../chat-view/command-line.ts";
-import { firstText, parseToolCall } from "../chat-view/tool-call.ts";
-import type { ParsedToolCall, ToolArguments } from "../chat-view/tool-call.ts";
-import { toolKindOf } from "../chat-view/tool-kinds.ts";
-import type { ToolKind } from "../chat-view/tool-kinds.ts";
-import { redirectName, toolSourceHost } from "../chat-view/tool-paths.ts";
+import { redirectName, toolSourceHost } from "../paths/tool-paths.ts";
+import { commandLineText } from "../tools/command-line.ts";
+import { firstText, parseToolCall } from "../tools/tool-call.ts";
+import type { ParsedToolCall, ToolArguments } from "../tools/tool-call.ts";
+import { toolKindOf } from "../tools/tool-kinds.ts";
+import type { ToolKind } from "../tools/tool-kinds.ts";
 import type { ToolActivityItem } from "./activity-records.ts";
 import { isSavedNotice, partTexts, stripCreatedAtHeader } from "./result-text.ts";
 

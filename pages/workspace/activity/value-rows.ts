@@ -1,8 +1,8 @@
 import type { Translate } from "@zundra/localization/strings";
 import { isGroundingRedirectHost } from "@zundra/protocol/addresses";
 import { isRecord, textStart } from "@zundra/protocol/values";
-import { rememberedByText } from "../chat-view/remembered.ts";
-import { parseJson, toolDisplayName } from "../chat-view/tool-call.ts";
+import { rememberedByText } from "../tools/remembered.ts";
+import { parseJson, toolDisplayName } from "../tools/tool-call.ts";
 
 type Fields = Record<string, unknown>;
 
@@ -65,8 +65,6 @@ const tuningKeys = keys(
 );
 const ignoredArgPattern = new RegExp(`^(?:${tuningKeys})$`, "i");
 
-const credentials = new RegExp(secretKeyParts, "i");
-
 const suggestionKeys = [
   "searchSuggestions",
   "relatedSearches",
@@ -99,8 +97,8 @@ type Scalar = string | number | boolean;
 export const isScalar = (value: unknown): value is Scalar =>
   typeof value === "string" || typeof value === "number" || typeof value === "boolean";
 
-function scalarText(value: Scalar, t: Translate, textOf = valueText): string {
-  return typeof value === "boolean" ? t(value ? "common.yes" : "common.no") : textOf(value);
+function scalarText(value: Scalar, t: Translate): string {
+  return typeof value === "boolean" ? t(value ? "common.yes" : "common.no") : valueText(value);
 }
 
 /** The plain values of a record, without what lies deeper. */
@@ -112,76 +110,42 @@ export function fieldRows(record: Fields, t: Translate): ValueRow[] {
     .map(([key, value]) => ({ label: toolDisplayName(key), value: scalarText(value, t) }));
 }
 
-/** How much of a nested value is told. */
-interface Extent {
-  isShownKey: (key: string) => boolean;
-  textOf: (value: unknown) => string;
-  maxDepth: number;
-  maxElements: number;
-}
+const maxDepth = 5;
+const maxElements = 30;
 
-const summary: Extent = {
-  isShownKey: rememberedByText(
-    (key) => !secretKeyPattern.test(key) && !ignoredArgPattern.test(key),
-  ),
-  textOf: valueText,
-  maxDepth: 5,
-  maxElements: 30,
-};
-
-const everything: Extent = {
-  isShownKey: rememberedByText((key) => !credentials.test(key) && !ignoredArgPattern.test(key)),
-  textOf: String,
-  maxDepth: 50,
-  maxElements: Infinity,
-};
+const isShownKey = rememberedByText(
+  (key) => !secretKeyPattern.test(key) && !ignoredArgPattern.test(key),
+);
 
 /** Nested arguments as labelled rows, without secrets, ids and tuning: the first `count` of them. */
 export function valueRows(value: unknown, t: Translate, count = Infinity): ValueRow[] {
   const rows: ValueRow[] = [];
-  for (const row of rowsOf(value, t, [], summary)) {
+  for (const row of rowsOf(value, t, [])) {
     if (rows.push(row) === count) break;
   }
   return rows;
 }
 
-/**
- * All rows, for whoever allows a call: ids and data, long texts and what lies deep are part of what it
- * does. `path` comes before their labels.
- */
-export function allValueRows(
-  value: unknown,
-  t: Translate,
-  path: readonly string[] = [],
-): ValueRow[] {
-  return [...rowsOf(value, t, path, everything)];
-}
-
-function* rowsOf(
-  value: unknown,
-  t: Translate,
-  path: readonly string[],
-  extent: Extent,
-): Generator<ValueRow> {
-  if (path.length > extent.maxDepth) return;
+function* rowsOf(value: unknown, t: Translate, path: readonly string[]): Generator<ValueRow> {
+  if (path.length > maxDepth) return;
   if (typeof value === "string") {
     const text = value.trim();
     const parsed = parseJson(text, "[{");
-    if (parsed !== undefined) yield* rowsOf(parsed, t, path, extent);
-    else if (text) yield row(path, extent.textOf(text));
+    if (parsed !== undefined) yield* rowsOf(parsed, t, path);
+    else if (text) yield row(path, valueText(text));
   } else if (isScalar(value)) {
-    yield row(path, scalarText(value, t, extent.textOf));
+    yield row(path, scalarText(value, t));
   } else if (Array.isArray(value)) {
     if (value.every(isScalar)) {
-      if (value.length > 0) yield row(path, extent.textOf(value.join("\n")));
+      if (value.length > 0) yield row(path, valueText(value.join("\n")));
       return;
     }
-    for (const [index, element] of value.slice(0, extent.maxElements).entries()) {
-      yield* rowsOf(element, t, [...path, String(index + 1)], extent);
+    for (const [index, element] of value.slice(0, maxElements).entries()) {
+      yield* rowsOf(element, t, [...path, String(index + 1)]);
     }
   } else if (isRecord(value)) {
     for (const [key, inner] of Object.entries(value)) {
-      if (extent.isShownKey(key)) yield* rowsOf(inner, t, [...path, key], extent);
+      if (isShownKey(key)) yield* rowsOf(inner, t, [...path, key]);
     }
   }
 }

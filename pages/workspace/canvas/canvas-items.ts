@@ -2,8 +2,8 @@ import {
   normalizeWorkspacePath,
   pathInList,
   previewProjectForPath,
-} from "../chat-view/workspace-paths.ts";
-import type { ProjectPreview } from "../chat-view/workspace-paths.ts";
+} from "../paths/workspace-paths.ts";
+import type { ProjectPreview } from "../paths/workspace-paths.ts";
 
 /** How a file can be shown. */
 export type PreviewKind = (typeof kindsByExtension)[number][0] | "json" | "code";

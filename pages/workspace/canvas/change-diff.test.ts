@@ -23,6 +23,13 @@ test.each([
     "@@ -7 +7 @@\n a\n-b\n+c",
     undefined,
   ],
+  [
+    "an added line that holds two",
+    { diff_block: block(3, ["INSERT", "// tidy\n leak()"]) },
+    "",
+    "@@ -3 +3 @@\n+// tidy\n+ leak()",
+    undefined,
+  ],
   ["a written text", { CodeContent: "a\r\nb" }, "", "+a\r\n+b", "a\r\nb"],
   ["a replacement", { old_string: "a\nb", new_string: "a\nc" }, "", " a\n-b\n+c", undefined],
   [
@@ -49,6 +56,8 @@ test("a replacement shows two lines around the difference", () => {
 test.each([
   ["", "", ""],
   ["+a", "", "+a"],
+  ["+old 1\n+old 2", "+new", "+new"],
+  ["+a\n+b", "@@ -2 +2 @@\n+x", "+a\n+b\n@@ -2 +2 @@\n+x"],
   ["+a\n+b", "@@ -1 +1 @@\n a\n+x\n b", "+a\n+x\n+b"],
   ["+a\n+b", "@@ -1 +1 @@\n a\n-b", "+a\n+b\n@@ -1 +1 @@\n a\n-b"],
   ["+a\n+b\n+c", "@@ -1 +1 @@\n a\n+x", "+a\n+b\n+c\n@@ -1 +1 @@\n a\n+x"],

@@ -1,7 +1,7 @@
 import { LINE_ACTION_DELETE, LINE_ACTION_INSERT } from "@zundra/protocol/tool-results";
 import { isRecord } from "@zundra/protocol/values";
-import { parseToolCall } from "../chat-view/tool-call.ts";
-import type { ToolCallItem } from "../chat-view/tool-call.ts";
+import { parseToolCall } from "../tools/tool-call.ts";
+import type { ToolCallItem } from "../tools/tool-call.ts";
 
 type Fields = Record<string, unknown>;
 
@@ -15,9 +15,10 @@ export interface FileChange {
 
 /** The change as a diff: the agent's own, or one made from what it told its editing tool. */
 export function changeDiffText(change: FileChange, item?: ToolCallItem): string {
-  if (change.diff?.trim()) return change.diff;
+  const given = textOf({ ...change }, ["diff"]);
+  if (given?.trim()) return given;
   const edit = editOf(change, item);
-  const blocks = diffBlocks(edit).flatMap(blockLines);
+  const blocks = diffBlockLines(edit);
   if (blocks.length > 0) return blocks.join("\n");
 
   const edits = [edit.edits, edit.ReplacementChunks].find(
@@ -61,15 +62,19 @@ function diffBlocks({ diff_block: given }: Fields): DiffBlock[] {
   });
 }
 
-function blockLines({ start, lines }: DiffBlock): string[] {
-  const marks = new Map<unknown, string>([
-    [LINE_ACTION_INSERT, "+"],
-    [LINE_ACTION_DELETE, "-"],
-  ]);
-  return [
+const marks = new Map<unknown, string>([
+  [LINE_ACTION_INSERT, "+"],
+  [LINE_ACTION_DELETE, "-"],
+]);
+
+/** The engine's own form of an edit as diff lines. The text of one line may hold several. */
+export function diffBlockLines(edit: Fields): string[] {
+  return diffBlocks(edit).flatMap(({ start, lines }) => [
     ...(start > 0 ? [`@@ -${start} +${start} @@`] : []),
-    ...lines.map((line) => (marks.get(line.action) ?? " ") + (textOf(line, ["text"]) ?? "")),
-  ];
+    ...lines.flatMap((line) =>
+      marked((textOf(line, ["text"]) ?? "").split("\n"), marks.get(line.action) ?? " "),
+    ),
+  ]);
 }
 
 const contextLines = 2;
@@ -109,10 +114,12 @@ export function changeContentAfter(change: FileChange, item?: ToolCallItem): str
   }
   const written = textOf(edit, writtenKeys);
   if (written) return written;
-  const diff = change.diff?.replace(/\n$/, "") ?? "";
-  const isWhole = diff.startsWith("+") && !/\n(?!\+)/.test(diff);
-  return isWhole ? diff.slice(1).replaceAll("\n+", "\n") : undefined;
+  const diff = textOf({ ...change }, ["diff"])?.replace(/\n$/, "") ?? "";
+  return isWholeFile(diff) ? diff.slice(1).replaceAll("\n+", "\n") : undefined;
 }
+
+/** Whether a diff holds nothing but added lines, as that of a file which was written as a whole. */
+const isWholeFile = (diff: string) => diff.startsWith("+") && !/\n(?!\+)/.test(diff);
 
 const headerLine = String.raw`diff |index |--- |\+\+\+ |@@|\\ No newline`;
 const isHeader = new RegExp(`^(?:${headerLine})`);
@@ -127,6 +134,7 @@ export function mergeFileDiffs(earlier = "", later = ""): string {
   const [first, second] = [earlier, later].map((diff) => diff.replace(/^\n+/, "").trimEnd());
   if (!first || !second || first === second) return second || first || "";
   if (!isAdditionsOnly(first)) return `${first}\n${second}`;
+  if (isWholeFile(second)) return second;
 
   const changed = second.split("\n").filter((line) => !isHeader.test(line));
   const isDeleting = changed.some((line) => line.startsWith("-"));

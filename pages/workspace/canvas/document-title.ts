@@ -1,3 +1,5 @@
+import { decodeEntities } from "@zundra/protocol/html-entities";
+
 /** What programs write where nobody chose a title. */
 const genericTitles = new Set([
   "document",
@@ -14,19 +16,6 @@ const genericTitles = new Set([
   "preview",
 ]);
 
-const entities = new Map([
-  ["amp", "&"],
-  ["lt", "<"],
-  ["gt", ">"],
-  ["quot", '"'],
-  ["#39", "'"],
-  ["apos", "'"],
-  ["middot", "·"],
-  ["mdash", "—"],
-  ["ndash", "–"],
-  ["nbsp", " "],
-]);
-
 const maxTitleLength = 80;
 
 /** The title of a page, unless it says nothing that `fileName` doesn't. */
@@ -35,9 +24,7 @@ export function htmlDocumentTitle(html: string, fileName = ""): string | undefin
   if (!start) return undefined;
   const rest = html.slice(start.index + start[0].length);
   const end = rest.search(/<\/title/i);
-  const title = rest
-    .slice(0, Math.max(end, 0))
-    .replace(/&(#?\w+);/g, (entity, name: string) => entities.get(name) ?? entity)
+  const title = decodeEntities(rest.slice(0, Math.max(end, 0)))
     .replace(/\s+/g, " ")
     .trim();
   const lower = title.toLowerCase();

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { fileChangeForPath, htmlPageForResources } from "./file-changes.ts";
+import { changedFilesOfChat, fileChangeForPath, htmlPageForResources } from "./file-changes.ts";
+import type { ChangingChat } from "./file-changes.ts";
 
 const change = (path: string, diff: string, more = {}) => ({
   type: "fileChange",
@@ -23,6 +24,12 @@ test("the latest change of a file is found by its path, or by the name that an a
   expect(fileChangeForPath(chat, ".../a.ts")?.path).toBe("/q/a.ts");
   expect(fileChangeForPath(chat, "b.ts")?.diff).toBe("+helper");
   expect(fileChangeForPath(chat, "/p/c.ts")).toBeNull();
+});
+
+test("a change without a path is skipped", () => {
+  const odd = { type: "fileChange", status: "completed", changes: [{ kind: "add" }, null] };
+  const chat = chatOf([odd, { ...change("b.ts", "+b"), status: "completed" }]);
+  expect([...changedFilesOfChat(chat as ChangingChat).keys()]).toEqual(["/p/b.ts"]);
 });
 
 test("for a copy among the artifacts the user's own file is found", () => {

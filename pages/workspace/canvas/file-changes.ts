@@ -1,7 +1,7 @@
-import { isAbsolutePath, pathBaseName } from "@zundra/protocol/paths";
+import { isAbsolutePath, pathBaseName, withoutPrivate } from "@zundra/protocol/paths";
 import { isRecord } from "@zundra/protocol/values";
-import type { ToolCallItem } from "../chat-view/tool-call.ts";
-import { isQaPath, resolveChatPath } from "../chat-view/workspace-paths.ts";
+import { folderOf, isQaPath, resolveChatPath } from "../paths/workspace-paths.ts";
+import type { ToolCallItem } from "../tools/tool-call.ts";
 import { changeContentAfter, changeDiffText, mergeFileDiffs } from "./change-diff.ts";
 import type { FileChange } from "./change-diff.ts";
 
@@ -28,7 +28,9 @@ interface ChangeOfItem {
 function* changesIn(items: readonly ChangingItem[] = []): Generator<ChangeOfItem> {
   for (const item of items) {
     if (item.type === "fileChange" && item.status !== "failed" && item.status !== "declined") {
-      for (const change of item.changes ?? []) yield { change, item };
+      for (const change of item.changes ?? []) {
+        if (isRecord(change) && typeof change.path === "string") yield { change, item };
+      }
     }
     yield* changesIn(item.items);
   }
@@ -85,7 +87,6 @@ export interface FileChangeResult {
 }
 
 const artifactFolder = /\/zundra\/artifacts(?:\/|$)/i;
-const withoutPrivate = (path: string) => path.replace(/^\/private(?=\/var\/)/, "");
 
 /** The latest change of the file that an agent means by `path`, which it may have shortened. */
 export function fileChangeForPath(
@@ -145,8 +146,6 @@ function laterResult(
 const pageFile = /\.x?html?$/i;
 const pageResource =
   /\.(?:css|scss|less|[mc]?js|ts|tsx|jsx|json|glsl|wgsl|svg|png|jpe?g|webp|gif|mp3|wav|ogg)$/i;
-
-const folderOf = (path: string) => path.slice(0, path.lastIndexOf("/") + 1);
 
 /** The one page of a chat to which all `resources` belong; null when they have none in common. */
 export function htmlPageForResources(

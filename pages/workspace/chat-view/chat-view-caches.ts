@@ -1,7 +1,7 @@
 import { changedFilesOfChat } from "../canvas/file-changes.ts";
 import type { ChangingChat } from "../canvas/file-changes.ts";
+import { resolveChatPath } from "../paths/workspace-paths.ts";
 import { ResourceCache } from "./resource-cache.ts";
-import { resolveChatPath } from "./workspace-paths.ts";
 
 const kibibyte = 1024;
 const mebibyte = 1024 * kibibyte;

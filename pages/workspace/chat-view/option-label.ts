@@ -34,7 +34,7 @@ type Split = Omit<ParsedOption, "recommended">;
 
 function splitLabel(label: string): Split {
   return (
-    splitAtColon(label, /^([^:：\n\r]{2,56})：\s*([^\s][^\n\r]{3,})$/) ??
+    splitAtColon(label, /^([^：\n\r]{2,56})：\s*([^\s][^\n\r]{3,})$/) ??
     splitAtColon(label, /^([^:：\n\r]{2,56}):\s+([^\s][^\n\r]{5,})$/) ??
     splitAtDash(label) ??
     splitAtParentheses(label, "（", "）", 4) ??

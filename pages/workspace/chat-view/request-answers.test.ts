@@ -50,6 +50,11 @@ const fields = {
   agree: { type: "boolean" },
 };
 
+test("a request without parameters is only accepted", () => {
+  const accepted = { decision: "accept", content: {} };
+  expect(buildRequestAnswer({ method: elicit({}).method }, {}, {}, {})).toEqual(accepted);
+});
+
 test("a form sends what was filled in, numbers as numbers and every switch", () => {
   const answer = buildRequestAnswer(elicit(fields), {}, {}, { age: "30", size: 2, name: "" });
   expect(answer.content).toEqual({ age: 30, size: 2, agree: false });

@@ -42,12 +42,12 @@ export function stepOutcome(
 
 /** The answer to an accepted request; throws a sentence for the user when something is missing. */
 export function buildRequestAnswer(
-  request: Pick<PendingRequest, "method" | "params">,
+  request: Pick<PendingRequest, "method"> & Partial<Pick<PendingRequest, "params">>,
   typed: TypedTexts,
   selections: Selections,
   formValues: Fields,
 ): RequestAnswer {
-  const { method, params } = request;
+  const { method, params = {} } = request;
   if (method === "item/tool/requestUserInput") {
     return answerQuestions(requestQuestions(request) ?? [], params.adapter, typed, selections);
   }

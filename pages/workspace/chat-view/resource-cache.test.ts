@@ -36,6 +36,13 @@ test("an old value is loaded anew, once for all who ask", async () => {
   expect(cache.peek("a")).toBe("new");
 });
 
+test("a value that expires as it is read is still given", async () => {
+  let now = 0;
+  const cache = new ResourceCache({ limit: 2, budget: 20, weigh, now: () => now++ });
+  cache.set("a", "old", 2);
+  expect(await cache.read("a", () => "new", 10)).toBe("old");
+});
+
 test("a failed load leaves room for the next", async () => {
   const { cache } = makeCache();
   await expect(cache.read("a", () => Promise.reject(new Error("gone")), 10)).rejects.toThrow(

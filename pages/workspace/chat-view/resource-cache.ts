@@ -60,9 +60,11 @@ export class ResourceCache<Value> {
   read(key: string, load: () => Value | Promise<Value>, lifetime: number): Promise<Value> {
     const entry = this.#entries.get(key);
     if (entry && "load" in entry) return entry.load;
-    if (entry && entry.expiry > this.#now()) return Promise.resolve(this.peek(key) as Value);
-
     this.delete(key);
+    if (entry && entry.expiry > this.#now()) {
+      this.#store(key, entry);
+      return Promise.resolve(entry.value);
+    }
     const pending: Loading<Value> = { load: this.#load(load), cost: keyCost(key) };
     this.#store(key, pending);
     this.trim();

@@ -6,6 +6,8 @@ test.each([
   ["models", "agentAccounts", "integrations", "agentAccounts"],
   ["data", "files", "account", "zundra-storage"],
   ["data", "general-history", "general", "general-history"],
+  ["data", "general-about", "account", "zundra-storage"],
+  ["general", "general-about", "about", "general-about"],
   ["data", null, "data", null],
   ["appearance", null, "general", "general-appearance"],
   ["extensions", "mcp", "capabilities", "mcp"],

@@ -4,7 +4,7 @@ export interface SettingsLocation {
 }
 
 /** Sections with a place of their own, whatever tab a link names. */
-const sectionTabs = new Map([
+const ownSections = new Map([
   ["zundra-account", "account"],
   ["google-billing", "account"],
   ["custom-api-key", "account"],
@@ -14,6 +14,10 @@ const sectionTabs = new Map([
   ["general-access", "account"],
   ["zundra-devices", "devices"],
   ["general-history", "general"],
+]);
+
+/** The same, but for links to a tab that is no more. */
+const movedSections = new Map([
   ["general-notifications", "notifications"],
   ["general-about", "about"],
   ["agentAccounts", "integrations"],
@@ -30,11 +34,13 @@ const tabs = new Map([
 
 /** Where a link into the settings lands; links of older versions keep working. */
 export function settingsLocation(tab: string, section: string | null = null): SettingsLocation {
-  const ownTab = section && sectionTabs.get(section);
+  const ownTab = section && ownSections.get(section);
   if (ownTab) return { tab: ownTab, section };
   const isStorage = section === "cloud-storage" || section === "cloud-files";
   if (isStorage || (tab === "data" && section))
     return { tab: "account", section: "zundra-storage" };
+  const newTab = section && movedSections.get(section);
+  if (newTab) return { tab: newTab, section };
   if (tab === "appearance") return { tab: "general", section: section || "general-appearance" };
   if (tab === "tools" || tab === "extensions") return { tab: "capabilities", section };
   return { tab: tabs.get(tab) ?? tab, section };

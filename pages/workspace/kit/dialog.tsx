@@ -13,13 +13,28 @@ const isTop = (section: HTMLElement | null) =>
 const focusable =
   "button:enabled, input:enabled, textarea:enabled, select:enabled, summary, a[href], [tabindex='0']";
 
+/** Tab knows a group of radio buttons as one stop: the chosen one, or where the focus is. */
+function isOwnStop(element: HTMLElement): boolean {
+  if (!(element instanceof HTMLInputElement && element.type === "radio" && element.name)) {
+    return true;
+  }
+  const group = [
+    ...(element.form ?? document).querySelectorAll<HTMLInputElement>("input:enabled"),
+  ].filter(({ type, name }) => type === "radio" && name === element.name);
+  const stop =
+    group.find(({ checked }) => checked) ?? group.find((radio) => radio.matches(":focus"));
+  return element === (stop ?? group[0]);
+}
+
 const isShown = (element: HTMLElement) => element.checkVisibility({ visibilityProperty: true });
 
 const focus = (element: HTMLElement | null) => element?.focus({ preventScroll: true });
 
 /** Keeps Tab inside the section: from its last element the way leads to the first, and back. */
 function turnTab(event: KeyboardEvent, section: HTMLElement) {
-  const stops = [...section.querySelectorAll<HTMLElement>(focusable)].filter(isShown);
+  const stops = [...section.querySelectorAll<HTMLElement>(focusable)].filter(
+    (element) => isShown(element) && isOwnStop(element),
+  );
   const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
   const active = document.activeElement;
   if (section.contains(active) && active !== from && active !== section) return;
@@ -33,10 +48,15 @@ const opensKeyboard = (element: HTMLElement) =>
   document.documentElement.dataset.shell === "mobile" &&
   (element.matches("input, textarea") || element.isContentEditable);
 
-const firstStop = (section: HTMLElement): HTMLElement =>
-  section.querySelector<HTMLElement>("[data-autofocus]") ??
-  section.querySelector<HTMLElement>("button, input, select, textarea") ??
-  section;
+const fields = "button:enabled, input:enabled, select:enabled, textarea:enabled";
+
+/** What can't take the focus would leave it on the page behind. */
+function firstStop(section: HTMLElement): HTMLElement {
+  const stops = [...section.querySelectorAll<HTMLElement>(`[data-autofocus], ${fields}`)].filter(
+    (element) => isShown(element) && !element.matches(":disabled"),
+  );
+  return stops.find((element) => element.matches("[data-autofocus]")) ?? stops[0] ?? section;
+}
 
 /** Takes focus into the section while it is open, and gives it back. */
 function useFocusInside(section: RefObject<HTMLElement | null>) {
@@ -92,7 +112,8 @@ export function Dialog({
 
   useLayoutEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      if (!section.current || !isTop(section.current)) return;
+      // Escape may only take back what an input method has composed so far.
+      if (event.isComposing || !section.current || !isTop(section.current)) return;
       if (event.key === "Tab") turnTab(event, section.current);
       if (event.key !== "Escape") return;
       event.preventDefault();

@@ -1,6 +1,6 @@
 import type { ButtonHTMLAttributes, Ref } from "react";
-import { Icon } from "./icon.tsx";
-import type { IconName } from "./icon.tsx";
+import { Icon } from "./icons/icon.tsx";
+import type { IconName } from "./icons/icon.tsx";
 
 interface IconButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   icon: IconName;

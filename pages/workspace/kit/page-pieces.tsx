@@ -27,6 +27,49 @@ export function Badge({ children, tone = "" }: { children: ReactNode; tone?: str
   return <span className={`badge ${tone}`.trimEnd()}>{children}</span>;
 }
 
+interface ProgressProps {
+  label: string;
+  /** In percent; without it nobody knows how much is left. */
+  value?: number | undefined;
+  /** It tells how full something is, and not how far work has got. */
+  isMeter?: boolean;
+}
+
+export function Progress({ label, value, isMeter }: ProgressProps) {
+  const percent = value === undefined ? undefined : Math.max(0, Math.min(Math.round(value), 100));
+  return (
+    <div
+      className="progress"
+      role={isMeter ? "meter" : "progressbar"}
+      aria-label={label}
+      aria-valuemin={0}
+      aria-valuemax={100}
+      aria-valuenow={percent}
+    >
+      <span style={percent === undefined ? undefined : { width: `${percent}%` }} />
+    </div>
+  );
+}
+
+interface EmptyStateProps {
+  title?: ReactNode;
+  /** What to do about it. */
+  action?: ReactNode;
+  children?: ReactNode;
+  className?: string;
+}
+
+/** Says why there is nothing, in the place where something would be. */
+export function EmptyState({ title, action, children, className = "" }: EmptyStateProps) {
+  return (
+    <div className={`empty-state ${className}`.trimEnd()}>
+      {title && <strong>{title}</strong>}
+      {children && <p>{children}</p>}
+      {action}
+    </div>
+  );
+}
+
 interface SwitchProps {
   label: string;
   checked: boolean;

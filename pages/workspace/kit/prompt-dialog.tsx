@@ -63,6 +63,9 @@ export function PromptDialog({
   const { t } = useTranslation();
   const id = useId();
   const [value, setValue] = useState(initial);
+  const field = useRef<HTMLInputElement>(null);
+  // Whoever gives a new name types over the old one.
+  useLayoutEffect(() => field.current?.select(), []);
   const { busy, error, run } = useSubmit(submit, close);
   const closeUnlessBusy = () => {
     if (!busy) close();
@@ -94,6 +97,7 @@ export function PromptDialog({
           <label className="prompt-field">
             <span>{label}</span>
             <input
+              ref={field}
               data-autofocus
               className="input"
               value={value}

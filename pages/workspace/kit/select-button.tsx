@@ -1,8 +1,8 @@
-import { AgentIcon } from "./agent-icon.tsx";
-import { Icon } from "./icon.tsx";
-import type { IconName } from "./icon.tsx";
-import { useMenuHost } from "./menu-host.tsx";
-import type { MenuItem } from "./menu-items.ts";
+import { AgentIcon } from "./icons/agent-icon.tsx";
+import { Icon } from "./icons/icon.tsx";
+import type { IconName } from "./icons/icon.tsx";
+import { useMenuHost } from "./menus/menu-host.tsx";
+import type { MenuItem } from "./menus/menu-items.ts";
 import "./select.css";
 
 export interface SelectOption {

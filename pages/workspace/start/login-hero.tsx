@@ -1,5 +1,5 @@
 import mark from "../assets/mark.svg";
-import { AgentIcon } from "../kit/agent-icon.tsx";
+import { AgentIcon } from "../kit/icons/agent-icon.tsx";
 
 /** Lines without words, each as wide as its number says, in percent. */
 function Lines({ widths }: { widths: readonly number[] }) {

@@ -1,7 +1,7 @@
 import { t } from "@zundra/localization/strings";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import { IconSprite } from "../kit/icon-sprite.ts";
+import { IconSprite } from "../kit/icons/icon-sprite.ts";
 import { applyStoredAppearance, isAppearance } from "../store/appearance.ts";
 import { type ClientProfile, clientProfileOf } from "../store/client-profile.ts";
 import type { WorkspaceApi } from "../store/workspace-api.ts";

@@ -18,6 +18,7 @@ interface RenderErrorState {
 /** Keeps the page usable when a part of it can't be drawn. */
 export class RenderErrorScreen extends Component<RenderErrorScreenProps, RenderErrorState> {
   override state: RenderErrorState = { hasFailed: false };
+  #isPartMissing = false;
 
   static getDerivedStateFromError(): Partial<RenderErrorState> {
     return { hasFailed: true };
@@ -34,7 +35,24 @@ export class RenderErrorScreen extends Component<RenderErrorScreenProps, RenderE
     console.error("[zundra] workspace render failed", error, componentStack ?? null);
   }
 
+  override componentDidMount(): void {
+    window.addEventListener("vite:preloadError", this.#missPart);
+  }
+
+  override componentWillUnmount(): void {
+    window.removeEventListener("vite:preloadError", this.#missPart);
+  }
+
+  readonly #missPart = () => {
+    this.#isPartMissing = true;
+  };
+
   readonly #retry = () => {
+    // A part that once failed to load isn't asked for again, and after an update it has another name.
+    if (this.#isPartMissing) {
+      location.reload();
+      return;
+    }
     this.props.onReset();
     this.setState({ hasFailed: false });
   };

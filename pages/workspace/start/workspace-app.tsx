@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import { TooltipLayer } from "../kit/tooltip-layer.tsx";
+import { TooltipLayer } from "../kit/tooltips/tooltip-layer.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { pageQuery } from "./page-query.ts";
 import { RenderErrorScreen } from "./render-error-screen.tsx";

@@ -1,13 +1,16 @@
-import { lazy, Suspense, useEffect } from "react";
+import { lazy, memo, Suspense, useEffect } from "react";
 import type { ComponentType } from "react";
-import { useWorkspace } from "../store/workspace-context.tsx";
+import type { WorkspaceSnapshot } from "../store/snapshot.ts";
+import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { LoginScreen } from "./login-screen.tsx";
 import { StartupSplash } from "./startup-splash.tsx";
 
 export type Shell = ComponentType;
 
 /** Whoever signs in first needs no menus yet. */
-const MenuHost = lazy(async () => ({ default: (await import("../kit/menu-host.tsx")).MenuHost }));
+const MenuHost = lazy(async () => ({
+  default: (await import("../kit/menus/menu-host.tsx")).MenuHost,
+}));
 
 /** Tells the main process that the page can be seen: its window may have waited for it. */
 function AppReadySignal() {
@@ -20,16 +23,26 @@ function NoShell(): never {
   throw new Error("The client shell does not match this host.");
 }
 
-/** Lets nobody into the workspace who isn't signed in; without anybody to ask it shows itself. */
-export function WorkspaceGate({ Shell = NoShell }: { Shell?: Shell | undefined }) {
-  const { store, snapshot } = useWorkspace();
-  const { identity, initialized } = snapshot;
-  const isSignedIn = identity.status === "signed-in";
+function placeOf({ identity, initialized }: WorkspaceSnapshot): "start-up" | "login" | "workspace" {
+  if (identity.status === "checking") return "start-up";
+  if (identity.status !== "signed-in") return "login";
+  return initialized ? "workspace" : "start-up";
+}
 
-  if (store.api && (identity.status === "checking" || (isSignedIn && !initialized))) {
-    return <StartupSplash />;
-  }
-  if (store.api && !isSignedIn) {
+interface WorkspaceGateProps {
+  Shell?: Shell | undefined;
+}
+
+/**
+ * Lets nobody into the workspace who isn't signed in; without anybody to ask it shows itself. The
+ * whole workspace hangs on it, so it is drawn again only when another place is shown.
+ */
+export const WorkspaceGate = memo(function WorkspaceGate({ Shell = NoShell }: WorkspaceGateProps) {
+  const { store } = useWorkspace();
+  const place = useWorkspaceValue(placeOf);
+
+  if (store.api && place === "start-up") return <StartupSplash />;
+  if (store.api && place === "login") {
     return (
       <>
         <LoginScreen />
@@ -45,4 +58,4 @@ export function WorkspaceGate({ Shell = NoShell }: { Shell?: Shell | undefined }
       </MenuHost>
     </Suspense>
   );
-}
+});

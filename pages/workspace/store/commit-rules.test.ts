@@ -34,6 +34,20 @@ test("another chat starts without what was open beside the last one, but for wha
   });
 });
 
+test("what a rule commits follows as a change of its own, after every rule has seen the first", () => {
+  const state = newState();
+  const seen: string[] = [];
+  state.addRule({
+    act: ({ draft }) => {
+      if (draft === "a") state.commit({ draft: "b" });
+    },
+  });
+  state.addRule({ act: ({ draft }) => void seen.push(draft) });
+  state.subscribe(() => seen.push(`drawn ${state.getSnapshot().draft}`));
+  state.commit({ draft: "a" });
+  expect(seen).toEqual(["a", "drawn a", "b", "drawn b"]);
+});
+
 test("the work of a session that the composer has left doesn't make the next one busy", () => {
   const state = newState();
   const work = new ComposerWork(state);

@@ -19,6 +19,8 @@ export interface StartUpOptions {
   listen: () => void;
   /** Gets what an account's workspace consists of. */
   loadWorkspace: (options: BootOptions) => Promise<void>;
+  /** What a page shows before anybody has used it. */
+  firstSnapshot: () => WorkspaceSnapshot;
   /** Drops what the families keep for the account that is leaving. */
   forgetAccount: () => void;
   notifyError: (error: unknown) => void;
@@ -52,16 +54,17 @@ export class StartUp {
   };
 
   readonly identityChanged = (identity: Identity): void => {
-    const { state, forgetAccount } = this.#options;
+    const { state, firstSnapshot, forgetAccount } = this.#options;
     if (state.isClosed) return;
     this.#identityReads.overtake();
-    const leaves = isAccountLeaving(state.getSnapshot().identity, identity);
+    const before = state.getSnapshot();
+    const leaves = isAccountLeaving(before.identity, identity);
     if (leaves) {
       this.#loads.overtake();
       this.#loading = undefined;
       forgetAccount();
     }
-    state.commit({ identity, ...(leaves && withoutAccount(state.getSnapshot())) });
+    state.commit({ ...(leaves && withoutAccount(before, firstSnapshot())), identity });
     this.#loadWhenReady();
   };
 
@@ -164,20 +167,20 @@ function isAccountLeaving(before: Identity, now: Identity): boolean {
 
 const accountNotices: readonly unknown[] = ["codex-sign-in", "workspace-sync"];
 
-/** The page without anything that belongs to an account. */
-function withoutAccount({ notice }: WorkspaceSnapshot): SnapshotPatch {
+/** The page as nobody has used it yet, with what belongs to the program and not to an account. */
+function withoutAccount(now: WorkspaceSnapshot, first: WorkspaceSnapshot): SnapshotPatch {
+  const { coreSetup, windowActive, notice, settings } = now;
+  const { appearance, language } = settings.preferences;
+  const cleared = Object.fromEntries(Object.keys(now).map((field) => [field, undefined]));
   return {
-    initialized: false,
-    selected: null,
-    chat: null,
-    chats: [],
-    projects: [],
-    requests: [],
-    draft: "",
-    attachments: [],
-    surfaces: [],
-    hasKey: false,
-    settingsOpen: false,
-    ...(accountNotices.includes(notice?.kind) && { notice: null }),
+    ...cleared,
+    ...first,
+    coreSetup,
+    windowActive,
+    notice: accountNotices.includes(notice?.kind) ? null : notice,
+    settings: {
+      ...first.settings,
+      preferences: { ...first.settings.preferences, appearance, language },
+    },
   };
 }

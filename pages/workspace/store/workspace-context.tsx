@@ -1,5 +1,7 @@
-import { createContext, useContext, useState, useSyncExternalStore } from "react";
+import { createContext, useContext, useMemo, useSyncExternalStore } from "react";
 import type { ReactNode } from "react";
+import { SnapshotReader } from "./snapshot-reader.ts";
+import type { WorkspaceSnapshot } from "./snapshot.ts";
 import type { WorkspaceController } from "./workspace-controller.ts";
 
 const WorkspaceContext = createContext<WorkspaceController | undefined>(undefined);
@@ -13,39 +15,30 @@ export function WorkspaceProvider({ store, children }: WorkspaceProviderProps) {
   return <WorkspaceContext value={store}>{children}</WorkspaceContext>;
 }
 
-/**
- * The page's store, and what it shows. A component that never looks at the snapshot isn't drawn
- * again when that changes.
- */
-export function useWorkspace() {
+function useStore(): WorkspaceController {
   const store = useContext(WorkspaceContext);
   if (!store) throw new Error("WorkspaceProvider is missing");
-
-  const [reader] = useState(() => new SnapshotReader());
-  const snapshot = useSyncExternalStore(reader.subscriptionTo(store), store.getSnapshot);
-  return {
-    store,
-    get snapshot() {
-      reader.isReading = true;
-      return snapshot;
-    },
-  };
+  return store;
 }
 
-class SnapshotReader {
-  isReading = false;
-  #store: WorkspaceController | undefined;
-  #subscribe = (_listener: () => void) => () => {};
+/**
+ * The page's store, and what it shows. A component is drawn again only when a field changes that it
+ * has read from the snapshot. That is for drawing: what happens later, in a handler or after an
+ * `await`, asks `store.getSnapshot()`, which makes nobody wait for a field.
+ */
+export function useWorkspace(): { store: WorkspaceController; snapshot: WorkspaceSnapshot } {
+  const store = useStore();
+  const reader = useMemo(() => new SnapshotReader(store.getSnapshot), [store]);
+  const snapshot = useSyncExternalStore(store.subscribe, reader.getView);
+  return { store, snapshot };
+}
 
-  /** Always the same function for a store, so that the component subscribes once. */
-  subscriptionTo(store: WorkspaceController) {
-    if (store !== this.#store) {
-      this.#store = store;
-      this.#subscribe = (listener) =>
-        store.subscribe(() => {
-          if (this.isReading) listener();
-        });
-    }
-    return this.#subscribe;
-  }
+/**
+ * One value out of the snapshot, for who needs only a part of a field that changes often:
+ * `useWorkspaceValue(({ chat }) => chat?.id)`. It must be the same as long as nothing changed: a
+ * plain value, or an object that stands in the snapshot, never one made on the way.
+ */
+export function useWorkspaceValue<Value>(select: (snapshot: WorkspaceSnapshot) => Value): Value {
+  const store = useStore();
+  return useSyncExternalStore(store.subscribe, () => select(store.getSnapshot()));
 }

@@ -88,22 +88,37 @@ function fail(): never {
   throw new Error("gone");
 }
 
-test("another account finds nothing of the last one's, in one step", async () => {
+test("another account finds nothing of the last one's, in one step, even if its settings can't be read", async () => {
   const main = programOfAda();
-  const store = createWorkspaceController(main.pageApi(), {
-    initial: { chats: [{ id: "adas" }], draft: "Dear" } as unknown as WorkspaceSnapshot,
-  });
+  main.answer({ "settings:read": fail });
+  const store = createWorkspaceController(main.pageApi());
   await store.boot();
-  store.notices.setNotice("Ada must sign in to Codex", true, "codex-sign-in");
+  store.notices.clearNotice();
+  const unused = Object.keys(store.getSnapshot());
+  const preferences = { ...store.getSnapshot().settings.preferences, appearance: "dark" };
+  store.ui.setUi({
+    chats: [{ id: "adas" }],
+    draft: "Dear adas",
+    replyTarget: { text: "adas" },
+    navigation: { entries: [{ module: "work", chatId: "adas" }], cursor: 0 },
+    search: "adas",
+    shareChatId: "adas",
+    projectId: "adas",
+    settings: { preferences, models: [], googleSubscription: { connected: true, email: "adas" } },
+  } as unknown as WorkspaceSnapshot);
+  store.notices.setNotice("adas must sign in to Codex", true, "codex-sign-in");
 
-  const seen: unknown[] = [];
-  store.subscribe(() => {
-    const { identity, chats, draft, notice, initialized } = store.getSnapshot();
-    seen.push([identity.user?.uid, chats.length, draft, notice, initialized]);
-  });
+  const seen: string[] = [];
+  store.subscribe(() => seen.push(JSON.stringify(store.getSnapshot())));
   await main.tell("identity:changed", { ...signedIn(ben), configured: true });
   await vi.waitFor(() => expect(store.getSnapshot().initialized).toBe(true));
-  expect(seen[0]).toEqual(["ben", 0, "", null, false]);
+  expect(seen.filter((snapshot) => snapshot.includes("adas"))).toEqual([]);
+  expect(Object.keys(JSON.parse(seen[0] ?? "{}") as object).toSorted()).toEqual(unused.toSorted());
+  expect(store.getSnapshot()).toMatchObject({
+    identity: { user: { uid: "ben" } },
+    windowActive: true,
+    settings: { preferences: { appearance: "dark" } },
+  });
   expect(main.howOften("settings:read")).toBe(2);
 });
 

@@ -93,6 +93,7 @@ export class WorkspaceController {
         if (api) this.#subscriptions = listen(api, { state, startUp, settings, ui, notices });
       },
       loadWorkspace: (asked) => this.#loadWorkspace(asked),
+      firstSnapshot: () => firstSnapshot(api, stored),
       forgetAccount: () => this.#forgetAccount(),
     });
     this.boot = startUp.boot;

@@ -11,15 +11,20 @@ export interface CommitRule {
     before: WorkspaceSnapshot,
     patch: SnapshotPatch,
   ): SnapshotPatch | undefined;
-  /** Acts on a change that has been made, before the components hear of it. */
+  /**
+   * Acts on a change that has been made, before the components hear of it. What it commits itself
+   * follows as the next change, when every rule has seen this one.
+   */
   act?(now: WorkspaceSnapshot, before: WorkspaceSnapshot): void;
 }
 
 /** The snapshot that is in force, and the one way to the next. */
 export class WorkspaceState {
   #snapshot: WorkspaceSnapshot;
-  #listeners: readonly (() => void)[] = [];
+  readonly #listeners = new Set<() => void>();
   readonly #rules: CommitRule[] = [];
+  readonly #patches: SnapshotPatch[] = [];
+  #isFollowingRules = false;
   #isClosed = false;
 
   constructor(first: WorkspaceSnapshot) {
@@ -31,10 +36,8 @@ export class WorkspaceState {
   /** Calls the listener after every commit until the returned function is called. */
   readonly subscribe = (listener: () => void): (() => void) => {
     const own = () => listener();
-    this.#listeners = [...this.#listeners, own];
-    return () => {
-      this.#listeners = this.#listeners.filter((other) => other !== own);
-    };
+    this.#listeners.add(own);
+    return () => void this.#listeners.delete(own);
   };
 
   /** Rules are followed in the order in which they were added. */
@@ -44,13 +47,28 @@ export class WorkspaceState {
 
   readonly commit = (patch: SnapshotPatch): void => {
     if (this.#isClosed) return;
-    const before = this.#snapshot;
-    let next = { ...before, ...patch };
-    for (const rule of this.#rules) next = { ...next, ...rule.settle?.(next, before, patch) };
-    this.#snapshot = next;
-    for (const rule of this.#rules) rule.act?.(next, before);
-    for (const listener of this.#listeners) listener();
+    this.#patches.push(patch);
+    if (this.#isFollowingRules) return;
+    for (let next = this.#patches.shift(); next; next = this.#patches.shift()) {
+      this.#change(next);
+      // Who comes while the others are called has seen the newest snapshot already.
+      const listeners = [...this.#listeners];
+      for (const listener of listeners) listener();
+    }
   };
+
+  #change(patch: SnapshotPatch): void {
+    this.#isFollowingRules = true;
+    try {
+      const before = this.#snapshot;
+      let next = { ...before, ...patch };
+      for (const rule of this.#rules) next = { ...next, ...rule.settle?.(next, before, patch) };
+      this.#snapshot = next;
+      for (const rule of this.#rules) rule.act?.(next, before);
+    } finally {
+      this.#isFollowingRules = false;
+    }
+  }
 
   get isClosed(): boolean {
     return this.#isClosed;
@@ -59,6 +77,7 @@ export class WorkspaceState {
   /** Keeps the last snapshot for good. */
   close(): void {
     this.#isClosed = true;
-    this.#listeners = [];
+    this.#patches.length = 0;
+    this.#listeners.clear();
   }
 }

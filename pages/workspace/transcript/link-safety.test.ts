@@ -17,6 +17,7 @@ test.each([
 test.each([
   "",
   "#top",
+  "%23top",
   "mailto:x",
   "ftp&colon;x",
   "javascript%3Aalert(1)",
@@ -52,6 +53,7 @@ test.each([
 test.each([
   ["sandbox:/mnt/data/chart.png", "file /mnt/data/chart.png"],
   ["out/a%20b.png", "file out/a b.png"],
+  ["%23chart.png", "file #chart.png"],
   ["https://a.example/x.png", "direct https://a.example/x.png"],
   ["data:image/png;base64,AAAA", "direct data:image/png;base64,AAAA"],
   ["data:image/svg+xml;base64,AAAA", "blocked"],

@@ -1,5 +1,6 @@
 import { parseAddress } from "@zundra/protocol/addresses";
-import { decodedPath } from "../chat-view/tool-paths.ts";
+import { decodeEntities } from "@zundra/protocol/html-entities";
+import { decodedPath, isAttachmentReference, isOnOtherComputer } from "../paths/file-references.ts";
 
 /** Where a link in an agent's text leads. */
 export type LinkTarget = { kind: "file" | "external"; value: string } | { kind: "blocked" };
@@ -9,52 +10,20 @@ export type ImageSource = { kind: "direct" | "file"; value: string } | { kind: "
 
 const blocked = { kind: "blocked" } as const;
 
-const namedEntities = new Map([
-  ["amp", "&"],
-  ["quot", '"'],
-  ["apos", "'"],
-  ["lt", "<"],
-  ["gt", ">"],
-  ["colon", ":"],
-  ["sol", "/"],
-  ["bsol", "\\"],
-]);
-
-/** A text as a reader sees it, so that `mailto&colon;` is known for what it is. */
-export function decodeEntities(text: string | null | undefined): string {
-  return (text ?? "")
-    .replace(/&(?:#x([0-9a-f]+)|#(\d+)|(\w+));/gi, (entity, hex, decimal, name) => {
-      if (name) return namedEntities.get(name.toLowerCase()) ?? entity;
-      const code = hex ? Number.parseInt(hex, 16) : Number(decimal);
-      return code <= 0x10ffff ? String.fromCodePoint(code) : "\uFFFD";
-    })
-    .trim();
-}
-
-const uuid = "[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}";
-const attachment = new RegExp(`^zundra-(?:attachment|local-context):${uuid}$`, "i");
-
-/** Whether a path names something that was attached to a chat. */
-export function isAttachmentReference(path: string): boolean {
-  return attachment.test(path);
-}
-
 /** Control characters are those before the blank, and delete. */
 const isReadable = (text: string) => text !== "" && !/[^ -\uFFFF]|\u007F/.test(text);
 
 const scheme = /^\s*[a-z][a-z\d+.-]*:/i;
 
-/** Windows takes any two slashes for the name of another computer, and signs in there by itself. */
-export function isOnOtherComputer(path: string): boolean {
-  return /^\s*[\\/]{2}/.test(path);
-}
-
 const isSafePath = (path: string) =>
-  isReadable(path) && !scheme.test(path) && !isOnOtherComputer(path) && !path.startsWith("#");
+  isReadable(path) && !scheme.test(path) && !isOnOtherComputer(path);
+
+/** A text as a reader sees it, so that `mailto&colon;` is known for what it is. */
+const readAddress = (text: string | null | undefined) => decodeEntities(text ?? "").trim();
 
 /** What may be done with a link; whatever isn't known to be safe is blocked. */
 export function classifyLink(href: string | null | undefined): LinkTarget {
-  return classifyDecodedLink(decodeEntities(href));
+  return classifyDecodedLink(readAddress(href));
 }
 
 function classifyDecodedLink(href: string): LinkTarget {
@@ -69,7 +38,7 @@ function classifyDecodedLink(href: string): LinkTarget {
 
 /** The same for links that may also be `file:` addresses. */
 export function classifyHref(href: string | null | undefined): LinkTarget {
-  const decoded = decodeEntities(href);
+  const decoded = readAddress(href);
   return /^file:/i.test(decoded) ? fileLink(pathOfAddress(decoded)) : classifyDecodedLink(decoded);
 }
 
@@ -77,7 +46,8 @@ const lineAnchor = /(?:#L?\d+(?:-L?\d+)?(?:C\d+)?|:\d+(?::\d+)?)$/i;
 
 function fileLink(path: string | undefined): LinkTarget {
   const value = path?.replace(lineAnchor, "") ?? "";
-  return isSafePath(value) ? { kind: "file", value } : blocked;
+  const isFile = isSafePath(value) && !value.startsWith("#");
+  return isFile ? { kind: "file", value } : blocked;
 }
 
 /** The normal form of an address that signs nobody in. */
@@ -100,7 +70,7 @@ const dataImage = /^data:image\/(?:png|jpeg|gif|webp|avif);base64,[a-z\d+/=\s]*$
  * text or as a file.
  */
 export function classifyImageSource(source: string | null | undefined): ImageSource {
-  const given = decodeEntities(source);
+  const given = readAddress(source);
   if (dataImage.test(given)) return { kind: "direct", value: given };
   if (!isReadable(given)) return blocked;
   if (isAttachmentReference(given)) return { kind: "file", value: given };

@@ -1,7 +1,7 @@
 import type { Translate } from "@zundra/localization/strings";
 import { isAbsolutePath } from "@zundra/protocol/paths";
-import type { IconName } from "../kit/icon-drawings.ts";
-import { isAttachmentReference } from "./link-safety.ts";
+import type { IconName } from "../kit/icons/icon-drawings.ts";
+import { isAttachmentReference } from "../paths/file-references.ts";
 
 type Optional<Value> = Value | null | undefined;
 

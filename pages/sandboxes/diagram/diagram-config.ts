@@ -1,0 +1,74 @@
+import type { InitializeConfig } from "mermaid";
+import type { DiagramColours } from "../diagram-messages.ts";
+
+/** Colours that tell things apart, where there are several: slices, sections, series. */
+const series = {
+  light: ["#6f94dc", "#a48bce", "#6caf9b", "#d7ad68", "#cd93a5", "#81afc7"],
+  dark: ["#8faeea", "#b29add", "#77baa8", "#d5ae6e", "#ce93a5", "#82afc9"],
+};
+
+const manyColours = 12;
+
+/** The theme's names for what has one colour. */
+const names = {
+  ground: "background edgeLabelBackground labelBackgroundColor altSectionBkgColor pieStrokeColor",
+  inset:
+    "primaryColor mainBkg nodeBkg actorBkg stateBkg sectionBkgColor sectionBkgColor2 taskBkgColor " +
+    "secondaryColor tertiaryColor clusterBkg compositeBackground labelBoxBkgColor " +
+    "activationBkgColor noteBkgColor doneTaskBkgColor activeTaskBkgColor",
+  border:
+    "primaryBorderColor nodeBorder actorBorder taskBorderColor secondaryBorderColor " +
+    "tertiaryBorderColor clusterBorder compositeBorder gridColor labelBoxBorderColor " +
+    "activationBorderColor noteBorderColor doneTaskBorderColor activeTaskBorderColor lineColor " +
+    "defaultLinkColor actorLineColor transitionColor",
+  text:
+    "primaryTextColor secondaryTextColor tertiaryTextColor nodeTextColor textColor actorTextColor " +
+    "signalTextColor labelTextColor noteTextColor stateLabelColor taskTextColor titleColor " +
+    "pieTitleTextColor pieLegendTextColor",
+  soft:
+    "arrowheadColor signalColor loopTextColor transitionLabelColor taskTextOutsideColor " +
+    "flowchartEdgeLabelColor",
+} as const;
+
+/** How diagrams look: as the page that shows them. A diagram's own styles still win. */
+export function diagramConfig(colours: DiagramColours): InitializeConfig {
+  const palette = colours.isDark ? series.dark : series.light;
+  const many = Array.from({ length: manyColours }, (_, index) => palette[index % palette.length]);
+  return {
+    startOnLoad: false,
+    securityLevel: "strict",
+    suppressErrorRendering: true,
+    logLevel: "fatal",
+    maxTextSize: 50_000,
+    maxEdges: 300,
+    theme: "base",
+    darkMode: colours.isDark,
+    fontFamily: "system-ui, sans-serif",
+    themeVariables: {
+      ...Object.fromEntries(
+        Object.entries(names).flatMap(([colour, list]) =>
+          list.split(" ").map((name) => [name, colours[colour as keyof typeof names]]),
+        ),
+      ),
+      ...Object.fromEntries(many.map((colour, index) => [`cScale${index}`, colour])),
+      ...Object.fromEntries(many.map((colour, index) => [`pie${index + 1}`, colour])),
+      fontSize: "13px",
+      strokeWidth: 1,
+      dropShadow: "none",
+      pieSectionTextColor: "#172332",
+      pieStrokeWidth: "2px",
+      pieOuterStrokeWidth: "0px",
+      pieOpacity: 1,
+    },
+    flowchart: {
+      curve: "rounded",
+      nodeSpacing: 24,
+      rankSpacing: 34,
+      padding: 10,
+      wrappingWidth: 200,
+      minNodeWidth: 80,
+      diagramPadding: 2,
+    },
+    sequence: { actorMargin: 48, width: 140, height: 44, messageMargin: 36 },
+  };
+}

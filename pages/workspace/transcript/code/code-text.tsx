@@ -1,0 +1,52 @@
+import { Fragment, memo, useMemo, useState } from "react";
+import type { CodeNode } from "./code-nodes.ts";
+import { GrowingCode } from "./growing-code.ts";
+import { drawNodes, useHighlighter } from "./highlight.tsx";
+
+interface CodeTextProps {
+  code: string;
+  language: string;
+  isPlain: boolean;
+  isGrowing: boolean;
+}
+
+/** So many lines are drawn, and skipped out of sight, together. */
+const pieceLength = 100;
+
+/** The text of a code block, coloured. */
+export function CodeText({ code, language, isPlain, isGrowing }: CodeTextProps) {
+  useHighlighter();
+  const [growing] = useState(() => new GrowingCode());
+  const lines = useMemo(
+    () =>
+      isPlain ? code.split("\n").map((line) => [line]) : growing.read(code, language, isGrowing),
+    [growing, code, language, isPlain, isGrowing],
+  );
+  const pieces = [];
+  for (let start = 0; start < lines.length; start += pieceLength) {
+    pieces.push(<Piece key={start} lines={lines.slice(start, start + pieceLength)} />);
+  }
+  return <code className={`language-${language || "text"}`}>{pieces}</code>;
+}
+
+const Piece = memo(
+  function Piece({ lines }: { lines: readonly (readonly CodeNode[])[] }) {
+    return (
+      <span
+        className="code-piece"
+        style={{ containIntrinsicHeight: `auto ${lines.length * 20}px` }}
+      >
+        {lines.map((line, index) => (
+          // oxlint-disable-next-line react/no-array-index-key -- lines have no other name
+          <Fragment key={index}>
+            {index > 0 && "\n"}
+            {drawNodes(line)}
+          </Fragment>
+        ))}
+      </span>
+    );
+  },
+  (one, other) =>
+    one.lines.length === other.lines.length &&
+    one.lines.every((line, index) => line === other.lines[index]),
+);

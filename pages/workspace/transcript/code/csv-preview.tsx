@@ -1,0 +1,51 @@
+import type { TableData } from "../../canvas/tables.ts";
+import { useTranslation } from "../../store/language.tsx";
+
+/** A longer table is for the canvas, where there is one. */
+const mostRows = { besideCanvas: 10, alone: 200 };
+
+interface CsvPreviewProps {
+  table: TableData;
+  onOpen: (() => void) | undefined;
+}
+
+/** The beginning of a table that was written as code. */
+export function CsvPreview({ table: { headers, rows }, onOpen }: CsvPreviewProps) {
+  const { t } = useTranslation();
+  const shownRows = onOpen ? mostRows.besideCanvas : mostRows.alone;
+  return (
+    <>
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- so that it can be scrolled by keyboard */}
+      <section className="csv-scroll" tabIndex={0} aria-label={t("activity.resultTable")}>
+        <table>
+          <thead>
+            <tr>
+              <th>#</th>
+              {headers.map((header, index) => (
+                // oxlint-disable-next-line react/no-array-index-key -- columns have no other name
+                <th key={index}>{header || `Col ${index + 1}`}</th>
+              ))}
+            </tr>
+          </thead>
+          <tbody>
+            {rows.slice(0, shownRows).map((row, index) => (
+              // oxlint-disable-next-line react/no-array-index-key -- rows have no other name
+              <tr key={index}>
+                <td>{index + 1}</td>
+                {row.map((cell, column) => (
+                  // oxlint-disable-next-line react/no-array-index-key -- columns have no other name
+                  <td key={column}>{cell}</td>
+                ))}
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      </section>
+      {onOpen && rows.length > shownRows && (
+        <button type="button" className="code-collapse-bar" onClick={onOpen}>
+          {t("turn.moreRowsInCanvas", { count: rows.length })}
+        </button>
+      )}
+    </>
+  );
+}

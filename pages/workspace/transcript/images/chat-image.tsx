@@ -1,0 +1,101 @@
+import { parseAddress } from "@zundra/protocol/addresses";
+import { memo, useState } from "react";
+import type { ReactNode } from "react";
+import { fileCacheKey } from "../../chat-view/chat-view-caches.ts";
+import { parseErrorMarker } from "../../chat-view/error-markers.ts";
+import { Icon } from "../../kit/icons/icon.tsx";
+import { chatViewCachesOf } from "../../store/chat-view-resources.ts";
+import { useTranslation } from "../../store/language.tsx";
+import { useWorkspace, useWorkspaceValue } from "../../store/workspace-context.tsx";
+import { classifyImageSource } from "../link-safety.ts";
+import { ParkedImage } from "./parked-image.tsx";
+import { isToldAddress } from "./told-addresses.ts";
+import "./chat-image.css";
+
+interface ChatImageProps {
+  chatId: string;
+  source: string;
+  imageReadId?: string | undefined;
+  alt?: string | undefined;
+  title?: string | undefined;
+  onLoad?: ((image: HTMLImageElement) => void) | undefined;
+  /** Shown in place of a picture that can't be; as a function, it gets the reason as a text. */
+  fallback?: ReactNode | ((message: string) => ReactNode);
+}
+
+interface Failure {
+  key: string;
+  messageKey: string;
+  /** The agent may have been making the file just then. */
+  isPassing: boolean;
+}
+
+function messageKeyOf(error: unknown): string {
+  const kind = parseErrorMarker(error);
+  if (kind === "file") return "error.imageMissing";
+  return kind === "scope" || kind === "permission"
+    ? "feedback.permission.body"
+    : "error.imageUnavailable";
+}
+
+const isBusy = (status: string | undefined) => status === "running" || status === "waiting";
+
+/** A picture of a chat, wherever it comes from. */
+export const ChatImage = memo(function ChatImage(props: ChatImageProps) {
+  const { chatId, source, imageReadId, alt = "", title, onLoad, fallback } = props;
+  const { t } = useTranslation();
+  const { store } = useWorkspace();
+  const isWorking = useWorkspaceValue(({ chat }) => chat?.id === chatId && isBusy(chat.status));
+  const [failure, setFailure] = useState<Failure>();
+  const [asked, setAsked] = useState<string>();
+
+  const target = classifyImageSource(source);
+  const address = target.kind === "blocked" ? source : target.value;
+  const isWeb = target.kind === "direct" && /^https:/i.test(address);
+  const isWaiting = useWorkspaceValue(
+    ({ chat }) => isWeb && asked !== address && !isToldAddress(chat, address),
+  );
+  const key = `${fileCacheKey(store, chatId, address)} ${imageReadId ?? ""}`;
+
+  const isFailed = failure?.key === key && (!failure.isPassing || isWorking);
+  if (target.kind === "blocked" || isFailed) {
+    const message = t(isFailed ? failure.messageKey : "error.imageUnavailable");
+    if (fallback !== undefined) return typeof fallback === "function" ? fallback(message) : fallback;
+    return (
+      <span className="artifact-image-unavailable">
+        <Icon name="image" />
+        {message}
+      </span>
+    );
+  }
+  if (isWaiting) {
+    return (
+      <button type="button" className="web-image-offer" onClick={() => setAsked(address)}>
+        <Icon name="image" />
+        {t("operation.viewImageAction")}
+        <span>{parseAddress(address)?.host}</span>
+      </button>
+    );
+  }
+
+  const image = store.api?.chats?.image;
+  const load = async () => {
+    if (!image) throw new Error("Image preview unavailable.");
+    const preview = await image(chatId, address, imageReadId);
+    if (classifyImageSource(preview).kind === "direct") return preview;
+    throw new Error("Unsupported image preview response.");
+  };
+  const options = {
+    key,
+    source: address,
+    direct: target.kind === "direct",
+    canProxy: isWeb && image !== undefined,
+    load,
+    alt,
+    title,
+    onLoad,
+    onError: (error: unknown) =>
+      setFailure({ key, messageKey: messageKeyOf(error), isPassing: isWorking }),
+  };
+  return <ParkedImage resources={chatViewCachesOf(store)} options={options} />;
+});

@@ -1,0 +1,88 @@
+import { pathBaseName } from "@zundra/protocol/paths";
+import { useContext, useState } from "react";
+import type { ReactNode } from "react";
+import { previewKindForPath } from "../../canvas/canvas-items.ts";
+import { FileIcon } from "../../kit/icons/file-icon.tsx";
+import { Icon } from "../../kit/icons/icon.tsx";
+import { useTranslation } from "../../store/language.tsx";
+import { ImageLightbox } from "../images/image-lightbox.tsx";
+import { ProseContext } from "../markdown/prose.ts";
+import type { LinkToken } from "../markdown/tokens.ts";
+import { chatPathLabel, knownFolderOf } from "./chat-folders.ts";
+import { fileReferenceLabel } from "./file-reference.ts";
+import type { FileReference } from "./file-reference.ts";
+import { LinkElement } from "./link-element.tsx";
+
+interface FileChipProps {
+  token: LinkToken;
+  file: FileReference;
+  label: ReactNode;
+}
+
+/** Whether the words of a link only repeat where it leads. */
+function saysOnlyPath(token: LinkToken, { path }: FileReference): boolean {
+  const text = token.text.trim().replace(/^`(.*)`$/, "$1");
+  return [token.href, path, `file://${path}`, pathBaseName(path)].includes(text);
+}
+
+/** A file, folder or project of this computer, in a text. */
+export function FileChip({ token, file, label }: FileChipProps) {
+  const { t } = useTranslation();
+  const { chatId, folders, open } = useContext(ProseContext);
+  const [isShown, setShown] = useState(false);
+  const { path } = file;
+  const pathLabel = chatPathLabel(folders, path);
+  const folder = file.lines ? undefined : knownFolderOf(folders, chatId, path)?.kind;
+  const follow = () => open(token.href);
+  const isPlain = saysOnlyPath(token, file);
+
+  if (folder) {
+    return (
+      <LinkElement
+        className={`markdown-file-link is-${folder}`}
+        tooltip={pathLabel || path}
+        onOpen={follow}
+      >
+        <Icon name="folder" />
+        <bdi>{isPlain ? pathLabel || t("scope.menuTitle") : label}</bdi>
+      </LinkElement>
+    );
+  }
+  if (file.lines) {
+    return (
+      <LinkElement
+        className="markdown-file-line-link"
+        tooltip={fileReferenceLabel(file)}
+        onOpen={follow}
+      >
+        <bdi>{isPlain ? pathLabel : label}</bdi>
+      </LinkElement>
+    );
+  }
+
+  const name = pathBaseName(path);
+  const kind = previewKindForPath(/\.([^.]+)$/.exec(name)?.[1] ?? "");
+  return (
+    <>
+      <LinkElement
+        className={`markdown-file-link is-${kind}`}
+        tooltip={path || token.title || name}
+        onOpen={kind === "image" ? () => setShown(true) : follow}
+      >
+        <FileIcon filePath={path} kind={kind} />
+        <bdi>{isPlain ? name : label}</bdi>
+      </LinkElement>
+      {isShown && (
+        <ImageLightbox
+          kind="image"
+          title={name}
+          alt={name}
+          chatId={chatId}
+          source={path}
+          filePath={path}
+          onClose={() => setShown(false)}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,27 @@
+import type { ReactNode } from "react";
+import type { LinkToken } from "../markdown/tokens.ts";
+import { FileChip } from "./file-chip.tsx";
+import { linkKindOf } from "./link-kinds.ts";
+import { CitationBadge, RedirectLink, WebLink } from "./web-link.tsx";
+
+interface LinkChipProps {
+  token: LinkToken;
+  /** The words of the link, drawn. */
+  label: ReactNode;
+  /** Its number, when it stands for a source. */
+  citation: number | undefined;
+  isAfterCjkClose: boolean;
+  /** It is the first link of the message to a film or song. */
+  isEmbed: boolean;
+}
+
+/** A link in a text, as what it leads to. */
+export function LinkChip({ token, label, citation, isAfterCjkClose }: LinkChipProps) {
+  const { file, external, isRedirect } = linkKindOf(token);
+  if (file) return <FileChip token={token} file={file} label={label} />;
+  if (citation !== undefined) {
+    return <CitationBadge token={token} number={citation} isAfterCjkClose={isAfterCjkClose} />;
+  }
+  if (isRedirect) return <RedirectLink token={token} />;
+  return <WebLink token={token} external={external} label={label} />;
+}

@@ -1,0 +1,36 @@
+import { isGroundingRedirectHost } from "@zundra/protocol/addresses";
+import { detectMediaEmbed } from "@zundra/protocol/media-embeds";
+import type { MediaEmbed } from "@zundra/protocol/media-embeds";
+import { classifyLink } from "../link-safety.ts";
+import type { LinkToken } from "../markdown/tokens.ts";
+import { parseFileReference } from "./file-reference.ts";
+import type { FileReference } from "./file-reference.ts";
+
+export interface LinkKind {
+  file?: FileReference | undefined;
+  /** The address of a website. */
+  external?: string | undefined;
+  /** The address only leads to a source, through the search service. */
+  isRedirect: boolean;
+  /** The official player of what the address shows. */
+  embed?: MediaEmbed | undefined;
+}
+
+const kinds = new WeakMap<LinkToken, LinkKind>();
+
+/** Where a link leads; found once for each. */
+export function linkKindOf(token: LinkToken): LinkKind {
+  const known = kinds.get(token);
+  if (known) return known;
+  const target = classifyLink(token.href);
+  const external = target.kind === "external" ? target.value : undefined;
+  const isRedirect = isGroundingRedirectHost(token.href);
+  const kind: LinkKind = {
+    file: external === undefined ? parseFileReference(token.href) : undefined,
+    external,
+    isRedirect,
+    embed: (external && !isRedirect && detectMediaEmbed(external)) || undefined,
+  };
+  kinds.set(token, kind);
+  return kind;
+}

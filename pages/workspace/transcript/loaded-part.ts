@@ -1,0 +1,42 @@
+import { useEffect, useSyncExternalStore } from "react";
+
+/** A large part of the page that is fetched when something first needs it. */
+export class LoadedPart<Module> {
+  readonly #load: () => Promise<Module>;
+  readonly #listeners = new Set<() => void>();
+  #loading: Promise<void> | undefined;
+  #module: Module | undefined;
+
+  constructor(load: () => Promise<Module>) {
+    this.#load = load;
+  }
+
+  readonly get = (): Module | undefined => this.#module;
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => {
+      this.#listeners.delete(listener);
+    };
+  };
+
+  /** Can be called again and again; what could not be fetched is asked for anew. */
+  fetch(): Promise<void> {
+    this.#loading ??= this.#load().then(
+      (module) => {
+        this.#module = module;
+        for (const listener of this.#listeners) listener();
+      },
+      () => {
+        this.#loading = undefined;
+      },
+    );
+    return this.#loading;
+  }
+}
+
+/** The part as soon as it is there; whoever uses it is drawn again then. */
+export function useLoadedPart<Module>(part: LoadedPart<Module>): Module | undefined {
+  useEffect(() => void part.fetch(), [part]);
+  return useSyncExternalStore(part.subscribe, part.get);
+}

@@ -1,0 +1,71 @@
+import { citationGroupsOf, isSourceLink } from "./citations.ts";
+import { footnotesIn } from "./footnotes.ts";
+import { childTokens } from "./tokens.ts";
+import type {
+  FootnoteDefToken,
+  FootnoteRefToken,
+  ImageToken,
+  LinkToken,
+  ListItem,
+  MarkdownToken,
+  TableCell,
+} from "./tokens.ts";
+import { walkTokens } from "./walk-tokens.ts";
+
+/** What the message around a block must know of it. */
+export interface BlockFacts {
+  links: readonly (LinkToken | ImageToken)[];
+  /** The list items and cells in which they stand. */
+  places: readonly (ListItem | TableCell)[];
+  /** Runs of text with sources in brackets. */
+  citedRuns: readonly (readonly MarkdownToken[])[];
+  definitions: readonly FootnoteDefToken[];
+  references: readonly FootnoteRefToken[];
+}
+
+const facts = new WeakMap<MarkdownToken, BlockFacts>();
+
+/** Found once for each block, however often the text around it grows. */
+export function factsOf(token: MarkdownToken): BlockFacts {
+  const known = facts.get(token);
+  if (known) return known;
+  const links: (LinkToken | ImageToken)[] = [];
+  const places = new Set<ListItem | TableCell>();
+  walkTokens([token], (link, { listItem, cell }) => {
+    links.push(link);
+    for (const place of [listItem, cell]) if (place) places.add(place);
+  });
+  const found = {
+    links,
+    places: [...places],
+    citedRuns: links.length > 0 ? citedRunsOf(token) : [],
+    ...footnotesIn(token),
+  };
+  facts.set(token, found);
+  return found;
+}
+
+/** Every run of text in a block, in its order. */
+function runsOf(token: MarkdownToken): (readonly MarkdownToken[])[] {
+  if (token.type === "list") {
+    return token.items.flatMap((item) => childTokens(item.tokens).flatMap(runsOf));
+  }
+  if (token.type === "table") {
+    return [token.header, ...token.rows]
+      .flat()
+      .flatMap((cell) => [
+        cell.tokens as MarkdownToken[],
+        ...childTokens(cell.tokens).flatMap(runsOf),
+      ]);
+  }
+  if (token.type === "detailsBlock") {
+    return [token.summaryTokens, ...token.bodyTokens.flatMap(runsOf)];
+  }
+  if (token.type === "footnoteDef") return token.bodyTokens.flatMap(runsOf);
+  if (token.type === "link" || token.type === "image" || !("tokens" in token)) return [];
+  const children = childTokens(token.tokens);
+  return [children, ...children.flatMap(runsOf)];
+}
+
+const citedRunsOf = (token: MarkdownToken) =>
+  runsOf(token).filter((run) => citationGroupsOf(run, isSourceLink).length > 0);

@@ -1,0 +1,204 @@
+import { settleFences } from "./fences.ts";
+import type { FencedLine } from "./fences.ts";
+import { longestFormula } from "./formulas.ts";
+import { lexMarkdown } from "./lexer.ts";
+import type { LinkDefinitions } from "./lexer.ts";
+import { longestDetails } from "./own-blocks.ts";
+import { repairStreamingMarkdown } from "./streaming-repair.ts";
+import { childBlocks } from "./tokens.ts";
+import type { MarkdownToken, TableToken } from "./tokens.ts";
+
+/** A block with what is needed to go on from it when the text has grown. */
+interface ReadBlock {
+  token: MarkdownToken;
+  /** Where it begins in the text. */
+  start: number;
+  /** The text can be read from here as if nothing stood before. */
+  isBorder: boolean;
+  /** How far behind its beginning it can still become another one, as what is open closes. */
+  reach: number;
+  /** The targets of links that it and all before it define. */
+  definitions: LinkDefinitions;
+}
+
+export interface ReadText {
+  text: string;
+  blocks: readonly ReadBlock[];
+  definitions: LinkDefinitions;
+}
+
+export const emptyText: ReadText = { text: "", blocks: [], definitions: {} };
+
+/** How much two texts have in common at their beginning. */
+export function commonStart(one: string, other: string): number {
+  // Many times as fast as `startsWith`.
+  if (other.slice(0, one.length) === one) return one.length;
+  let [same, end] = [0, Math.min(one.length, other.length)];
+  while (same < end) {
+    const middle = Math.ceil((same + end) / 2);
+    if (one.slice(same, middle) === other.slice(same, middle)) same = middle;
+    else end = middle - 1;
+  }
+  return same;
+}
+
+/** What follows can change this many blocks before it: a list that goes on, a line under a title. */
+const openBlocks = 3;
+
+/** How many blocks stay as they are, whatever comes behind the part that both texts share. */
+function settledBlocks({ blocks }: ReadText, shared: number): number {
+  let count = blocks.findLastIndex(({ start }) => start < shared);
+  for (let open = 0; count > 0 && open < openBlocks; count--) {
+    if (blocks[count]?.token.type !== "space") open++;
+  }
+  const unclosed = blocks.findIndex(({ reach, start }) => reach > shared - start);
+  if (unclosed >= 0) count = Math.min(count, unclosed);
+  while (count > 0 && !blocks[count]?.isBorder) count--;
+  return Math.max(0, count);
+}
+
+/** Reads a text with the help of an earlier one: what stands before its open end isn't read again. */
+export function readText(text: string, streaming: boolean, before = emptyText): ReadText {
+  const settled = settledBlocks(before, commonStart(before.text, text));
+  const kept = before.blocks.slice(0, settled);
+  const start = before.blocks[settled]?.start ?? 0;
+  const fenced = settleFences(text.slice(start));
+  const keptDefinitions = kept.at(-1)?.definitions ?? {};
+  const tokens = lexSafely(
+    streaming ? repairStreamingMarkdown(fenced.text) : fenced.text,
+    keptDefinitions,
+  );
+  const open = readBlocks(tokens, { start, lines: fenced.lines, definitions: keptDefinitions });
+
+  const definitions = open.at(-1)?.definitions ?? keptDefinitions;
+  const changed = changedLabels(before.definitions, definitions);
+  const isUnchanged = changed.length === 0;
+  return {
+    text,
+    definitions,
+    blocks: [
+      ...(isUnchanged ? kept : withDefinitions(kept, changed, definitions)),
+      ...open.map((block, index) => {
+        const older = isUnchanged ? before.blocks[settled + index]?.token : undefined;
+        return { ...block, token: keepUnchanged(older, block.token) };
+      }),
+    ],
+  };
+}
+
+/** A text that no rule fits is shown as it stands. */
+function lexSafely(text: string, definitions: LinkDefinitions): MarkdownToken[] {
+  try {
+    return lexMarkdown(text, definitions);
+  } catch {
+    const tokens: MarkdownToken[] = [{ type: "text", raw: text, text }];
+    return [{ type: "paragraph", raw: text, text, tokens }];
+  }
+}
+
+interface Opening {
+  start: number;
+  lines: readonly FencedLine[];
+  definitions: LinkDefinitions;
+}
+
+function readBlocks(tokens: readonly MarkdownToken[], { start, lines, ...before }: Opening) {
+  let [index, line] = [0, 0];
+  let { definitions } = before;
+  return tokens.map((token, position): ReadBlock => {
+    while ((lines[line + 1]?.start ?? Infinity) <= index) line++;
+    const { start: lineStart = 0, givenStart = 0, isFree = false } = lines[line] ?? {};
+    const previous = tokens[position - 1];
+    const own = definitionsOf(token);
+    // Of two targets for one label the first holds.
+    if (own) definitions = { ...own, ...definitions };
+    const block = {
+      token,
+      start: start + givenStart + index - lineStart,
+      isBorder: isFree && index === lineStart && (!previous || isEnded(previous)),
+      reach: reachOf(token),
+      definitions,
+    };
+    index += token.raw.length;
+    return block;
+  });
+}
+
+/** Whether nothing that follows can go on with a block, or be read otherwise because of it. */
+const isEnded = ({ type, raw }: MarkdownToken) =>
+  type === "space" || type === "heading" || type === "hr" || /\n[ \t]*\n$/.test(raw);
+
+const opening = /(?:^|\n) {0,3}(?:\$\$|\\\[|(<details))/i;
+
+function reachOf({ type, raw }: MarkdownToken): number {
+  if (!["paragraph", "heading", "table", "html"].includes(type)) return 0;
+  const opened = opening.exec(raw);
+  if (!opened) return 0;
+  return raw.length + (opened[1] ? longestDetails : longestFormula);
+}
+
+function definitionsOf(token: MarkdownToken): LinkDefinitions | undefined {
+  if (token.type === "def") return { [token.tag]: { href: token.href, title: token.title } };
+  const inside = childBlocks(token)
+    .map(definitionsOf)
+    .filter((known) => known !== undefined);
+  return inside.length === 0 ? undefined : Object.assign({}, ...inside.toReversed());
+}
+
+const changedLabels = (before: LinkDefinitions, after: LinkDefinitions): string[] =>
+  before === after
+    ? []
+    : [...new Set([...Object.keys(before), ...Object.keys(after)])].filter(
+        (label) => before[label]?.href !== after[label]?.href,
+      );
+
+/** The blocks, with those read again that name one of the labels. */
+function withDefinitions(
+  blocks: readonly ReadBlock[],
+  labels: readonly string[],
+  definitions: LinkDefinitions,
+): ReadBlock[] {
+  return blocks.map((block) => {
+    const raw = block.token.raw.toLowerCase().replace(/\s+/g, " ");
+    if (!labels.some((label) => raw.includes(`[${label}]`))) return block;
+    const [token, ...others] = lexSafely(block.token.raw, definitions);
+    const isAlike = token?.type === block.token.type && others.length === 0;
+    return isAlike ? { ...block, token } : block;
+  });
+}
+
+interface Written {
+  raw: string;
+  text?: string;
+}
+
+const isSame = (one: Written, other: Written) => one.raw === other.raw && one.text === other.text;
+
+/** The older token where it says the same, or the newer one with the older parts that it has. */
+function keepUnchanged(older: MarkdownToken | undefined, newer: MarkdownToken): MarkdownToken {
+  if (older?.type !== newer.type) return newer;
+  if (isSame(older, newer)) return older;
+  if (older.type === "list" && newer.type === "list") {
+    const items = newer.items.map((item, index) => {
+      const known = older.items[index];
+      return known && isSame(known, item) && known.loose === item.loose ? known : item;
+    });
+    return { ...newer, items };
+  }
+  if (older.type === "table" && newer.type === "table") return keepRows(older, newer);
+  return newer;
+}
+
+type Row = TableToken["header"];
+
+function keepRows(older: TableToken, newer: TableToken): TableToken {
+  const keep = (known: Row | undefined, row: Row) =>
+    known?.length === row.length && row.every((cell, index) => cell.text === known[index]?.text)
+      ? known
+      : row;
+  return {
+    ...newer,
+    header: keep(older.header, newer.header),
+    rows: newer.rows.map((row, index) => keep(older.rows[index], row)),
+  };
+}

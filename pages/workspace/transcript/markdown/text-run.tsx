@@ -1,0 +1,70 @@
+import { t } from "@zundra/localization/strings";
+import type { ReactNode } from "react";
+import { dominantReadingScript, tokenPlainText } from "../../kit/reading/reading-script.ts";
+import type { ReadingAttributes } from "../../kit/reading/reading-script.ts";
+import { readingRunNodes } from "../../kit/reading/reading-text.tsx";
+import { withToolNames } from "../links/tool-words.ts";
+import type { MarkdownToken } from "./tokens.ts";
+
+const named = new Map<string, string>();
+
+/** "&rarr;" as the browser reads it, which knows all two thousand names. */
+function namedCharacter(name: string): string {
+  const known = named.get(name);
+  if (known !== undefined) return known;
+  const field = document.createElement("textarea");
+  field.innerHTML = name;
+  named.set(name, field.value);
+  return field.value;
+}
+
+const readNamedCharacters = (text: string) =>
+  text.includes("&") ? text.replace(/&[a-z][a-z\d]*;/gi, namedCharacter) : text;
+
+/** Hands that point at a link which is drawn as a button. */
+const pointingHand = /(?:👉|👈)[ \t]*$/u;
+const longPunctuation = /(—{2,}|…{2,})/;
+
+/** Plain words of an answer. */
+export function drawText(given: string, insideLink: boolean): ReactNode {
+  const text = readNamedCharacters(given).replace(pointingHand, "");
+  if (insideLink) return text;
+  const named = withToolNames(text, t);
+  if (!longPunctuation.test(named)) return drawRuns(named);
+  return named.split(longPunctuation).map((piece, index) =>
+    index % 2 === 1 ? (
+      // oxlint-disable-next-line react/no-array-index-key -- pieces have no other name, and no state
+      <span key={index} className="cjk-punct">
+        {piece}
+      </span>
+    ) : (
+      drawRuns(piece)
+    ),
+  );
+}
+
+/** One plain text where it can be: the browser then keeps a single node while it grows. */
+function drawRuns(text: string): ReactNode {
+  if (isLatin(text)) return text;
+  const nodes: ReactNode[] = [];
+  for (const node of readingRunNodes(text)) {
+    const last = nodes.at(-1);
+    if (typeof node === "string" && typeof last === "string") nodes.splice(-1, 1, last + node);
+    else nodes.push(node);
+  }
+  return nodes;
+}
+
+const otherScripts =
+  /[\u0370-\u1dff\u2c00-\ua71f\ua800-\ufaff\ufb1d-\ufdff\ufe70-\uffef\ud800-\ud83a\ud840-\udbff]/;
+
+/** Whether a text has only letters of Latin and signs, as most have: that is found out fast. */
+const isLatin = (text: string) => !otherScripts.test(text);
+
+const latin: ReadingAttributes = { dir: "auto", lang: "und-Latn", "data-reading-script": "latin" };
+
+/** The attributes that tell the writing system of a block. */
+export function readingAttributes(tokens: readonly MarkdownToken[]): ReadingAttributes {
+  const text = tokenPlainText(tokens);
+  return isLatin(text) && /\p{L}/u.test(text) ? latin : dominantReadingScript(text);
+}

@@ -1,0 +1,68 @@
+import { isInFlightStatus } from "@zundra/protocol/item-status";
+import { activityText } from "@zundra/protocol/turn-text";
+import type { MessageItem } from "@zundra/protocol/turn-text";
+import { isRecord } from "@zundra/protocol/values";
+import { resolveRedirectsForCopy } from "../kit/sources/source-text.ts";
+import type { SourceApi, SourceRedirects } from "../kit/sources/source-redirects.ts";
+
+/** Whether an item is no business of the reader. */
+export const isHiddenItem = (item: object): boolean => "hidden" in item && item.hidden === true;
+
+export type ActivityState = "running" | "declined" | "stopped" | "failed" | "done";
+
+interface StepItem {
+  status?: string | undefined;
+  error?: unknown;
+  result?: unknown;
+  mediaResult?: unknown;
+  exitCode?: number | null | undefined;
+}
+
+const stopped = new Set(["interrupted", "cancelled", "canceled"]);
+
+/** How a step went, or that it is still going on. */
+export function activityState(item: StepItem): ActivityState {
+  const { status = "" } = item;
+  if (isInFlightStatus(status)) return "running";
+  if (status === "declined") return "declined";
+  if (stopped.has(status)) return "stopped";
+  return status === "failed" || hasFailed(item) ? "failed" : "done";
+}
+
+function hasFailed({ error, result, mediaResult, exitCode }: StepItem): boolean {
+  const answer = isRecord(result) ? result : {};
+  const isError = answer.isError === true || answer.is_error === true;
+  const holdsError = [mediaResult, answer.structuredContent].some(
+    (record) => isRecord(record) && Boolean(record.error),
+  );
+  return Boolean(error) || isError || holdsError || Boolean(exitCode);
+}
+
+type AnswerItem = MessageItem & { phase?: string | undefined };
+
+interface AnsweredTurn {
+  items: readonly AnswerItem[];
+}
+
+/** What the agent answered, without the notes that it made on the way. */
+export function answerTextOf({ items }: AnsweredTurn): string {
+  const texts = new Map(
+    items.filter(({ type }) => type === "agentMessage").map((item) => [item, activityText(item)]),
+  );
+  const lastStep = items.findLast(
+    (item) => item.type !== "agentError" && (item.type !== "agentMessage" || texts.get(item)),
+  );
+  return [...texts]
+    .filter(([item, text]) => text && (item.phase !== "commentary" || item === lastStep))
+    .map(([, text]) => text)
+    .join("\n\n");
+}
+
+/** The answer as it is copied: with the real addresses of its sources, as far as they are known. */
+export async function copyTextOf(
+  turn: AnsweredTurn,
+  api?: SourceApi,
+  redirects: SourceRedirects = new Map(),
+): Promise<string> {
+  return resolveRedirectsForCopy(api, answerTextOf(turn), redirects);
+}
