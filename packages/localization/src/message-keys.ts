@@ -1,7 +1,8 @@
 /**
  * What stays fixed in the English texts, because every translation and every caller relies on it:
  * the keys of each family, a `*` behind a counted text, and the placeholders in the order in which
- * they appear.
+ * they appear. Keys that begin with `local.` are not among them: those texts are free to change, and
+ * every translation with them.
  */
 export const messageKeys = `
 about: tagline version{version} agents agentsValue engine engineValue{version} models modelsValue

@@ -27,7 +27,8 @@ function expectedOutlines(): string[] {
 test("the English texts have exactly the keys, plurals and placeholders that others rely on", () => {
   const expected = expectedOutlines();
   expect(expected).toHaveLength(3301);
-  expect(Object.keys(messages).map(outline).toSorted()).toEqual(expected.toSorted());
+  const shared = Object.keys(messages).filter((key) => !key.startsWith("local."));
+  expect(shared.map(outline).toSorted()).toEqual(expected.toSorted());
 });
 
 const translations = import.meta.glob<string>("./locales/*.json", {

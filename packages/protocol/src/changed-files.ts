@@ -1,3 +1,4 @@
+import { structuredContentOf } from "./tool-results.ts";
 import { isRecord } from "./values.ts";
 
 interface ChangingItem {
@@ -51,8 +52,7 @@ function changedPaths(item: ChangingItem): string[] {
 
   const tool = (item.tool || item.name || "").replace(/^mcp__[^_]+__/, "");
   if (!deviceWriteTools.has(tool)) return [];
-  const answered = isRecord(item.result) ? item.result.structuredContent : undefined;
-  const target = item.mediaResult ?? answered ?? item.arguments;
+  const target = item.mediaResult ?? structuredContentOf(item.result) ?? item.arguments;
   const [path = item.id] = pathsOf([target], "resolvedPath", "path", "toPath", "fromPath");
   return path ? [path] : [];
 }

@@ -8,3 +8,9 @@ test.each([
 ])("%j reads %j", (html, text) => {
   expect(decodeHtmlEntities(html)).toBe(text);
 });
+
+test.each(["<", "<a ", "&", "&#1", "&a"])("a megabyte of %j is read soon", (piece) => {
+  const started = performance.now();
+  decodeHtmlEntities(piece.repeat(1_000_000 / piece.length));
+  expect(performance.now() - started).toBeLessThan(2000);
+});

@@ -1,10 +1,13 @@
-/** The characters that websites often write by name. */
+/** The characters that websites and agents often write by name. */
 const named: Readonly<Record<string, string>> = {
   amp: "&",
   lt: "<",
   gt: ">",
   quot: '"',
   apos: "'",
+  colon: ":",
+  sol: "/",
+  bsol: "\\",
   nbsp: " ",
   ndash: "–",
   mdash: "—",
@@ -19,25 +22,25 @@ const named: Readonly<Record<string, string>> = {
   bull: "•",
 };
 
-const numbered = (digits: string, base: number) => {
-  const code = Number.parseInt(digits, base);
-  return code >= 1 && code <= 0x10ffff ? String.fromCodePoint(code) : "";
-};
+/** A text as a reader of HTML sees it. Nothing is decoded twice: "&amp;lt;" is "&lt;". */
+export function decodeEntities(text: string): string {
+  return text.replace(
+    /&(?:#x([\da-f]+)|#(\d+)|([a-z]+));/gi,
+    (found, hexadecimal?: string, decimal?: string, name?: string) => {
+      if (name) return named[name.toLowerCase()] ?? found;
+      const code = hexadecimal ? Number.parseInt(hexadecimal, 16) : Number(decimal);
+      return code <= 0x10ffff ? String.fromCodePoint(code) : "\uFFFD";
+    },
+  );
+}
 
-/**
- * The plain text of a title that a website wrote for HTML. In one pass, so that an escaped tag stays
- * as text and nothing is decoded twice.
- */
-export function decodeHtmlEntities(text = ""): string {
-  return text
-    .replace(
-      /<[^>]*>|&(?:([a-z]{2,8})|#(\d{1,7})|#x([\da-f]{1,6}));/gi,
-      (found, name?: string, decimal?: string, hexadecimal?: string) => {
-        if (name) return named[name.toLowerCase()] ?? found;
-        if (decimal) return numbered(decimal, 10);
-        return hexadecimal ? numbered(hexadecimal, 16) : " ";
-      },
-    )
+/** The plain text of a title that a website wrote for HTML, without its tags. */
+export function decodeHtmlEntities(html = ""): string {
+  // Behind the last ">" no tag ends, however often one begins there.
+  const tagsEnd = html.lastIndexOf(">") + 1;
+  const text = html.slice(0, tagsEnd).replace(/<[^>]*>/g, " ") + html.slice(tagsEnd);
+  return decodeEntities(text)
+    .replace(/[\0\uFFFD]/g, "")
     .replace(/\s+/g, " ")
     .trim();
 }

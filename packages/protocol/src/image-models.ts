@@ -1,4 +1,4 @@
-import { isRecord } from "./values.ts";
+import { isRecord, trimmedText } from "./values.ts";
 
 export interface ImageModel {
   id: string;
@@ -68,14 +68,12 @@ export const imageModelAliases: ReadonlyMap<string, string> = new Map([
   ["gemini-2.5-flash-preview-image", "gemini-2.5-flash-image"],
 ]);
 
-const textOf = (value: unknown) => (typeof value === "string" ? value.trim() : "");
-
 /**
  * The catalogue's id for a model, whatever it was called; an unknown name comes back without
  * "models/".
  */
 export function resolveImageModelId(value: unknown): string {
-  const id = textOf(value).replace(/^models\//i, "");
+  const id = trimmedText(value).replace(/^models\//i, "");
   const plain = id.replace(/-preview$/i, "").toLowerCase();
   return (
     imageModelAliases.get(id) ??
@@ -116,11 +114,11 @@ export function normalizeImageModels(entries: unknown): ImageModel[] {
 function imageModelOf(entry: Record<string, unknown>): ImageModel | undefined {
   const id = resolveImageModelId(entry.id) || resolveImageModelId(entry.model);
   if (!id) return undefined;
-  const name = textOf(entry.displayName) || textOf(entry.name);
+  const name = trimmedText(entry.displayName) || trimmedText(entry.name);
   const sameName = (model: ImageModel) => model.displayName.toLowerCase() === name.toLowerCase();
   const known = resolveGeminiImageModel(id) ?? imageModelCatalog.find(sameName);
   if (known) return known;
-  const description = textOf(entry.description).replace(/(?<!\.)\.+$/, "");
+  const description = trimmedText(entry.description).replace(/(?<!\.)\.+$/, "");
   return {
     id,
     displayName: name || id,

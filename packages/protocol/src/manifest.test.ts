@@ -139,6 +139,13 @@ it("keeps secrets, stored ciphers and huge folders out of reference folders", ()
   expect(ContextAttachmentRecord.safeParse(referenceFolder([secret])).success).toBe(false);
 });
 
+it("mounts a reference folder nowhere but in its own place", () => {
+  const accepted = ["/context/..docs", "/context/..", "/context/.", "/context/a/b"].map(
+    (mountPath) => ContextAttachmentRecord.safeParse({ ...referenceFolder([]), mountPath }).success,
+  );
+  expect(accepted).toEqual([true, false, false, false]);
+});
+
 const upload = (sha256: string) => ({
   sha256,
   url: "https://files.example/x?signature=1",

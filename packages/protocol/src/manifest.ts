@@ -296,7 +296,7 @@ export const ContextAttachmentRecord = z.strictObject({
   readonly: z.literal(true),
   mountPath: z
     .string()
-    .check(z.maxLength(4096), z.regex(/^\/context\/[^/\\]+$/), z.regex(/^[ -\uFFFF]*$/)),
+    .check(z.maxLength(4096), z.regex(/^\/context\/(?!\.\.?$)[^/\\]+$/), z.regex(/^[ -\uFFFF]*$/)),
   excludedSecrets: count,
   compressedBytes: count.check(z.lte(100 * MiB)),
 });

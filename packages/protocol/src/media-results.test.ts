@@ -23,6 +23,7 @@ it.each([
   ["https://a.example/p?b=2&a=1", "https://a.example/p?a=1&b=2"],
   ["file:///private/var/a%20b.png", "/var/a b.png"],
   ["/private/var/a.png", "/var/a.png"],
+  ["file:///C:/pics/shot%20%231.png", String.raw`C:\pics\shot #1.png`],
 ])("%s and %s are one picture", (a, b) => {
   expect(imageUrlKey(a)).toBe(imageUrlKey(b));
 });
@@ -37,6 +38,12 @@ it.each([
   ["9 bits apart", looks("ff1"), looks("000"), false],
   ["in other colours", looks("", 0), looks("", 6), false],
   ["of another shape", looks("", 0, 1.5), looks("", 0, 1.6), false],
+  [
+    "in files of other names",
+    { path: String.raw`C:\pics\shot #1.png` },
+    { path: String.raw`C:\pics\shot #2.png` },
+    false,
+  ],
   ["without anything in common", { sha256: "a" }, { path: "a" }, false],
 ])("tells whether pictures %s are the same", (_name, a, b, expected) => {
   expect(isSameImage(a, b)).toBe(expected);

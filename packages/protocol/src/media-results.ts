@@ -1,6 +1,7 @@
 import { parseAddress } from "./addresses.ts";
 import { detectMediaEmbed } from "./media-embeds.ts";
-import { isAbsolutePath, pathBaseName } from "./paths.ts";
+import { isAbsolutePath, pathBaseName, withoutPrivate } from "./paths.ts";
+import { structuredContentOf } from "./tool-results.ts";
 import { isRecord } from "./values.ts";
 
 type Fields = Record<string, unknown>;
@@ -12,8 +13,6 @@ export function mediaKindForPath(path: string): "audio" | "video" | null {
   if (/^gemini-audio-[^]*\.webm$/i.test(name)) return "audio";
   return /\.(?:mp4|webm|mov)$/i.test(name) ? "video" : null;
 }
-
-const withoutPrivate = (path: string) => path.replace(/^\/private(?=\/var\/)/, "");
 
 /** Hosts that serve other sites' pictures, whose address they carry in their path. */
 const imageProxy = /^i[0-3]\.wp\.com$/;
@@ -30,13 +29,22 @@ const sizeParameters = new Set([
   "auto",
 ]);
 
+/** The same text for every way to write the path of a file. */
+function filePathKey(path: string): string {
+  const onWindows = path.replace(/^\/(?=[A-Za-z]:\/)/, "");
+  const isWindows = /^[A-Za-z]:|^\\/.test(onWindows);
+  return isWindows ? onWindows.replaceAll("\\", "/") : withoutPrivate(path);
+}
+
 /** The same text for every address of one picture, whatever its size and quality. */
 export function imageUrlKey(address: string): string {
+  const isPath: boolean = isAbsolutePath(address);
+  if (isPath) return filePathKey(address);
   const given = parseAddress(address);
   const isProxied = given !== undefined && imageProxy.test(given.hostname);
   const url = isProxied ? parseAddress(`https:/${given.pathname}${given.search}`) : given;
-  if (url?.protocol === "file:") return withoutPrivate(decodedPath(url.pathname));
-  if (!url) return withoutPrivate(address.replace(/^file:\/\//, ""));
+  if (url?.protocol === "file:") return filePathKey(decodedPath(url.pathname));
+  if (!url) return filePathKey(address.replace(/^file:\/\//, ""));
 
   const isPicture = /\.(?:jpe?g|png|webp|avif)$/i.test(url.pathname);
   const query = [...url.searchParams]
@@ -258,10 +266,10 @@ function mediaSearches(items: readonly MediaSearchItem[]): MediaSearch[] {
 }
 
 function mediaPayload({ mediaResult, result }: MediaSearchItem): Fields | undefined {
-  const answered = isRecord(result) ? result.structuredContent : undefined;
-  if (!isRecord(mediaResult) && !isRecord(answered)) return undefined;
+  const answered = structuredContentOf(result);
+  if (!isRecord(mediaResult) && !answered) return undefined;
   const media = isRecord(mediaResult) ? mediaResult : {};
-  const answer = isRecord(answered) ? answered : {};
+  const answer = answered ?? {};
   // An answer with counts is what an agent was told of the final lists; those stand in the media
   // result.
   const isFinal = answer.imageCounts != null || answer.videoCount != null;

@@ -29,6 +29,9 @@ export const visibleChatModelIds: readonly string[] = [
   "gemini-4-carbon",
 ];
 
+/** Does small work beside a chat's own model. Not offered for chats, so not in the table below. */
+export const GEMINI_AUXILIARY_MODEL = "gemini-3.1-flash-lite-preview";
+
 /** The day on which the table below was last gone through; settings show it beside the models. */
 export const MODEL_DOCS_CHECKED_AT = "2026-12-31";
 
@@ -129,6 +132,36 @@ export const modelCatalog: readonly ChatModel[] = [
     fromMinimal,
   ),
 ];
+
+const aliases: Readonly<Record<string, string>> = {
+  "gemini-3.1-pro": "gemini-3.1-pro-preview",
+  "gemini-4": "gemini-4-argon",
+  "gemini-4-pro": "gemini-4-argon",
+  "gemini-4.0": "gemini-4-argon",
+};
+
+/** Stands for whichever model suits a request, and is asked for as the default one. */
+const automaticModel: ChatModel = Object.freeze({
+  ...modelCatalog.find(({ id }) => id === defaultModelId)!,
+  id: "auto",
+  displayName: "Auto",
+});
+
+/** Whether the model is chosen for each request: "auto", and what it was called before. */
+export function isAutomaticModel(id: string): boolean {
+  return /^\s*(?:auto\s*$|gemini-pro-orchestrator)/i.test(id);
+}
+
+/** The model that an id, an alias or an API name ("models/…") stands for; nothing for an unknown one. */
+export function resolveGeminiModel(ref: string): ChatModel | undefined {
+  const id = ref
+    .trim()
+    .toLowerCase()
+    .replace(/^models\//, "");
+  if (isAutomaticModel(id)) return automaticModel;
+  const known = Object.hasOwn(aliases, id) ? aliases[id] : id;
+  return modelCatalog.find((model) => model.id === known);
+}
 
 /** Whether a chat with this model is answered by Gemini: "auto" counts, no model doesn't. */
 export function isGeminiModelRef(value: unknown): value is string {

@@ -47,12 +47,17 @@ export function pathBaseName(path: string | null | undefined): string {
   return path.slice(start, end) || path;
 }
 
+/** macOS shows what lies in /var and /tmp also below /private. */
+export function withoutPrivate(path: string): string {
+  return path.replace(/^\/private(?=\/(?:var|tmp)(?:\/|$))/, "");
+}
+
 /**
- * The form in which folders are compared: macOS shows /var also as /private/var, and a trailing
- * separator means nothing.
+ * The form in which folders are compared; a trailing separator means nothing. Other devices know
+ * projects by this form too, in which /private/tmp stays as it is.
  */
 export function normalizeProjectPath(path: string): string {
-  const shown = path.replace(/^\/private(?=\/var(?:\/|$))/, "");
+  const shown = path.startsWith("/private/var") ? withoutPrivate(path) : path;
   let end = shown.length;
   while (end > 1 && isSeparator(shown[end - 1])) end--;
   return shown.slice(0, end);

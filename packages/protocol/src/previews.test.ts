@@ -26,7 +26,7 @@ const question = { type: "userMessage", displayText: " ", text: "What?" };
 it.each([
   [
     "an answer",
-    [question, { type: "agentMessage", text: "*Yes.*" }],
+    [question, { type: "agentMessage", text: "*Yes.*\n\n[GOAL_COMPLETE]" }],
     { text: "Yes.", role: "assistant", kind: "text", at: "2" },
   ],
   [

@@ -1,4 +1,4 @@
-import { contentText } from "./turn-text.ts";
+import { activityText, contentText } from "./turn-text.ts";
 import type { MessageItem } from "./turn-text.ts";
 import { textStart } from "./values.ts";
 
@@ -12,13 +12,18 @@ const links = new RegExp(linkPattern, "g");
 const fences = /```[\w-]*(?:\r?\n)?/g;
 const lineMarkers = /^ {0,3}(?:#{1,6}[ \t]+|>[ \t]*|[-*+][ \t]+|\d+\.[ \t]+)/gm;
 
-/** The beginning of a Markdown text as one plain line. */
-export function markdownToPlainText(markdown: string): string {
-  const text = markdown
+/** A Markdown text without what arranges it; the marks within its lines stay. */
+export function withoutArrangement(markdown: string): string {
+  return markdown
     .replace(fences, " ")
     .replace(images, "$1")
     .replace(links, "$1")
-    .replace(lineMarkers, "")
+    .replace(lineMarkers, "");
+}
+
+/** The beginning of a Markdown text as one plain line. */
+export function markdownToPlainText(markdown: string): string {
+  const text = withoutArrangement(markdown)
     .replace(/[*_`~]/g, "")
     .replace(/\s+/g, " ")
     .trim();
@@ -61,7 +66,7 @@ export function lastAgentText(turns: readonly PreviewTurn[]): MessagePreview | u
 function agentText(items: readonly PreviewItem[]): Shown | undefined {
   const texts = items
     .filter(({ type }) => type === "agentMessage")
-    .map((item) => item.text || contentText(item.content));
+    .map((item) => activityText({ ...item, text: item.text || contentText(item.content) }));
   const text = markdownToPlainText(texts.join(" "));
   return text ? { text, role: "assistant", kind: "text" } : undefined;
 }

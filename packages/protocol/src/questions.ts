@@ -145,8 +145,8 @@ const constantOption = (option: Fields) => ({
   label: textOf(option.title ?? option.const),
 });
 
-/** Stands in the transcript for an answer that only the agent may know. */
-const secretMask = "••••";
+/** Stands for a value that only the agent may know. */
+export const secretMask = "••••";
 
 /**
  * The transcript's item for an answered or declined question; nothing when the request asked none.

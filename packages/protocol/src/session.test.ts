@@ -139,6 +139,7 @@ it("applies what was chosen during a turn once the turn is over", () => {
     seq: 1,
   });
   expect(presentSessionResult(null)).toBeNull();
+  expect(presentSessionResult({ chats: [null] })).toEqual({ chats: [null] });
 });
 
 it.each([

@@ -157,7 +157,7 @@ export const settings: Settings = freeze({
     checkoutOrigin: "https://checkout.stripe.com",
     billingPortalOrigin: "https://billing.stripe.com",
     calendarHost: "",
-    inboxMailDomain: "",
+    inboxMailDomain: "zundra.example",
     searchAddress: "https://www.google.com/search",
     startPage: "https://www.google.com/",
   },
@@ -190,7 +190,6 @@ export const testSettings: Settings = freeze({
     homePage: "https://zundra.test/",
     downloadPage: "https://zundra.test/download",
     calendarHost: "api.zundra.test",
-    inboxMailDomain: "mail.zundra.test",
   },
 });
 

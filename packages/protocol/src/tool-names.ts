@@ -7,13 +7,21 @@ export const ownToolServers: readonly string[] = [
   legacyZundra.mediaTool,
 ];
 
-const ownServerPrefix = new RegExp(`^mcp__?(?:${ownToolServers.join("|")})__?(?=[A-Za-z])`);
-
 /**
- * "mcp__zundra_tools__web_search" is "web_search"; tools of other servers keep their whole name.
+ * The form of a call to one of our own tools: its server, and the tool. Another server's name may
+ * begin like ours: "mcp__zundra_tools__x__send" is the tool "send" of the server "zundra_tools__x".
  */
+export const ownToolCallForm = `^mcp__?(${ownToolServers.join("|")})__?(?!.*__)([A-Za-z].*)$`;
+const ownToolCall = new RegExp(ownToolCallForm);
+
+/** "mcp__zundra_tools__web_search" is "web_search"; nothing for tools of other servers. */
+export function ownToolName(name: string): string | undefined {
+  return ownToolCall.exec(name)?.[2];
+}
+
+/** The same, where tools of other servers keep their whole name. */
 export function bareToolName(name: string): string {
-  return name.replace(ownServerPrefix, "");
+  return ownToolName(name) ?? name;
 }
 
 /** Tools with which one chat reads and writes to another. */

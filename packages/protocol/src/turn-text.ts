@@ -1,4 +1,4 @@
-import { isInFlightStatus } from "./native-search-results.ts";
+import { isInFlightStatus } from "./item-status.ts";
 import { isRecord } from "./values.ts";
 
 /** What of a message decides the text that a reader sees. */

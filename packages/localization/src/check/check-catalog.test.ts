@@ -39,6 +39,7 @@ test.each<[string, string, Message, string]>([
   ["hi", "share.expires.sevenDays", "७ दिन", "digits 0–9"],
   ["fa", "share.expires.sevenDays", "۸ روز", "the numbers"],
   ["ru", "common.cancel", "Cancel", "the language’s script"],
+  ["de", "sidebar.noResults", "No chats match your search.", "still in English"],
   ["uk", "browser.newTab", "Нова вкладка", "stay in English"],
   ["sr", "schedule.title", "Заказани задаци", "Latin letters"],
   ["sr", "toolName.scheduleTask", "Zakazani zadaci", "Cyrillic letters"],

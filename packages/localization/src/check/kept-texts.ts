@@ -46,20 +46,30 @@ export function staysEnglish(language: string, key: string): boolean {
  * habit. Only their placeholders and line breaks are checked.
  */
 const accepted = byLanguage({
-  af: words("appUpdate.interface ui.5daa99d70705"),
+  af: words(`
+    appUpdate.interface schedule.delayMinutes schedule.intervalMinutes ui.5daa99d70705
+  `),
   am: words("shell.offlineLocalPrivacyTooltip tools.builtInBrowser"),
+  az: words("mates.gmailAllowSend"),
   bn: words(`
     computer.openSystemSettings feedback.modelAccess.body feedback.modelAccess.bodySwitch
     general.creditsDepletedTotal mates.gmailAllowSend mates.gmailAllowCalendar
-    settings.browserUse settings.computerUse
+    settings.browserUse settings.computerUse shell.offlineLocalPrivacyTooltip
   `),
-  da: words("schedule.delayMinutes"),
-  de: words("schedule.delayMinutes schedule.intervalMinutes"),
+  da: words(`
+    schedule.delayMinutes schedule.intervalMinutes schedule.triggeredAt schedule.finishedAt
+  `),
+  de: words(`
+    schedule.cadenceEvery15m schedule.cadenceEvery30m schedule.delayMinutes
+    schedule.intervalMinutes schedule.onceIn15m schedule.onceIn30m
+  `),
   "el lo": words("ui.3a6e416aaf68"),
+  fa: words("feedback.modelAccess.body feedback.modelAccess.bodySwitch"),
   fr: words("plugins.bundle.appleXcode.desc"),
+  hi: words("shell.offlineLocalPrivacyTooltip"),
   hr: words("usage.inYear ui.438cf18e9838"),
   hu: words("tools.zundra.matesCloudDesc"),
-  ja: words("share.turnsSelected"),
+  ja: words("settings.computerUse share.turnsSelected"),
   km: words("customizations.hooks tools.zundra.matesCloudDesc ui.3a6e416aaf68"),
   mr: words("tools.builtInBrowser ui.5928e1ab356e"),
   my: words(`
@@ -71,6 +81,8 @@ const accepted = byLanguage({
     computer.accessibilityTitle computer.screenRecordingTitle
     ui.3a6e416aaf68 ui.5928e1ab356e ui.ca8e826d9c2e
   `),
+  sr: words("mates.field.appId mates.field.appSecret usage.inYear"),
+  "ta th": words("queue.interruptAndSend"),
   ur: words("shell.offlineLocalPrivacyTooltip"),
 });
 

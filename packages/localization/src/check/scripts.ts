@@ -31,6 +31,7 @@ const letters = byLanguage({
 const names = new RegExp(
   [
     "Zundra( Desktop| Browser Bridge)?",
+    "Calendar, Drive, Docs, Sheets",
     "Google( Workspace| Maps| Search| Calendar| Cloud| AI Studio| AI| API)?",
     "Gemini( Docs| Developer Kit| API)?|Gmail|Firebase|Chrome DevTools|Flutter|Android",
     "Apple( Calendar)?|Xcode|macOS|Windows|iOS|Outlook",
@@ -62,9 +63,15 @@ const latinSerbian = {
   `),
 };
 
+/** A label of a word or two may be the same in two languages; more words never are. */
+const mostSharedWords = 3;
+
 /** Whether the text looks as if it had been left in English, or were in the wrong letters. */
 export function scriptProblem(language: string, key: string, english: string, text: string) {
-  if (!/\p{L}/u.test(english.replace(/\{\w+\}/g, "").replace(names, ""))) return undefined;
+  const own = english.replace(/\{\w+\}/g, "").replace(names, "");
+  if (language === "en" || !/\p{L}/u.test(own)) return undefined;
+  const words = own.match(/\p{L}{2,}/gu) ?? [];
+  if (text === english && words.length > mostSharedWords) return "is still in English";
   if (language !== "sr") {
     const letter = letters.get(language);
     return letter && !letter.test(text) ? "holds no letter of the language’s script" : undefined;

@@ -71,7 +71,8 @@ export const application: LanguageCatalog = {
   "about.legal":
     "Connected accounts and API keys follow each provider’s terms. Open-source components are used under their respective licenses.",
   "about.downloadTitle": "Desktop & mobile apps",
-  "about.downloadDesc": "Work with local files and tools on macOS, Windows, iOS, and Android.",
+  "about.downloadDesc":
+    "Work with local files and tools on macOS, Windows, Linux, iOS, and Android.",
   "about.downloadAction": "Download",
   "about.website": "Website",
   "about.terms": "Terms of Service",

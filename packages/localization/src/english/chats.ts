@@ -103,7 +103,7 @@ export const chats: LanguageCatalog = {
   "mobile.compact": "Compact",
   "mobile.thinking": "Thinking",
   "mobile.openDrawer": "Open sidebar",
-  "mobile.canvas": "Canvas",
+  "mobile.canvas": "Artifacts",
   "mobile.project": "Project",
   "mobile.mention": "Mention",
   "mobile.camera": "Camera",

@@ -21,7 +21,12 @@ export function presentSessionResult<Result>(result: Result): Result {
     return { ...result, chat: presentSessionSummary(chat as SessionSummary) };
   }
   if (!Array.isArray(chats)) return result;
-  return { ...result, chats: (chats as SessionSummary[]).map(presentSessionSummary) };
+  return {
+    ...result,
+    chats: chats.map((chat: unknown) =>
+      isRecord(chat) ? presentSessionSummary(chat as SessionSummary) : chat,
+    ),
+  };
 }
 
 const tokenFigures = [
