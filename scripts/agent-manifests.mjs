@@ -20,14 +20,21 @@ function readJson(path) {
   }
 }
 
-/** Where the registry keeps a package, and its digest. */
+/** Where the registry keeps a package, its digest, and how long the download is. */
 async function askRegistry(host, { packageName, packageVersion }) {
   const question = ["view", `${packageName}@${packageVersion}`, "dist", "--json"];
   const manner = [`--registry=https://${host}`, "--fetch-retries=0"];
   const options = { shell: platform === "win32", timeout: patienceMs };
   const { stdout } = await promisify(execFile)("npm", [...question, ...manner], options);
   const { tarball, integrity } = JSON.parse(stdout);
-  return { url: tarball, integrity };
+  return { url: tarball, integrity, downloadBytes: await lengthOf(tarball) };
+}
+
+/** Unknown where only a proxy leads to the registry: the archive then comes in one piece. */
+async function lengthOf(url) {
+  const signal = AbortSignal.timeout(patienceMs);
+  const response = await fetch(url, { method: "HEAD", signal }).catch(() => undefined);
+  return Number(response?.ok && response.headers.get("content-length")) || undefined;
 }
 
 /**

@@ -32,8 +32,25 @@ function read(file) {
   }
 }
 
+/**
+ * Vite builds for what `NODE_ENV` says. Left alone, that is decided by whatever of Vite runs first,
+ * and pages may get React's slow half, made for its developers.
+ */
+async function forProduction(action) {
+  const { NODE_ENV } = process.env;
+  process.env.NODE_ENV = "production";
+  try {
+    return await action();
+  } finally {
+    if (NODE_ENV === undefined) delete process.env.NODE_ENV;
+    else process.env.NODE_ENV = NODE_ENV;
+  }
+}
+
 /** Builds what has changed since the last build; what only tests open, for tests alone. */
-export async function buildChanged({ tests = false } = {}) {
+export const buildChanged = ({ tests = false } = {}) => forProduction(() => buildAll(tests));
+
+async function buildAll(tests) {
   const { build } = await import("vite");
   const { builds, testBuilds } = await import("./vite-configs.mjs");
   mkdirSync(join(root, "dist"), { recursive: true });

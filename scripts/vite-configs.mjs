@@ -1,4 +1,5 @@
-import { readdirSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import react from "@vitejs/plugin-react";
@@ -11,6 +12,24 @@ const from = (...parts) => join(root, ...parts);
 const programs = {
   main: from("main/main.ts"),
 };
+
+/** A module with all that it imports as the text of one classic script. */
+async function classicScript(entry, plugin) {
+  const result = await build({
+    configFile: false,
+    logLevel: "error",
+    build: {
+      write: false,
+      target: "chrome130",
+      lib: { entry, formats: ["iife"], name: "script", fileName: "script" },
+    },
+  });
+  const { output } = Array.isArray(result) ? result[0] : result;
+  for (const part of output) {
+    for (const file of Object.keys(part.modules ?? {})) plugin?.addWatchFile(file);
+  }
+  return output[0].code;
+}
 
 /**
  * `import code from "./in-page/x.ts?script"` gives the module, with all it imports, as the text of
@@ -28,34 +47,30 @@ export function scriptText() {
     },
     async load(id) {
       if (!id.endsWith(suffix)) return null;
-      const entry = id.slice(0, -suffix.length);
-      const result = await build({
-        configFile: false,
-        logLevel: "error",
-        build: {
-          write: false,
-          target: "chrome130",
-          lib: { entry, formats: ["iife"], name: "script", fileName: "script" },
-        },
-      });
-      const { output } = Array.isArray(result) ? result[0] : result;
-      for (const part of output) {
-        for (const file of Object.keys(part.modules ?? {})) this.addWatchFile(file);
-      }
-      return {
-        code: `export default ${JSON.stringify(output[0].code)};`,
-        moduleSideEffects: false,
-      };
+      const code = await classicScript(id.slice(0, -suffix.length), this);
+      return { code: `export default ${JSON.stringify(code)};`, moduleSideEffects: false };
     },
   };
 }
+
+/** The main process reads a language's texts when it is chosen. */
+const catalogFiles = {
+  name: "catalog-files",
+  generateBundle() {
+    const folder = from("packages/localization/src/locales");
+    for (const name of readdirSync(folder)) {
+      const source = readFileSync(join(folder, name));
+      this.emitFile({ type: "asset", fileName: `locales/${name}`, source });
+    }
+  },
+};
 
 export function mainConfig() {
   return {
     configFile: false,
     root,
     logLevel: "warn",
-    plugins: [scriptText()],
+    plugins: [scriptText(), catalogFiles],
     ssr: { noExternal: [/^@zundra\//] },
     build: {
       ssr: true,
@@ -81,6 +96,61 @@ const paintAfterScript = {
   },
 };
 
+/**
+ * Pages for what must not touch the program: `pages/sandboxes/NAME/NAME.html` becomes one file,
+ * `assets/NAME.html`. Its scripts, ours or a package's, stand in it, and where its policy says
+ * `{scripts}`, only they may run.
+ */
+function sandboxPages() {
+  const folder = from("pages/sandboxes");
+  const names = readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isDirectory())
+    .map(({ name }) => name);
+
+  const scriptOf = async (name, source, plugin) => {
+    const isOurs = source.startsWith("./");
+    const code = isOurs
+      ? await classicScript(join(folder, name, source), plugin)
+      : readFileSync(from("node_modules", source), "utf8");
+    // In a page these would end the script, or hide its end.
+    return code.replace(/<(?=\/script|!--)/gi, "\\x3c");
+  };
+
+  const pageOf = async (name, plugin) => {
+    const file = join(folder, name, `${name}.html`);
+    plugin?.addWatchFile(file);
+    const pieces = readFileSync(file, "utf8").split(/<script src="(.+?)"><\/script>/);
+    const digests = [];
+    for (let index = 1; index < pieces.length; index += 2) {
+      const code = await scriptOf(name, pieces[index], plugin);
+      digests.push(`'sha256-${createHash("sha256").update(code).digest("base64")}'`);
+      pieces[index] = `<script>${code}</script>`;
+    }
+    pieces[0] = pieces[0].replace("{scripts}", digests.join(" "));
+    return pieces.join("");
+  };
+
+  return {
+    name: "sandbox-pages",
+    async generateBundle() {
+      for (const name of names) {
+        const source = await pageOf(name, this);
+        this.emitFile({ type: "asset", fileName: `assets/${name}.html`, source });
+      }
+    },
+    configureServer(server) {
+      for (const name of names) {
+        server.middlewares.use(`/assets/${name}.html`, (_request, response, next) => {
+          pageOf(name).then((page) => {
+            response.setHeader("Content-Type", "text/html");
+            response.end(page);
+          }, next);
+        });
+      }
+    },
+  };
+}
+
 /** Large parts that change seldom, each in a file of its own: a page gets them side by side. */
 const sharedParts = [
   { name: "react", test: /\/node_modules\/(?:react|react-dom|scheduler)\// },
@@ -95,7 +165,7 @@ function pagesConfig(folder, outDir) {
     root: from("pages", folder),
     base: "./",
     logLevel: "warn",
-    plugins: [react(), paintAfterScript],
+    plugins: [react(), paintAfterScript, folder !== "sign-in" && sandboxPages()],
     build: {
       target: "chrome130",
       outDir: from("dist", outDir),
@@ -121,7 +191,7 @@ export function pageServerConfig() {
   const config = pagesConfig("workspace", "renderer-dist");
   return {
     ...config,
-    plugins: [react(), withoutPolicy],
+    plugins: [react(), withoutPolicy, sandboxPages()],
     server: { host: "127.0.0.1", port: 4185, strictPort: true },
   };
 }

@@ -21,3 +21,58 @@ export async function medianTime(count: number, run: () => unknown): Promise<num
   }
   return times.toSorted((a, b) => a - b)[Math.floor(count / 2)] ?? 0;
 }
+
+export const middle = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1] ?? 0;
+
+/** In turns, so that a busy moment of the computer hits both. */
+export async function inTurns(
+  rounds: number,
+  ours: () => Promise<number>,
+  theirs: () => Promise<number>,
+) {
+  const times = { ours: [] as number[], theirs: [] as number[] };
+  for (let round = 0; round < rounds; round += 1) {
+    times.theirs.push(await theirs());
+    times.ours.push(await ours());
+  }
+  return { ours: middle(times.ours), theirs: middle(times.theirs) };
+}
+
+/** Milliseconds until the window is there. */
+export async function timeOpening(
+  open: () => Promise<{ close(): Promise<void> }>,
+): Promise<number> {
+  const start = performance.now();
+  const window = await open();
+  const time = performance.now() - start;
+  await window.close();
+  return time;
+}
+
+/** Gives everything else its turn from now on. The result tells the longest time that it had to wait. */
+export function watchPauses(): () => number {
+  let longest = 0;
+  let last = performance.now();
+  const look = () => {
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+  };
+  const watch = () => {
+    look();
+    watching = setImmediate(watch);
+  };
+  let watching = setImmediate(watch);
+  return () => {
+    clearImmediate(watching);
+    look();
+    return longest;
+  };
+}
+
+/** The middle of five runs, since other programs pause this one too. */
+export async function middleOf(measure: () => Promise<number>): Promise<number> {
+  const values: number[] = [];
+  for (let run = 0; run < 5; run += 1) values.push(await measure());
+  return values.toSorted((a, b) => a - b)[2] ?? Infinity;
+}

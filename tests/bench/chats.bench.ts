@@ -6,7 +6,7 @@ import Database from "libsql";
 import { ChatStore } from "../../main/workbench/chats/chat-store.ts";
 import { WorkspaceSearch } from "../../main/workbench/chats/workspace-search.ts";
 import { CheckpointStore } from "../../main/workbench/checkpoints/checkpoint-store.ts";
-import { type Benchmark, medianTime } from "./benchmark.ts";
+import { type Benchmark, medianTime, middleOf, watchPauses } from "./benchmark.ts";
 
 const chatCount = 5000;
 const saveCount = 200;
@@ -99,13 +99,13 @@ function listFromDatabase(): void {
 }
 
 /** Saves chats one after the other, and at last what the store has put off; milliseconds for one. */
-function saveChats(): number {
+async function saveChats(): Promise<number> {
   const store = openStore();
-  const chats = store.list().slice(0, saveCount);
-  for (const { id } of chats) store.get(id);
+  const rows = store.summaries().slice(0, saveCount);
+  const chats = await Promise.all(rows.map(({ id }) => store.open(id)));
   const start = performance.now();
   for (const chat of chats) store.changed(chat, true);
-  store.flush();
+  await store.flush();
   return (performance.now() - start) / saveCount;
 }
 
@@ -121,34 +121,6 @@ function saveToDatabase(): number {
   const time = (performance.now() - start) / saveCount;
   database.close();
   return time;
-}
-
-/** Gives everything else its turn from now on. The result tells the longest time that it had to wait. */
-function watchPauses(): () => number {
-  let longest = 0;
-  let last = performance.now();
-  const look = () => {
-    const now = performance.now();
-    longest = Math.max(longest, now - last);
-    last = now;
-  };
-  const watch = () => {
-    look();
-    watching = setImmediate(watch);
-  };
-  let watching = setImmediate(watch);
-  return () => {
-    clearImmediate(watching);
-    look();
-    return longest;
-  };
-}
-
-/** The middle of five runs, since other programs pause this one too. */
-async function middleOf(measure: () => Promise<number>): Promise<number> {
-  const values: number[] = [];
-  for (let run = 0; run < 5; run += 1) values.push(await measure());
-  return values.toSorted((a, b) => a - b)[2] ?? Infinity;
 }
 
 /** Looks for a word that every chat has. */
@@ -199,7 +171,7 @@ export default [
     what: `save one of ${chatCount} chats`,
     against: "SQLite: one fully synced write",
     aim: 3,
-    measure: () => Promise.resolve({ ours: saveChats(), theirs: saveToDatabase() }),
+    measure: async () => ({ ours: await saveChats(), theirs: saveToDatabase() }),
   },
   {
     what: `search ${chatCount} chats: first results`,

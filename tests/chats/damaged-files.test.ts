@@ -15,17 +15,25 @@ import { ChatQueue } from "../../main/workbench/chats/chat-queue.ts";
 import { ChatStore } from "../../main/workbench/chats/chat-store.ts";
 import { DraftStore } from "../../main/workbench/chats/draft-store.ts";
 import { ProjectStore } from "../../main/workbench/projects/project-store.ts";
+import { ManualClock } from "../doubles/manual-clock.ts";
 
 const chatId = "00000000-0000-4000-8000-000000000001";
-const openChats = (root: string) => new ChatStore(root, { onProblem: () => {} });
+const openChats = (root: string) =>
+  new ChatStore(root, { onProblem: () => {}, clock: new ManualClock() });
 const openQueue = (root: string) =>
   new ChatQueue({ root, isBusy: () => true, send: () => Promise.reject(new Error()) });
 
+/** Whatever happens to the index, the chat's own files are whole. */
+function findChat(root: string): void {
+  if (!openChats(root).summary(chatId)) throw new RangeError("The chat is lost.");
+}
+
 /** Reads each state file of a program in the way that the program does. */
 const readers: Record<string, (root: string) => unknown> = {
-  "chats.json": (root) => openChats(root).summaries(true),
-  "chats.newer.txt": (root) => openChats(root).summaries(true),
-  [`chats/${chatId}/chat.json`]: (root) => openChats(root).get(chatId),
+  "chats.json": findChat,
+  "chats.newer-1.jsonl": findChat,
+  [`chats/${chatId}/chat.json`]: (root) => openChats(root).open(chatId),
+  [`chats/${chatId}/chat.newer-1.jsonl`]: (root) => openChats(root).open(chatId),
   "queued-messages.json": (root) => openQueue(root).list(),
   "projects.json": (root) => new ProjectStore(root).list(true),
   "drafts.json": (root) => new DraftStore(root).list("user"),
@@ -33,14 +41,16 @@ const readers: Record<string, (root: string) => unknown> = {
 
 let folder: string;
 let sound: string;
-beforeAll(() => {
+beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "damaged-"));
   sound = join(folder, "sound");
   mkdirSync(sound);
   const chats = openChats(sound);
   const chat = chats.create({}, chatId);
   chat.turns.push({ id: "one", status: "completed", startedAt: "", items: [] });
-  chats.changed(chat, true);
+  chats.changed(chat);
+  await chats.stop();
+  openChats(sound).setFields(chatId, { title: "Changed since" }, true);
   openQueue(sound).enqueue({ chatId, text: "Queued" });
   new ProjectStore(sound).add(folder);
   const drafts = new DraftStore(sound);
@@ -63,7 +73,7 @@ function* damages(path: string, content: Buffer): Generator<[string, () => void]
 
 test.each(Object.keys(readers))(
   "%s is read or refused when it is damaged, and never changed",
-  (name) => {
+  async (name) => {
     const root = join(folder, "damaged");
     cpSync(sound, root, { recursive: true });
     const path = join(root, name);
@@ -72,7 +82,8 @@ test.each(Object.keys(readers))(
       inflict();
       const before = contentOf(path);
       // Other kinds of errors would mean that the damage was met by chance, somewhere in the program.
-      const isMet = ["", "Error", "SyntaxError"].includes(failureOf(() => readers[name]?.(root)));
+      const failure = await failureOf(() => readers[name]?.(root));
+      const isMet = ["", "Error", "SyntaxError"].includes(failure);
       expect([damage, isMet, contentOf(path)]).toEqual([damage, true, before]);
     }
     rmSync(root, { recursive: true });
@@ -80,9 +91,9 @@ test.each(Object.keys(readers))(
 );
 
 /** The name of the error, "" for none. */
-function failureOf(work: () => unknown): string {
+async function failureOf(work: () => unknown): Promise<string> {
   try {
-    work();
+    await work();
     return "";
   } catch (error) {
     return (error as Error).name;

@@ -3,7 +3,7 @@ import { syncBuiltinESMExports } from "node:module";
 
 /** Calls that can fail for want of space. */
 const needSpace = ["openSync", "writeFileSync", "mkdirSync", "renameSync", "linkSync"] as const;
-const others = ["fsyncSync", "fchmodSync", "rmSync", "rmdirSync", "copyFileSync"] as const;
+const others = ["fsync", "fsyncSync", "fchmodSync", "rmSync", "rmdirSync", "copyFileSync"] as const;
 
 export type Fault = "killed" | "disk full";
 
@@ -12,7 +12,11 @@ export type Fault = "killed" | "disk full";
  * "killed": from then on nothing reaches the disk any more, as when the process had ended there.
  * Gives the number of calls that were made.
  */
-export function onFailingDisk(fault: Fault, failAt: number, work: () => void): number {
+export async function onFailingDisk(
+  fault: Fault,
+  failAt: number,
+  work: () => unknown,
+): Promise<number> {
   const names = fault === "killed" ? [...needSpace, ...others] : needSpace;
   const originals = Object.fromEntries(names.map((name) => [name, fs[name]]));
   let calls = 0;
@@ -38,13 +42,14 @@ export function onFailingDisk(fault: Fault, failAt: number, work: () => void): n
       }
       if (call === failAt || (fault === "killed" && call > failAt)) throw new Error(fault);
       // Nobody pulls the plug here, so there is no need to wait for the disk.
-      return name === "fsyncSync" ? undefined : original(...args);
+      if (name === "fsync") setImmediate(args[1] as () => void);
+      return name.startsWith("fsync") ? undefined : original(...args);
     };
     Object.assign(fs, { [name]: replacement });
   }
   syncBuiltinESMExports();
   try {
-    work();
+    await work();
   } finally {
     Object.assign(fs, originals);
     syncBuiltinESMExports();

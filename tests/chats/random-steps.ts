@@ -7,7 +7,7 @@ export interface Chance {
 }
 
 /** The same numbers for the same seed. */
-function chanceFrom(seed: number): Chance {
+export function chanceFrom(seed: number): Chance {
   let state = seed;
   const below = (limit: number) => {
     state = (Math.imul(state, 1_103_515_245) + 12_345) & 0x7fff_ffff;
@@ -20,7 +20,7 @@ export interface Trial {
   steps: Record<string, () => unknown>;
   /** Fails when the thing and its model differ. */
   compare: () => unknown;
-  end: () => void;
+  end: () => unknown;
 }
 
 /**
@@ -46,7 +46,7 @@ export async function doRandomSteps(options: {
     } catch (error) {
       throw new Error(`Seed ${seed}, after ${done.join(", ")}: ${String(error)}`, { cause: error });
     } finally {
-      end();
+      await end();
     }
   }
 }

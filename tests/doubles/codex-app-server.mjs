@@ -14,7 +14,8 @@
  */
 const { randomUUID } = process.getBuiltinModule("node:crypto");
 const { spawn } = process.getBuiltinModule("node:child_process");
-const { existsSync, mkdirSync, readFileSync, writeFileSync } = process.getBuiltinModule("node:fs");
+const { closeSync, existsSync, mkdirSync, readFileSync, writeFileSync } =
+  process.getBuiltinModule("node:fs");
 const path = process.getBuiltinModule("node:path");
 const { createInterface } = process.getBuiltinModule("node:readline");
 
@@ -168,6 +169,8 @@ function runningTurn(params) {
 }
 
 const questions = new Map();
+/** Everything that came as an answer. */
+const answers = [];
 
 /** A request of the tool's own; settles with the answer, or with a refusal as "decline". */
 function ask(method, params) {
@@ -256,8 +259,10 @@ function endLogin(result) {
   loginId = undefined;
 }
 
-/** What no real tool knows: tests make it misbehave with these. They get no answer of their own. */
+/** What no real tool knows: tests make it misbehave with these. Most get no answer of their own. */
 const orders = {
+  /** Tells how its own questions were answered. */
+  "double/answers": (_params, id) => send({ id, result: answers }),
   /** The user finishes signing in. */
   "double/sign-in": () => {
     writeFileSync(signedIn, JSON.stringify({ tokens: { access_token: "double" } }));
@@ -266,12 +271,15 @@ const orders = {
   },
   /** Prints a text as it stands, but for the order's own id: half a line, noise, a late answer. */
   "double/print": ({ text }, id) => process.stdout.write(text.replaceAll("{id}", id)),
-  /** Leaves a process that holds the output open, in the tool's own group or in one of its own. */
-  "double/leave-child": ({ seconds = 30, detached = false }) => {
+  /** Leaves a process that holds the output open. One out of reach has a group and variables of its own. */
+  "double/leave-child": ({ outOfReach = false }) => {
     const stdio = ["ignore", "inherit", "inherit"];
-    const child = spawn("sleep", [String(seconds)], { stdio, detached });
+    const own = outOfReach && { detached: true, env: { PATH: process.env.PATH } };
+    const child = spawn("sleep", ["30"], { stdio, ...own });
     notify("double/child", { pid: child.pid });
   },
+  /** Falls silent for good, and goes on living. */
+  "double/close-output": () => [1, 2].forEach((output) => closeSync(output)),
   "double/exit": ({ code = 1 }) => process.exit(code),
 };
 
@@ -286,8 +294,10 @@ function answer({ id, method, params = {} }) {
 
 function receive(message) {
   const { id, method, params = {}, result = { decision: "decline" } } = message;
-  if (method === undefined) questions.get(id)?.(result);
-  else if (orders[method]) orders[method](params, id);
+  if (method === undefined) {
+    answers.push(message);
+    questions.get(id)?.(result);
+  } else if (orders[method]) orders[method](params, id);
   else if (id !== undefined) answer(message);
 }
 

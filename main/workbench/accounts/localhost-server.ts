@@ -1,5 +1,5 @@
 import { createServer, type RequestListener, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
+import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 
 /**
  * Answers at `http://localhost` on a port that the system chooses. The name has two addresses, and
@@ -16,10 +16,9 @@ export class LocalhostServer {
 
   /** Gives the port. */
   async open(): Promise<number> {
-    await listen(this.#ipv4, "127.0.0.1", 0);
-    const { port } = this.#ipv4.address() as AddressInfo;
+    const port = await listenOnLoopback(this.#ipv4);
     try {
-      await listen(this.#ipv6, "::1", port);
+      await listenOnLoopback(this.#ipv6, { port, address: "::1" });
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;
       const hasNoIpv6 = code === "EADDRNOTAVAIL" || code === "EAFNOSUPPORT";
@@ -32,18 +31,6 @@ export class LocalhostServer {
   }
 
   async close(): Promise<void> {
-    await Promise.all([end(this.#ipv4), end(this.#ipv6)]);
+    await Promise.all([closeServer(this.#ipv4), closeServer(this.#ipv6)]);
   }
-}
-
-function listen(server: Server, address: string, port: number): Promise<void> {
-  return new Promise((resolve, reject) => {
-    server.once("error", reject).listen(port, address, resolve);
-  });
-}
-
-async function end(server: Server): Promise<void> {
-  const closed = new Promise((resolve) => server.close(resolve));
-  server.closeAllConnections();
-  await closed;
 }

@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, readFileSync, renameSync } from "node:fs";
+import { existsSync, renameSync } from "node:fs";
 import type { GoalState } from "@zundra/protocol/records/goals";
-import { isRecord } from "@zundra/protocol/values";
+import { isRecord, trimmedText } from "@zundra/protocol/values";
+import { readJsonState } from "@zundra/system/json-state";
 import { atomicJson } from "@zundra/system/replace-file";
 
 const defaultIterations = 8;
@@ -27,13 +28,14 @@ export class GoalFile {
   /** Fails when the file can't be read; it is then moved aside before the first write. */
   read(now: string): GoalState[] {
     try {
-      return readGoals(readFileSync(this.#path, "utf8"), now);
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === "ENOENT") return [];
-      this.#isForeign = true;
-      throw new Error("Saved goals could not be read. The original file has been preserved.", {
-        cause: error,
+      return readJsonState(this.#path, {
+        empty: () => [],
+        accept: (document) => readGoals(document, now),
+        problem: "Saved goals could not be read. The original file has been preserved.",
       });
+    } catch (error) {
+      this.#isForeign = true;
+      throw error;
     }
   }
 
@@ -46,8 +48,7 @@ export class GoalFile {
   }
 }
 
-function readGoals(text: string, now: string): GoalState[] {
-  const document: unknown = JSON.parse(text);
+function readGoals(document: unknown, now: string): GoalState[] {
   if (!isRecord(document) || document.version !== 1 || !Array.isArray(document.goals)) {
     throw new Error("Unknown format of saved goals.");
   }
@@ -59,13 +60,14 @@ const endStates = ["completed", "failed", "stopped"] as const;
 /** A goal that ran when the program ended waits for the user. */
 function readGoal(value: unknown, now: string): GoalState | undefined {
   if (!isRecord(value)) return undefined;
-  const { id, chatId, objective, criteria, lastSummary, lastError, completedAt } = value;
+  const { id, chatId, objective, lastSummary, lastError, completedAt } = value;
+  const criteria = trimmedText(value.criteria);
   if (typeof chatId !== "string" || typeof objective !== "string") return undefined;
   return {
     id: typeof id === "string" && id ? id : randomUUID(),
     chatId,
     objective,
-    ...(typeof criteria === "string" && criteria.trim() && { criteria: criteria.trim() }),
+    ...(criteria && { criteria }),
     maxIterations: clampMaxIterations(value.maxIterations),
     iteration: Math.max(Number(value.iteration) || 1, 1),
     status: endStates.find((state) => state === value.status) ?? "paused",

@@ -8,6 +8,7 @@ import {
 } from "@zundra/protocol/goal-prompts";
 import type { GoalInput, GoalState } from "@zundra/protocol/records/goals";
 import type { TurnStatus } from "@zundra/protocol/records/turn";
+import { trimmedText } from "@zundra/protocol/values";
 import { type Clock, systemClock } from "@zundra/system/clock";
 import { clampMaxIterations, GoalFile, maximumIterations } from "./goal-file.ts";
 
@@ -76,8 +77,8 @@ export class GoalRunner extends EventEmitter<GoalEvents> {
 
   /** Gives the chat a new goal. The caller sends the first turn. */
   begin(chatId: string, input: GoalInput) {
-    const objective = textOf(input.objective);
-    const criteria = textOf(input.criteria);
+    const objective = trimmedText(input.objective);
+    const criteria = trimmedText(input.criteria);
     if (!objective) throw new Error("Enter a goal objective to start Persistent goal mode.");
     this.#isSuspended = false;
     this.#cancelContinuation(chatId);
@@ -247,9 +248,4 @@ export class GoalRunner extends EventEmitter<GoalEvents> {
 
 function copy(goal: GoalState | undefined): GoalState | null {
   return goal ? { ...goal } : null;
-}
-
-/** Pages send what they like. */
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
 }

@@ -1,9 +1,10 @@
-import { createHash } from "node:crypto";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { PeerMessage } from "@zundra/gateway/peer-coordination/peer-message";
 import { isRecord } from "@zundra/protocol/values";
+import { readJsonState } from "@zundra/system/json-state";
 import { atomicJson } from "@zundra/system/replace-file";
+import { sha256 } from "@zundra/system/sha256";
 
 /** One file of waiting messages, oldest first, for each account and chat. */
 export class PeerMailboxes {
@@ -43,38 +44,25 @@ export class PeerMailboxes {
   }
 
   #path(uid: string, chatId: string): string {
-    const name = createHash("sha256")
-      .update(JSON.stringify([uid, chatId]))
-      .digest("hex");
-    return join(this.#folder, `${name}.json`);
+    return join(this.#folder, `${sha256(JSON.stringify([uid, chatId]))}.json`);
   }
 }
 
-function readMessages(path: string): PeerMessage[] {
-  let document: unknown;
-  try {
-    document = JSON.parse(readFileSync(path, "utf8"));
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return [];
-    throw unknownFormat(error);
-  }
-  if (
-    !isRecord(document) ||
-    document.version !== 1 ||
-    !Array.isArray(document.messages) ||
-    !document.messages.every(isMessage)
-  ) {
-    throw unknownFormat();
-  }
-  return document.messages;
+const readMessages = (path: string) =>
+  readJsonState(path, {
+    empty: () => [],
+    accept: acceptMessages,
+    problem: "Unknown peer mailbox format; preserved.",
+  });
+
+function acceptMessages(document: unknown): PeerMessage[] {
+  const messages = isRecord(document) && document.version === 1 ? document.messages : undefined;
+  if (!Array.isArray(messages) || !messages.every(isMessage)) throw new Error("Unknown format.");
+  return messages;
 }
 
 function isMessage(value: unknown): value is PeerMessage {
   if (!isRecord(value)) return false;
   const { id, fromChatId, fromTitle, message } = value;
   return [id, fromChatId, fromTitle, message].every((text) => typeof text === "string");
-}
-
-function unknownFormat(cause?: unknown): Error {
-  return new Error("Unknown peer mailbox format; preserved.", { cause });
 }

@@ -1,5 +1,5 @@
-import { readFileSync } from "node:fs";
 import { isRecord } from "@zundra/protocol/values";
+import { readJsonState } from "@zundra/system/json-state";
 import { atomicJson } from "@zundra/system/replace-file";
 
 /** The owner of chats that were made while nobody was signed in. */
@@ -56,29 +56,23 @@ export class PeerOwners {
   }
 }
 
-function readOwnership(path: string): Ownership {
-  let document: unknown;
-  try {
-    document = JSON.parse(readFileSync(path, "utf8"));
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return { owners: new Map() };
-    throw unknownFormat(error);
-  }
+const readOwnership = (path: string) =>
+  readJsonState(path, {
+    empty: (): Ownership => ({ owners: new Map() }),
+    accept: acceptOwnership,
+    problem: "Unknown peer ownership format; preserved.",
+  });
+
+function acceptOwnership(document: unknown): Ownership {
   if (!isRecord(document) || document.version !== 1 || !isRecord(document.owners)) {
-    throw unknownFormat();
+    throw new Error("Unknown format.");
   }
   const { claimedUid, owners } = document;
-  const entries = Object.entries(owners);
-  const areTexts = [claimedUid ?? "", ...Object.values(owners)].every(
-    (uid) => typeof uid === "string",
-  );
-  if (!areTexts) throw unknownFormat();
+  if ([claimedUid ?? "", ...Object.values(owners)].some((uid) => typeof uid !== "string")) {
+    throw new Error("Unknown owner.");
+  }
   return {
     claimedUid: claimedUid as string | undefined,
-    owners: new Map(entries as [string, string][]),
+    owners: new Map(Object.entries(owners) as [string, string][]),
   };
-}
-
-function unknownFormat(cause?: unknown): Error {
-  return new Error("Unknown peer ownership format; preserved.", { cause });
 }

@@ -35,7 +35,15 @@ function open(consent: PeerHost["consent"] = async () => true) {
     wake: vi.fn<PeerHost["wake"]>(async () => undefined),
     onProblem: vi.fn<PeerHost["onProblem"]>(),
   };
-  const store = { get: (id: string) => chats.get(id)!, list: () => [...chats.values()] };
+  const store = {
+    open: async (id: string) => chats.get(id)!,
+    summaries: () =>
+      Array.from(chats.values(), ({ turns, ...row }) => ({
+        ...row,
+        turnCount: turns.length,
+        lastWords: "It is built.",
+      })),
+  };
   const peers = new LocalPeerSessions({
     ...deafHost,
     ...host,
@@ -151,8 +159,8 @@ test("chats from before the first sign-in go to the first account, and to no oth
   });
   expect(await ben.call("list_peer_sessions", {}, "four")).toEqual({ sessions: [] });
   uid = "ana";
-  expect(await ana.call("list_peer_sessions", { query: "TWO" })).toMatchObject({
-    sessions: [{ chatId: "two" }],
+  expect(await ana.call("list_peer_sessions", { query: "TWO built" })).toMatchObject({
+    sessions: [{ chatId: "two", latestConclusion: "It is built." }],
   });
 });
 

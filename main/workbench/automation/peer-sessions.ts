@@ -7,11 +7,12 @@ import {
 import { PeerError } from "@zundra/gateway/peer-coordination/peer-error";
 import { type PeerMessage, peerMessageText } from "@zundra/gateway/peer-coordination/peer-message";
 import {
+  listedPeerSession,
   peerBusy,
   type PeerSession,
   peerSession,
 } from "@zundra/gateway/peer-coordination/peer-session";
-import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { type Clock, systemClock } from "@zundra/system/clock";
@@ -24,7 +25,10 @@ const maximumWaiting = 100;
 export interface PeerHost {
   /** The folder of `peer-owners.json` and the mailboxes. */
   root: string;
-  store: { get: (chatId: string) => ChatRecord; list: (includeArchived: boolean) => ChatRecord[] };
+  store: {
+    open: (chatId: string) => Promise<ChatRecord>;
+    summaries: (includeArchived: boolean) => ChatSummary[];
+  };
   /** The signed-in account, or "local". */
   uid: () => string;
   subscribe: (listener: (event: WorkbenchEvent) => void) => () => void;
@@ -107,7 +111,7 @@ export class LocalPeerSessions {
     this.#isActive = true;
     const { store } = this.#host;
     const uid = this.#host.uid();
-    const chats = uid === localUid ? store.list(true).map(({ id }) => id) : [];
+    const chats = uid === localUid ? store.summaries(true).map(({ id }) => id) : [];
     this.#owners.register(uid, [chatId, ...chats]);
     const origin: PeerOrigin = {
       uid,
@@ -116,7 +120,7 @@ export class LocalPeerSessions {
       assistant: false,
       ownerInitiated: true,
       tainted: false,
-      readOnly: store.get(chatId).turns.at(-1)?.executionMode === "plan",
+      readOnly: (await store.open(chatId)).turns.at(-1)?.executionMode === "plan",
     };
     return this.bus.call(origin, tool, args, signal);
   }
@@ -227,11 +231,11 @@ export class LocalPeerSessions {
     const { store, uid, subscribe, consent } = this.#host;
     return new PeerCoordinationBus({
       after,
-      read: async (account, chatId) => this.#read(account, chatId),
+      read: (account, chatId) => this.#read(account, chatId),
       list: async (account) => {
         this.#requireCurrent(account);
-        const owned = store.list(true).filter(({ id }) => this.#owners.owns(account, id));
-        return owned.map(peerSession);
+        const owned = store.summaries(true).filter(({ id }) => this.#owners.owns(account, id));
+        return owned.map(listedPeerSession);
       },
       subscribe: (account, listener) =>
         subscribe((event) => {
@@ -247,10 +251,10 @@ export class LocalPeerSessions {
     });
   }
 
-  #read(uid: string, chatId: string): PeerSession {
+  async #read(uid: string, chatId: string): Promise<PeerSession> {
     this.#requireOwned(uid, chatId);
     try {
-      return peerSession(this.#host.store.get(chatId));
+      return peerSession(await this.#host.store.open(chatId));
     } catch {
       throw forbidden();
     }
@@ -286,9 +290,9 @@ export class LocalPeerSessions {
     whenBusy: string,
   ): Promise<string> {
     const { store, changed, mailArrived } = this.#host;
+    const chat = await store.open(chatId);
     const waiting = this.messages(uid, chatId);
     if (waiting.length >= maximumWaiting) throw new PeerError(429, "peer_mailbox_full");
-    const chat = store.get(chatId);
     this.#mailboxes.write(uid, chatId, [...waiting, message]);
     mailArrived(chat, waiting.length === 0);
     const turn = chat.turns.at(-1);

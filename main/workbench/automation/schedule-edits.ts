@@ -5,7 +5,7 @@ import {
   type ScheduleTiming,
 } from "@zundra/gateway/schedule-input/structured-input";
 import type { ScheduledTask, SchedulePromptInfo } from "@zundra/protocol/records/schedules";
-import { textStart } from "@zundra/protocol/values";
+import { textStart, trimmedText } from "@zundra/protocol/values";
 import { firstRun, resumedRun } from "./schedule-timing.ts";
 
 const maximumTitleLength = 60;
@@ -52,7 +52,7 @@ export function newTask(input: ScheduleTaskInput, now: number): ScheduledTask {
     ...given,
     ...trigger,
     id: randomUUID(),
-    title: titleText(textOf(title) || prompt),
+    title: titleText(trimmedText(title) || prompt),
     prompt,
     nextRunAt,
     enabled: true,
@@ -74,7 +74,7 @@ export function editedTask(
     ...task,
     ...(timing
       ? retimed(timing, changes.scheduleText, now)
-      : { scheduleText: textOf(changes.scheduleText) || task.scheduleText }),
+      : { scheduleText: trimmedText(changes.scheduleText) || task.scheduleText }),
     ...(isOtherRequest && { requestFingerprint: undefined }),
     prompt,
     userRequest: changes.userRequest ?? task.userRequest,
@@ -126,7 +126,7 @@ export function triggerOf(spec: ScheduleSpec) {
 function editedTitle(before: ScheduledTask, after: ScheduledTask, title?: string): string {
   const isDefault = before.title === titleText(requestOf(before));
   if (title === undefined && !isDefault) return before.title;
-  return titleText(textOf(title) || requestOf(after));
+  return titleText(trimmedText(title) || requestOf(after));
 }
 
 function requestOf({ userRequest, prompt }: ScheduledTask): string {
@@ -138,12 +138,7 @@ function titleText(text: string): string {
 }
 
 function neededPrompt(text: unknown): string {
-  const prompt = textOf(text);
+  const prompt = trimmedText(text);
   if (!prompt) throw new Error("Provide a prompt for the scheduled task.");
   return prompt;
-}
-
-/** Pages and tools send what they like. */
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
 }

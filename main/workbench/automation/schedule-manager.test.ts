@@ -166,6 +166,19 @@ test.each([
   expect(dispatch).toHaveBeenCalledTimes(runs);
 });
 
+test.each([
+  ["while the program is open", () => undefined],
+  ["while it is closed", () => void reopen("2025-03-03T13:00:00Z")],
+])("a daily task keeps its hour in another time zone, reached %s", async (_name, travel) => {
+  const manager = open();
+  manager.create(input({ kind: "cron", cronExpression: "0 9 * * *" }));
+  clock.set("2025-03-03T13:00:00Z");
+  vi.stubEnv("TZ", "America/New_York");
+  travel();
+  await clock.pass(24 * hour);
+  expect(dispatch.mock.calls.map(([task]) => task.lastRunAt)).toEqual(["2025-03-03T14:00:00.000Z"]);
+});
+
 test("a task run by hand keeps its schedule, but a single run is then used up", async () => {
   const manager = open();
   const once = manager.create(input({ runAt: "2025-03-04T08:00:00Z" }));

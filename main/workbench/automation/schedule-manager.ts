@@ -20,15 +20,17 @@ import {
 import { ScheduleFile } from "./schedule-file.ts";
 import {
   inOrder,
+  inTimeZone,
   isUnderWay,
   keptReceipts,
   keptRuns,
   readSchedules,
   type ScheduleDocument,
+  withNextRuns,
   withoutPreparation,
   writeSchedules,
 } from "./schedule-records.ts";
-import { laterRun, runAfterClockChange } from "./schedule-timing.ts";
+import { currentTimeZone, laterRun, runAfterClockChange } from "./schedule-timing.ts";
 
 const messages = {
   unreadable: "Scheduled tasks could not be read. The original file has been preserved.",
@@ -45,6 +47,9 @@ export interface ScheduleManagerOptions {
   tickMs?: number;
   clock?: Clock;
 }
+
+/** On some systems it takes 15 ms. */
+const zoneReadingMs = 60_000;
 
 /** What carried a run out. */
 export type ScheduleExecution = Pick<ScheduleRun, "agent" | "model" | "effort">;
@@ -69,19 +74,22 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
   readonly #tickMs: number;
   #isStopped = false;
   #cancelTick: (() => void) | undefined;
-  #lastTick = -Infinity;
+  #lastTick: number;
+  #zoneReadAt: number;
 
   constructor(options: ScheduleManagerOptions) {
     super();
     this.#options = options;
     this.#clock = options.clock ?? systemClock;
     this.#tickMs = Math.max(options.tickMs ?? 5000, 1000);
+    this.#lastTick = this.#clock.now();
+    this.#zoneReadAt = this.#lastTick;
     this.#file = new ScheduleFile(join(options.root, "schedules.json"));
     try {
       const text = this.#file.read();
       this.#current =
         text === undefined
-          ? { tasks: new Map(), receipts: new Map(), rest: {} }
+          ? { tasks: new Map(), receipts: new Map(), timeZone: currentTimeZone(), rest: {} }
           : readSchedules(text, this.#clock.now());
       this.#awaitTick();
     } catch {
@@ -222,7 +230,7 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
   /** Runs every task that is due, one after the other. */
   async tick(now = this.#clock.now()): Promise<void> {
     if (this.#isStopped || !this.#current) return;
-    if (now < this.#lastTick) this.#planAgain(now);
+    this.#planAgain(now);
     this.#lastTick = now;
     const due = [...this.#current.tasks.values()].filter((task) => isDue(task, now));
     for (const { id } of due) {
@@ -295,16 +303,18 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
     );
   }
 
-  /** The computer's clock was set back: what was planned by the old time may be far away. */
+  /** After the computer's clock was set back, or it has moved to another time zone. */
   #planAgain(now: number): void {
-    const { tasks } = this.#document;
-    const planned = new Map(
-      Array.from(tasks, ([id, task]) => {
-        const nextRunAt = task.enabled ? runAfterClockChange(task, now) : task.nextRunAt;
-        return [id, nextRunAt === task.nextRunAt ? task : { ...task, nextRunAt }];
-      }),
-    );
-    if ([...tasks].some(([id, task]) => planned.get(id) !== task)) this.#save({ tasks: planned });
+    const since = Math.min(this.#lastTick, now);
+    let planned = this.#document;
+    if (now < this.#lastTick) {
+      planned = withNextRuns(planned, (task) => runAfterClockChange(task, now));
+    }
+    if (Math.abs(now - this.#zoneReadAt) >= zoneReadingMs) {
+      this.#zoneReadAt = now;
+      planned = inTimeZone(planned, currentTimeZone(), since);
+    }
+    if (planned !== this.#document) this.#save(planned);
   }
 
   #changeRun(

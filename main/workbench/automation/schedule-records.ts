@@ -6,7 +6,12 @@ import {
   scheduleRunSchema,
 } from "@zundra/protocol/records/schedules";
 import { isRecord, textStart } from "@zundra/protocol/values";
-import { laterRun, runAfterClockChange } from "./schedule-timing.ts";
+import {
+  currentTimeZone,
+  laterRun,
+  runAfterClockChange,
+  runInOtherZone,
+} from "./schedule-timing.ts";
 
 export const keptRuns = 12;
 export const keptReceipts = 2048;
@@ -16,6 +21,8 @@ export interface ScheduleDocument {
   tasks: ReadonlyMap<string, ScheduledTask>;
   /** By chat and submission key: the task that the submission made. */
   receipts: ReadonlyMap<string, string>;
+  /** In which the next runs were worked out. */
+  timeZone: string;
   /** Everything else in the file, which is written back as it was. */
   rest: Record<string, unknown>;
 }
@@ -26,23 +33,50 @@ export function readSchedules(text: string, now: number): ScheduleDocument {
   if (!isRecord(document) || document.version !== 1 || !Array.isArray(document.tasks)) {
     throw new Error("Unknown format of scheduled tasks.");
   }
-  const { tasks, submissionReceipts = [], ...rest } = document;
+  const { tasks, submissionReceipts = [], timeZone: savedZone, ...rest } = document;
   if (!Array.isArray(submissionReceipts) || !submissionReceipts.every(isReceipt)) {
     throw new Error("Unknown format of schedule receipts.");
   }
   const read = tasks.map((value: unknown) => afterRestart(readTask(value, now), now));
   const byId = new Map(read.map((task) => [task.id, task]));
   if (byId.size < read.length) throw new Error("Two scheduled tasks have the same identity.");
-  return {
+  const timeZone = currentTimeZone();
+  const saved: ScheduleDocument = {
     tasks: byId,
     receipts: new Map(submissionReceipts.slice(-keptReceipts)),
+    timeZone: typeof savedZone === "string" ? savedZone : timeZone,
     rest,
   };
+  return inTimeZone(saved, timeZone, now);
 }
 
-export function writeSchedules({ tasks, receipts, rest }: ScheduleDocument): string {
-  const submissionReceipts = [...receipts];
-  return JSON.stringify({ ...rest, version: 1, tasks: inOrder(tasks), submissionReceipts });
+/** Plans the tasks that are switched on anew. The same document comes back when nothing changes. */
+export function withNextRuns(
+  document: ScheduleDocument,
+  nextRun: (task: ScheduledTask) => string | null,
+): ScheduleDocument {
+  const tasks = new Map(document.tasks);
+  for (const [id, task] of document.tasks) {
+    const nextRunAt = task.enabled ? nextRun(task) : task.nextRunAt;
+    if (nextRunAt !== task.nextRunAt) tasks.set(id, { ...task, nextRunAt });
+  }
+  const hasChanged = [...tasks].some(([id, task]) => task !== document.tasks.get(id));
+  return hasChanged ? { ...document, tasks } : document;
+}
+
+/** `since` is when the computer can have moved at the earliest. */
+export function inTimeZone(
+  document: ScheduleDocument,
+  timeZone: string,
+  since: number,
+): ScheduleDocument {
+  if (timeZone === document.timeZone) return document;
+  return { ...withNextRuns(document, (task) => runInOtherZone(task, since)), timeZone };
+}
+
+export function writeSchedules({ tasks, receipts, timeZone, rest }: ScheduleDocument): string {
+  const state = { version: 1, tasks: inOrder(tasks), submissionReceipts: [...receipts], timeZone };
+  return JSON.stringify({ ...rest, ...state });
 }
 
 /** The next to run comes first, tasks without a next time last. */

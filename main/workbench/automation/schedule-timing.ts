@@ -47,6 +47,20 @@ export function laterRun(task: Trigger, now: number): string | null | undefined 
   return undefined;
 }
 
+/** The next run after `since` of a task that was planned in another time zone. */
+export function runInOtherZone(task: ScheduledTask, since: number): string | null {
+  if (!task.nextRunAt || task.kind !== "cron") return task.nextRunAt;
+  return laterRun(task, since) ?? null;
+}
+
+/** Node keeps the zone that it found at its start until somebody touches this variable. */
+export function currentTimeZone(): string {
+  const { TZ } = process.env;
+  if (TZ === undefined) delete process.env.TZ;
+  else process.env.TZ = TZ;
+  return new Intl.DateTimeFormat().resolvedOptions().timeZone;
+}
+
 /**
  * The next run of a task whose time was worked out by a clock that has been set back since: without this
  * it could wait for years. It may come one run late, but never runs twice for the same time.

@@ -1,81 +1,157 @@
-import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, readFileSync, statSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { t } from "@zundra/localization/strings";
-import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import { isRecord } from "@zundra/protocol/values";
-import { makeParentFolders, replaceFile } from "@zundra/system/replace-file";
+import {
+  makeParentFolders,
+  removeUnfinished,
+  replaceFile,
+  replaceFileInSteps,
+} from "@zundra/system/replace-file";
+import { doAtOnce, doInSteps, type PausingWork, quickBytes } from "@zundra/system/steps";
+import { applyChange, summaryOfChange } from "./chat-changes.ts";
+import { chatText, isWholeChat, parseChat } from "./chat-text.ts";
+import { NewerLines } from "./newer-lines.ts";
 
-/** One folder for each chat, with all that belongs to it. */
+/** One chat on disk: its file, and lines with what has changed since that was written. */
 export class ChatFiles {
-  readonly directory: string;
+  readonly #id: string;
+  readonly #path: string;
+  readonly #newer: NewerLines;
+  /** Bytes of the chat's file. */
+  #size: number | undefined;
+  /** How often the file was replaced. */
+  #writes = 0;
 
-  constructor(root: string) {
-    this.directory = join(root, "chats");
-    mkdirSync(this.directory, { recursive: true, mode: 0o700 });
+  /** `directory` holds a folder for each chat. */
+  constructor(directory: string, id: string) {
+    this.#id = id;
+    this.#path = join(directory, id, "chat.json");
+    this.#newer = new NewerLines(this.#path);
   }
 
-  attachments(id: string): string {
-    return join(this.directory, id, "attachments");
+  get size(): number {
+    this.#size ??= statSync(this.#path, { throwIfNoEntry: false })?.size ?? 0;
+    return this.#size;
   }
 
-  /** The chat's file as it stands. */
-  readBytes(id: string): Buffer {
+  /** Bytes that are newer than the chat's file. */
+  get newerSize(): number {
+    return this.#newer.size;
+  }
+
+  get exist(): boolean {
+    return existsSync(this.#path);
+  }
+
+  /** Reads the chat without holding up anything else. */
+  async read(): Promise<ChatRecord> {
+    return this.#explain(async () => {
+      const { text, lines } = await this.#readAll();
+      return doInSteps(this.#parse(text, lines));
+    });
+  }
+
+  readAtOnce(): ChatRecord {
     try {
-      return readFileSync(this.#path(id));
+      return doAtOnce(this.#parse(readFileSync(this.#path), this.#newer.read()));
     } catch (error) {
       throw unreadable(error);
     }
   }
 
-  read(id: string): ChatRecord {
-    return this.parse(id, this.readBytes(id));
+  /** Reads the chat only if its text is accepted. */
+  async readIf(
+    accepts: (texts: readonly Buffer[]) => PausingWork<boolean>,
+  ): Promise<ChatRecord | undefined> {
+    return this.#explain(async () => {
+      const { text, lines } = await this.#readAll();
+      const newer = [...lines];
+      const texts = newer.length > 0 ? [text, Buffer.from(JSON.stringify(newer))] : [text];
+      if (await doInSteps(accepts(texts))) {
+        return doInSteps(this.#parse(text, newer));
+      }
+      if (!isWholeChat(text)) throw new Error("The end of the file is missing.");
+      return undefined;
+    });
   }
 
-  parse(id: string, bytes: Buffer): ChatRecord {
-    let value: unknown;
+  /** The chat in short, from what is newer than its file; nothing when there is nothing. */
+  newestSummary(): ChatSummary | undefined {
+    let newest: ChatSummary | undefined;
+    for (const line of this.#newer.read()) newest = summaryOfChange(line, this.#id) ?? newest;
+    return newest;
+  }
+
+  /** For a new chat. Fails with `EEXIST` for one that is there already, unless it may be replaced. */
+  create(chat: ChatRecord, mayReplace = false): void {
+    makeParentFolders(this.#path);
+    replaceFile(this.#path, [...chatText(chat)].join(""), { onlyNew: !mayReplace });
+  }
+
+  add(line: string, flush: boolean): void {
+    makeParentFolders(this.#path);
+    this.#newer.add(line, flush);
+  }
+
+  /**
+   * Writes the whole chat anew, in steps; a failure of `beforeReplace` calls it off. Without a record, that
+   * is what the files hold. What comes back removes the older lines beside the file.
+   */
+  async write(open: ChatRecord | undefined, beforeReplace: () => void): Promise<() => void> {
+    const removeOlder = this.#newer.renew();
+    const chat = open ?? (await this.read());
+    makeParentFolders(this.#path);
+    this.#size = await replaceFileInSteps(this.#path, chatText(chat), { beforeReplace });
+    this.#writes += 1;
+    return removeOlder;
+  }
+
+  /** Removes what killed writes have left. */
+  clear(): void {
+    if (existsSync(dirname(this.#path))) removeUnfinished(this.#path, 0);
+  }
+
+  /** Reads the file with the lines that are newer than it. */
+  async #readAll(): Promise<{ text: Buffer; lines: Iterable<unknown> }> {
+    for (;;) {
+      const writes = this.#writes;
+      // Waiting for another thread takes longer than reading a short chat.
+      const isLong = this.size > quickBytes;
+      const text = isLong ? await readFile(this.#path) : readFileSync(this.#path);
+      const lines = this.#newer.read();
+      if (writes === this.#writes) return { text, lines };
+    }
+  }
+
+  *#parse(text: Buffer, lines: Iterable<unknown>): PausingWork<ChatRecord> {
+    const chat = yield* parseChat(text);
+    if (!isChat(chat) || chat.id !== this.#id) throw new Error("This is no chat, or another one.");
+    for (const line of lines) {
+      applyChange(chat, line);
+      yield;
+    }
+    if (!isChat(chat)) throw new Error("The newest changes are damaged.");
+    return chat;
+  }
+
+  async #explain<Result>(work: () => Promise<Result>): Promise<Result> {
     try {
-      value = JSON.parse(bytes.toString());
+      return await work();
     } catch (error) {
       throw unreadable(error);
     }
-    return this.check(id, value);
-  }
-
-  check(id: string, value: unknown): ChatRecord {
-    if (!isChat(value) || value.id !== id) throw unreadable();
-    return value;
-  }
-
-  /** Writes a new chat. A chat in its place that the index had lost is kept under another name. */
-  create(chat: ChatRecord): void {
-    const path = this.#path(chat.id);
-    if (existsSync(path)) renameSync(path, `${path}.${randomUUID()}.kept`);
-    this.write(chat);
-  }
-
-  write(chat: ChatRecord): void {
-    const path = this.#path(chat.id);
-    makeParentFolders(path);
-    replaceFile(path, JSON.stringify(chat));
-  }
-
-  remove(id: string, { keepAttachments }: { keepAttachments: boolean }): void {
-    const path = keepAttachments ? this.#path(id) : join(this.directory, id);
-    rmSync(path, { recursive: true, force: true });
-  }
-
-  #path(id: string): string {
-    return join(this.directory, id, "chat.json");
   }
 }
 
-function unreadable(cause?: unknown): Error {
+export function unreadable(cause: unknown): Error {
   return new Error(t("error.historyUnreadable"), { cause });
 }
 
 /** Looks as far as the program itself builds on; what else turns and items hold is the engines' matter. */
-function isChat(value: unknown): value is ChatRecord {
+export function isChat(value: unknown): value is ChatRecord {
   return isRecord(value) && Array.isArray(value.turns) && value.turns.every(isTurn);
 }
 

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
+import { doAtOnce } from "@zundra/system/steps";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { mediaArtifactDirectoryParts } from "../../files/runtime-paths.ts";
 import { classifySdkProgress, repairHistoricalSdkItems } from "./chat-history-repairs.ts";
@@ -26,7 +27,8 @@ function writeTranscript(steps: object[]): void {
 /** The items as they are after the repair, and whether they should be saved. */
 function repair(items: TurnItem[]): [TurnItem[], boolean] {
   const turn: TurnRecord = { id: "t", status: "completed", startedAt: "", transport: "sdk", items };
-  const changed = repairHistoricalSdkItems(root, { id: chatId, turns: [turn] } as ChatRecord);
+  const chat = { id: chatId, turns: [turn] } as ChatRecord;
+  const changed = doAtOnce(repairHistoricalSdkItems(root, chat));
   return [turn.items, changed];
 }
 

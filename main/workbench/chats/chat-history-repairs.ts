@@ -1,16 +1,16 @@
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
+import type { PausingWork } from "@zundra/system/steps";
 import { linkGeneratedImages } from "./generated-image-links.ts";
 import { rebuildQuestion } from "./sdk-questions.ts";
 import {
+  type FindTranscript,
   messageStepId,
   nativeStepId,
   readSdkTranscript,
   type SdkTranscript,
   toolStepId,
 } from "./sdk-transcripts.ts";
-
-export type FindTranscript = (sessionId: string) => SdkTranscript | undefined;
 
 const generalFailure = "Couldn’t complete this request. Please try again.";
 const fileMissing = "[zundra:read-missing]";
@@ -19,7 +19,7 @@ const fileMissing = "[zundra:read-missing]";
  * Mends what the SDK transport once saved badly, from the SDK's own transcripts as long as they exist.
  * Tells whether something changed that should be saved.
  */
-export function repairHistoricalSdkItems(root: string, chat: ChatRecord): boolean {
+export function* repairHistoricalSdkItems(root: string, chat: ChatRecord): PausingWork<boolean> {
   const transcripts = new Map<string, SdkTranscript | undefined>();
   const findTranscript: FindTranscript = (sessionId) => {
     if (!transcripts.has(sessionId)) {
@@ -27,13 +27,15 @@ export function repairHistoricalSdkItems(root: string, chat: ChatRecord): boolea
     }
     return transcripts.get(sessionId);
   };
-  const hasQuestions = chat.turns.map((turn) => rebuildQuestions(turn, findTranscript));
+  let hasQuestions = false;
   for (const turn of chat.turns) {
+    yield;
+    if (rebuildQuestions(turn, findTranscript)) hasQuestions = true;
     if (turn.transport !== "sdk") continue;
     linkGeneratedImages(root, chat.id, turn, findTranscript);
     for (const item of turn.items) markMissingFile(item, findTranscript);
   }
-  return hasQuestions.includes(true);
+  return hasQuestions;
 }
 
 function rebuildQuestions(turn: TurnRecord, findTranscript: FindTranscript): boolean {

@@ -1,56 +1,63 @@
-import {
-  closeSync,
-  constants,
-  fsyncSync,
-  lstatSync,
-  openSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
+import { lstatSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { t } from "@zundra/localization/strings";
 import { isRecord } from "@zundra/protocol/values";
-import { replaceFile } from "@zundra/system/replace-file";
-import { sha256 } from "../checkpoints/blob-store.ts";
+import { replaceFile, replaceFileInSteps } from "@zundra/system/replace-file";
+import { sha256 } from "@zundra/system/sha256";
+import { NewerLines } from "./newer-lines.ts";
 
-const appendingWithoutFollowing =
-  constants.O_APPEND | constants.O_CREAT | constants.O_WRONLY | (constants.O_NOFOLLOW ?? 0);
+/** Below this size, reading newer lines costs a start nothing. */
+const smallSize = 64 * 1024;
+const rowsInPart = 100;
 
 export interface SavedIndex {
   /** Version 1 held the turns of every chat as well. */
   version: 1 | 2;
   rows: unknown[];
+  /** The list can't be read, but the chats themselves may be whole. */
+  isDamaged: boolean;
+  /** Chats that were changed since the list was written: they may be newer than their rows. */
+  changed: Set<string>;
 }
 
 /**
- * The list of all chats, so that a start need not read each of them. With thousands of chats it takes
- * longer to write than one chat; a chat that is saved before its row is noted in a small file beside the
- * index, and a start reads noted chats themselves.
+ * The list of all chats, so that a start need not read each of them. Written anew only now and then: in
+ * between, rows are added beside it.
  */
 export class ChatIndex {
   readonly #path: string;
-  readonly #notesPath: string;
-  readonly #noted: Set<string>;
+  readonly #newer: NewerLines;
+  /** The chats that the newer lines name. */
+  readonly #named = new Set<string>();
+  #size = 0;
 
   constructor(root: string) {
     this.#path = join(root, "chats.json");
-    this.#notesPath = join(root, "chats.newer.txt");
-    this.#noted = new Set(readLines(this.#notesPath));
+    this.#newer = new NewerLines(this.#path);
   }
 
-  /** Whether the chat's own file may be newer than its row. */
-  isNoted(id: string): boolean {
-    return this.#noted.has(id);
+  /** Whether it is time to write the whole list. */
+  get isBehind(): boolean {
+    return this.#newer.size > smallSize + this.#size / 4;
   }
 
-  read(): SavedIndex | undefined {
-    // A link that leads nowhere is no empty index: its disk may only be missing today.
-    if (!lstatSync(this.#path, { throwIfNoEntry: false })) return undefined;
-    const index = readJson(this.#path);
-    if (!isRecord(index) || !Array.isArray(index.chats)) throw unsupported();
-    if (index.version !== 1 && index.version !== 2) throw unsupported();
-    return { version: index.version, rows: index.chats };
+  /** Whether the list is on disk as it is, without newer lines. */
+  get isWhole(): boolean {
+    return this.#newer.size === 0;
+  }
+
+  read(): SavedIndex {
+    const saved = this.#readFile();
+    if (saved.version === 1) return saved;
+    const rows = new Map(saved.rows.map((row) => [idOf(row), row]));
+    for (const row of this.#readNewer()) {
+      const id = idOf(row);
+      if (!isRecord(row) || typeof id !== "string") continue;
+      this.#named.add(id);
+      if (row.deleted === true) rows.delete(id);
+      else if ("title" in row) rows.set(id, row);
+    }
+    return { ...saved, rows: [...rows.values()], changed: new Set(this.#named) };
   }
 
   /** Keeps the index as it is on disk, once, under another name. */
@@ -64,64 +71,92 @@ export class ChatIndex {
     }
   }
 
-  /** To be called before chats are written without the index; tells whether it worked. */
-  note(ids: Iterable<string>): boolean {
-    const added = [...ids].filter((id) => !this.#noted.has(id));
-    if (added.length === 0) return true;
-    try {
-      // Each on a line of its own, also after one that was cut.
-      append(this.#notesPath, added.map((id) => `\n${id}`).join(""));
-    } catch {
-      return false;
-    }
-    for (const id of added) this.#noted.add(id);
-    return true;
+  /** To be called before a chat is changed, so that a start looks at the chat itself. */
+  expect(id: string, flush: boolean): void {
+    if (this.#named.has(id)) return;
+    this.#newer.add(JSON.stringify({ id }), flush);
+    this.#named.add(id);
   }
 
-  /** Takes each chat's row as JSON. */
-  write(rows: readonly string[]): void {
-    replaceFile(this.#path, `{"version":2,"chats":[${rows.join(",")}]}`);
+  /** Takes the chat's row as JSON. */
+  add(row: string): void {
+    this.#newer.add(row, false);
   }
 
-  /** To be called when every chat and the index are written. */
-  clearNotes(): void {
-    if (this.#noted.size === 0) return;
-    this.#noted.clear();
+  flush(): Promise<void> {
+    return this.#newer.flush();
+  }
+
+  remove(id: string): void {
+    this.#newer.add(JSON.stringify({ id, deleted: true }), true);
+  }
+
+  /** For the first index of this form, which takes the place of an old one. */
+  writeAtOnce(rows: readonly string[]): void {
+    replaceFile(this.#path, [...indexText(rows)].join(""));
+  }
+
+  /** Takes the rows of all chats as JSON, and which chats have changes that aren't in their files yet. */
+  async write(rows: readonly string[], changed: Iterable<string>): Promise<void> {
+    const removeOlder = this.#newer.renew();
+    this.#named.clear();
+    for (const id of changed) this.#newer.add(JSON.stringify({ id }), false);
+    this.#size = await replaceFileInSteps(this.#path, indexText(rows));
+    removeOlder();
+  }
+
+  #readNewer(): Iterable<unknown> {
     try {
-      rmSync(this.#notesPath, { force: true });
-    } catch {
-      // A start then reads a few chats that it need not read.
+      return this.#newer.read();
+    } catch (error) {
+      throw unsupported(error);
     }
+  }
+
+  #readFile(): SavedIndex {
+    const nothing = { version: 2, rows: [], isDamaged: false, changed: new Set<string>() } as const;
+    // A link that leads nowhere is no empty index: its disk may only be missing today.
+    if (!lstatSync(this.#path, { throwIfNoEntry: false })) return { ...nothing, rows: [] };
+    const text = readText(this.#path);
+    this.#size = text.length;
+    const index = parse(text);
+    // What this version wrote is known by its beginning, even when the rest is damaged.
+    if (!index && text.startsWith('{"version":2,'))
+      return { ...nothing, rows: [], isDamaged: true };
+    if (!isRecord(index) || !Array.isArray(index.chats)) throw unsupported();
+    if (index.version !== 1 && index.version !== 2) throw unsupported();
+    return { ...nothing, version: index.version, rows: index.chats };
   }
 }
 
-function readJson(path: string): unknown {
+function* indexText(rows: readonly string[]): Generator<string, void, void> {
+  yield '{"version":2,"chats":[';
+  for (let start = 0; start < rows.length; start += rowsInPart) {
+    yield (start > 0 ? "," : "") + rows.slice(start, start + rowsInPart).join(",");
+  }
+  yield "]}";
+}
+
+function idOf(row: unknown): unknown {
+  return isRecord(row) ? row.id : undefined;
+}
+
+function readText(path: string): string {
   try {
-    return JSON.parse(readFileSync(path, "utf8"));
+    return readFileSync(path, "utf8");
   } catch (error) {
     throw unsupported(error);
   }
 }
 
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
 function unsupported(cause?: unknown): Error {
   return new Error(t("error.historyFormat"), { cause });
-}
-
-function readLines(path: string): string[] {
-  try {
-    return readFileSync(path, "utf8").split("\n");
-  } catch {
-    // There is none, or it can't be read: then rows are shown as they were last written.
-    return [];
-  }
-}
-
-function append(path: string, text: string): void {
-  const file = openSync(path, appendingWithoutFollowing, 0o600);
-  try {
-    writeFileSync(file, text);
-    fsyncSync(file);
-  } finally {
-    closeSync(file);
-  }
 }

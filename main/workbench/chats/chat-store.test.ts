@@ -12,24 +12,22 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
-import type { TurnRecord } from "@zundra/protocol/records/turn";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
 import { ChatStore } from "./chat-store.ts";
 
 let root: string;
 let problems: unknown[];
 
 beforeEach(() => {
-  vi.useFakeTimers();
   root = mkdtempSync(join(tmpdir(), "chats-"));
   problems = [];
 });
-afterEach(() => {
-  vi.useRealTimers();
-  rmSync(root, { recursive: true, force: true });
-});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
 
-const open = () => new ChatStore(root, { onProblem: (error) => problems.push(error) });
+const open = (clock = new ManualClock()) =>
+  new ChatStore(root, { onProblem: (error) => problems.push(error), clock });
 const at = (...names: string[]) => join(root, ...names);
 const chatFile = (id: string) => at("chats", id, "chat.json");
 const readJson = (path: string) => JSON.parse(readFileSync(path, "utf8")) as ChatRecord;
@@ -41,126 +39,189 @@ function turnOf(id: string, fields: Partial<TurnRecord> = {}): TurnRecord {
 }
 
 /** A store with one chat of two turns, closed properly. */
-function saveChat(): string {
+async function saveChat(): Promise<string> {
   const store = open();
   const chat = store.create({ agent: "codex" });
   chat.turns = [turnOf("one"), turnOf("two")];
-  store.changed(chat, true);
-  store.flush();
+  store.changed(chat);
+  await store.stop();
   return chat.id;
 }
 
-test("a new store writes nothing before its first chat, and then for its owner alone", () => {
-  expect([open().list(), readdirSync(root)]).toEqual([[], ["chats"]]);
-  const { id } = open().create({});
-  expect([modeOf(at("chats")), modeOf(at("chats.json")), modeOf(chatFile(id))]).toEqual([
-    0o700, 0o600, 0o600,
-  ]);
+/** The texts of all items of all turns, as the next start finds them. */
+async function savedTexts(id: string): Promise<unknown[]> {
+  return (await open().open(id)).turns.map(({ items }) => items.map(({ text }) => text));
+}
+
+test("a new store writes nothing before its first chat, and then for its owner alone", async () => {
+  expect([open().summaries(), readdirSync(root)]).toEqual([[], ["chats"]]);
+  const store = open();
+  const { id } = store.create({});
+  await store.stop();
+  const modes = [at("chats"), at("chats.json"), chatFile(id)].map(modeOf);
+  expect(modes).toEqual([0o700, 0o600, 0o600]);
   expect(() => open().create({}, id)).toThrow("Invalid or duplicate chat identity.");
   expect(() => open().create({}, "../escape")).toThrow("Invalid or duplicate chat identity.");
   expect(() => open().get(idOf(9))).toThrow("Chat not found.");
 });
 
-test("a start reads the index alone, and a chat when it is asked for", () => {
-  const id = saveChat();
+test("a start reads the index alone, and a chat when it is opened", async () => {
+  const id = await saveChat();
   const file = readFileSync(chatFile(id));
   rmSync(chatFile(id));
   const store = open();
-  expect(store.list()[0]).toMatchObject({ id, agent: "codex", turns: [] });
-  expect(store.summaries()[0]).toMatchObject({ turnCount: 2 });
-  expect(() => store.get(id)).toThrow("Couldn’t open this chat’s history.");
+  expect(store.summaries()).toMatchObject([{ id, agent: "codex", turnCount: 2 }]);
+  expect(() => store.get(id)).toThrow("must be opened");
+  await expect(store.open(id)).rejects.toThrow("Couldn’t open this chat’s history.");
   writeFileSync(chatFile(id), file);
-  expect(store.get(id).turns).toHaveLength(2);
+  const [first, second] = await Promise.all([store.open(id), store.open(id)]);
+  expect([first.turns.length, first === second, store.get(id) === first]).toEqual([2, true, true]);
   expect(problems).toEqual([]);
 });
 
-test("what ran when the program ended is interrupted, however deep it lies", () => {
+test("what ran when the program ended is interrupted, however deep it lies", async () => {
   const store = open();
   const chat = store.create({});
   const inner = { id: "inner", type: "commandExecution", status: "inProgress" };
   const items = [{ id: "helper", type: "collaborationAgent", status: "starting", items: [inner] }];
   chat.status = "running";
   chat.turns = [turnOf("one"), turnOf("two", { status: "inProgress" }), turnOf("one", { items })];
-  store.changed(chat, true);
+  store.changed(chat);
+  await store.flush();
 
   const reopened = open();
-  expect(reopened.list()[0]?.status).toBe("idle");
-  const [first, second] = reopened.get(chat.id).turns;
-  expect(first?.items[0]).toMatchObject({
+  expect(reopened.summary(chat.id)?.status).toBe("idle");
+  const { status, turns } = await reopened.open(chat.id);
+  expect([status, turns.map((turn) => turn.status)]).toEqual([
+    "idle",
+    ["completed", "interrupted"],
+  ]);
+  expect(turns[0]?.items[0]).toMatchObject({
     status: "interrupted",
     items: [{ status: "interrupted" }],
   });
-  expect(second?.status).toBe("interrupted");
-  expect(reopened.get(chat.id).turns).toHaveLength(2);
 });
 
-test("storing a row of the list keeps the history that the row lacks", () => {
-  const id = saveChat();
+test("a row of the list can't take the place of a chat, and its fields change without the turns", async () => {
+  const id = await saveChat();
   const store = open();
-  const [row] = store.list();
-  if (!row) throw new Error("The chat is missing.");
-  store.changed({ ...row, title: "Copied", turns: [turnOf("three")] }, true);
-  row.title = "Renamed";
-  store.changed({ ...row, turns: [] }, true);
-  const turns = [{ id: "one" }, { id: "two" }, { id: "three" }];
-  expect(readJson(chatFile(id))).toMatchObject({ title: "Renamed", turns });
-
-  rmSync(chatFile(id));
-  const unreadable = open();
-  expect(() => unreadable.changed({ ...row, turns: [] }, true)).toThrow("Couldn’t open this chat");
-  expect(existsSync(chatFile(id))).toBe(false);
+  const row = store.summary(id);
+  expect(() => store.changed({ ...row, turns: [] } as unknown as ChatRecord)).toThrow("open chat");
+  store.setFields(id, { title: "Renamed", agent: undefined }, true);
+  expect(open().summaries()).toMatchObject([{ title: "Renamed", turnCount: 2 }]);
+  // Opened while something else is changed.
+  const opening = store.open(id);
+  store.setFields(id, { archived: true }, true);
+  expect(await opening).toMatchObject({ title: "Renamed", archived: true, turns: [{}, {}] });
+  expect(store.get(id).agent).toBeUndefined();
+  expect(await open().open(id)).toEqual(store.get(id));
 });
 
-test("changes are written together after half a second, or at once, and times always rise", () => {
-  const store = open();
+test("while an answer streams, only what is new in it is written", async () => {
+  const clock = new ManualClock();
+  const store = open(clock);
+  const chat = store.create({ status: "idle" });
+  const long: TurnItem = { id: "long", type: "agentMessage", text: "x".repeat(100_000) };
+  chat.turns = [turnOf("old", { items: [long] })];
+  store.changed(chat);
+  await store.flush();
+  const before = readFileSync(chatFile(chat.id));
+
+  const answer: TurnItem = { id: "answer", type: "agentMessage", text: "" };
+  const turn = turnOf("new", { status: "inProgress", items: [{ ...long }, answer] });
+  chat.turns.push(turn);
+  chat.status = "running";
+  store.changed(chat, true, true, { turn });
+  for (const word of ["It ", "is ", "done."]) {
+    answer.text += word;
+    store.changed(chat, false, true, { turn, items: [answer] });
+    await clock.pass(500);
+    await expect.poll(async () => (await savedTexts(chat.id))[1]).toEqual([long.text, answer.text]);
+  }
+  // Whoever takes an item out names the turn alone.
+  turn.items = [answer];
+  turn.id = "renamed";
+  store.changed(chat, true, true, { turn });
+  expect(await savedTexts(chat.id)).toEqual([[long.text], ["It is done."]]);
+  expect(store.summary(chat.id)?.lastWords).toBe("It is done.");
+  expect(readFileSync(chatFile(chat.id))).toEqual(before);
+  const sizes = readdirSync(at("chats", chat.id)).map(
+    (name) => statSync(at("chats", chat.id, name)).size,
+  );
+  expect(Math.max(...sizes)).toBeLessThan(110_000);
+
+  await store.stop();
+  expect([readdirSync(at("chats", chat.id)), readdirSync(root)]).toEqual([
+    ["chat.json"],
+    ["chats", "chats.json"],
+  ]);
+  expect(readJson(chatFile(chat.id)).turns).toHaveLength(2);
+});
+
+test("changes are written together after half a second, or at once, and times always rise", async () => {
+  const clock = new ManualClock();
+  const store = open(clock);
   const [first, second] = [store.create({}), store.create({})];
   expect(second.createdAt > first.createdAt).toBe(true);
   first.title = "Later";
   store.changed(first);
-  expect(readJson(chatFile(first.id)).title).toBe("New chat");
-  vi.advanceTimersByTime(500);
-  expect(readJson(chatFile(first.id)).title).toBe("Later");
-  expect(store.list().map(({ id }) => id)).toEqual([first.id, second.id]);
+  expect(open().summary(first.id)?.title).toBe("New chat");
+  await clock.pass(500);
+  await expect.poll(() => open().summary(first.id)?.title).toBe("Later");
 
   second.title = "Now";
   store.changed(second, true, false);
-  expect(store.list()[0]).toBe(first);
+  expect(
+    open()
+      .summaries()
+      .map(({ title }) => title),
+  ).toEqual(["Later", "Now"]);
   expect([store.revision(first.id), store.revision(second.id)]).toEqual([1, 1]);
-  // The program ends here, before the index is written again.
-  expect(open().summaries()[1]?.title).toBe("Now");
-  store.flush();
-  expect([readdirSync(root), vi.getTimerCount()]).toEqual([["chats", "chats.json"], 0]);
+  await store.stop();
+  expect(clock.pending).toBe(0);
 });
 
-test("a chat that can't be saved is reported, tried again, and holds up no other", () => {
-  const store = open();
+test("a chat that can't be saved is reported, tried again, and holds up no other", async () => {
+  const clock = new ManualClock();
+  const store = open(clock);
   const [blocked, free] = [store.create({}), store.create({})];
   rmSync(at("chats", blocked.id), { recursive: true });
   writeFileSync(at("chats", blocked.id), "in the way");
   for (const chat of [blocked, free]) store.changed(Object.assign(chat, { title: "Changed" }));
-  vi.advanceTimersByTime(500);
-  expect(problems).toHaveLength(1);
+  await clock.pass(500);
+  await expect.poll(() => problems.length).toBeGreaterThan(0);
+  expect(() => store.changed(blocked, true)).toThrow();
+  await expect(store.flush()).rejects.toThrow();
   expect(readJson(chatFile(free.id)).title).toBe("Changed");
   rmSync(at("chats", blocked.id));
-  vi.advanceTimersByTime(5000);
-  expect(readJson(chatFile(blocked.id)).title).toBe("Changed");
-  expect(vi.getTimerCount()).toBe(0);
+  await clock.pass(5000);
+  await expect.poll(() => existsSync(chatFile(blocked.id))).toBe(true);
+  await store.stop();
+  expect([readJson(chatFile(blocked.id)).title, clock.pending]).toEqual(["Changed", 0]);
 });
 
-test("a deleted chat leaves what chats copied from it still need, and doesn't come back", () => {
+test("a deleted chat leaves what chats copied from it still need, and doesn't come back", async () => {
   const store = open();
   const source = store.create({});
   const attachments = at("chats", source.id, "attachments");
   mkdirSync(attachments);
   const copy = store.create({ inheritedAttachmentRoots: [attachments] });
+  store.changed(source);
+  const saving = store.flush();
   store.delete(source.id);
+  await saving;
   expect(readdirSync(at("chats", source.id))).toEqual(["attachments"]);
   expect(() => store.changed(source)).toThrow("Chat not found.");
+  expect(
+    open()
+      .summaries()
+      .map(({ id }) => id),
+  ).toEqual([copy.id]);
   store.delete(copy.id);
-  expect([open().list(true), existsSync(at("chats", copy.id))]).toEqual([[], false]);
+  expect([open().summaries(true), readdirSync(at("chats"))]).toEqual([[], [source.id]]);
 });
 
-test("an index of whole chats becomes one file for each chat, and a copy of it is kept", () => {
+test("an index of whole chats becomes one file for each chat, and a copy of it is kept", async () => {
   const base = { title: "Old", createdAt: "2025-01-01", updatedAt: "2025-01-02", archived: false };
   const chats = [1, 2].map((number) => ({
     ...base,
@@ -182,7 +243,7 @@ test("an index of whole chats becomes one file for each chat, and a copy of it i
 describe("damage is kept and reported", () => {
   const sound = '{"version":2,"chats":[]}';
   test.each<[string, () => void]>([
-    ["cut", () => writeFileSync(at("chats.json"), sound.slice(0, 15))],
+    ["of an unknown form", () => writeFileSync(at("chats.json"), sound.slice(1))],
     ["of another version", () => writeFileSync(at("chats.json"), sound.replace("2", "3"))],
     ["a folder", () => mkdirSync(at("chats.json"))],
     ["a link to a missing disk", () => symlinkSync(at("missing"), at("chats.json"))],
@@ -193,35 +254,42 @@ describe("damage is kept and reported", () => {
     expect(readdirSync(root)).toEqual([...before, "chats"].toSorted());
   });
 
-  test("a row with damaged fields is taken from the chat itself, and a lost one is kept in a copy", () => {
-    const [kept, lost] = [saveChat(), saveChat()];
-    const damaged = readFileSync(at("chats.json"), "utf8")
-      .replace(lost, lost.replace(/./, "?"))
-      .replaceAll('"updatedAt"', '"updatedBt"');
+  test.each<[string, (index: string, id: string) => string]>([
+    ["has a damaged field", (index) => index.replaceAll('"updatedAt"', '"updatedBt"')],
+    ["names another chat", (index, id) => index.replace(id, id.replace(/.$/, "0"))],
+    ["names no chat", (index, id) => index.replace(id, id.replace(/^./, "?"))],
+    ["is no JSON any more", (index) => index.slice(0, -20)],
+    ["lacks a chat that somebody else added", () => sound],
+  ])("a chat is found by its folder when the index %s", async (_name, damage) => {
+    const ids = [await saveChat(), await saveChat()];
+    const damaged = damage(readFileSync(at("chats.json"), "utf8"), ids[1] ?? "");
     writeFileSync(at("chats.json"), damaged);
     const store = open();
-    expect(store.summaries()).toMatchObject([{ id: kept, turnCount: 2 }]);
-    expect(problems).toHaveLength(1);
-    store.create({}, lost);
-    const names = readdirSync(root).filter((name) => name.includes("damaged"));
-    expect(names.map((name) => readFileSync(at(name), "utf8"))).toEqual([damaged]);
-    expect(readdirSync(at("chats", lost))).toHaveLength(2);
+    expect(
+      store
+        .summaries()
+        .map(({ id }) => id)
+        .toSorted(),
+    ).toEqual(ids.toSorted());
+    const copies = readdirSync(root).filter((name) => name.includes("damaged"));
+    expect([copies.length, problems.length].every((count) => count === copies.length)).toBe(true);
+    for (const name of copies) expect(readFileSync(at(name), "utf8")).toBe(damaged);
   });
 
   test.each([
     ["cut", (text: string) => text.slice(0, -9)],
     ["of another chat", (text: string) => text.replace('"id":"', '"id":"x')],
     ["without its turns", (text: string) => text.replace('"turns"', '"turnt"')],
-    ["with a damaged turn", (text: string) => text.replace('"items":[]', '"items":null')],
-  ])("a chat file %s stays as it is", (_name, damage) => {
-    const id = saveChat();
+    ["with a damaged turn", (text: string) => text.replace('"items"', '"itemz"')],
+  ])("a chat file %s stays as it is", async (_name, damage) => {
+    const id = await saveChat();
     const damaged = damage(readFileSync(chatFile(id), "utf8"));
     writeFileSync(chatFile(id), damaged);
     const store = open();
-    expect(() => store.get(id)).toThrow("Your existing data was kept safe.");
+    await expect(store.open(id)).rejects.toThrow("Your existing data was kept safe.");
     store.create({});
-    store.flush();
+    await store.flush();
     expect(readFileSync(chatFile(id), "utf8")).toBe(damaged);
-    expect(store.list()).toHaveLength(2);
+    expect(store.summaries()).toHaveLength(2);
   });
 });

@@ -1,64 +1,68 @@
 import { randomUUID } from "node:crypto";
 import { t } from "@zundra/localization/strings";
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
-import type { TurnRecord } from "@zundra/protocol/records/turn";
-import { ChatFiles } from "./chat-files.ts";
-import { compareTexts } from "./compare-texts.ts";
+import { type Clock, systemClock } from "@zundra/system/clock";
+import { doAtOnce, doInSteps, type PausingWork } from "@zundra/system/steps";
+import type { ChatPart } from "./chat-changes.ts";
+import { ChatFolders } from "./chat-folders.ts";
 import { ChatIndex } from "./chat-index.ts";
-import { HeldChat } from "./held-chat.ts";
-import { readHeldChats } from "./index-reader.ts";
+import { ChatSaver } from "./chat-saver.ts";
+import { summarize } from "./chat-summary.ts";
+import { compareTexts } from "./compare-texts.ts";
+import { type ChatFields, HeldChat } from "./held-chat.ts";
+import { findChats } from "./index-reader.ts";
 import { nothingRecorded, type RecordedResults } from "./recorded-results.ts";
 import { SdkImageReads } from "./sdk-image-reads.ts";
 import { mergeTurns, normalizeTurns } from "./stored-turns.ts";
-import { uniqueById } from "./unique-by-id.ts";
 import { isUuid } from "./uuid.ts";
-
-const writeDelayMs = 500;
-const retryDelayMs = 5000;
 
 export interface ChatStoreOptions {
   recorded?: RecordedResults;
   /** Told what could not be read or saved where no caller waits for it. */
   onProblem: (error: unknown) => void;
+  clock?: Clock;
 }
 
 /**
  * All chats below one root folder. A start reads the index alone, and a chat's turns are read when it is
- * first asked for. Everything is synchronous, and nobody else writes these files.
+ * opened. Nobody else writes these files.
  */
 export class ChatStore {
   readonly imageReads: SdkImageReads;
   readonly #root: string;
-  readonly #files: ChatFiles;
+  readonly #folders: ChatFolders;
   readonly #index: ChatIndex;
+  readonly #saver: ChatSaver;
   readonly #recorded: RecordedResults;
   readonly #onProblem: (error: unknown) => void;
   readonly #chats = new Map<string, HeldChat>();
-  /** Chats whose files are to be written. */
-  readonly #dirty = new Set<string>();
-  #indexIsBehind = false;
-  #timer: NodeJS.Timeout | undefined;
   #lastTimestamp = 0;
 
-  constructor(root: string, { recorded = nothingRecorded, onProblem }: ChatStoreOptions) {
+  constructor(root: string, options: ChatStoreOptions) {
+    const { recorded = nothingRecorded, onProblem, clock = systemClock } = options;
     this.#root = root;
     this.#recorded = recorded;
     this.#onProblem = onProblem;
-    this.#files = new ChatFiles(root);
+    this.#folders = new ChatFolders(root);
     this.#index = new ChatIndex(root);
+    this.#saver = new ChatSaver({
+      index: this.#index,
+      chats: () => this.#ordered(),
+      isHeld: (chat) => this.#chats.get(chat.id) === chat,
+      clock,
+      onProblem,
+    });
     this.imageReads = new SdkImageReads(root);
     this.#load();
   }
 
   /** The folder that holds the chats' folders. */
   get directory(): string {
-    return this.#files.directory;
+    return this.#folders.directory;
   }
 
   create(options: Partial<ChatRecord>, id: string = randomUUID()): ChatRecord {
-    if (!isUuid(id) || this.#chats.has(id)) {
-      throw new Error("Invalid or duplicate chat identity.");
-    }
+    if (!isUuid(id) || this.#chats.has(id)) throw duplicate();
     const time = this.nextTimestamp();
     const record: ChatRecord = {
       ...options,
@@ -71,50 +75,65 @@ export class ChatStore {
       status: "idle",
       turns: [],
     };
-    this.#files.create(record);
-    this.#chats.set(id, HeldChat.fromRecord(record));
+    const files = this.#folders.filesOf(id);
     try {
-      this.#writeAll();
+      files.create(record);
     } catch (error) {
-      this.#chats.delete(id);
-      throw error;
+      throw (error as NodeJS.ErrnoException).code === "EEXIST" ? duplicate(error) : error;
     }
+    const chat = new HeldChat(files, summarize(record));
+    this.#chats.set(id, chat);
+    chat.hold(record);
+    this.#saver.list(chat);
     return record;
   }
 
-  /** The chat with its turns. Callers change it in place and tell `changed`. */
-  get(id: string): ChatRecord {
+  /**
+   * The chat with its turns, to be awaited before anything works on the chat. It is read without holding up
+   * the program. Callers change the record in place and tell `changed`.
+   */
+  async open(id: string): Promise<ChatRecord> {
     const chat = this.#held(id);
-    if (!chat.isOpen) this.#open(chat);
-    return chat.record;
+    if (chat.open) return chat.open.record;
+    chat.opening ??= this.#read(chat).finally(() => (chat.opening = undefined));
+    return chat.opening;
+  }
+
+  /** The record of a chat that is open: always the same object. */
+  get(id: string): ChatRecord {
+    const { open } = this.#held(id);
+    if (!open) throw new Error("The chat must be opened first.");
+    return open.record;
   }
 
   /**
    * The chat as it was saved, to be looked through: it isn't kept in memory, nor mended with what other
-   * files tell. Nothing comes back when `accepts` refuses the file that would have to be parsed.
+   * files tell. Nothing comes back when `accepts` refuses the texts that would have to be parsed.
    */
-  peek(id: string, accepts: (json: Buffer) => boolean): ChatRecord | undefined {
-    const chat = this.#held(id);
-    if (chat.isOpen) return chat.record;
-    const json = this.#files.readBytes(id);
-    if (!accepts(json)) return undefined;
-    const record = this.#files.parse(id, json);
-    return { ...record, turns: mergeTurns(record.turns) };
+  async peek(
+    id: string,
+    accepts: (texts: readonly Buffer[]) => PausingWork<boolean>,
+  ): Promise<ChatRecord | undefined> {
+    const { open, files } = this.#held(id);
+    if (open) return open.record;
+    const record = await files.readIf(accepts);
+    return record && { ...record, turns: mergeTurns(record.turns) };
   }
 
+  /** The open chat that has this thread. */
   byThread(threadId: string): ChatRecord | undefined {
-    const chat = [...this.#chats.values()].find(({ summary }) => summary.threadId === threadId);
-    return chat && this.get(chat.id);
+    const isOwner = ({ open }: HeldChat) => open?.record.threadId === threadId;
+    return [...this.#chats.values()].find(isOwner)?.open?.record;
   }
 
-  /** The chats' records, newest first. Those that nobody asked for yet have no turns. */
-  list(includeArchived = false): ChatRecord[] {
-    return this.#ordered(includeArchived).map(({ record }) => record);
-  }
-
-  /** The same chats in short, as they were last reported. The rows are the store's own: not to be changed. */
+  /** The chats in short, as they were last reported, newest first. They are the store's own: not to be changed. */
   summaries(includeArchived = false): ChatSummary[] {
-    return this.#ordered(includeArchived).map(({ summary }) => summary);
+    const summaries = this.#ordered().map(({ summary }) => summary);
+    return includeArchived ? summaries : summaries.filter(({ archived }) => !archived);
+  }
+
+  summary(id: string): ChatSummary | undefined {
+    return this.#chats.get(id)?.summary;
   }
 
   /** Grows with every change of the chat. */
@@ -123,56 +142,43 @@ export class ChatStore {
   }
 
   /**
-   * Saves a chat within half a second, or before returning when `immediate`. Without `touch` it keeps its
-   * place in the list. A row of the list will do: the history that it lacks stays, and turns that it has are
-   * added.
+   * Saves an open chat within half a second, or before returning when `immediate`. Without `touch` it keeps
+   * its place in the list. `part` tells what has changed besides the chat's own fields, and spares looking
+   * for it: while a turn streams, it should never be missing. Without it, the last turn and new ones are
+   * saved by then, and all others a little later. For a chat that gets many turns at once, as a copy does, rather wait for `flush`.
    */
-  changed(record: ChatRecord, immediate = false, touch = true): void {
+  changed(record: ChatRecord, immediate = false, touch = true, part?: ChatPart): void {
     const chat = this.#held(record.id);
-    const isRow = !chat.isOpen || (record.turns.length === 0 && record !== chat.record);
-    if (isRow) record.turns = uniqueById([...this.#turnsOf(chat), ...record.turns]);
-    if (touch) record.updatedAt = this.nextTimestamp();
-    chat.set(record);
-    chat.revision += 1;
-    this.#mustWrite(record.id);
-    if (!immediate) return;
-    const canWait = this.#index.note(this.#dirty);
-    throwIfAny((canWait ? this.#writeChats() : this.#writeAll()).get(record.id));
+    if (chat.open?.record !== record) throw new Error("Only an open chat can be saved.");
+    chat.open.changes.add(part);
+    this.#save(chat, immediate, touch);
+  }
+
+  /** Changes fields of any chat, open or not, and saves it in the same way. */
+  setFields(id: string, fields: ChatFields, immediate = false, touch = true): void {
+    const chat = this.#held(id);
+    chat.setFields(fields);
+    this.#save(chat, immediate, touch);
   }
 
   /** Removes the chat and its files, but for attachments that chats copied from it still use. */
-  delete(id: string): ChatRecord {
+  delete(id: string): ChatSummary {
     const chat = this.#held(id);
-    const wasDirty = this.#dirty.delete(id);
+    this.#folders.markDeleted(id);
     this.#chats.delete(id);
-    try {
-      // First of all it leaves the index: a start must not find a chat there that has no file.
-      this.#writeAll();
-    } catch (error) {
-      this.#chats.set(id, chat);
-      if (wasDirty) this.#dirty.add(id);
-      throw error;
-    }
-    const attachments = this.#files.attachments(id);
-    const keepAttachments = [...this.#chats.values()].some(({ summary }) =>
-      summary.inheritedAttachmentRoots?.includes(attachments),
-    );
-    this.#files.remove(id, { keepAttachments });
-    return chat.record;
+    this.#saver.forget(chat);
+    this.#removeFiles(id);
+    return chat.summary;
   }
 
-  /** Writes everything that is not on disk yet. What fails is tried again later. */
-  flush(): void {
-    clearTimeout(this.#timer);
-    this.#timer = undefined;
-    if (this.#dirty.size === 0 && !this.#indexIsBehind) return;
-    try {
-      const [failure] = this.#writeAll().values();
-      throwIfAny(failure);
-    } catch (error) {
-      this.#writeLater(retryDelayMs);
-      throw error;
-    }
+  /** Writes every chat and the index into their own files. What fails is tried again later. */
+  flush(): Promise<void> {
+    return this.#saver.flush();
+  }
+
+  /** As `flush`, but what fails is not tried again. The store can be used on. */
+  stop(): Promise<void> {
+    return this.#saver.stop();
   }
 
   /** The time now, but later than every earlier answer. */
@@ -182,19 +188,27 @@ export class ChatStore {
   }
 
   #load(): void {
-    const { chats, isOldForm } = readHeldChats({
+    const found = findChats({
       index: this.#index,
-      files: this.#files,
-      normalize: (chat) => this.#normalize(chat),
+      folders: this.#folders,
       onProblem: this.#onProblem,
     });
-    for (const chat of chats) this.#chats.set(chat.id, chat);
-    if (!isOldForm) return;
-    for (const id of this.#chats.keys()) this.#dirty.add(id);
-    const [failure] = this.#writeChats().values();
+    for (const summary of found.summaries) {
+      const chat = new HeldChat(this.#folders.filesOf(summary.id), summary);
+      this.#chats.set(summary.id, chat);
+      if (found.changed.has(summary.id)) this.#saver.recover(chat);
+    }
+    for (const id of found.deleted) this.#removeFiles(id);
     // The old index is replaced only when every chat has a file of its own.
-    throwIfAny(failure);
-    this.#writeAll();
+    for (const record of found.old ?? []) this.#takeOver(record);
+    if (found.old) this.#index.writeAtOnce(this.#ordered().map(({ row }) => row));
+  }
+
+  #takeOver(record: ChatRecord): void {
+    doAtOnce(normalizeTurns(this.#root, record, this.#recorded));
+    const files = this.#folders.filesOf(record.id);
+    files.create(record, true);
+    this.#chats.set(record.id, new HeldChat(files, summarize(record)));
   }
 
   #held(id: string): HeldChat {
@@ -203,76 +217,45 @@ export class ChatStore {
     return chat;
   }
 
-  #ordered(includeArchived: boolean): HeldChat[] {
-    return [...this.#chats.values()]
-      .filter(({ summary }) => includeArchived || !summary.archived)
-      .toSorted((a, b) => compareTexts(b.summary.updatedAt, a.summary.updatedAt));
+  #ordered(): HeldChat[] {
+    return [...this.#chats.values()].toSorted((a, b) =>
+      compareTexts(b.summary.updatedAt, a.summary.updatedAt),
+    );
   }
 
-  #normalize(record: ChatRecord): boolean {
-    return normalizeTurns(this.#root, record, this.#recorded);
-  }
-
-  /** Reads the turns. The record stays the same object, for callers that have it from the list. */
-  #open(chat: HeldChat): void {
-    const { record } = chat;
-    const { id, status } = record;
-    const saved = this.#files.read(id);
-    const isImproved = this.#normalize(saved);
-    for (const field of Object.keys(record)) {
-      if (!(field in saved)) delete record[field as keyof ChatRecord];
+  async #read(chat: HeldChat): Promise<ChatRecord> {
+    const record = await chat.files.read();
+    const isImproved = await doInSteps(normalizeTurns(this.#root, record, this.#recorded));
+    this.#held(chat.id);
+    chat.hold(record);
+    if (isImproved) {
+      chat.open?.changes.add(undefined);
+      this.#saver.saveLater(chat);
     }
-    chat.set(Object.assign(record, saved, { status }));
-    if (isImproved) this.#mustWrite(id);
+    return record;
   }
 
-  #turnsOf({ id, record, isOpen }: HeldChat): TurnRecord[] {
-    if (isOpen) return record.turns;
-    const saved = this.#files.read(id);
-    this.#normalize(saved);
-    return saved.turns;
+  #save(chat: HeldChat, immediate: boolean, touch: boolean): void {
+    chat.report(touch ? this.nextTimestamp() : undefined);
+    if (immediate) this.#saver.saveNow(chat);
+    else this.#saver.saveLater(chat);
   }
 
-  #mustWrite(id: string): void {
-    this.#dirty.add(id);
-    this.#indexIsBehind = true;
-    this.#writeLater(writeDelayMs);
-  }
-
-  #writeLater(delayMs: number): void {
-    this.#timer ??= setTimeout(() => {
-      try {
-        this.flush();
-      } catch (error) {
-        this.#onProblem(error);
-      }
-    }, delayMs);
-  }
-
-  /** Gives the failures by chat. Those chats stay to be written, and don't hold up the others. */
-  #writeChats(): Map<string, unknown> {
-    const failures = new Map<string, unknown>();
-    for (const id of this.#dirty) {
-      try {
-        this.#files.write(this.#held(id).record);
-        this.#dirty.delete(id);
-      } catch (error) {
-        failures.set(id, error);
-      }
+  #removeFiles(id: string): void {
+    const attachments = this.#folders.attachments(id);
+    const keepAttachments = [...this.#chats.values()].some(({ summary }) =>
+      summary.inheritedAttachmentRoots?.includes(attachments),
+    );
+    try {
+      this.#index.remove(id);
+      this.#folders.remove(id, { keepAttachments });
+    } catch (error) {
+      // The chat is gone all the same. The next start removes the rest.
+      this.#onProblem(error);
     }
-    return failures;
-  }
-
-  #writeAll(): Map<string, unknown> {
-    this.#index.note(this.#dirty);
-    const failures = this.#writeChats();
-    this.#index.write(this.#ordered(true).map(({ row }) => row));
-    this.#indexIsBehind = failures.size > 0;
-    if (failures.size === 0) this.#index.clearNotes();
-    return failures;
   }
 }
 
-function throwIfAny(error: unknown): void {
-  if (error !== undefined) throw error;
+function duplicate(cause?: unknown): Error {
+  return new Error("Invalid or duplicate chat identity.", { cause });
 }

@@ -3,11 +3,11 @@ import { dirname, extname, isAbsolute, join } from "node:path";
 import { toolBillingLabels } from "@zundra/protocol/agents";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { ownToolServers } from "@zundra/protocol/tool-names";
+import { structuredContentOf } from "@zundra/protocol/tool-results";
 import { isRecord } from "@zundra/protocol/values";
 import { mediaArtifactDirectoryParts } from "../../files/runtime-paths.ts";
-import type { FindTranscript } from "./chat-history-repairs.ts";
 import { rasterTypes } from "./raster-images.ts";
-import { isRealPath, nativeStepId, succeeded } from "./sdk-transcripts.ts";
+import { type FindTranscript, isRealPath, nativeStepId, succeeded } from "./sdk-transcripts.ts";
 
 interface SavedImage {
   path: string;
@@ -68,8 +68,9 @@ function mediaFolder(root: string, chatId: string, turnId: string): string | und
 }
 
 function resultPaths(item: TurnItem): unknown[] {
-  const structured = isRecord(item.result) ? item.result.structuredContent : undefined;
-  return [item.mediaResult, structured].filter(isRecord).map(({ path }) => path);
+  return [item.mediaResult, structuredContentOf(item.result)]
+    .filter(isRecord)
+    .map(({ path }) => path);
 }
 
 function isUnlinkedCall(item: TurnItem): boolean {

@@ -1,5 +1,17 @@
-import { turnActivityTime } from "@zundra/protocol/chat-list";
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
+import { ChatChanges, withIds } from "./chat-changes.ts";
+import type { ChatFiles } from "./chat-files.ts";
+import { summarize } from "./chat-summary.ts";
+
+type OwnFields = Omit<ChatRecord, "id" | "turns" | "createdAt" | "updatedAt">;
+/** Fields of a chat that can be changed without its turns. `undefined` takes an optional one away. */
+export type ChatFields = { [Name in keyof OwnFields]?: OwnFields[Name] | undefined };
+
+/** An open chat: its record, which callers change in place, and what of it isn't on disk yet. */
+export interface OpenChat {
+  record: ChatRecord;
+  changes: ChatChanges;
+}
 
 /**
  * A chat as the store has it in memory: at first only its row of the index, later the whole record. With
@@ -7,40 +19,28 @@ import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
  */
 export class HeldChat {
   readonly id: string;
+  readonly files: ChatFiles;
   /** Grows with every change. */
   revision = 0;
-  /** Whether the record has its turns. */
-  isOpen: boolean;
-  #record: ChatRecord | undefined;
+  open: OpenChat | undefined;
+  /** Fields that were changed while the chat wasn't open. */
+  fields: Partial<ChatRecord> = {};
+  /** When its file may be written anew, if the chat changes all the time. */
+  nextWholeAt = 0;
+  /** The reading that is under way. */
+  opening: Promise<ChatRecord> | undefined;
   #summary: ChatSummary | undefined;
   #row: string | undefined;
 
-  private constructor(id: string, isOpen: boolean) {
-    this.id = id;
-    this.isOpen = isOpen;
+  constructor(files: ChatFiles, summary: ChatSummary) {
+    this.id = summary.id;
+    this.files = files;
+    this.#summary = summary;
   }
 
-  static fromRecord(record: ChatRecord): HeldChat {
-    const chat = new HeldChat(record.id, true);
-    chat.#record = record;
-    return chat;
-  }
-
-  static fromSummary(summary: ChatSummary): HeldChat {
-    const chat = new HeldChat(summary.id, false);
-    chat.#summary = summary;
-    return chat;
-  }
-
-  /** Without turns as long as the chat is not open. Always the same object until another is set. */
-  get record(): ChatRecord {
-    this.#record ??= withoutCounts(this.#summary as ChatSummary);
-    return this.#record;
-  }
-
-  /** What the record was when it was last set. */
+  /** What the chat was when it was last reported. */
   get summary(): ChatSummary {
-    this.#summary ??= summarize(this.#record as ChatRecord);
+    this.#summary ??= summarize((this.open as OpenChat).record);
     return this.#summary;
   }
 
@@ -50,25 +50,43 @@ export class HeldChat {
     return this.#row;
   }
 
-  /** Takes a record with its turns. */
-  set(record: ChatRecord): void {
-    this.#record = record;
+  /** Takes the chat as it was read from its files. What was changed meanwhile is newer. */
+  hold(record: ChatRecord): ChatRecord {
+    const changes = new ChatChanges();
+    changes.saved(withIds(record.turns));
+    assignFields(record, { ...this.fields, status: this.summary.status });
+    this.open = { record, changes };
+    this.fields = {};
     this.#summary = undefined;
     this.#row = undefined;
-    this.isOpen = true;
+    return record;
+  }
+
+  setFields(fields: ChatFields): void {
+    if (this.open) assignFields(this.open.record, fields);
+    else {
+      Object.assign(this.fields, fields);
+      this.#summary = assignFields({ ...this.summary }, fields);
+    }
+  }
+
+  /** To be called after each change. `time` gives the chat another place in the list. */
+  report(time?: string): void {
+    this.revision += 1;
+    if (time !== undefined && this.open) this.open.record.updatedAt = time;
+    if (time !== undefined && !this.open) {
+      this.fields.updatedAt = time;
+      this.#summary = { ...this.summary, updatedAt: time };
+    }
+    this.#row = undefined;
+    if (this.open) this.#summary = undefined;
   }
 }
 
-export function summarize(record: ChatRecord): ChatSummary {
-  const { turns, ...fields } = record;
-  const lastTurnActivityAt = turnActivityTime(turns.at(-1));
-  return Object.assign(fields, {
-    turnCount: turns.length,
-    ...(lastTurnActivityAt && { lastTurnActivityAt }),
-  });
-}
-
-function withoutCounts(summary: ChatSummary): ChatRecord {
-  const { turnCount: _turnCount, lastTurnActivityAt: _lastTurnActivityAt, ...fields } = summary;
-  return Object.assign(fields, { turns: [] });
+function assignFields<Fields extends object>(target: Fields, fields: object): Fields {
+  Object.assign(target, fields);
+  for (const [name, value] of Object.entries(fields)) {
+    if (value === undefined) delete target[name as keyof Fields];
+  }
+  return target;
 }

@@ -1,50 +1,84 @@
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import { isRecord } from "@zundra/protocol/values";
-import type { ChatFiles } from "./chat-files.ts";
-import type { ChatIndex } from "./chat-index.ts";
-import { HeldChat, summarize } from "./held-chat.ts";
+import { isChat, unreadable } from "./chat-files.ts";
+import type { ChatFolders } from "./chat-folders.ts";
+import type { ChatIndex, SavedIndex } from "./chat-index.ts";
+import { summarize } from "./chat-summary.ts";
 
 interface Sources {
   index: ChatIndex;
-  files: ChatFiles;
-  /** Brings the turns that an old index holds into today's form. */
-  normalize: (chat: ChatRecord) => void;
+  folders: ChatFolders;
   onProblem: (error: unknown) => void;
 }
 
-/** The chats that the index lists. No file is changed, but damaged and old ones get a copy. */
-export function readHeldChats(sources: Sources): { chats: HeldChat[]; isOldForm: boolean } {
-  const { index, onProblem } = sources;
+export interface FoundChats {
+  /** Without the chats that were being deleted. */
+  summaries: ChatSummary[];
+  /** The whole chats of an index of the old form. They have no files of their own yet. */
+  old?: ChatRecord[];
+  /** Chats that were deleted, but whose files may still be there. */
+  deleted: string[];
+  /** Chats that may have changes which aren't in their files yet. */
+  changed: Set<string>;
+}
+
+const chatId = /^[0-9a-f-]{36}$/;
+
+/**
+ * Finds all chats without reading them. What is damaged in the index is taken from the chats themselves,
+ * and a copy of the damaged index is kept.
+ */
+export function findChats(sources: Sources): FoundChats {
+  const { index, folders, onProblem } = sources;
   const saved = index.read();
-  if (!saved) return { chats: [], isOldForm: false };
-  const isOldForm = saved.version === 1;
-  const readRow = isOldForm ? readOldRow : readCurrentRow;
-  const chats = saved.rows.flatMap((row) => (hasChatId(row) ? (readRow(row, sources) ?? []) : []));
-  if (isOldForm) {
+  if (saved.version === 1) {
+    const old = saved.rows.flatMap(readOldRow);
     index.keepCopy("v1.backup");
-  } else if (chats.length < saved.rows.length) {
-    index.keepCopy("damaged");
-    onProblem(new Error("Some chats are missing from the damaged list, of which a copy was kept."));
+    return { summaries: [], old, deleted: [], changed: new Set() };
   }
-  return { chats, isOldForm };
+  const { names, deleted } = folders.list();
+  const isGone = new Set<unknown>(deleted);
+  const rows = saved.rows.filter((row) => !isRecord(row) || !isGone.has(row.id));
+  const listed = rows.flatMap((row) => readRow(row, names, saved, sources) ?? []);
+  if (saved.isDamaged || listed.length < rows.length) {
+    index.keepCopy("damaged");
+    onProblem(new Error("The list of chats is damaged. A copy of it was kept."));
+  }
+  const known = new Set([...deleted, ...listed.map(({ id }) => id)]);
+  const missing = [...names].filter((name) => chatId.test(name) && !known.has(name));
+  const found = missing.flatMap((id) => summaryFromFile(id, sources) ?? []);
+  return { summaries: [...listed, ...found], deleted, changed: saved.changed };
 }
 
 /** Once the index held whole chats. */
-function readOldRow(row: { id: string }, { files, normalize }: Sources): HeldChat {
-  const record = atRest(files.check(row.id, row));
-  normalize(record);
-  return HeldChat.fromRecord(record);
+function readOldRow(row: unknown): ChatRecord[] {
+  if (!isRecord(row) || typeof row.id !== "string" || !chatId.test(row.id)) return [];
+  if (!isChat(row)) throw unreadable(`The old list holds a damaged chat: ${row.id}`);
+  return [atRest(row)];
 }
 
-function readCurrentRow(row: { id: string }, sources: Sources): HeldChat | undefined {
-  const isCurrent = isComplete(row) && !sources.index.isNoted(row.id);
-  const summary = isCurrent ? row : (summaryFromFile(row.id, sources) ?? { turnCount: 0, ...row });
-  return isComplete(summary) ? HeldChat.fromSummary(atRest(summary)) : undefined;
+function readRow(
+  row: unknown,
+  names: ReadonlySet<string>,
+  { changed }: SavedIndex,
+  sources: Sources,
+): ChatSummary | undefined {
+  const id = isRecord(row) ? row.id : undefined;
+  // A damaged id leads to no chat. The chat that it belongs to is found by its folder.
+  if (typeof id !== "string" || !chatId.test(id) || !names.has(id)) return undefined;
+  const newest = changed.has(id) ? sources.folders.filesOf(id).newestSummary() : undefined;
+  const summary = newest ?? row;
+  if (isComplete(summary)) return atRest(summary);
+  return summaryFromFile(id, sources);
 }
 
-function summaryFromFile(id: string, { files, onProblem }: Sources): ChatSummary | undefined {
+function summaryFromFile(id: string, { folders, onProblem }: Sources): ChatSummary | undefined {
+  const files = folders.filesOf(id);
+  files.clear();
+  // It was never finished, or was deleted and leaves its attachments to chats that were copied from it.
+  if (!files.exist) return undefined;
   try {
-    return summarize(files.read(id));
+    return atRest(summarize(files.readAtOnce()));
   } catch (error) {
     onProblem(error);
     return undefined;
@@ -57,12 +91,8 @@ function atRest<Chat extends Pick<ChatRecord, "status">>(chat: Chat): Chat {
   return chat;
 }
 
-function hasChatId(row: unknown): row is { id: string } {
-  return isRecord(row) && typeof row.id === "string" && /^[0-9a-f-]{36}$/.test(row.id);
-}
-
 /** Whether the row has what every list needs. */
-function isComplete(row: object): row is ChatSummary {
+function isComplete(row: unknown): row is ChatSummary {
   const { title, createdAt, updatedAt, archived, turnCount } = row as Partial<ChatSummary>;
   return (
     typeof title === "string" &&

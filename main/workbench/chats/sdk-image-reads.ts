@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, dirname, extname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
+import { withoutPrivate } from "@zundra/protocol/paths";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { isRecord } from "@zundra/protocol/values";
@@ -117,9 +118,8 @@ function localPath(path: string, folder = ""): string {
   return resolve(folder, /^file:/i.test(path) ? fileURLToPath(path) : path);
 }
 
-/** macOS shows its temporary folders also below "/private". */
 function comparablePath(path: string, folder?: string): string {
-  return localPath(path, folder).replace(/^\/private(?=\/(?:var|tmp)\/)/, "");
+  return withoutPrivate(localPath(path, folder));
 }
 
 function isTemporary(path: string): boolean {

@@ -25,6 +25,8 @@ export interface SdkTranscript {
   steps: SdkStep[];
 }
 
+export type FindTranscript = (sessionId: string) => SdkTranscript | undefined;
+
 /** Session and place of the step that an item was made from. */
 export interface StepId {
   sessionId: string;

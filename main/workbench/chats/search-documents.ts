@@ -2,6 +2,7 @@ import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { SearchResult } from "@zundra/protocol/records/search";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { activityText } from "@zundra/protocol/turn-text";
+import type { PausingWork } from "@zundra/system/steps";
 import { sourceTextForTurn } from "./source-references.ts";
 
 /** One thing that can be found. */
@@ -29,16 +30,21 @@ const deliverableLink =
   /\[[^[\]]*\]\((?:file:\/\/|sandbox:)([^\s)?#]+\.(?:xlsx|xls|csv|tsv|pdf|docx|doc|pptx|ppt|html|svg|md|json|png|jpg|jpeg|webp|gif|mp3|wav|mp4|mov|zip))\)/gi;
 
 /** The messages of a chat and the files that came with them; nothing of tools, reasoning or engine state. */
-export function documentsOf(chat: ChatRecord): SearchDocument[] {
+export function* documentsOf(chat: ChatRecord): PausingWork<SearchDocument[]> {
   const fileNames = new Set<string>();
   const isNewFile = ({ name }: SearchDocument) => {
     const isNew = !fileNames.has(name);
     fileNames.add(name);
     return isNew;
   };
-  return chat.turns
-    .flatMap((turn) => documentsOfTurn(chat, turn))
-    .filter((document) => document.result.kind === "message" || isNewFile(document));
+  const documents: SearchDocument[] = [];
+  for (const turn of [...chat.turns]) {
+    for (const document of documentsOfTurn(chat, turn)) {
+      if (document.result.kind === "message" || isNewFile(document)) documents.push(document);
+    }
+    yield;
+  }
+  return documents;
 }
 
 function documentsOfTurn(chat: ChatRecord, turn: TurnRecord): SearchDocument[] {

@@ -1,5 +1,6 @@
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
+import type { PausingWork } from "@zundra/system/steps";
 import { classifySdkProgress, repairHistoricalSdkItems } from "./chat-history-repairs.ts";
 import type { RecordedResults } from "./recorded-results.ts";
 
@@ -7,16 +8,23 @@ import type { RecordedResults } from "./recorded-results.ts";
  * Brings the turns of a chat that was read from disk into the form that the program works with. Tells
  * whether it added something that should be saved; the rest is done again at each reading.
  */
-export function normalizeTurns(root: string, chat: ChatRecord, recorded: RecordedResults): boolean {
+export function* normalizeTurns(
+  root: string,
+  chat: ChatRecord,
+  recorded: RecordedResults,
+): PausingWork<boolean> {
   chat.turns = mergeTurns(chat.turns);
   for (const turn of chat.turns) {
     if (["inProgress", "starting", "reconnecting"].includes(turn.status))
       turn.status = "interrupted";
     interruptItems(turn.items);
   }
-  const repaired = repairHistoricalSdkItems(root, chat);
-  const completed = chat.turns.map((turn) => completeTurn(root, chat, turn, recorded));
-  return repaired || completed.includes(true);
+  let isImproved = yield* repairHistoricalSdkItems(root, chat);
+  for (const turn of chat.turns) {
+    yield;
+    if (completeTurn(root, chat, turn, recorded)) isImproved = true;
+  }
+  return isImproved;
 }
 
 /** One turn for each id, at its first place and with the most items. */

@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { SearchOptions } from "@zundra/protocol/records/search";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
 import { ChatStore } from "./chat-store.ts";
 import { searchTerms } from "./search-ranking.ts";
 import { WorkspaceSearch } from "./workspace-search.ts";
@@ -22,14 +23,15 @@ const open = () =>
     onProblem: (error) => {
       throw error;
     },
+    clock: new ManualClock(),
   });
 
-function addChat(title: string, items: TurnItem[], fields = {}): string {
+async function addChat(title: string, items: TurnItem[], fields = {}): Promise<string> {
   const store = open();
   const chat = store.create({});
   const turns = [{ id: "t", status: "completed" as const, startedAt: "", items }];
-  store.changed(Object.assign(chat, { title, turns, ...fields }), true);
-  store.flush();
+  store.changed(Object.assign(chat, { title, turns, ...fields }));
+  await store.stop();
   return chat.id;
 }
 
@@ -42,9 +44,9 @@ const titlesOf = async (query: string, options?: SearchOptions) =>
 const say = (text: string, type = "agentMessage"): TurnItem => ({ id: "m", type, text });
 
 test("names count more than texts, and what matches better comes first", async () => {
-  addChat("Tulips", [say("Plant them in autumn")]);
-  addChat("Roses", [say("Not like tulips")]);
-  addChat("Old tulips", [], { archived: true });
+  await addChat("Tulips", [say("Plant them in autumn")]);
+  await addChat("Roses", [say("Not like tulips")]);
+  await addChat("Old tulips", [], { archived: true });
   expect(await titlesOf("TULIPS")).toEqual(["chat Tulips", "message Roses"]);
   expect(await titlesOf("tulips", { includeArchived: true })).toContain("chat Old tulips");
   expect(await titlesOf('"plant them" tulips')).toEqual([]);
@@ -62,7 +64,7 @@ test.each([
   ["in a file name that a link encodes", "übersicht.pdf", "[x](file:///a/%C3%9Cbersicht.pdf)"],
   ["in a language without spaces", "报告", "这是报告。"],
 ])("finds words %s", async (_name, query, text) => {
-  addChat("Chat", [say(text)]);
+  await addChat("Chat", [say(text)]);
   expect((await find(query)).total).toBe(1);
 });
 
@@ -76,31 +78,36 @@ test("finds files that were attached or delivered, each once, and nothing that o
   };
   const tool = { id: "t", type: "commandExecution", aggregatedOutput: "plan.pdf" };
   const delivered = "[Plan](sandbox:/x/plan.pdf) [Old](file:///plan.pdf?v=1)";
-  addChat("Chat", [{ ...say("", "userMessage"), attachments: [attachment] }, tool, say(delivered)]);
+  await addChat("Chat", [
+    { ...say("", "userMessage"), attachments: [attachment] },
+    tool,
+    say(delivered),
+  ]);
   expect(await titlesOf("plan.pdf")).toEqual(["attachment plan.pdf"]);
 });
 
 test("without a query it lists chats, recent files and projects, but no unused chat", async () => {
   open().create({});
   const attachment = { id: "a", name: "a.txt", path: "/a.txt", kind: "file" as const, size: 1 };
-  addChat("Used", [{ ...say("Hello", "userMessage"), attachments: [attachment] }]);
+  await addChat("Used", [{ ...say("Hello", "userMessage"), attachments: [attachment] }]);
   expect(await titlesOf("")).toEqual(["chat Used", "attachment a.txt", "project Garden"]);
   expect(await titlesOf("", { agent: "codex" })).toEqual([]);
 });
 
 test("a chat of an archived project counts as archived, and an unreadable one is told", async () => {
-  addChat("Beds", [], { scope: "folder", cwd: "/garden", module: "code" });
+  await addChat("Beds", [], { scope: "folder", cwd: "/garden", module: "code" });
   expect((await find("beds")).results[0]).toMatchObject({ projectId: "p", snippet: "Garden" });
   projects = projects.map((project) => ({ ...project, state: "archived" }));
   expect(await titlesOf("beds")).toEqual([]);
-  const id = addChat("Damaged", [say("text")]);
-  writeFileSync(join(root, "chats", id, "chat.json"), "damaged");
+  const id = await addChat("Damaged", [say("text")]);
+  const path = join(root, "chats", id, "chat.json");
+  writeFileSync(path, readFileSync(path).subarray(0, -4));
   expect(await find("damaged")).toMatchObject({ total: 1, incomplete: 1 });
 });
 
 test("pages are bounded, and a snippet shows the place", async () => {
-  addChat("Long", [say(`${"before ".repeat(20)}needle${" after".repeat(50)}`)]);
-  for (let count = 0; count < 3; count += 1) addChat("needle", []);
+  await addChat("Long", [say(`${"before ".repeat(20)}needle${" after".repeat(50)}`)]);
+  for (let count = 0; count < 3; count += 1) await addChat("needle", []);
   const first = await find("needle", { limit: 0 });
   expect([first.results.length, first.total]).toEqual([1, 4]);
   const [last] = (await find("needle", { offset: 3, limit: 500 })).results;
@@ -111,7 +118,7 @@ test("refuses what is no search, and ends when it is cancelled", async () => {
   expect(searchTerms(`"a b" c C ${"x ".repeat(3)}`)).toEqual(["a b", "c", "x"]);
   await expect(find("x".repeat(513))).rejects.toThrow("at most 512 characters");
   await expect(find("x", { kind: "all" as "chat" })).rejects.toThrow("Invalid search category.");
-  addChat("Chat", []);
+  await addChat("Chat", []);
   const search = new WorkspaceSearch(open(), { list: () => [] });
   await expect(search.query("x", {}, AbortSignal.abort(new Error("Newer")))).rejects.toThrow(
     "Newer",

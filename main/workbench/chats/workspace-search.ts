@@ -1,10 +1,10 @@
-import { setImmediate as nextLoopTurn } from "node:timers/promises";
 import { canonicalAgentId, legacyZundra } from "@zundra/protocol/engine-identity";
 import { projectForChat } from "@zundra/protocol/paths";
 import type { ChatSummary } from "@zundra/protocol/records/chat";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { SearchOptions, SearchReply } from "@zundra/protocol/records/search";
 import { isRecord } from "@zundra/protocol/values";
+import { doInSteps, nextStep } from "@zundra/system/steps";
 import type { ProjectStore } from "../projects/project-store.ts";
 import type { ChatStore } from "./chat-store.ts";
 import { documentsOf, makeDocument, type SearchDocument } from "./search-documents.ts";
@@ -15,13 +15,13 @@ const maximumQueryLength = 512;
 const maximumCachedChats = 200;
 /** Without a query, files are taken from this many of the newest chats. */
 const browsedChats = 24;
-/** How long a search holds up everything else at a time. */
-const sliceMs = 2;
 /** A search that takes longer tells what it has found by then. */
 const patienceMs = 100;
 
 const kinds = new Set<unknown>([undefined, "chat", "message", "chats", "attachment", "project"]);
 const agents = new Set<unknown>([undefined, "zundra", "codex", "claude", legacyZundra.agent]);
+
+type WordTest = ReturnType<typeof wordTest>;
 
 interface ListedChat {
   chat: ChatSummary;
@@ -60,21 +60,16 @@ export class WorkspaceSearch {
     const ranking = new SearchRanking(query, filter.kind, readPage(filter));
     const mayHold = wordTest(ranking.terms);
     const started = performance.now();
-    let sliceStarted = started;
     let tellFirstResults = onFirstResults;
 
     const projects = this.#projects.list(true);
     for (const listed of this.#listChats(filter, ranking.terms, projects)) {
       signal?.throwIfAborted();
-      this.#searchChat(listed, ranking, filter, mayHold);
-      const now = performance.now();
-      if (now - sliceStarted < sliceMs) continue;
-      if (now - started > patienceMs) {
-        tellFirstResults?.(ranking.reply());
+      await this.#searchChat(listed, ranking, filter, mayHold);
+      if (tellFirstResults && performance.now() - started > patienceMs) {
+        tellFirstResults(ranking.reply());
         tellFirstResults = undefined;
       }
-      await nextLoopTurn();
-      sliceStarted = performance.now();
     }
     signal?.throwIfAborted();
     if (filter.agent === undefined) {
@@ -110,19 +105,20 @@ export class WorkspaceSearch {
     for (const id of this.#cache.keys()) if (!newest.has(id)) this.#cache.delete(id);
   }
 
-  #searchChat(
+  async #searchChat(
     listed: ListedChat,
     ranking: SearchRanking,
     { kind }: SearchOptions,
-    mayHold: (json: Buffer) => boolean,
-  ): void {
+    mayHold: WordTest,
+  ): Promise<void> {
     const { chat, project, archived, position } = listed;
     ranking.add(describeChat(chat, project, archived));
     const isBrowsing = ranking.terms.length === 0;
     const wantsFiles = kind === undefined || kind === "attachment";
     if (isBrowsing && (!wantsFiles || position >= browsedChats)) return;
     try {
-      for (const document of this.#documentsOf(listed, mayHold)) {
+      for (const document of await this.#documentsOf(listed, mayHold)) {
+        await nextStep();
         if (isBrowsing && document.result.kind !== "attachment") continue;
         ranking.add({ ...document, result: { ...document.result, archived } });
       }
@@ -131,17 +127,14 @@ export class WorkspaceSearch {
     }
   }
 
-  #documentsOf(
-    { chat, position }: ListedChat,
-    mayHold: (json: Buffer) => boolean,
-  ): SearchDocument[] {
+  async #documentsOf({ chat, position }: ListedChat, mayHold: WordTest): Promise<SearchDocument[]> {
     const { id, updatedAt, archived, title, agent } = chat;
     const key = JSON.stringify([this.#store.revision(id), updatedAt, archived, title, agent]);
     const known = this.#cache.get(id);
     if (known?.key === key) return known.documents;
-    const record = this.#store.peek(id, mayHold);
+    const record = await this.#store.peek(id, mayHold);
     if (!record) return [];
-    const documents = documentsOf(record);
+    const documents = await doInSteps(documentsOf(record));
     if (position < maximumCachedChats) this.#cache.set(id, { key, documents });
     return documents;
   }

@@ -1,12 +1,10 @@
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { writeFile } from "node:fs/promises";
+import { open, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { quickBytes } from "./steps.ts";
-
-export function sha256(bytes: string | Uint8Array): string {
-  return createHash("sha256").update(bytes).digest("hex");
-}
+import { makeParentFolders, replaceFile } from "@zundra/system/replace-file";
+import { sha256 } from "@zundra/system/sha256";
+import { quickBytes } from "@zundra/system/steps";
 
 /** Keeps every file version once, under the hash of its content. Nothing is ever changed or removed. */
 export class BlobStore {
@@ -44,6 +42,23 @@ export class BlobStore {
       rmSync(temporary, { force: true });
     }
     return hash;
+  }
+
+  /** Keeps content that is about to be replaced elsewhere: whole, and safe from a power cut. */
+  async secure(bytes: Uint8Array): Promise<void> {
+    const hash = sha256(bytes);
+    const path = this.blobPath(hash);
+    if (this.readBlob(hash) === null) {
+      makeParentFolders(path);
+      replaceFile(path, bytes);
+      return;
+    }
+    const file = await open(path, "r+");
+    try {
+      await file.sync();
+    } finally {
+      await file.close();
+    }
   }
 
   /** The content, or null when it is missing or damaged. */

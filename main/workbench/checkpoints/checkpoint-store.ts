@@ -5,6 +5,7 @@ import type { ChatScope } from "@zundra/protocol/records/choices";
 import type { RestorePlan } from "@zundra/protocol/records/restore-plan";
 import type { CheckpointFile, TurnCheckpoint, TurnRecord } from "@zundra/protocol/records/turn";
 import { CancelledError } from "@zundra/system/limits";
+import { mapInSteps } from "@zundra/system/steps";
 import { BlobStore } from "./blob-store.ts";
 import {
   type CloudPlaceholderTest,
@@ -13,21 +14,17 @@ import {
   FolderSnapshot,
 } from "./file-snapshots.ts";
 import { executeRestore, type RestoreMode, type RestoreResult } from "./restore.ts";
-import { planRestore, type RelatedChat, type RestoredChat } from "./restore-plan.ts";
-import { mapInSteps } from "./steps.ts";
-import {
-  changesByPath,
-  isWholeFile,
-  type NamedChange,
-  relativePathOf,
-  sortByPath,
-} from "./turn-files.ts";
+import type { RelatedChat } from "./modifying-chat.ts";
+import { planRestore, type RestoredChat } from "./restore-plan.ts";
+import { TemporaryFiles } from "./temporary-files.ts";
+import { changesByPath, type NamedChange, relativePathOf, sortByPath } from "./turn-files.ts";
 import { applyReverseUnifiedDiff } from "./unified-diff.ts";
 
 /** Records which files each turn changes, and puts them back. */
 export class CheckpointStore {
   readonly blobs: BlobStore;
   readonly files: FileSnapshots;
+  readonly temporaryFiles: TemporaryFiles;
   /** What running turns found, by chat. */
   readonly #active = new Map<string, Promise<FolderSnapshot>>();
   /** The end of all that was asked for so far, by chat. */
@@ -36,6 +33,7 @@ export class CheckpointStore {
   constructor(root: string, isCloudPlaceholder: CloudPlaceholderTest) {
     this.blobs = new BlobStore(root);
     this.files = new FileSnapshots(this.blobs, isCloudPlaceholder);
+    this.temporaryFiles = new TemporaryFiles(root);
   }
 
   /**
@@ -91,7 +89,10 @@ export class CheckpointStore {
     turnId: string,
     others: readonly RelatedChat[] = [],
   ): Promise<RestorePlan> {
-    return this.#inOrder(chat.id, () => planRestore(this, chat, turnId, others));
+    return this.#inOrder(chat.id, async () => {
+      const { plan } = await planRestore(this, chat, turnId, others);
+      return plan;
+    });
   }
 
   executeRestore(
@@ -168,23 +169,27 @@ export class CheckpointStore {
       ? { isNew: !found.exists, hash: found.hash }
       : await this.#deduceOrigin(left.hash, change, wasMissing);
     if (origin.hash === left.hash && (found || !change)) return undefined;
+    const isProven = found || origin.isNew || change?.kind !== "add";
+    const diff = isProven ? change?.diff : undefined;
     return {
       kind: kindOf(origin.isNew, left.exists, found ? undefined : change),
       beforeHash: origin.hash,
       afterHash: left.hash,
       ...(found?.mode !== undefined && { beforeMode: found.mode }),
       ...(left.mode !== undefined && { afterMode: left.mode }),
-      ...(change?.diff !== undefined && { reverseDiff: change.diff }),
+      ...(diff !== undefined && { reverseDiff: diff }),
     };
   }
 
-  /** What a file was that the turn's start did not record, from the diff that an item gives. */
+  /**
+   * What a file was that the turn's start did not record, from the diff that an item gives. An "add" proves
+   * nothing: agents call it so, too, when they write over a file.
+   */
   async #deduceOrigin(hash: string | null, change: NamedChange | undefined, wasMissing: boolean) {
     if (wasMissing) return { isNew: true, hash: null };
-    const text = change?.diff === undefined ? null : this.blobs.readText(hash);
+    const isTold = change?.diff !== undefined && change.kind !== "add";
+    const text = isTold ? this.blobs.readText(hash) : null;
     if (text === null) return { isNew: false, hash: null };
-    if (change?.kind === "add" && isWholeFile(text, change.diff))
-      return { isNew: true, hash: null };
     const earlier = applyReverseUnifiedDiff(text, change?.diff);
     return {
       isNew: false,

@@ -2,9 +2,9 @@ import { lstatSync, readFileSync, statSync, type Dirent, type Stats } from "node
 import { readdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { legacyZundra } from "@zundra/protocol/engine-identity";
+import { nextStep, quickBytes } from "@zundra/system/steps";
 import { skippedFolders } from "../files/skipped-folders.ts";
 import type { BlobStore } from "./blob-store.ts";
-import { nextStep, quickBytes } from "./steps.ts";
 
 const maximumFileBytes = 4 * 1024 * 1024;
 const maximumDepth = 7;

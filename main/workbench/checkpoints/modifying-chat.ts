@@ -1,5 +1,10 @@
+import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnCheckpoint, TurnRecord } from "@zundra/protocol/records/turn";
-import type { RelatedChat } from "./restore-plan.ts";
+
+/** Another chat of the same folder; rows of the chat list have no turns. */
+export type RelatedChat = Pick<ChatRecord, "id" | "title" | "cwd" | "status" | "updatedAt"> & {
+  turns?: readonly TurnRecord[];
+};
 
 interface Candidate {
   chat: RelatedChat;

@@ -1,38 +1,26 @@
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { RestorePlan, RestorePlanFile } from "@zundra/protocol/records/restore-plan";
 import type { CheckpointFile, TurnRecord } from "@zundra/protocol/records/turn";
+import { mapInSteps } from "@zundra/system/steps";
 import type { BlobStore } from "./blob-store.ts";
-import type { FileSnapshot, FileSnapshots } from "./file-snapshots.ts";
-import { findModifyingChat } from "./modifying-chat.ts";
-import { mapInSteps } from "./steps.ts";
-import { threeWayReverseMerge } from "./three-way-merge.ts";
-import { changesByPath, isWholeFile, relativePathOf, sortByPath } from "./turn-files.ts";
-import { applyReverseUnifiedDiff } from "./unified-diff.ts";
+import type { FileSnapshots } from "./file-snapshots.ts";
+import { joinSteps, type Known, type Step, undoSteps } from "./file-undo.ts";
+import { findModifyingChat, type RelatedChat } from "./modifying-chat.ts";
+import { changesByPath, relativePathOf, sortByPath } from "./turn-files.ts";
+import { couldWriteUnnamedFiles } from "./writing-items.ts";
 
 export type RestoredChat = Pick<ChatRecord, "id" | "turns"> & { cwd: string };
-
-/** Another chat of the same folder; rows of the chat list have no turns. */
-export type RelatedChat = Pick<ChatRecord, "id" | "title" | "cwd" | "status" | "updatedAt"> & {
-  turns?: readonly TurnRecord[];
-};
 
 export interface RestoreSources {
   blobs: BlobStore;
   files: FileSnapshots;
 }
 
-/** What the undone turns did to one file, taken together. */
-interface Transition {
-  path: string;
-  relativePath: string;
-  firstKind: CheckpointFile["kind"];
-  targetHash: string | null;
-  targetMode: number | undefined;
-  /** What the chat left, as far as that is known. */
-  leftHash: string | null;
-  /** A later turn may have left something else. */
-  isUnsure: boolean;
-  reverseDiffs: string[];
+/** A file of a plan, with what the undone turns did to it. */
+export interface PlannedFile {
+  file: RestorePlanFile;
+  /** Without what was somebody else's work; empty when all of it was. */
+  steps: Step[];
 }
 
 /** Tells what undoing the given turn and all later ones would do to each file that they changed. */
@@ -41,24 +29,25 @@ export async function planRestore(
   chat: RestoredChat,
   turnId: string,
   others: readonly RelatedChat[],
-): Promise<RestorePlan> {
+): Promise<{ plan: RestorePlan; planned: PlannedFile[] }> {
   const first = chat.turns.findIndex((turn) => turn.id === turnId);
   const turns = first === -1 ? [] : chat.turns.slice(first);
   const since = turns[0]?.startedAt ?? turns[0]?.checkpoint?.createdAt;
   const changes = await mapInSteps(turns, (turn) => extractTurnFiles(sources, turn, chat.cwd));
-  const files = await mapInSteps(foldChanges(changes.flat(), chat.cwd), async (transition) => {
-    const file = await inspect(sources, transition);
-    if (file.status === "already-restored" || file.status === "clean") return file;
+  const planned = await mapInSteps(byPath(changes.flat()).values(), async (changes) => {
+    const { file, steps } = await inspect(sources, changes);
+    if (file.status === "already-restored" || file.status === "clean") return { file, steps };
     const writer = findModifyingChat(file.path, file.diskHash, chat.id, since, others);
-    if (!writer) return file;
-    return { ...file, modifiedByChatId: writer.id, modifiedByChatTitle: writer.title };
+    const modifiedBy = writer && { modifiedByChatId: writer.id, modifiedByChatTitle: writer.title };
+    return { file: { ...file, ...modifiedBy }, steps };
   });
   const isBusy = (other: RelatedChat) => other.status === "running" || other.status === "waiting";
   const busy =
     turns.length > 0
       ? others.find((other) => other.id !== chat.id && other.cwd === chat.cwd && isBusy(other))
       : undefined;
-  return summarize(chat.id, turnId, sortByPath(files), busy);
+  const files = sortByPath(planned.map(({ file }) => file));
+  return { plan: summarize(chat.id, turnId, files, busy), planned };
 }
 
 function summarize(
@@ -89,107 +78,103 @@ function summarize(
   };
 }
 
-/** What a turn left of a file is not always known. */
-type TurnFile = Omit<CheckpointFile, "afterHash"> & { afterHash: string | null | undefined };
+/** What a turn did to a file. */
+interface TurnFile extends Step, Pick<CheckpointFile, "path" | "relativePath" | "kind"> {
+  mode?: number | undefined;
+  /** Nothing that the agent did in the turn can have written the file. */
+  isOthersWork: boolean;
+}
 
 /** The files that a turn changed: as recorded when it ended, else as its items tell. */
 async function extractTurnFiles(
-  { blobs, files }: RestoreSources,
-  turn: TurnRecord,
+  { files }: RestoreSources,
+  { checkpoint, items }: TurnRecord,
   folder: string,
 ): Promise<TurnFile[]> {
-  if (turn.checkpoint && turn.checkpoint.files.length > 0) return turn.checkpoint.files;
-  return mapInSteps(changesByPath(turn.items, folder), async ([path, { kind, diff }]) => {
-    const { exists, hash } = await files.snapshotFile(path);
-    const isAsTold =
-      kind === "delete" ? !exists : kind === "add" && isWholeFile(blobs.readText(hash), diff);
+  const named = changesByPath(items, folder);
+  if (checkpoint && checkpoint.files.length > 0) {
+    const isAgentsWork = couldWriteUnnamedFiles(items);
+    return checkpoint.files.map((file) => ({
+      ...stepOf(file),
+      path: file.path,
+      relativePath: file.relativePath || relativePathOf(folder, file.path),
+      kind: file.kind,
+      mode: file.beforeMode ?? file.afterMode,
+      isOthersWork: !isAgentsWork && !named.has(file.path),
+    }));
+  }
+  return mapInSteps(named, async ([path, { kind, diff }]) => {
+    const { exists } = await files.snapshotFile(path);
     return {
       path,
       relativePath: relativePathOf(folder, path),
       kind,
-      beforeHash: null,
-      afterHash: isAsTold ? hash : undefined,
-      ...(diff !== undefined && { reverseDiff: diff }),
+      before: undefined,
+      after: kind === "delete" && !exists ? null : undefined,
+      // Agents call it an "add", too, when they write over a file.
+      diff: kind === "add" ? undefined : diff,
+      isOthersWork: false,
     };
   });
 }
 
-function foldChanges(changes: readonly TurnFile[], folder: string): Transition[] {
-  const transitions = new Map<string, Transition>();
-  for (const change of changes) {
-    const known = transitions.get(change.path) ?? {
-      path: change.path,
-      relativePath: change.relativePath || relativePathOf(folder, change.path),
-      firstKind: change.kind,
-      targetHash: change.beforeHash,
-      targetMode: change.beforeMode ?? change.afterMode,
-      leftHash: null,
-      isUnsure: false,
-      reverseDiffs: [],
-    };
-    known.isUnsure = change.afterHash === undefined;
-    if (change.afterHash !== undefined) known.leftHash = change.afterHash;
-    if (change.reverseDiff !== undefined) known.reverseDiffs.push(change.reverseDiff);
-    transitions.set(change.path, known);
-  }
-  return [...transitions.values()];
+/** A missing hash says that there was no file only where the kind says so, too. */
+function stepOf({ kind, beforeHash, afterHash, reverseDiff }: CheckpointFile): Step {
+  const before = beforeHash ?? (kind === "add" ? null : undefined);
+  const after = afterHash ?? (kind === "delete" ? null : undefined);
+  return { before, after, diff: reverseDiff };
 }
 
-async function inspect(sources: RestoreSources, transition: Transition): Promise<RestorePlanFile> {
-  const { path, relativePath, targetHash, targetMode, leftHash, reverseDiffs } = transition;
-  const disk = await sources.files.snapshotFile(path);
-  return {
+function byPath(changes: readonly TurnFile[]): Map<string, [TurnFile, ...TurnFile[]]> {
+  const files = new Map<string, [TurnFile, ...TurnFile[]]>();
+  for (const change of changes) {
+    const known = files.get(change.path);
+    if (known) known.push(change);
+    else files.set(change.path, [change]);
+  }
+  return files;
+}
+
+async function inspect(
+  sources: RestoreSources,
+  changes: readonly [TurnFile, ...TurnFile[]],
+): Promise<PlannedFile> {
+  const [{ path, relativePath, kind: firstKind }] = changes;
+  const own = changes.filter(({ isOthersWork }) => !isOthersWork);
+  const [first = changes[0]] = own;
+  const left = own.findLast(({ after }) => after !== undefined)?.after ?? null;
+  const reverseDiffs = own.flatMap(({ diff }) => diff ?? []);
+  const steps = joinSteps(own);
+  const { exists, hash } = await sources.files.snapshotFile(path);
+  // What can't be kept first must not be touched.
+  const isLost = exists && hash === null;
+  const file = {
     path,
     relativePath,
-    kind: netKind(transition),
-    status: statusOf(sources, transition, disk),
-    targetHash,
-    expectedCurrentHash: leftHash,
-    diskHash: disk.hash,
-    ...(targetMode !== undefined && { targetMode }),
+    kind: netKind(firstKind, first.before, left),
+    status: isLost ? "conflict" : statusOf(sources, first.before, steps, hash),
+    targetHash: first.before ?? null,
+    expectedCurrentHash: left,
+    diskHash: hash,
+    ...(first.mode !== undefined && { targetMode: first.mode }),
     ...(reverseDiffs.length > 0 && { reverseDiffs }),
-  };
+  } as const;
+  return { file, steps };
 }
 
-function netKind({ firstKind, targetHash, leftHash }: Transition): CheckpointFile["kind"] {
-  if (targetHash !== null) return leftHash === null ? "delete" : "update";
-  return firstKind === "add" ? "add" : "update";
+function netKind(first: CheckpointFile["kind"], target: Known, left: string | null) {
+  if (typeof target === "string") return left === null ? "delete" : "update";
+  return first === "add" ? "add" : "update";
 }
 
 function statusOf(
   { blobs }: RestoreSources,
-  { firstKind, targetHash, leftHash, isUnsure, reverseDiffs }: Transition,
-  disk: FileSnapshot,
+  target: Known,
+  steps: readonly Step[],
+  disk: string | null,
 ): RestorePlanFile["status"] {
-  // What can't be kept first must not be touched.
-  if (disk.exists && disk.hash === null) return "conflict";
-  if (firstKind === "add" || targetHash !== null) {
-    if (disk.hash === targetHash) return "already-restored";
-    if (disk.hash === leftHash) return "clean";
-  } else if (reverseDiffs.length > 0 && disk.hash !== null) {
-    return undoDiffs(blobs.readText(disk.hash), reverseDiffs) === null ? "conflict" : "clean";
-  }
-  if (isUnsure) return "conflict";
-  const merged = mergeUndo(blobs, { targetHash, leftHash, diskHash: disk.hash });
-  return merged === null ? "conflict" : "mergeable";
-}
-
-/** The text before the changes that the diffs tell of, oldest first; null when one doesn't fit. */
-export function undoDiffs(text: string | null, diffs: readonly string[]): string | null {
-  return diffs.reduceRight<string | null>(
-    (later, diff) => (later === null ? null : applyReverseUnifiedDiff(later, diff)),
-    text,
-  );
-}
-
-/** The file without the chat's change but with everyone else's; null when that can't be had. */
-export function mergeUndo(
-  blobs: BlobStore,
-  hashes: { targetHash: string | null; leftHash: string | null; diskHash: string | null },
-): string | null {
-  const left = blobs.readText(hashes.leftHash);
-  const target = blobs.readText(hashes.targetHash);
-  const disk = blobs.readText(hashes.diskHash);
-  if (left === null || target === null || disk === null) return null;
-  return threeWayReverseMerge(left, target, disk);
+  if (target === disk) return "already-restored";
+  const undone = steps.length > 0 ? undoSteps(blobs, steps, disk) : undefined;
+  if (!undone) return "conflict";
+  return undone.isMerged ? "mergeable" : "clean";
 }

@@ -1,5 +1,5 @@
 import { computeLineEdits, type LineEdit } from "./line-edits.ts";
-import { joinLines, splitLines } from "./unified-diff.ts";
+import { joinLines, splitLines } from "./text-lines.ts";
 
 /**
  * Undoes a chat's change in a file that others have edited since: `base` is what the chat left,

@@ -1,6 +1,5 @@
 import { isAbsolute, relative, resolve } from "node:path";
 import type { CheckpointFile, TurnItem } from "@zundra/protocol/records/turn";
-import { applyReverseUnifiedDiff } from "./unified-diff.ts";
 
 /** What a turn's items say of one file. */
 export interface NamedChange {
@@ -53,14 +52,6 @@ export function changesByPath(items: unknown, folder: string): Map<string, Named
   return new Map(
     collectItemFileChanges(items).map((change) => [resolve(folder, change.path), change]),
   );
-}
-
-/**
- * Whether an engine's word that it added a file can be believed: its diff alone accounts for all that the
- * file holds, so that nothing was there before and nothing was changed since.
- */
-export function isWholeFile(text: string | null, diff: string | undefined): boolean {
-  return text !== null && (text === diff || applyReverseUnifiedDiff(text, diff) === "");
 }
 
 /** The path as the user reads it: inside the folder without the folder, elsewhere whole. */

@@ -1,3 +1,5 @@
+import { joinLines, splitLines } from "./text-lines.ts";
+
 interface Hunk {
   /** Where the hunk should begin in the text after the change, counted from 0. */
   anchor: number;
@@ -15,23 +17,47 @@ export function applyReverseUnifiedDiff(after: string, diff: unknown): string | 
   if (typeof diff !== "string") return null;
   const hunks = readHunks(diff);
   if (hunks.length === 0) return null;
-  let lines = splitLines(after);
+  const lines = new EditedLines(splitLines(after));
   for (const hunk of hunks.toReversed()) {
     const start = findNearby(lines, hunk.after, hunk.anchor);
     if (start === undefined) return null;
-    const end = start + hunk.after.length;
-    lines = [...lines.slice(0, start), ...hunk.before, ...lines.slice(end)];
+    lines.replace(start, hunk.after.length, hunk.before);
   }
-  return joinLines(lines, after);
+  return joinLines(lines.all(), after);
 }
 
-export function splitLines(text: string): string[] {
-  return text.replaceAll("\r\n", "\n").split("\n");
-}
+/**
+ * Lines that are edited from the end to the start. What lies behind the last edit stands apart and backwards,
+ * so that an edit needn't move all of it.
+ */
+class EditedLines {
+  readonly #head: string[];
+  readonly #tail: string[] = [];
 
-/** Joins lines with the line breaks that `model` has. */
-export function joinLines(lines: readonly string[], model: string): string {
-  return lines.join(model.includes("\r\n") ? "\r\n" : "\n");
+  constructor(lines: string[]) {
+    this.#head = lines;
+  }
+
+  get length(): number {
+    return this.#head.length + this.#tail.length;
+  }
+
+  at(index: number): string | undefined {
+    const behind = index - this.#head.length;
+    return behind < 0 ? this.#head[index] : this.#tail.at(-1 - behind);
+  }
+
+  replace(start: number, count: number, lines: readonly string[]): void {
+    const end = start + count;
+    while (this.#head.length > end) this.#tail.push(this.#head.pop() as string);
+    while (this.#head.length < end) this.#head.push(this.#tail.pop() as string);
+    this.#head.length = start;
+    for (const line of lines.toReversed()) this.#tail.push(line);
+  }
+
+  all(): string[] {
+    return [...this.#head, ...this.#tail.toReversed()];
+  }
 }
 
 function readHunks(diff: string): Hunk[] {
@@ -52,11 +78,11 @@ function readHunks(diff: string): Hunk[] {
   return hunks;
 }
 
-function findNearby(lines: readonly string[], part: readonly string[], anchor: number) {
+function findNearby(lines: EditedLines, part: readonly string[], anchor: number) {
   const fits = (index: number) =>
     index >= 0 &&
     index + part.length <= lines.length &&
-    part.every((line, offset) => lines[index + offset] === line);
+    part.every((line, offset) => lines.at(index + offset) === line);
   for (let drift = 0; drift <= maximumDrift; drift += 1) {
     if (fits(anchor - drift)) return anchor - drift;
     if (fits(anchor + drift)) return anchor + drift;

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { codexDouble, installCodexDouble } from "../../../tests/doubles/codex.ts";
-import { CodexRpc, type AppServerMessage } from "./app-server-connection.ts";
+import { CodexRpc, type AnswerEngine, type AppServerMessage } from "./app-server-connection.ts";
 
 let home: string;
 let rpc: CodexRpc;
@@ -73,12 +73,34 @@ it("carries a turn, with the engine's question in its middle", async () => {
   });
 });
 
+it("takes an answer to the engine that asked, once, and to no later one", async () => {
+  const answers: AnswerEngine[] = [];
+  rpc.on("message", (_message, answer) => answer && answers.push(answer));
+  const ask = async () => {
+    await print(`{"id":0,"method":"ask"}\n${ownId}`);
+    return answers.at(-1)!;
+  };
+  // The double says back what it is told.
+  const told = async () => (await rpc.request("double/answers")) as unknown[];
+  await start();
+  const early = await ask();
+  await rpc.stop();
+  await start();
+  const late = await ask();
+  early({ result: "yes" });
+  expect(await told()).toEqual([]);
+  late({ refusal: "Not now." });
+  late({ result: "yes" });
+  rpc.respond(0, "yes");
+  expect(await told()).toEqual([{ id: 0, error: { code: -32001, message: "Not now." } }]);
+});
+
 describe("what the engine prints", () => {
   beforeEach(() => start());
 
   it("is understood through noise, half lines and odd line ends", async () => {
     const answer = print('warning\n[1]\nnull\n{"id":"{id}",');
-    await Promise.all([answer, print(`"result":"whole"}\n{"method":"a"}\r{"id":"{id}"}\r\n`)]);
+    await Promise.all([answer, print(`"result":"whole"}\n{"method":"a"}\r{"id":"{id}"}\r`)]);
     expect(await answer).toBe("whole");
     expect(heard).toEqual([{ method: "a" }]);
   });
@@ -106,9 +128,11 @@ describe("what the engine prints", () => {
       rpcMethod: "no/such",
       rpcCode: -32600,
     });
-    await expect(print('{"id":"{id}","error":{}}\n')).rejects.toThrow(
-      "Couldn’t complete this request",
-    );
+    for (const error of ["{}", '{"message":{"toString":0,"valueOf":0}}']) {
+      await expect(print(`{"id":"{id}","error":${error}}\n`)).rejects.toThrow(
+        "Couldn’t complete this request",
+      );
+    }
   });
 });
 
@@ -126,7 +150,7 @@ describe("an engine that ends by itself", () => {
 
   it("is reported when a process out of reach still holds its output", async () => {
     await start();
-    const child = await leaveChild({ detached: true });
+    const child = await leaveChild({ outOfReach: true });
     await expect(rpc.request("double/exit")).rejects.toThrow("The agent stopped unexpectedly.");
     await once(rpc, "stopped");
     expect(heard.slice(1)).toEqual([
@@ -135,6 +159,14 @@ describe("an engine that ends by itself", () => {
     ]);
     process.kill(child);
     await start();
+  });
+
+  it("counts as ended when it can't be heard any more", async () => {
+    await start();
+    await expect(rpc.request("double/close-output")).rejects.toThrow(
+      "The agent stopped unexpectedly.",
+    );
+    await once(rpc, "stopped");
   });
 
   it("fails its start, too, when it is not there or ends before it is ready", async () => {

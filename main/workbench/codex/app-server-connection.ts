@@ -24,6 +24,15 @@ export interface AppServerMessage {
   params?: Record<string, unknown>;
 }
 
+/** What the engine gets back for a question of its own. */
+export type EngineReply = { result: unknown } | { refusal: string };
+
+/**
+ * Answers one question of the engine's, once. Does nothing any more when the engine that asked has
+ * ended: each numbers its questions anew, and the next one may have asked something else by then.
+ */
+export type AnswerEngine = (reply: EngineReply) => void;
+
 /** The engine answered a request with an error. */
 export class CodexRpcError extends Error {
   override name = "CodexRpcError";
@@ -44,6 +53,8 @@ interface Engine {
   fingerprint: string;
   network: NetworkEnvSnapshot;
   stagedRoot: string | undefined;
+  /** What it has asked and nobody has answered, by the question's id. */
+  questions: Map<unknown, AnswerEngine>;
   draining?: Promise<void>;
 }
 
@@ -57,7 +68,7 @@ interface PendingRequest {
 interface Response {
   id: string | number;
   result?: unknown;
-  error?: { message?: string; code?: unknown };
+  error?: { message?: unknown; code?: unknown };
 }
 
 /** A resumed thread comes in one line with all its pictures. What is longer still is no answer. */
@@ -75,8 +86,8 @@ const texts = {
 };
 
 interface Events {
-  /** Everything that the engine says of its own accord. */
-  message: [AppServerMessage];
+  /** Everything that the engine says of its own accord; with a question, what answers it. */
+  message: [AppServerMessage, AnswerEngine?];
   /** An engine that nobody stopped has ended, and all that it started with it. */
   stopped: [];
   /** Something of it is left. Comes just before "stopped"; the next start or stop tries again. */
@@ -138,14 +149,17 @@ export class CodexRpc extends EventEmitter<Events> {
     });
   }
 
-  /** Answers a request of the engine's. */
+  /**
+   * Answers the running engine's question of that id. Who lets time pass before answering keeps the
+   * function that came with the question instead.
+   */
   respond(id: string | number, result: unknown): void {
-    this.#write({ id, result });
+    this.#engine?.questions.get(id)?.({ result });
   }
 
-  /** Refuses a request of the engine's. */
-  reject(id: string | number, message: string): void {
-    this.#write({ id, error: { code: -32001, message } });
+  /** Refuses it. */
+  reject(id: string | number, refusal: string): void {
+    this.#engine?.questions.get(id)?.({ refusal });
   }
 
   /** Whether another start would run something else than what runs now. */
@@ -220,50 +234,57 @@ export class CodexRpc extends EventEmitter<Events> {
     { env, ...made }: Pick<Engine, "network" | "fingerprint"> & { env: NodeJS.ProcessEnv },
   ): Engine {
     const child = launch(path, ["app-server"], { cwd, env, stopTimes: this.#stopTimes });
-    const engine: Engine = { process: child, bin, stagedRoot, ...made };
+    const engine: Engine = { process: child, bin, stagedRoot, questions: new Map(), ...made };
     this.#owned.add(engine);
     this.#engine = engine;
     // The engine's log can hold private paths and texts.
     child.stderr.resume();
-    void this.#read(child);
+    void this.#read(engine);
     void child.exited.then(({ error }) =>
       this.#handleEnd(engine, error ?? new Error(t("error.engineExited"))),
     );
     return engine;
   }
 
-  async #read(child: OwnedProcess): Promise<void> {
-    try {
-      await readJsonLines(child.stdout, {
-        maximumBytes: longestLine,
-        onValue: (value) => this.#receive(value),
-        // Most often this is noise, but a lone carriage return ends a line too.
-        onOther: (line) => {
-          for (const part of line.split("\r")) this.#receive(parseJson(part));
-        },
-      });
-    } catch {
-      // An engine that can't be heard any more is of no use.
-      await child.stop().catch(() => {});
-    }
+  async #read(engine: Engine): Promise<void> {
+    const { stdout } = engine.process;
+    await readJsonLines(withLineFeeds(stdout), {
+      maximumBytes: longestLine,
+      onValue: (value) => this.#receive(value, engine),
+    }).catch(() => {});
+    // An engine that can't be heard any more is of no use, whether its output failed or just ended.
+    await engine.process.stop().catch(() => {});
   }
 
-  #receive(message: unknown): void {
+  #receive(message: unknown, engine: Engine): void {
     if (typeof message !== "object" || message === null || Array.isArray(message)) return;
-    if ("id" in message && message.id != null && !("method" in message)) {
+    const hasId = "id" in message && message.id != null;
+    if (hasId && !("method" in message)) {
       this.#settle(message as Response);
-    } else {
-      // In a task of its own: a listener that fails must not end the reading.
-      queueMicrotask(() => this.emit("message", message));
+      return;
     }
+    const answer = hasId ? this.#openQuestion(engine, message.id) : undefined;
+    // In a task of its own: a listener that fails must not end the reading.
+    queueMicrotask(() => this.emit("message", message, answer));
+  }
+
+  #openQuestion(engine: Engine, id: unknown): AnswerEngine {
+    const answer: AnswerEngine = (reply) => {
+      if (this.#engine !== engine || engine.questions.get(id) !== answer) return;
+      engine.questions.delete(id);
+      const refused = "refusal" in reply && { error: { code: -32001, message: reply.refusal } };
+      this.#write({ id, ...(refused || reply) });
+    };
+    engine.questions.set(id, answer);
+    return answer;
   }
 
   #settle({ id, result, error }: Response): void {
     const request = this.#take(String(id));
     if (!request) return;
     if (error) {
-      const message = error.message || t("turn.errorTitle");
-      request.reject(new CodexRpcError(message, request.method, error.code));
+      const told = typeof error.message === "string" && error.message;
+      request.reject(new CodexRpcError(told || t("turn.errorTitle"), request.method, error.code));
     } else {
       request.resolve(result);
     }
@@ -320,10 +341,10 @@ function explain(error: unknown): string {
   return error.problem === "still running" ? texts.workLeft : texts.filesHeld;
 }
 
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
+/** A carriage return alone ends a line too. Inside of JSON it only ever stands as an escape. */
+async function* withLineFeeds(stream: AsyncIterable<Buffer>): AsyncGenerator<Buffer, void> {
+  for await (const chunk of stream) {
+    for (let at = chunk.indexOf("\r"); at !== -1; at = chunk.indexOf("\r", at + 1)) chunk[at] = 10;
+    yield chunk;
   }
 }

@@ -4,6 +4,7 @@ import {
   type Environment,
   type NetworkEnvSnapshot,
 } from "../../network/child-network-env.ts";
+import { agentChildEnvironment } from "../agent-environment.ts";
 
 export interface AppServerStart {
   /** The engine's executable. */
@@ -16,12 +17,8 @@ export interface AppServerStart {
   extraEnv?: Environment;
 }
 
-/** Keys that are the program's own business, and switches that would lead the engine elsewhere. */
+/** Switches that would lead the engine elsewhere. */
 const withheld = new Set([
-  "GEMINI_API_KEY",
-  "GOOGLE_API_KEY",
-  "OPENAI_API_KEY",
-  "ZUNDRA_SERVER_API_KEY",
   "CODEX_APP_SERVER_USE_LOCAL_DAEMON",
   "CODEX_APP_SERVER_FORCE_CLI",
   "CODEX_CLI_PATH",
@@ -37,8 +34,7 @@ export async function appServerEnvironment(
 ): Promise<{ env: Environment; network: NetworkEnvSnapshot }> {
   const system = process.env;
   const env: Environment = {
-    ...system,
-    ...extraEnv,
+    ...agentChildEnvironment(extraEnv),
     CODEX_HOME: codexHome,
     ZUNDRA_KEY: token,
     RUST_LOG: "error",

@@ -64,14 +64,10 @@ describe("claiming an engine's data", () => {
     expect(stamp()).toEqual({ format: 1, engineVersion: "0.170.0", profileId: "new" });
   });
 
-  it.each([
-    ["{", SyntaxError],
-    ["null", otherEngine],
-    ['{"format":2}', otherEngine],
-  ])("leaves a mark that reads %j as it is", (text, problem) => {
+  it.each(["{", "null", '{"format":2}'])("leaves a mark that reads %j as it is", (text) => {
     const path = join(root, "runtime/compatibility.json");
     writeFileSync(path, text);
-    expect(() => claimRuntimeVersion(root, ...current)).toThrow(problem);
+    expect(() => claimRuntimeVersion(root, ...current)).toThrow(otherEngine);
     expect(readFileSync(path, "utf8")).toBe(text);
     expect(codexRuntimeScope(root, "0.170.0", "new", current[0]).namespace).toBe("0.170.0");
   });

@@ -1,15 +1,7 @@
-import {
-  constants,
-  cpSync,
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-} from "node:fs";
+import { constants, cpSync, existsSync, lstatSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { basename, join } from "node:path";
 import { t } from "@zundra/localization/strings";
+import { readJsonState } from "@zundra/system/json-state";
 import { atomicJson } from "@zundra/system/replace-file";
 
 /** Which engine version owns the data below a folder: another one may migrate or misread it. */
@@ -83,14 +75,11 @@ function isStampedFor(root: string, engineVersion: string, profileId: string): b
 }
 
 function readStamp(root: string): Partial<Stamp> | undefined {
-  let text: string;
-  try {
-    text = readFileSync(stampPath(root), "utf8");
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
-    throw error;
-  }
-  return (JSON.parse(text) as Partial<Stamp> | null) ?? {};
+  return readJsonState<Partial<Stamp> | undefined>(stampPath(root), {
+    empty: () => undefined,
+    accept: (value) => value ?? {},
+    problem: t("error.engineVersionData"),
+  });
 }
 
 type Owner = Pick<Stamp, "engineVersion" | "profileId">;

@@ -1,8 +1,8 @@
-import { createHash } from "node:crypto";
 import { join } from "node:path";
 import type { LocalSettings, PermissionRules } from "@zundra/protocol/records/extensions";
 import { readCheckedFile, UnsafeFileError } from "@zundra/system/read-file";
 import { makeParentFolders, replaceFile } from "@zundra/system/replace-file";
+import { sha256 } from "@zundra/system/sha256";
 import { validateZundraPermissions } from "./permission-rules.ts";
 
 const format = 1;
@@ -29,7 +29,7 @@ export class ZundraLocalSettings {
     }
     return {
       permissions: validateZundraPermissions(saved.permissions),
-      revision: createHash("sha256").update(text).digest("hex"),
+      revision: sha256(text),
     };
   }
 

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { parse } from "smol-toml";
@@ -7,7 +7,7 @@ import {
   canonicalWorkspacePath,
   permissionConfigForEngine,
   permissionConfigForPlatform,
-  permissionParams,
+  turnPolicy,
   validatePermission,
   validateScope,
 } from "./permission-modes.ts";
@@ -51,15 +51,13 @@ test("each system's sandboxes let tools read where that system keeps them", () =
   expect(Object.keys(config("win32").permissions["folder-read"]!.filesystem)).toHaveLength(2);
 });
 
-test("an engine elsewhere may read its executable, and the link that leads to it", () => {
-  const [engine, link] = [join(folder, 'the "engine" $&'), join(folder, "link")];
-  writeFileSync(engine, "");
-  symlinkSync(engine, link);
-  const { permissions } = parse(permissionConfigForEngine(link)) as unknown as Config;
+test("an engine may read folders that don't exist yet, whatever their names, also given twice", () => {
+  const folders = ['/home/the "engine"/.engine-bundle', "/home/skills", "/usr/local"];
+  const text = permissionConfigForEngine([...folders, ...folders]);
+  const { permissions } = parse(text) as unknown as Config;
   for (const profile of ["folder-read", "folder-edit"]) {
-    expect(Object.keys(permissions[profile]!.filesystem).slice(0, 2)).toEqual([link, engine]);
+    expect(Object.keys(permissions[profile]!.filesystem)).toEqual(expect.arrayContaining(folders));
   }
-  expect(() => permissionConfigForEngine(join(folder, "none"))).toThrow("ENOENT");
 });
 
 test.each([
@@ -70,7 +68,7 @@ test.each([
   [{ permission: "edit", scope: "computer" }, "computer-edit", "on-request"],
   [{ permission: "ask", scope: "computer" }, "computer-read", "on-request"],
 ] as const)("%j works in %s", (chat, permissions, approvalPolicy) => {
-  expect(permissionParams(chat)).toEqual({ permissions, approvalPolicy });
+  expect(turnPolicy(chat)).toEqual({ permissions, approvalPolicy });
 });
 
 test("a workspace that does not exist yet keeps its place below the real folder", () => {

@@ -22,9 +22,17 @@ const toolFolders: Readonly<Record<string, readonly string[]>> = {
   linux: ["/usr/local"],
 };
 
-/** The sandboxes that the Codex engine may put a thread into, as a part of its configuration. */
-export function permissionConfigForPlatform(platform: string): string {
-  const tools = (toolFolders[platform] ?? []).map((path) => [path, "read"] as const);
+/**
+ * The sandboxes that the Codex engine may put a thread into, as a part of its configuration. In those
+ * of a folder it can read `readable` as well.
+ */
+export function permissionConfigForPlatform(
+  platform: string,
+  readable: readonly string[] = [],
+): string {
+  // A path that came twice would make the whole configuration invalid.
+  const folders = new Set([...(toolFolders[platform] ?? []), ...readable]);
+  const tools = Array.from(folders, (path) => [path, "read"] as const);
   const profiles: Record<string, Profile> = {
     "folder-read": {
       files: [[":minimal", "read"], [":workspace_roots", "read"], ...tools],
@@ -44,27 +52,22 @@ export function permissionConfigForPlatform(platform: string): string {
     "computer-edit": { files: [[":root", "write"]], network: true },
   };
   const tables = Object.entries(profiles).flatMap(([name, { files, network }]) => [
-    [fileTable(name), ...files.map(fileLine)],
+    [
+      `[permissions.${name}.filesystem]`,
+      ...files.map(([path, access]) => `${JSON.stringify(path)} = "${access}"`),
+    ],
     [`[permissions.${name}.network]`, `enabled = ${network}`],
   ]);
   if (platform === "win32") tables.unshift(["[windows]", 'sandbox = "mxc"']);
   return tables.map((lines) => lines.join("\n")).join("\n\n");
 }
 
-const fileTable = (profile: string) => `[permissions.${profile}.filesystem]`;
-const fileLine = ([path, access]: readonly [string, Access]) =>
-  `${JSON.stringify(path)} = ${JSON.stringify(access)}`;
-
-export const PERMISSION_CONFIG = permissionConfigForPlatform(process.platform);
-
-/** Lets an engine that was installed elsewhere read its own executable inside its sandboxes. */
-export function permissionConfigForEngine(executable: string): string {
-  const paths = new Set([resolve(executable), realpathSync(executable)]);
-  const lines = Array.from(paths, (path) => fileLine([path, "read"]));
-  return ["folder-read", "folder-edit"].reduce((config, profile) => {
-    const header = fileTable(profile);
-    return config.replace(header, () => [header, ...lines].join("\n"));
-  }, PERMISSION_CONFIG);
+/**
+ * Lets an engine read more folders, such as the copy that it runs from: without that one, no command
+ * runs on Linux. They may be made later, so their paths stand as they are given.
+ */
+export function permissionConfigForEngine(folders: readonly string[]): string {
+  return permissionConfigForPlatform(process.platform, folders);
 }
 
 export interface ThreadPolicy {
@@ -72,8 +75,19 @@ export interface ThreadPolicy {
   approvalPolicy: "on-request" | "never";
 }
 
-/** The sandbox of a chat's thread, and whether the engine may ask to leave it. */
-export function permissionParams(chat: {
+/**
+ * Every thread begins with the right to read. One that begins with more makes the engine trust its
+ * folder for good, and a foreign repository's own settings may then run programs unasked.
+ */
+export function threadStart(): ThreadPolicy {
+  return { permissions: "folder-read", approvalPolicy: "on-request" };
+}
+
+/**
+ * The sandbox of a chat's turn, and whether the engine may ask to leave it. Each turn brings its own,
+ * and so does a thread that is resumed or forked.
+ */
+export function turnPolicy(chat: {
   executionMode?: ExecutionMode | undefined;
   readOnly?: boolean | undefined;
   permission: ChatPermission;

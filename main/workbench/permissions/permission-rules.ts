@@ -1,7 +1,8 @@
 import { isAbsolute, resolve } from "node:path";
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
-import { RE2JS } from "re2js";
 import { isInside } from "../../files/inside.ts";
+import { expressionOf, isExpression } from "./command-expression.ts";
+import { commandSearch } from "./command-search.ts";
 import { readShellCommands } from "./shell-words.ts";
 
 /** One call of a tool, as far as the user's rules can speak of it. */
@@ -32,19 +33,6 @@ const rulePattern =
 function parseRule(text: string): Rule | undefined {
   const [, action, target] = rulePattern.exec(text) ?? [];
   return action && target ? { action, target } : undefined;
-}
-
-const expressionMark = "regex:";
-
-/** Half a second's worth. The time for an expression grows with its size and with the command's. */
-const mostSteps = 20_000_000;
-
-/** The expression of a command rule that has one. Fails when it is none, or too slow for the command. */
-function expressionOf(target: string, command = ""): RE2JS | undefined {
-  if (!target.startsWith(expressionMark)) return undefined;
-  const expression = RE2JS.compile(target.slice(expressionMark.length));
-  if (expression.programSize() * command.length > mostSteps) throw new Error("Too slow.");
-  return expression;
 }
 
 const listNames = ["allow", "ask", "deny"] as const;
@@ -87,8 +75,8 @@ function problemOf({ action, target }: Rule): string | undefined {
     try {
       expressionOf(target);
       return undefined;
-    } catch {
-      return "The command expression must be a valid RE2 pattern.";
+    } catch (error) {
+      return (error as Error).message;
     }
   }
   if (target === "*") return undefined;
@@ -112,11 +100,11 @@ export function blockedByZundraRules(
   operation: PermissionOperation,
   canonical: CanonicalPath,
 ): boolean {
-  const spellings = plainSpellings(operation.command ?? "");
+  const runs = commandSearch(operation.command ?? "");
   return rules.some((text) => {
     const rule = parseRule(text);
     try {
-      return !rule || isMeant(rule, operation, spellings, canonical);
+      return !rule || isMeant(rule, operation, runs, canonical);
     } catch {
       return true;
     }
@@ -126,20 +114,20 @@ export function blockedByZundraRules(
 function isMeant(
   { action, target }: Rule,
   { kind, paths, roots, command, urls = [], server, tool }: PermissionOperation,
-  spellings: readonly string[],
+  runs: (target: string) => boolean,
   canonical: CanonicalPath,
 ): boolean {
   switch (action) {
     case "read_file":
     case "write_file": {
       if (paths.length === 0 || (action === "write_file" && kind !== "edit")) return false;
-      if (target.includes("*") || target.startsWith(expressionMark)) return true;
+      if (target.includes("*") || isExpression(target)) return true;
       const isCovered = coverage(target, roots, canonical);
       return paths.some(isCovered);
     }
     case "command":
       if (command === undefined || target === "*") return command !== undefined;
-      return expressionOf(target, command)?.test(command) ?? holdCommand(spellings, target);
+      return expressionOf(target, command)?.test(command) ?? runs(target);
     case "read_url":
     case "execute_url":
       return urls.some((url) => isHostOf(target, url));
@@ -215,41 +203,6 @@ function isHostOf(target: string, url: string): boolean {
 }
 
 const withSingleSpaces = (text: string) => text.trim().replace(/\s+/g, " ");
-
-/** A program by its place, by its name in zsh ("=rm"), and by its whole name on Windows. */
-const otherNames = /^(?:.*\/s?bin\/|=)?([^/]+?)(?:\.exe)?$/;
-
-/**
- * A line of shell in one spelling, since commands have many: "/bin/rm", "RM" where disks don't tell
- * letter case, "r''m" and "{rm,x}". What ends a command becomes a word of its own.
- */
-function plainSpelling(line: string): string {
-  const words = line
-    .replace(/\$?["']|\\/g, "")
-    .replace(/\$\{?IFS\}?|[{},]/g, " ")
-    .replace(/[;&|()<>`\n]/g, " ; ")
-    .replace(/(?<!\S)[^-\s]\S*/g, (word) => word.toLowerCase().replace(otherNames, "$1"));
-  return withSingleSpaces(words);
-}
-
-/** A backslash joins two lines, but not behind another one, nor in a comment: then there are two readings. */
-function plainSpellings(command: string): string[] {
-  const readings = new Set([command, command.replaceAll("\\\n", "")]);
-  return Array.from(readings, plainSpelling);
-}
-
-/** Options may stand between the words of a command: "git -C folder push" is "git push" too. */
-const wordGap = String.raw`(?: -\S+(?: [^-;\s]\S*)?){0,9} `;
-
-/**
- * Whether a line of shell runs a command, perhaps among others, behind another ("sudo rm"), or in
- * quotes that the shell takes away (`bash -c "rm x"`).
- */
-function holdCommand(spellings: readonly string[], target: string): boolean {
-  const words = plainSpelling(target).replace(/[$*+.?[\]^]/g, String.raw`\$&`);
-  const wanted = new RegExp(String.raw`(?<!\S)${words.replaceAll(" ", wordGap)}(?!\S)`);
-  return spellings.some((line) => wanted.test(line));
-}
 
 /** Whether a line of shell is this command, with any arguments but nothing else beside it. */
 function isOnlyCommand(command: string, target: string): boolean {

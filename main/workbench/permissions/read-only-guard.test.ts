@@ -19,6 +19,7 @@ test.each<
   ["run_command", undefined, { CommandLine: "git status" }],
   ["shell", "execute", { command: "git status; make" }, "Read-only mode is active: only read-only"],
   ["mcp__zundra_tools__read_document", undefined, {}],
+  ["mcp__zundra_tools__constructor", undefined, {}],
   ["mcp_zundra_media_edit_image", undefined, {}, "Read-only mode is active: do not create"],
   [
     "mcp_zundra_media_generate_image",

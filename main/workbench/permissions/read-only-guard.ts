@@ -1,3 +1,5 @@
+import { ownToolName } from "@zundra/protocol/tool-names";
+import { isRecord, trimmedText } from "@zundra/protocol/values";
 import { isSafeReadOnlyShellCommand } from "./read-only-commands.ts";
 
 /** Whether a tool may be used in a turn that plans or reviews. The agent reads the reason. */
@@ -13,8 +15,6 @@ type Input = Readonly<Record<string, unknown>>;
 const allowed: ReadOnlyCheck = { allowed: true };
 const refused = (reason: string): ReadOnlyCheck => ({ allowed: false, reason });
 const allowedIf = (isAllowed: boolean, reason: string) => (isAllowed ? allowed : refused(reason));
-
-const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 
 const unknownTool = refused("Unknown tool is disabled in read-only mode.");
 
@@ -62,15 +62,15 @@ const MUTATING_MCP_TOOLS: ReadonlySet<string> = new Set([
 ]);
 
 /** Tools that may only look, by their actions for it. */
-const readingActions: Readonly<Record<string, readonly string[]>> = {
-  schedule_task: ["list"],
-  google_workspace: ["drive_search", "drive_read", "calendar_list", "tasks_list"],
-};
+const readingActions: ReadonlyMap<string, readonly string[]> = new Map([
+  ["schedule_task", ["list"]],
+  ["google_workspace", ["drive_search", "drive_read", "calendar_list", "tasks_list"]],
+]);
 
 /** A call of our own tool server. `disabled` ends the sentence that names a refused tool. */
 function checkOwnTool(tool: string, input: Input, disabled: string): ReadOnlyCheck {
-  const reading = readingActions[tool];
-  if (reading?.includes(trimmed(input.action))) return allowed;
+  const reading = readingActions.get(tool);
+  if (reading?.includes(trimmedText(input.action))) return allowed;
   if (tool === "schedule_task") {
     return refused(
       "Read-only mode is active: only listing existing schedules is permitted during planning or review.",
@@ -78,8 +78,6 @@ function checkOwnTool(tool: string, input: Input, disabled: string): ReadOnlyChe
   }
   return allowedIf(!reading && !MUTATING_MCP_TOOLS.has(tool), `Tool ${tool} is ${disabled}.`);
 }
-
-const isRecord = (value: unknown): value is Input => typeof value === "object" && value !== null;
 
 /** A tool call of the engine's. `kind` is what its protocol says the tool does. */
 export function checkZundraReadOnlyTool(
@@ -104,11 +102,11 @@ export function checkZundraReadOnlyTool(
   }
   if (name === "invoke_subagent") {
     return allowedIf(
-      trimmed(rawInput.TypeName ?? rawInput.typeName) === "research",
+      trimmedText(rawInput.TypeName ?? rawInput.typeName) === "research",
       "Only the read-only `research` subagent may be invoked during planning or code review.",
     );
   }
-  const ownTool = /^mcp__?zundra_(?:tools|media)__?(?!.*__)(.+)$/s.exec(name)?.[1];
+  const ownTool = ownToolName(name);
   if (ownTool !== undefined) {
     const given = rawInput.Arguments ?? rawInput.arguments ?? rawInput;
     return checkOwnTool(
@@ -142,12 +140,11 @@ export function checkClaudeReadOnlyTool(toolName: string, input: Input): ReadOnl
   if (READ_ONLY_CLAUDE_TOOLS.has(name)) return allowed;
   if (name === "Task" || name === "Agent") {
     return allowedIf(
-      /^(?:explore|research)$/i.test(trimmed(input.subagent_type)),
+      /^(?:explore|research)$/i.test(trimmedText(input.subagent_type)),
       "Only read-only Explore subagents are permitted in read-only mode.",
     );
   }
-  // Another server's name may begin like ours: "zundra_tools__x" with its tool "y".
-  const ownTool = /^mcp__zundra_(?:tools|media)__(?!.*__)(.+)$/s.exec(name)?.[1];
+  const ownTool = name.startsWith("mcp__") ? ownToolName(name) : undefined;
   if (ownTool !== undefined) return checkOwnTool(ownTool, input, "disabled in read-only mode");
   if (name === "Bash") {
     return allowedIf(

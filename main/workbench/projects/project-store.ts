@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { lstatSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { realpathSync, statSync } from "node:fs";
 import { basename, isAbsolute, join } from "node:path";
 import { normalizeProjectPath } from "@zundra/protocol/paths";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
-import { isRecord, textStart } from "@zundra/protocol/values";
+import { isRecord, textStart, trimmedText } from "@zundra/protocol/values";
+import { readJsonState } from "@zundra/system/json-state";
 import { makeParentFolders, replaceFile } from "@zundra/system/replace-file";
 
 type InactiveState = NonNullable<ProjectRecord["state"]>;
@@ -55,7 +56,7 @@ export class ProjectStore {
 
   rename(id: string, name: unknown): ProjectRecord {
     const project = this.get(id);
-    const trimmed = typeof name === "string" ? name.trim() : "";
+    const trimmed = trimmedText(name);
     if (!trimmed) throw new Error("A project name is required.");
     return this.#replace({ ...project, name: textStart(trimmed, maximumNameLength) });
   }
@@ -102,21 +103,17 @@ function isFolder(path: string): boolean {
   }
 }
 
-function readProjects(path: string): ProjectRecord[] {
-  if (!lstatSync(path, { throwIfNoEntry: false })) return [];
-  let document: unknown;
-  try {
-    document = JSON.parse(readFileSync(path, "utf8"));
-  } catch (error) {
-    throw unsupported(error);
-  }
-  const projects = isRecord(document) && document.version === 1 ? document.projects : undefined;
-  if (!Array.isArray(projects) || !projects.every(isProject)) throw unsupported();
-  return projects;
-}
+const readProjects = (path: string) =>
+  readJsonState(path, {
+    empty: () => [],
+    accept: acceptProjects,
+    problem: "Unsupported project metadata; the original file was preserved.",
+  });
 
-function unsupported(cause?: unknown): Error {
-  return new Error("Unsupported project metadata; the original file was preserved.", { cause });
+function acceptProjects(document: unknown): ProjectRecord[] {
+  const projects = isRecord(document) && document.version === 1 ? document.projects : undefined;
+  if (!Array.isArray(projects) || !projects.every(isProject)) throw new Error("Unknown format.");
+  return projects;
 }
 
 function isProject(value: unknown): value is ProjectRecord {

@@ -2,7 +2,12 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { downloadRuntimeArchive } from "./archive-download.ts";
-import { ArchiveHost, integrityOf, temporaryFolder, type Answer } from "./package-fixtures.ts";
+import {
+  ArchiveHost,
+  integrityOf,
+  temporaryFolder,
+  type Answer,
+} from "./testing/package-fixtures.ts";
 
 const mebibyte = 1024 * 1024;
 const large = Buffer.alloc(8 * mebibyte, "an archive that is worth several connections ");
@@ -11,6 +16,7 @@ const small = large.subarray(1);
 function download(archive: Buffer, host: ArchiveHost, signal = new AbortController().signal) {
   const path = join(temporaryFolder(), "archive");
   const progress: number[] = [];
+  const pauses: number[] = [];
   const size = downloadRuntimeArchive({
     url: "https://registry.npmjs.org/agent.tgz",
     path,
@@ -18,9 +24,10 @@ function download(archive: Buffer, host: ArchiveHost, signal = new AbortControll
     integrity: integrityOf(archive),
     signal,
     fetchImpl: host.fetch,
+    pause: async (milliseconds) => pauses.push(milliseconds),
     onProgress: (received) => progress.push(received),
   });
-  return { size, path, progress };
+  return { size, path, progress, pauses };
 }
 
 /** The third connection breaks early. */
@@ -47,11 +54,12 @@ describe("an archive comes", () => {
     ],
   ])("%s", async (_how, archive, change, requests) => {
     const host = new ArchiveHost(archive, change);
-    const { size, path, progress } = download(archive, host);
+    const { size, path, progress, pauses } = download(archive, host);
     expect(await size).toBe(archive.length);
     expect(readFileSync(path).equals(archive)).toBe(true);
     expect(host.requests).toEqual(requests);
     expect(progress.at(-1)).toBe(archive.length);
+    expect(pauses).toEqual(change === cutOnce ? [250] : []);
   });
 });
 

@@ -1,5 +1,13 @@
 import { open, type FileHandle } from "node:fs/promises";
-import { byteRanges, discard, piecesOf, writeAt, type ByteRange } from "./archive-transfer.ts";
+import {
+  byteRanges,
+  discard,
+  pauseBefore,
+  piecesOf,
+  writeAt,
+  type ByteRange,
+  type Pause,
+} from "./archive-transfer.ts";
 import { digestOfFile } from "./file-digest.ts";
 import { isRegistryAddress } from "./npm-registry.ts";
 
@@ -17,6 +25,7 @@ export interface ArchiveRequest {
   onProgress: (received: number, total: number | undefined) => void;
   /** How many ranges may come at once, at most 8. */
   connections?: number;
+  pause?: Pause;
 }
 
 const mebibyte = 1024 * 1024;
@@ -128,6 +137,7 @@ class Transfer {
     let { start } = range;
     for (let attempt = 1; ; attempt++) {
       try {
+        await pauseBefore(attempt, this.#signal, this.#request.pause);
         const rest = { start, end: range.end };
         const response = (attempt === 1 && first) || (await this.#fetch(rest));
         const wanted = `bytes ${start}-${range.end}/${total}`;

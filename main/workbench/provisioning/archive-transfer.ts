@@ -1,4 +1,5 @@
 import type { FileHandle } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
 
 /** Writes all of `bytes` at its place, however little the system takes at a time. */
 export async function writeAt(
@@ -46,6 +47,17 @@ export async function* piecesOf(
     signal.throwIfAborted();
     throw new Error(broken, { cause });
   }
+}
+
+export type Pause = (milliseconds: number, signal: AbortSignal) => Promise<unknown>;
+
+/** Lets a network that is gone for a moment come back before the next attempt. */
+export async function pauseBefore(
+  attempt: number,
+  signal: AbortSignal,
+  pause: Pause = (milliseconds) => sleep(milliseconds, undefined, { signal }),
+): Promise<void> {
+  if (attempt > 1) await pause(250 * (attempt - 1), signal);
 }
 
 /** Ends an answer that nobody will read. It may have ended by itself. */

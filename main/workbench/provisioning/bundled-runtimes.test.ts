@@ -10,7 +10,7 @@ import {
   type IncludedEngine,
 } from "./bundled-runtimes.ts";
 import * as digests from "./file-digest.ts";
-import { temporaryFolder } from "./package-fixtures.ts";
+import { temporaryFolder } from "./testing/package-fixtures.ts";
 
 vi.mock("./file-digest.ts", { spy: true });
 afterEach(() => vi.restoreAllMocks());

@@ -9,7 +9,7 @@ import {
   packageArchive,
   resourcesFor,
   temporaryFolder,
-} from "./package-fixtures.ts";
+} from "./testing/package-fixtures.ts";
 import { RuntimeDependencies } from "./runtime-dependencies.ts";
 
 const archive = packageArchive(codexEntries());
@@ -28,7 +28,12 @@ function engine(options: Partial<CoreEngineOptions> = {}, host = new ArchiveHost
   const root = temporaryFolder();
   const resourcesDirectory = resourcesFor(archive);
   writeFileSync(join(resourcesDirectory, "codex-protocol.json"), JSON.stringify(contract));
-  const dependencies = new RuntimeDependencies({ root, resourcesDirectory, fetchImpl: host.fetch });
+  const dependencies = new RuntimeDependencies({
+    root,
+    resourcesDirectory,
+    fetchImpl: host.fetch,
+    onProblem: () => undefined,
+  });
   const made = new CoreEngine({
     root,
     gateway,
@@ -158,10 +163,12 @@ it.each([
   expect(made.snapshot).toMatchObject({ phase: "failed", error });
 });
 
-it("shows nothing more once it was stopped", async () => {
+it("shows nothing more once it was stopped, until the program goes on after all", async () => {
   const { made, phases } = engine();
   const starting = made.start();
   made.dependencies.once("progress", () => void made.stop());
   await expect(starting).rejects.toThrow("Agent preparation was cancelled.");
   expect(phases.at(-1)).toBe("downloading");
+  await made.resume();
+  expect(made.snapshot.phase).toBe("not-installed");
 });

@@ -156,6 +156,12 @@ export class CoreEngine extends EventEmitter<{ changed: [CoreEngineSnapshot] }> 
     await Promise.all([this.cancelPreparation(), this.dependencies.stop()]);
   }
 
+  /** For a program that goes on after all: work that `stop` ended still shows as running. */
+  async resume(): Promise<void> {
+    if (this.#stopped && this.#state.phase !== "ready") await this.inspectInstalled();
+    this.#stopped = false;
+  }
+
   /** Does the one piece of work that may run at a time, and shows how it fails. */
   #begin<Result>(
     run: (signal: AbortSignal) => Promise<Result>,

@@ -12,7 +12,7 @@ import { brotliCompressSync } from "node:zlib";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { sharedWorktreeDevelopmentCache } from "./engine-candidates.ts";
 import { ZundraAcpDelivery } from "./engine-delivery.ts";
-import { ArchiveHost, temporaryFolder } from "./package-fixtures.ts";
+import { ArchiveHost, temporaryFolder } from "./testing/package-fixtures.ts";
 
 // There is no engine for Linux.
 const real = { platform: process.platform, arch: process.arch };

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { downloadEngineArchive } from "./engine-download.ts";
-import { ArchiveHost, temporaryFolder, type Answer } from "./package-fixtures.ts";
+import { ArchiveHost, temporaryFolder, type Answer } from "./testing/package-fixtures.ts";
 
 const archive = Buffer.from("0123456789".repeat(10));
 const ranges = ["0-12", "13-25", "26-38", "39-51", "52-64", "65-77", "78-90", "91-99"].map(

@@ -1,6 +1,13 @@
 import { open, type FileHandle } from "node:fs/promises";
-import { setTimeout as sleep } from "node:timers/promises";
-import { byteRanges, discard, piecesOf, writeAt, type ByteRange } from "./archive-transfer.ts";
+import {
+  byteRanges,
+  discard,
+  pauseBefore,
+  piecesOf,
+  writeAt,
+  type ByteRange,
+  type Pause,
+} from "./archive-transfer.ts";
 
 export interface EngineArchiveRequest {
   url: string;
@@ -11,12 +18,11 @@ export interface EngineArchiveRequest {
   fetchImpl?: typeof fetch | undefined;
   /** Called when the percentage has risen. */
   onProgress: (percent: number, bytes: number) => void;
-  pause?: (milliseconds: number, signal: AbortSignal) => Promise<void>;
+  pause?: Pause;
 }
 
 const parallelRanges = 8;
 const attemptsPerRange = 3;
-const pauseMs = 250;
 const maximumWholeArchive = 128 * 1024 * 1024;
 
 const unavailable = "The official Zundra engine could not be downloaded.";
@@ -59,13 +65,13 @@ class EngineDownload {
   }
 
   async #receive(range: ByteRange, isFirst: boolean): Promise<void> {
-    const { signal, pause = defaultPause } = this.#request;
+    const { signal, pause } = this.#request;
     const ends = [signal, this.#failure.signal];
     const ownSignal = AbortSignal.any(isFirst ? ends : [...ends, this.#others.signal]);
     const rest = { ...range };
     for (let attempt = 1; ; attempt++) {
       try {
-        if (attempt > 1) await pause(pauseMs * (attempt - 1), ownSignal);
+        await pauseBefore(attempt, ownSignal, pause);
         if (isFirst && this.#asWhole)
           await this.#receiveWhole(await this.#fetch(ownSignal), ownSignal);
         else await this.#receiveRange(rest, isFirst, ownSignal);
@@ -141,8 +147,4 @@ class EngineDownload {
     this.#percent = percent;
     this.#request.onProgress(percent, received);
   }
-}
-
-async function defaultPause(milliseconds: number, signal: AbortSignal): Promise<void> {
-  await sleep(milliseconds, undefined, { signal });
 }

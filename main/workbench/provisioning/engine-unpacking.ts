@@ -30,7 +30,8 @@ export async function unpackAndVerify(
     (pieces: AsyncIterable<Buffer>) => archive.pass(pieces),
     createBrotliDecompress({ chunkSize: pieceSize }),
     (pieces: AsyncIterable<Buffer>) => executable.pass(pieces),
-    createWriteStream(executablePath, { flags: "wx", mode: 0o700 }),
+    // After a power cut, an engine with lost bytes could never be replaced.
+    createWriteStream(executablePath, { flags: "wx", mode: 0o700, flush: true }),
   ).catch((error: NodeJS.ErrnoException) => {
     const isDecompression = /^(?:ERR__|Z_)/.test(error.code ?? "");
     throw isDecompression ? new Error(damaged, { cause: error }) : error;

@@ -1,8 +1,8 @@
 import { chmodSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, relative } from "node:path";
 import { afterEach, expect, it, vi } from "vitest";
 import { codexRuntimeEntrypoint, localAgentCandidates } from "./local-agents.ts";
-import { temporaryFolder } from "./package-fixtures.ts";
+import { temporaryFolder } from "./testing/package-fixtures.ts";
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -28,6 +28,12 @@ it("finds a Codex launcher once, and the tool in the package that it belongs to"
   vi.stubEnv("PATH", [bin, home, "", bin].join(":"));
   const found = localAgentCandidates("codex").filter((path) => path.startsWith(home));
   expect(found).toEqual([join(bin, "codex"), tool]);
+});
+
+it("names a tool beside the program by its whole path, since it may run elsewhere", () => {
+  const tool = executable(temporaryFolder(), "agy");
+  vi.stubEnv("PATH", relative(process.cwd(), dirname(tool)));
+  expect(localAgentCandidates("agy")).toContain(tool);
 });
 
 it("knows where each system's Codex package keeps the tool", () => {

@@ -1,6 +1,6 @@
 import { accessSync, constants, realpathSync, statSync } from "node:fs";
 import { homedir } from "node:os";
-import { basename, delimiter, dirname, join } from "node:path";
+import { basename, delimiter, dirname, join, resolve } from "node:path";
 
 /** How the Codex packages name the systems that they are built for. */
 const codexTargets: Record<string, string> = {
@@ -43,7 +43,8 @@ function searchFolders(): string[] {
           APPDATA && join(APPDATA, "npm"),
         ]
       : [join(homedir(), ".local", "bin"), "/opt/homebrew/bin", "/usr/local/bin"];
-  return [...PATH.split(delimiter), ...usual].filter((folder): folder is string => Boolean(folder));
+  // "." in the search path is another folder for each program that reads it.
+  return [...PATH.split(delimiter), ...usual].flatMap((folder) => (folder ? resolve(folder) : []));
 }
 
 function candidatesIn(folder: string, command: string): string[] {

@@ -15,9 +15,7 @@ export function isRegistryAddress(address: string): boolean {
 export function pinnedPackage(agent: IncludedAgent) {
   const { platform, arch } = process;
   const target = `${platform}-${arch}`;
-  const { version, downloadBytes } = pinnedAgents[agent];
-  // The registry doesn't tell them. An archive of unknown size comes in one piece.
-  const sizes: Record<string, number> = downloadBytes;
+  const { version } = pinnedAgents[agent];
   const codex = {
     packageName: "@openai/codex",
     packageVersion: `${version}-${target}`,
@@ -29,5 +27,5 @@ export function pinnedPackage(agent: IncludedAgent) {
     entrypoint: platform === "win32" ? "claude.exe" : "claude",
   };
   const names = agent === "codex" ? codex : claude;
-  return { version, platform, arch, ...names, downloadBytes: sizes[target] };
+  return { version, platform, arch, ...names };
 }

@@ -1,12 +1,12 @@
 import { accessSync, constants, existsSync, lstatSync, realpathSync } from "node:fs";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { gatewayDistPath } from "@zundra/gateway/home";
 import { isInside } from "../../files/inside.ts";
 import { downloadRuntimeArchive } from "./archive-download.ts";
 import type { IncludedAgent } from "./bundled-runtimes.ts";
 import { unpackPackage } from "./package-archive.ts";
-import { markPreparedRuntime } from "./prepared-runtime.ts";
+import { hasLostItsExecutable, markPreparedRuntime } from "./prepared-runtime.ts";
 import type { PreparationReport } from "./preparation-progress.ts";
 import type { RuntimeInstallManifest } from "./runtime-manifest.ts";
 import { inStagingFolder, publishFolder } from "./staging.ts";
@@ -21,7 +21,7 @@ export interface NpmRuntimeRequest {
   manifest: RuntimeInstallManifest;
   /** Where all prepared runtimes lie. */
   root: string;
-  /** The folder that this one gets; it must not exist. */
+  /** The folder that this one gets. What is there already stays, and the installation fails. */
   destination: string;
   signal: AbortSignal;
   fetchImpl?: typeof fetch | undefined;
@@ -34,7 +34,8 @@ export async function installNpmRuntime(request: NpmRuntimeRequest): Promise<str
   if (lstatSync(root, { throwIfNoEntry: false })?.isSymbolicLink()) {
     throw new Error("An existing runtime cache redirect was preserved.");
   }
-  if (lstatSync(destination, { throwIfNoEntry: false })) {
+  const earlier = lstatSync(destination, { throwIfNoEntry: false });
+  if (earlier && !(earlier.isDirectory() && hasLostItsExecutable(destination, manifest))) {
     throw new Error("An unknown managed agent directory was preserved.", { cause: destination });
   }
   return inStagingFolder(root, agent, async (staging) => {
@@ -65,6 +66,7 @@ export async function installNpmRuntime(request: NpmRuntimeRequest): Promise<str
     }
     await markPreparedRuntime(folder, manifest, signal);
     signal.throwIfAborted();
+    if (earlier) await rename(destination, join(staging, "earlier"));
     await publishFolder(folder, destination);
     return join(destination, manifest.entrypoint);
   });

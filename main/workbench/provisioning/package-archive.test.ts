@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { gunzipSync, gzipSync } from "node:zlib";
 import { expect, it } from "vitest";
 import { unpackPackage } from "./package-archive.ts";
-import { packageArchive, temporaryFolder, type PackedEntry } from "./package-fixtures.ts";
+import { packageArchive, temporaryFolder, type PackedEntry } from "./testing/package-fixtures.ts";
 
 async function unpack(archive: Buffer, maximumBytes = 1000, folder = temporaryFolder()) {
   const path = join(temporaryFolder(), "archive.tgz");
@@ -68,6 +68,20 @@ it("a package may end in more filling than is read at a time", async () => {
   const tar = gunzipSync(packageArchive([{ path: "package/first" }]));
   const folder = await unpack(gzipSync(Buffer.concat([tar, Buffer.alloc(3 * 1024 * 1024)])));
   expect(readdirSync(folder)).toEqual(["first"]);
+});
+
+it.each<[string, PackedEntry[]]>([
+  ["a folder in a file", [{ path: "package/a" }, { path: "package/a/b" }]],
+  ["a file twice", [{ path: "package/a" }, { path: "package/a" }]],
+  ["a line without a length", [{ path: "x", type: "x", content: "12 path=abc\nxyz" }]],
+])("a package with %s is refused", async (_what, entries) => {
+  await expect(unpack(packageArchive(entries))).rejects.toThrow("The agent archive is damaged.");
+});
+
+it("filling without end is not read to its end", async () => {
+  const tar = gunzipSync(packageArchive([{ path: "package/first" }]));
+  const endless = gzipSync(Buffer.concat([tar, Buffer.alloc(20 * 1024 * 1024)]));
+  await expect(unpack(endless)).rejects.toThrow("The extracted agent exceeds its size limit.");
 });
 
 it("a damaged package is refused", async () => {

@@ -7,6 +7,10 @@ import { writeAt } from "./archive-transfer.ts";
 import { tarEntries, type TarEntry } from "./tar-entries.ts";
 
 const pieceSize = 1024 * 1024;
+/** What an archive may hold besides the content of its entries: their headers, and filling. */
+const maximumRest = 16 * 1024 * 1024;
+
+const tooLarge = () => new Error("The extracted agent exceeds its size limit.");
 
 export interface UnpackOptions {
   /** The most that all entries together may hold. */
@@ -24,16 +28,28 @@ export async function unpackPackage(
   { maximumBytes, signal }: UnpackOptions,
 ): Promise<void> {
   let total = 0;
+  let unzippedBytes = 0;
+  const check = (piece: Buffer) => {
+    signal.throwIfAborted();
+    unzippedBytes += piece.length;
+    if (unzippedBytes > maximumBytes + maximumRest) throw tooLarge();
+  };
   const source = createReadStream(archive, { highWaterMark: pieceSize });
   await pipeline(source, createGunzip({ chunkSize: pieceSize }), async (unzipped) => {
-    for await (const entry of tarEntries(unzipped as AsyncIterable<Buffer>)) {
-      signal.throwIfAborted();
+    for await (const entry of tarEntries(unzipped as AsyncIterable<Buffer>, check)) {
       if (!isSafe(entry)) throw new Error("The agent archive contains an unsafe entry.");
       total += entry.size;
-      if (total > maximumBytes) throw new Error("The extracted agent exceeds its size limit.");
-      await unpack(entry, join(folder, ...entry.path.split("/").slice(1)), signal);
+      if (total > maximumBytes) throw tooLarge();
+      const path = join(folder, ...entry.path.split("/").slice(1));
+      await unpack(entry, path, signal).catch(refuseContradiction);
     }
   });
+}
+
+/** The folder was empty, so that only the archive itself can stand in its own way. */
+function refuseContradiction(error: NodeJS.ErrnoException): never {
+  const isContradiction = error.code === "EEXIST" || error.code === "ENOTDIR";
+  throw isContradiction ? new Error("The agent archive is damaged.", { cause: error }) : error;
 }
 
 function isSafe({ path, kind }: TarEntry): boolean {

@@ -88,6 +88,17 @@ export function checkPreparedRuntime(
   return executable;
 }
 
+/**
+ * Whether a folder holds this very runtime without its executable, as virus scanners leave it. There is
+ * then nothing to preserve.
+ */
+export function hasLostItsExecutable(folder: string, manifest: RuntimeInstallManifest): boolean {
+  const isThere = (name: string) => lstatSync(join(folder, name), { throwIfNoEntry: false });
+  if (!isThere(markerName)?.isFile() || isThere(manifest.entrypoint)) return false;
+  const marker = readMarker(join(folder, markerName));
+  return marker?.version === manifest.version && marker.integrity === manifest.integrity;
+}
+
 function readMarker(path: string): Marker | undefined {
   const text = readFileSync(path, "utf8");
   try {

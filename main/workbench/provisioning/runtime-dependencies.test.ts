@@ -1,7 +1,9 @@
 import {
+  existsSync,
   mkdirSync,
   readdirSync,
   renameSync,
+  rmSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -16,7 +18,7 @@ import {
   packageArchive,
   resourcesFor,
   temporaryFolder,
-} from "./package-fixtures.ts";
+} from "./testing/package-fixtures.ts";
 import { RuntimeDependencies } from "./runtime-dependencies.ts";
 
 vi.mock("./file-digest.ts", { spy: true });
@@ -34,10 +36,16 @@ function dependencies({
   host = new ArchiveHost(packed),
 } = {}) {
   const resourcesDirectory = resourcesFor(packed, manifest);
-  const made = new RuntimeDependencies({ root, resourcesDirectory, fetchImpl: host.fetch });
+  const problems: string[] = [];
+  const made = new RuntimeDependencies({
+    root,
+    resourcesDirectory,
+    fetchImpl: host.fetch,
+    onProblem: (message) => problems.push(message),
+  });
   const phases: string[] = [];
   made.on("progress", ({ phase }) => phases.at(-1) !== phase && phases.push(phase));
-  return { made, root, phases };
+  return { made, root, phases, problems };
 }
 
 describe("preparing Codex", () => {
@@ -56,6 +64,14 @@ describe("preparing Codex", () => {
     utimesSync(path, new Date(), new Date());
     expect([next.made.cachedCodex(), next.made.cachedCodex()]).toEqual([path, path]);
     expect(digests.sha256OfFile).toHaveBeenCalledOnce();
+  });
+
+  it("installs it again where a virus scanner has taken the executable away", async () => {
+    const { made } = dependencies();
+    const path = await made.ensure("codex");
+    rmSync(path);
+    expect(await made.ensure("codex")).toBe(path);
+    expect(existsSync(path)).toBe(true);
   });
 
   it("removes what a killed program left, and not what another one is working on", async () => {
@@ -112,13 +128,14 @@ describe("preparing Codex", () => {
   });
 
   it("touches neither a folder that it doesn't know nor what a link leads to", async () => {
-    const { made, root } = dependencies();
+    const { made, root, problems } = dependencies();
     const folder = made.destination("codex", made.manifest("codex"));
     mkdirSync(folder);
     writeFileSync(join(folder, "notes.txt"), "mine");
     await expect(made.ensure("codex")).rejects.toThrow(
       "An unknown managed agent directory was preserved.",
     );
+    expect(problems).toEqual([`codex could not be prepared in ${root}:`]);
     const link = join(temporaryFolder(), "link");
     symlinkSync(temporaryFolder(), link);
     await expect(dependencies({ root: link }).made.ensure("codex")).rejects.toThrow(

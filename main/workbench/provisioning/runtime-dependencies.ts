@@ -27,6 +27,8 @@ export interface RuntimeDependenciesOptions {
   fetchImpl?: typeof fetch;
   /** Variables through which child processes reach the network. */
   networkEnv?: () => Promise<Record<string, string>>;
+  /** Writes into the program's log, which is where it goes without this. */
+  onProblem?: (message: string, error: unknown) => void;
 }
 
 const application = dirname(gatewayDistPath);
@@ -172,6 +174,9 @@ export class RuntimeDependencies extends EventEmitter<{ progress: [RuntimePrepar
     } catch (error) {
       const phase = signal.aborted ? "cancelled" : "failed";
       if (begun) this.emit("progress", { agent, phase });
+      const { root, onProblem = console.error } = this.#options;
+      // What the user reads names no folder.
+      if (!signal.aborted) onProblem(`${kind} could not be prepared in ${root}:`, error);
       throw explainDiskFailure(error);
     }
   }

@@ -12,14 +12,19 @@ const blockSize = 512;
 /** Of the records that only describe the next entry. */
 const maximumDescription = 1024 * 1024;
 
-const damaged = () => new Error("The agent archive is damaged.");
+function refuse(): never {
+  throw new Error("The agent archive is damaged.");
+}
 
 /**
  * Reads a tar archive from front to back, holding no more than one piece of it. An archive that
- * breaks the format fails.
+ * breaks the format fails, and so does one of which `check` refuses a piece.
  */
-export async function* tarEntries(archive: AsyncIterable<Buffer>): AsyncGenerator<TarEntry> {
-  const source = new BlockSource(archive);
+export async function* tarEntries(
+  archive: AsyncIterable<Buffer>,
+  check: (piece: Buffer) => void,
+): AsyncGenerator<TarEntry> {
+  const source = new BlockSource(archive, check);
   let described: Description = {};
   for (;;) {
     const block = await source.header();
@@ -27,7 +32,7 @@ export async function* tarEntries(archive: AsyncIterable<Buffer>): AsyncGenerato
     const header = readHeader(block);
     const describe = descriptions[header.type];
     if (describe) {
-      if (header.size > maximumDescription) throw damaged();
+      if (header.size > maximumDescription) refuse();
       described = { ...described, ...describe(await source.all(header.size)) };
       continue;
     }
@@ -48,12 +53,14 @@ export async function* tarEntries(archive: AsyncIterable<Buffer>): AsyncGenerato
 /** Hands out the content of one entry after the other; each fills whole blocks of the archive. */
 class BlockSource {
   readonly #archive: AsyncIterator<Buffer>;
+  readonly #check: (piece: Buffer) => void;
   #piece: Buffer = Buffer.alloc(0);
   #left = 0;
   #padding = 0;
 
-  constructor(archive: AsyncIterable<Buffer>) {
+  constructor(archive: AsyncIterable<Buffer>, check: (piece: Buffer) => void) {
     this.#archive = archive[Symbol.asyncIterator]();
+    this.#check = check;
   }
 
   open(size: number): void {
@@ -65,9 +72,7 @@ class BlockSource {
   async *pieces(): AsyncGenerator<Buffer> {
     while (this.#left > 0) {
       if (this.#piece.length === 0) {
-        const next = await this.#archive.next();
-        if (next.done) throw damaged();
-        this.#piece = next.value;
+        this.#piece = (await this.#next()) ?? refuse();
       }
       const piece = this.#piece.subarray(0, this.#left);
       this.#piece = this.#piece.subarray(piece.length);
@@ -93,7 +98,14 @@ class BlockSource {
 
   /** What follows the last entry is filling. Left unread, it would hold up the stream for ever. */
   async skipRest(): Promise<void> {
-    while (!(await this.#archive.next()).done);
+    while (await this.#next());
+  }
+
+  async #next(): Promise<Buffer | undefined> {
+    const next = await this.#archive.next();
+    if (next.done) return undefined;
+    this.#check(next.value);
+    return next.value;
   }
 }
 
@@ -116,9 +128,10 @@ function readExtendedHeader(content: Buffer): Description {
   for (let at = 0; at < content.length;) {
     const space = content.indexOf(" ", at);
     const end = at + Number(content.toString("latin1", at, space));
+    if (!(at < space && space < end && end <= content.length)) refuse();
     const [, name, value] =
       /^([^=]+)=(.*)\n$/s.exec(content.toString("utf8", space + 1, end)) ?? [];
-    if (name === undefined || value === undefined || !(end <= content.length)) throw damaged();
+    if (name === undefined || value === undefined) refuse();
     if (name === "path") description.path = value;
     if (name === "size") description.size = wholeNumber(value, 10);
     at = end;
@@ -131,7 +144,7 @@ function readHeader(block: Buffer) {
   const number = (from: number, length: number) => wholeNumber(text(from, length).trim() || "0", 8);
   // The sum is taken with its own field filled with spaces.
   const sum = block.reduce((sum, byte, at) => sum + (at >= 148 && at < 156 ? 0x20 : byte), 0);
-  if (number(148, 8) !== sum) throw damaged();
+  if (number(148, 8) !== sum) refuse();
   const prefix = text(257, 5) === "ustar" ? text(345, 155) : "";
   return {
     path: prefix === "" ? text(0, 100) : `${prefix}/${text(0, 100)}`,
@@ -150,7 +163,7 @@ function wholeNumber(digits: string, base: 8 | 10): number {
   const value = (base === 8 ? /^[0-7]{1,12}$/ : /^\d{1,15}$/).test(digits)
     ? Number.parseInt(digits, base)
     : Number.NaN;
-  if (Number.isNaN(value)) throw damaged();
+  if (Number.isNaN(value)) refuse();
   return value;
 }
 

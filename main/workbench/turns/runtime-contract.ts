@@ -1,5 +1,6 @@
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { ChatPermission, ChatScope, ExecutionMode } from "@zundra/protocol/records/choices";
 import type { ReplyTarget, TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 
@@ -8,6 +9,13 @@ import type { ReplyTarget, TurnItem, TurnRecord } from "@zundra/protocol/records
  * alone and never asks which one runs; what an agent can't do is missing here.
  */
 export interface AgentRuntime {
+  /** How chats remember what the agent has seen of them. */
+  readonly sessions: AgentSessions;
+  /**
+   * Makes the agent ready for a turn of the chat, or fails with a sentence for the user. May give the
+   * chat another session, one that the agent's present version can go on with.
+   */
+  prepare(chat: ChatRecord): Promise<AgentReadiness>;
   /**
    * Settles when the agent has begun; its events may come earlier. Rejects with the reason when it
    * can't begin, and with an "AbortError" when it was cancelled before.
@@ -28,6 +36,31 @@ export interface AgentRuntime {
   onEvent(listener: (event: RuntimeEvent) => void): () => void;
   /** Ends all turns and children. Can be called twice; the next `send` starts anew. */
   stop(): Promise<void>;
+}
+
+export interface AgentReadiness {
+  /** A session of another version is not gone on with. */
+  engineVersion?: string | undefined;
+  /** Who pays the agent's maker, on an account of the user's. */
+  nativeBilling?: TurnRecord["nativeBilling"];
+}
+
+/** A session that the agent can go on with. */
+export interface KnownSession {
+  sessionId: string;
+  /** How many of the chat's turns it has seen, counted from the first. */
+  seenTurns: number;
+  engineVersion?: string | undefined;
+}
+
+/** Where an agent's sessions stand in a chat's record. Changes only that record; others save it. */
+export interface AgentSessions {
+  /** The session for the chat's next turn; nothing when it begins a new one. */
+  find(chat: ChatRecord, readiness: AgentReadiness): KnownSession | undefined;
+  /** The turn works in this session. Called at each "session" event. */
+  bind(chat: ChatRecord, turn: TurnRecord, session: Omit<KnownSession, "seenTurns">): void;
+  /** The session has seen the turn, and all before it. Called when the turn ends. */
+  seen(chat: ChatRecord, turn: TurnRecord): void;
 }
 
 /** A tool server as agents start or reach it. Headers and variables may hold secrets. */

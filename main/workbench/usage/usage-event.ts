@@ -1,6 +1,6 @@
-import { createHash } from "node:crypto";
 import { legacyZundra } from "@zundra/protocol/engine-identity";
 import { isRecord } from "@zundra/protocol/values";
+import { sha256 } from "@zundra/system/sha256";
 import { tokens, type UsageCounters } from "./usage-counters.ts";
 
 export const AGENTS = ["zundra", "codex", "claude", legacyZundra.agent] as const;
@@ -75,9 +75,7 @@ export interface UsageEvent {
   counter?: { meter: string; baseline?: UsageCounters; total: UsageCounters };
 }
 
-export function usageHash(text: string): string {
-  return createHash("sha256").update(text).digest("hex");
-}
+export const usageHash = (text: string): string => sha256(text);
 
 export function usageEventId(origin: UsageOrigin, sourceId: string): string {
   return usageHash(`${origin}\0${sourceId}`);

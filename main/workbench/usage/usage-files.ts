@@ -1,9 +1,12 @@
-import { lstatSync, mkdirSync, readdirSync, realpathSync, renameSync, rmSync } from "node:fs";
-import { writeFile } from "node:fs/promises";
+import { lstatSync, mkdirSync, readdirSync, realpathSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { UsageCoverage } from "@zundra/protocol/records/usage";
 import { isRecord } from "@zundra/protocol/values";
-import { readCheckedFile, UnsafeFileError } from "@zundra/system/read-file";
+import { readJsonState } from "@zundra/system/json-state";
+import { replaceFileInSteps } from "@zundra/system/replace-file";
+import { doInSteps } from "@zundra/system/steps";
+import { entryLines, parseEntryLines } from "./entry-lines.ts";
 import type { UsageCheckpoint } from "./usage-checkpoint.ts";
 import { isStoredEvent, type UsageEvent } from "./usage-event.ts";
 
@@ -13,8 +16,7 @@ const messages = {
   version: "This usage history version is not supported. Its files were preserved.",
 };
 
-/** How many entries are made into text at a time, which takes about a millisecond. */
-const portion = 500;
+const stateName = "state";
 
 /** Events by id. */
 export type UsageMonth = Map<string, UsageEvent>;
@@ -27,13 +29,16 @@ export interface UsageState {
 
 /**
  * The folder `usage`: one file for each month, named after it, and `state.json`. A file that isn't one of
- * ours is neither read nor written over.
+ * ours is neither read nor written over. Months are read and written in steps, since one can hold a
+ * hundred thousand events.
  */
 export class UsageFiles {
   readonly #root: string;
   readonly #folder: string;
   /** What our files looked like when they were last read or written: unchanged, they need no second look. */
   readonly #known = new Map<string, string>();
+  /** The same of files that aren't ours: each event would have a large one read again. */
+  readonly #refused = new Map<string, string>();
 
   constructor(root: string) {
     mkdirSync(root, { recursive: true, mode: 0o700 });
@@ -58,74 +63,70 @@ export class UsageFiles {
     return names.map((name) => name.slice(0, -5)).toSorted();
   }
 
-  /** Whether there is a file for a month, or for the "state". */
-  has(name: string): boolean {
+  hasMonth(name: string): boolean {
     return this.#identity(name) !== undefined;
   }
 
-  readMonth(name: string): UsageMonth {
-    if (!this.has(name)) return new Map();
-    return this.#read(name, ({ events }) => {
-      if (!isRecord(events)) return undefined;
-      const entries = Object.entries(events);
-      const areOurs = entries.every(([id, event]) => isStoredEvent(event) && event.id === id);
-      return areOurs ? new Map(entries as [string, UsageEvent][]) : undefined;
+  hasState(): boolean {
+    return this.hasMonth(stateName);
+  }
+
+  async readMonth(name: string): Promise<UsageMonth> {
+    const month: UsageMonth = new Map();
+    const identity = this.#identity(name);
+    if (!identity) return month;
+    if (identity === this.#refused.get(name)) refuse("It has not changed since it was refused.");
+    this.#refuseLink(name);
+    const text = await readFile(this.#path(name));
+    const addPart = (part: unknown) => {
+      for (const event of eventsIn(part)) month.set(event.id, event);
+    };
+    await doInSteps(parseEntryLines(text, "events", addPart)).catch((error: unknown) => {
+      this.#refused.set(name, identity);
+      refuse(error);
     });
+    this.#known.set(name, identity);
+    return month;
+  }
+
+  async writeMonth(name: string, month: UsageMonth): Promise<void> {
+    if (this.#isForeign(name)) await this.readMonth(name);
+    await this.#write(name, entryLines({ format: 1 }, "events", month));
   }
 
   readState(): UsageState {
-    if (!this.has("state")) return { coverage: [], checkpoints: new Map() };
-    return this.#read("state", ({ coverage, checkpoints }) => {
-      if (!Array.isArray(coverage) || !isRecord(checkpoints)) return undefined;
-      const entries = Object.entries(checkpoints) as [string, UsageCheckpoint][];
-      return { coverage: coverage as UsageCoverage[], checkpoints: new Map(entries) };
+    const identity = this.#identity(stateName);
+    if (identity) this.#refuseLink(stateName);
+    const state = readJsonState<UsageState>(this.#path(stateName), {
+      empty: () => ({ coverage: [], checkpoints: new Map() }),
+      accept: stateIn,
+      problem: messages.version,
     });
+    if (identity) this.#known.set(stateName, identity);
+    return state;
   }
 
-  writeMonth(name: string, month: UsageMonth): Promise<void> {
-    return this.#write(name, '{"format":1,"events":', month, () => this.readMonth(name));
+  async writeState({ coverage, checkpoints }: UsageState): Promise<void> {
+    if (this.#isForeign(stateName)) this.readState();
+    await this.#write(stateName, entryLines({ format: 1, coverage }, "checkpoints", checkpoints));
   }
 
-  writeState({ coverage, checkpoints }: UsageState): Promise<void> {
-    const start = `{"format":1,"coverage":${JSON.stringify(coverage)},"checkpoints":`;
-    return this.#write("state", start, checkpoints, () => this.readState());
-  }
-
-  /** `accept` gives nothing for a document that isn't ours. */
-  #read<Content>(
-    name: string,
-    accept: (document: Record<string, unknown>) => Content | undefined,
-  ): Content {
+  /** What somebody else has written is only replaced if it can be read. */
+  #isForeign(name: string): boolean {
     const identity = this.#identity(name);
-    const document = parse(this.#path(name));
-    const content = isRecord(document) && document.format === 1 ? accept(document) : undefined;
-    if (content === undefined) throw new Error(messages.version);
-    if (identity) this.#known.set(name, identity);
-    return content;
+    return identity !== undefined && identity !== this.#known.get(name);
   }
 
-  /**
-   * Everything else goes on meanwhile: a month can hold a hundred thousand events. `check` reads the file that
-   * is to be replaced, where somebody else has written it, and fails when it isn't one of ours.
-   */
-  async #write(
-    name: string,
-    start: string,
-    entries: ReadonlyMap<string, unknown>,
-    check: () => unknown,
-  ): Promise<void> {
-    const path = this.#path(name);
-    const temporary = `${path}.tmp`;
-    rmSync(temporary, { force: true });
-    try {
-      const text = documentText(start, entries);
-      await writeFile(temporary, text, { flag: "wx", mode: 0o600, flush: true });
-      if (this.has(name) && this.#identity(name) !== this.#known.get(name)) check();
-      renameSync(temporary, path);
-    } finally {
-      rmSync(temporary, { force: true });
-    }
+  async #write(name: string, parts: Iterable<string>): Promise<void> {
+    const beforeReplace = () => {
+      if (this.#isForeign(name)) throw new Error(messages.unavailable);
+    };
+    await replaceFileInSteps(this.#path(name), parts, { beforeReplace });
     this.#known.set(name, this.#identity(name) ?? "");
+  }
+
+  #refuseLink(name: string): void {
+    if (!lstatSync(this.#path(name)).isFile()) throw new Error(messages.link);
   }
 
   #identity(name: string): string | undefined {
@@ -138,26 +139,24 @@ export class UsageFiles {
   }
 }
 
-/** The JSON text of a document that ends with `entries`, portion by portion. */
-function* documentText(start: string, entries: ReadonlyMap<string, unknown>): Generator<string> {
-  let text = `${start}{`;
-  let count = 0;
-  for (const [key, value] of entries) {
-    if (count > 0) text += ",";
-    text += `${JSON.stringify(key)}:${JSON.stringify(value)}`;
-    count += 1;
-    if (count % portion > 0) continue;
-    yield text;
-    text = "";
-  }
-  yield `${text}}}`;
+function refuse(cause: unknown): never {
+  throw new Error(messages.version, { cause });
 }
 
-function parse(path: string): unknown {
-  try {
-    return JSON.parse(readCheckedFile(path, { maximumBytes: Infinity }).bytes.toString());
-  } catch (error) {
-    const isLink = error instanceof UnsafeFileError && error.problem === "not a regular file";
-    throw new Error(isLink ? messages.link : messages.version, { cause: error });
+function eventsIn(document: unknown): UsageEvent[] {
+  const events = isRecord(document) && document.format === 1 ? document.events : undefined;
+  if (!isRecord(events)) throw new Error("Not a month of events.");
+  return Object.entries(events).map(([id, event]) => {
+    if (isStoredEvent(event) && event.id === id) return event;
+    throw new Error("Not an event of ours.");
+  });
+}
+
+function stateIn(document: unknown): UsageState {
+  const { format, coverage, checkpoints } = isRecord(document) ? document : {};
+  if (format !== 1 || !Array.isArray(coverage) || !isRecord(checkpoints)) {
+    throw new Error("Not the state of a usage history.");
   }
+  const entries = Object.entries(checkpoints) as [string, UsageCheckpoint][];
+  return { coverage: coverage as UsageCoverage[], checkpoints: new Map(entries) };
 }

@@ -8,7 +8,7 @@ import {
   type UsageOrigin,
   type UsageRecordInput,
 } from "./usage-event.ts";
-import type { UsageStore } from "./usage-store.ts";
+import type { OpenUsage, UsageStore } from "./usage-store.ts";
 
 /** One use of an agent, with the usage report as its runtime gave it. */
 export interface UsageReport extends Omit<UsageRecordInput, "tokens" | "counter"> {
@@ -31,14 +31,15 @@ export class UsageRecorder {
     this.#store = store;
   }
 
-  recordTurn(report: UsageReport): UsageEvent {
+  async recordTurn(report: UsageReport): Promise<UsageEvent> {
+    const open = await this.#store.around(report.occurredAt);
     const { usage, usageBasis } = report;
     const hasTotal = isRecord(usage) && "total" in usage;
     if (usageBasis !== "thread-total" && !(hasTotal && "last" in usage)) {
-      return this.#store.record({ ...report, tokens: reportedTokenCounts(usage) });
+      return open.record({ ...report, tokens: reportedTokenCounts(usage) });
     }
     const total = reportedTokenCounts(hasTotal ? usage.total : usage);
-    return total ? this.#recordShare(report, total) : this.#store.record(report);
+    return total ? this.#recordShare(open, report, total) : open.record(report);
   }
 
   /** Notes what a thread had used when it was first seen. */
@@ -48,22 +49,22 @@ export class UsageRecorder {
   }
 
   /** Records what a turn added to the total of its thread, as far as that is known. */
-  #recordShare(report: UsageReport, total: UsageCounters): UsageEvent {
+  #recordShare(open: OpenUsage, report: UsageReport, total: UsageCounters): UsageEvent {
     const { sourceId, sessionId, origin, agent, occurredAt, firstInSession } = report;
     const { meterId = `${agent}:${sessionId}`, previousTotal } = report;
     const key = meterKey(origin, meterId);
     const checkpoint = this.#store.getCheckpoint(key);
-    if (checkpoint !== undefined && !isMeter(checkpoint)) return this.#store.record(report);
+    if (checkpoint !== undefined && !isMeter(checkpoint)) return open.record(report);
 
     const isLatest = !checkpoint || checkpoint.occurredAt <= (iso(occurredAt) ?? "");
-    const stored = this.#store.get(report);
+    const stored = open.get(report);
     const baseline =
       stored?.counter?.baseline ??
       previousTotal ??
       (stored || !isLatest ? undefined : checkpoint?.total) ??
       (firstInSession ? zeros(total) : undefined);
     const share = baseline && difference(total, baseline);
-    const event = this.#store.record({
+    const event = open.record({
       ...report,
       tokens: share ?? stored?.tokens,
       counter: { meterId, baseline: share && baseline, total },

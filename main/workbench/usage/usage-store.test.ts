@@ -42,9 +42,9 @@ const use = (changes: Partial<UsageRecordInput> = {}): UsageRecordInput => ({
 
 test("a source that comes again is one event with its first time and its largest counters", async () => {
   const store = open();
-  store.record(use({ tokens: { input: 10, output: 5 } }));
+  await store.record(use({ tokens: { input: 10, output: 5 } }));
   const later = { occurredAt: "2025-05-01T00:00:00Z", status: "interrupted" };
-  store.record(use({ ...later, tokens: { input: 8, output: 7 } }));
+  await store.record(use({ ...later, tokens: { input: 8, output: 7 } }));
   await store.flush();
   const event = {
     id: "ee44382882f3504f3ecf29070494fbe7c61b9310960c7f268a9cf8b5a3db5f8c",
@@ -52,13 +52,24 @@ test("a source that comes again is one event with its first time and its largest
     occurredAt: "2025-04-02T10:00:00.000Z",
     tokens: { input: 10, output: 7, total: 15 },
   };
-  expect(open().get(use())).toMatchObject(event);
+  expect(await open().get(use())).toMatchObject(event);
   expect(readdirSync(join(root, "usage"))).toEqual(["2025-04.json", "state.json"]);
   expect(statSync(path("2025-04.json")).mode & 0o777).toBe(0o600);
 });
 
-test("what we don't know of a use is left out, and no id, text or secret is kept", () => {
-  const event = open().record(
+test("a month is found again whole, and its last events in the next one, too", async () => {
+  const uses = Array.from({ length: 1000 }, (_, index) =>
+    use({ sourceId: `turn-${index}`, occurredAt: "2025-03-31T23:59:00Z" }),
+  );
+  const store = open();
+  await store.batch(() => Promise.all(uses.map((each) => store.record(each))));
+  const reopened = open();
+  await reopened.record(use({ sourceId: "turn-999", occurredAt: "2025-04-01T00:03:00Z" }));
+  expect((await reopened.summary()).lifetime.turns).toBe(1000);
+});
+
+test("what we don't know of a use is left out, and no id, text or secret is kept", async () => {
+  const event = await open().record(
     use({
       provider: "acme",
       transport: "pigeon",
@@ -90,11 +101,11 @@ test.each([
   [{ sourceId: "x".repeat(4097) }, "This usage record is incomplete."],
   [{ agent: "acme" }, "This usage record is incomplete."],
   [{ status: "running" }, "This usage outcome is unavailable."],
-])("refuses a use with %j", (changes, message) => {
-  expect(() => open().record(use(changes))).toThrow(message);
+])("refuses a use with %j", async (changes, message) => {
+  await expect(open().record(use(changes))).rejects.toThrow(message);
 });
 
-test("turns of a thread share its running total", () => {
+test("turns of a thread share its running total", async () => {
   const store = open();
   const recorder = new UsageRecorder(store);
   const turns = [100, 250, 40, 90].map((inputTokens, index) => ({
@@ -102,15 +113,18 @@ test("turns of a thread share its running total", () => {
     usage: { total: { inputTokens }, last: {} },
     firstInSession: index === 0,
   }));
-  const inputs = () => turns.map((turn) => recorder.recordTurn(turn).tokens?.input);
-  expect(inputs()).toEqual([100, 150, undefined, 50]);
+  const inputs = async () => {
+    const events = await Promise.all(turns.map((turn) => recorder.recordTurn(turn)));
+    return events.map(({ tokens }) => tokens?.input);
+  };
+  expect(await inputs()).toEqual([100, 150, undefined, 50]);
   // Turns are recorded again whenever their chat changes.
-  expect(inputs()).toEqual([100, 150, undefined, 50]);
+  expect(await inputs()).toEqual([100, 150, undefined, 50]);
   const silent = { ...use({ sourceId: "silent" }), usageBasis: "thread-total", usage: {} };
-  expect(recorder.recordTurn(silent)).not.toHaveProperty("tokens");
+  expect(await recorder.recordTurn(silent)).not.toHaveProperty("tokens");
   recorder.seedMeter("other", "workspace", { input: 70 }, "2025-04-02T09:00:00Z");
   const seeded = { ...turns[0]!, sourceId: "seeded", meterId: "other", firstInSession: false };
-  expect(recorder.recordTurn(seeded).tokens).toEqual({ input: 30 });
+  expect((await recorder.recordTurn(seeded)).tokens).toEqual({ input: 30 });
 });
 
 test("a summary counts days in the user's time zone", async () => {
@@ -118,14 +132,14 @@ test("a summary counts days in the user's time zone", async () => {
   const tokens = { input: 1, output: 1 };
   const times = ["2025-03-30T10:00:00Z", "2025-03-31T23:30:00Z", "2025-04-02T10:00:00Z"];
   for (const [index, occurredAt] of times.entries()) {
-    store.record(use({ sourceId: `turn-${index}`, occurredAt, tokens }));
+    await store.record(use({ sourceId: `turn-${index}`, occurredAt, tokens }));
   }
   const request = { kind: "request", agent: "claude", provider: "anthropic" } as const;
   for (let index = 0; index < 6; index++) {
     const sourceId = `request-${index}`;
-    store.record(use({ ...request, sourceId, occurredAt: "2025-03-30T11:00:00Z" }));
+    await store.record(use({ ...request, sourceId, occurredAt: "2025-03-30T11:00:00Z" }));
   }
-  store.record(use({ sourceId: "counted", accounting: "activity", tokens }));
+  await store.record(use({ sourceId: "counted", accounting: "activity", tokens }));
 
   const summary = await store.summary({ timeZone: "Africa/Lagos" });
   const { calendar, totals, byAgent, byProvider } = summary;
@@ -155,9 +169,9 @@ test("a summary counts days in the user's time zone", async () => {
 test("a sum that no number can hold is unknown, the others stay", async () => {
   const store = open();
   const input = Number.MAX_SAFE_INTEGER;
-  store.record(use({ tokens: { input, output: 1, total: 1 } }));
-  store.record(use({ sourceId: "turn-2", tokens: { input, output: 1, total: 1 } }));
-  store.record(use({ sourceId: "turn-3", tokens: { input: 1, output: 1, total: 1 } }));
+  await store.record(use({ tokens: { input, output: 1, total: 1 } }));
+  await store.record(use({ sourceId: "turn-2", tokens: { input, output: 1, total: 1 } }));
+  await store.record(use({ sourceId: "turn-3", tokens: { input: 1, output: 1, total: 1 } }));
   const { totals } = await store.summary();
   expect(totals).toMatchObject({ inputTokens: null, outputTokens: 3, tokensComplete: false });
 });
@@ -180,38 +194,38 @@ test.each([
   ["a link", undefined, "unexpected link"],
 ])("%s is kept, and only what needs it fails", async (_name, text, message) => {
   const store = open();
-  store.record(use());
+  await store.record(use());
   await store.flush();
   const month = path("2024-01.json");
   writeFileSync(text === undefined ? path("elsewhere") : month, text ?? '{"format":1,"events":{}}');
   if (text === undefined) symlinkSync("elsewhere", month);
   const before = readFileSync(month, "utf8");
-  expect(() => store.record(use({ sourceId: "old", occurredAt: "2024-01-01T00:00:00Z" }))).toThrow(
-    message,
-  );
+  await expect(
+    store.record(use({ sourceId: "old", occurredAt: "2024-01-01T00:00:00Z" })),
+  ).rejects.toThrow(message);
   await expect(store.summary()).rejects.toThrow(message);
-  store.record(use({ sourceId: "turn-2" }));
+  await store.record(use({ sourceId: "turn-2" }));
   await store.flush();
   expect(readFileSync(month, "utf8")).toBe(before);
-  expect(open().get(use({ sourceId: "turn-2" }))).toBeDefined();
+  expect(await open().get(use({ sourceId: "turn-2" }))).toBeDefined();
 });
 
 test("a file that was damaged while the program runs is not written over, a vanished one comes back", async () => {
   const store = open();
-  store.record(use());
+  await store.record(use());
   await store.flush();
   rmSync(join(root, "usage"), { recursive: true });
-  store.record(use({ sourceId: "turn-2", occurredAt: "2025-03-01T00:00:00Z" }));
+  await store.record(use({ sourceId: "turn-2", occurredAt: "2025-03-01T00:00:00Z" }));
   await store.flush();
   expect((await open().summary()).lifetime.turns).toBe(2);
 
   writeFileSync(path("2025-03.json"), "{}");
-  store.record(use({ sourceId: "turn-3", occurredAt: "2025-03-02T00:00:00Z" }));
-  store.record(use({ sourceId: "turn-4" }));
+  await store.record(use({ sourceId: "turn-3", occurredAt: "2025-03-02T00:00:00Z" }));
+  await store.record(use({ sourceId: "turn-4" }));
   store.setCheckpoint("file", 1);
   await expect(store.flush()).rejects.toThrow("not supported");
   expect(readFileSync(path("2025-03.json"), "utf8")).toBe("{}");
-  expect(open().get(use({ sourceId: "turn-4" }))).toBeDefined();
+  expect(await open().get(use({ sourceId: "turn-4" }))).toBeDefined();
   expect(open().getCheckpoint("file")).toBeUndefined();
   rmSync(path("2025-03.json"));
   await store.flush();
@@ -227,15 +241,15 @@ test("a file that was damaged while the program runs is not written over, a vani
 
 test("what is recorded is saved by itself, also while an earlier save is under way", async () => {
   const store = open();
-  store.record(use());
+  await store.record(use());
   await clock.pass(0);
-  store.record(use({ sourceId: "turn-2" }));
+  await store.record(use({ sourceId: "turn-2" }));
   await clock.pass(30_000);
-  await vi.waitFor(() => expect(open().get(use({ sourceId: "turn-2" }))).toBeDefined());
+  await vi.waitFor(async () => expect(await open().get(use({ sourceId: "turn-2" }))).toBeDefined());
   expect(clock.pending).toBe(0);
   rmSync(root, { recursive: true });
   writeFileSync(root, "");
-  store.record(use({ sourceId: "turn-3" }));
+  await store.record(use({ sourceId: "turn-3" }));
   await clock.pass(30_000);
   await vi.waitFor(() => expect(onProblem).toHaveBeenCalledOnce());
 });

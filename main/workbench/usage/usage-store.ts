@@ -1,4 +1,3 @@
-import { setImmediate as nextLoopTurn } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import {
   type UsageCoverage,
@@ -8,6 +7,7 @@ import {
 } from "@zundra/protocol/records/usage";
 import { isRecord } from "@zundra/protocol/values";
 import { type Clock, systemClock } from "@zundra/system/clock";
+import { doInSteps } from "@zundra/system/steps";
 import { isCheckpoint, type UsageCheckpoint } from "./usage-checkpoint.ts";
 import { eachCounter, isCount, tokens, type UsageCounters } from "./usage-counters.ts";
 import {
@@ -34,11 +34,21 @@ export interface UsageStoreOptions {
   clock?: Clock;
 }
 
+/** An event as its source names it. */
+type UsageKey = Pick<UsageRecordInput, "sourceId" | "origin" | "occurredAt">;
+
+/** What can be done at once, in one go, while the months around some time are in memory. */
+export interface OpenUsage {
+  record: (input: UsageRecordInput) => UsageEvent;
+  get: (key: UsageKey) => UsageEvent | undefined;
+}
+
 interface Ledger {
   files: UsageFiles;
   state: UsageState;
   /** Those that have been asked for. */
   months: Map<string, UsageMonth>;
+  reading: Map<string, Promise<UsageMonth>>;
 }
 
 /**
@@ -67,7 +77,31 @@ export class UsageStore {
   }
 
   /** Recorded again, a source keeps its first time and, of each counter, the larger value. */
-  record(input: UsageRecordInput): UsageEvent {
+  async record(input: UsageRecordInput): Promise<UsageEvent> {
+    const { record } = await this.around(input.occurredAt);
+    return record(input);
+  }
+
+  /** What is recorded of a source so far. */
+  async get(key: UsageKey): Promise<UsageEvent | undefined> {
+    const { get } = await this.around(key.occurredAt);
+    return get(key);
+  }
+
+  /**
+   * Makes everything ready for what happened at some time. A source may have been recorded in the month
+   * before: a month that can't be read is of no account for that.
+   */
+  async around(time: string): Promise<OpenUsage> {
+    const name = iso(time)?.slice(0, 7);
+    if (name) {
+      await this.#month(monthBefore(name)).catch(() => undefined);
+      await this.#month(name);
+    }
+    return { record: (input) => this.#record(input), get: (key) => this.#get(key) };
+  }
+
+  #record(input: UsageRecordInput): UsageEvent {
     const event = usageEvent(input);
     const { name, month } = this.#monthOf(event);
     const before = month.get(event.id);
@@ -79,12 +113,7 @@ export class UsageStore {
     return structuredClone(recorded);
   }
 
-  /** What is recorded of a source so far. */
-  get({
-    sourceId,
-    origin,
-    occurredAt,
-  }: Pick<UsageRecordInput, "sourceId" | "origin" | "occurredAt">): UsageEvent | undefined {
+  #get({ sourceId, origin, occurredAt }: UsageKey): UsageEvent | undefined {
     const time = iso(occurredAt);
     if (!time) return undefined;
     const id = usageEventId(origin, sourceId);
@@ -138,8 +167,8 @@ export class UsageStore {
     const { files, months, state } = this.#open();
     const summarizer = new UsageSummarizer(options, this.#clock.now());
     for (const name of new Set([...files.monthNames(), ...months.keys()])) {
-      summarizer.add(this.#month(name).values());
-      await nextLoopTurn();
+      const month = await this.#month(name);
+      await doInSteps(summarizer.add(month.values()));
     }
     return summarizer.result(state.coverage);
   }
@@ -149,23 +178,33 @@ export class UsageStore {
       const files = new UsageFiles(this.#root);
       const state = files.readState();
       state.coverage = state.coverage.flatMap((row) => coverageRow(row) ?? []);
-      this.#ledger = { files, state, months: new Map() };
+      this.#ledger = { files, state, months: new Map(), reading: new Map() };
     }
     return this.#ledger;
   }
 
-  #month(name: string): UsageMonth {
-    const { files, months } = this.#open();
-    const month = months.get(name) ?? files.readMonth(name);
-    months.set(name, month);
-    return month;
+  async #month(name: string): Promise<UsageMonth> {
+    const { files, months, reading } = this.#open();
+    const known = months.get(name);
+    if (known) return known;
+    const month = reading.get(name) ?? files.readMonth(name);
+    reading.set(name, month);
+    try {
+      months.set(name, await month);
+      return await month;
+    } finally {
+      reading.delete(name);
+    }
   }
 
   /** The month in which an event was first recorded. When it comes again, its time may lie in the next one. */
   #monthOf({ id, occurredAt }: Pick<UsageEvent, "id" | "occurredAt">) {
-    for (const [name, month] of this.#open().months) if (month.has(id)) return { name, month };
+    const { months } = this.#open();
+    for (const [name, month] of months) if (month.has(id)) return { name, month };
     const name = occurredAt.slice(0, 7);
-    return { name, month: this.#month(name) };
+    const month = months.get(name);
+    if (!month) throw new Error("Only what happened around the given time can be recorded now.");
+    return { name, month };
   }
 
   #saveSoon(name: string): void {
@@ -182,9 +221,9 @@ export class UsageStore {
     const { files, months, state } = this.#ledger;
     const started = performance.now();
     files.ensureFolder();
-    if (!files.has(stateName)) this.#changed.add(stateName);
+    if (!files.hasState()) this.#changed.add(stateName);
     for (const [name, month] of months) {
-      if (month.size > 0 && !files.has(name)) this.#changed.add(name);
+      if (month.size > 0 && !files.hasMonth(name)) this.#changed.add(name);
     }
     // The state comes last, and as it is now: it tells which events need not be imported again.
     const stateNow = { ...state, checkpoints: new Map(state.checkpoints) };
@@ -193,7 +232,7 @@ export class UsageStore {
     let failure: unknown;
     for (const name of names) {
       try {
-        if (name !== stateName) await files.writeMonth(name, this.#month(name));
+        if (name !== stateName) await files.writeMonth(name, months.get(name) ?? new Map());
         else if (failure === undefined) await files.writeState(stateNow);
         else this.#changed.add(name);
       } catch (error) {
@@ -205,6 +244,11 @@ export class UsageStore {
     const ended = performance.now();
     this.#nextSaveAt = ended + Math.min((ended - started) * pausePerSave, longestPauseMs);
   }
+}
+
+function monthBefore(name: string): string {
+  const [year = 0, month = 0] = name.split("-").map(Number);
+  return new Date(Date.UTC(year, month - 2)).toISOString().slice(0, 7);
 }
 
 function repeated(before: UsageEvent, now: UsageEvent): UsageEvent {

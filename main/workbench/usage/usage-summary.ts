@@ -4,6 +4,7 @@ import type {
   UsageSummary,
   UsageSummaryOptions,
 } from "@zundra/protocol/records/usage";
+import type { PausingWork } from "@zundra/system/steps";
 import {
   currentStreak,
   dateOfDay,
@@ -25,7 +26,10 @@ interface Share {
   tally: UsageTally;
 }
 
-/** Adds up what the usage page shows. It takes events in portions, since all of them are many. */
+/** How many events are added up before others may have their turn. */
+const portion = 200;
+
+/** Adds up what the usage page shows. */
 export class UsageSummarizer {
   readonly #options: UsageSummaryOptions;
   readonly #now: number;
@@ -43,9 +47,12 @@ export class UsageSummarizer {
     this.#range = dateRange(options, Number(this.#dayOf(now).slice(0, 4)));
   }
 
-  add(events: Iterable<UsageEvent>): void {
+  *add(events: Iterable<UsageEvent>): PausingWork<void> {
     const wanted = this.#options;
+    let count = 0;
     for (const event of events) {
+      count += 1;
+      if (count % portion === 0) yield;
       const { agent, provider, origin } = event;
       if (!isAsked(wanted.origin, origin) || !isAsked(wanted.agent, agent)) continue;
       const day = this.#dayOf(event.occurredAt);

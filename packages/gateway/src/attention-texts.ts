@@ -1,5 +1,5 @@
 import { pathBaseName } from "@zundra/protocol/paths";
-import { markdownToPlainText } from "@zundra/protocol/previews";
+import { withoutArrangement } from "@zundra/protocol/previews";
 import { requestQuestions } from "@zundra/protocol/questions";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
@@ -11,6 +11,8 @@ import { isRecord, textStart } from "@zundra/protocol/values";
 // What a notice says beyond its kind. Without previews it tells nothing of what a chat is about.
 
 const maximumLength = 200;
+/** Enough of an answer to fill a notice, whatever marks it holds. */
+const maximumReadLength = 2000;
 
 type Texts = Pick<AttentionNotice, "subtitle" | "body">;
 type Text = NonNullable<Texts["body"]>;
@@ -29,7 +31,7 @@ export function completedTexts({ items }: TurnRecord, previews: boolean): Texts 
   const searches = count("webSearch");
 
   const answer = items.findLast((item) => item.type === "agentMessage" && activityText(item));
-  const text = answer && markdownToPlainText(activityText(answer));
+  const text = answer && plainAnswer(activityText(answer));
   const saying = (subtitle: Text | undefined, body?: Text): Texts => ({
     subtitle,
     body: text ? { text } : body,
@@ -40,7 +42,7 @@ export function completedTexts({ items }: TurnRecord, previews: boolean): Texts 
     return saying(own("completed.filesOne", { file }), own("completed.filesBodyOne", { file }));
   }
   if (file) {
-    const named = own("completed.filesBodyMany", { files: files.join(", ") });
+    const named = own("completed.filesBodyMany", { files: oneLine(files.join(", ")) });
     return saying(own("completed.filesMany", { count: files.length }), named);
   }
   if (images > 0) {
@@ -66,7 +68,7 @@ export function failedTexts({ error = "" }: TurnRecord, previews: boolean): Text
   const mark = /^\[zundra:([a-z-]+)/.exec(error)?.[1];
   const reason = reasons.get(mark);
   if (reason) return { body: { key: `feedback.${reason}.title` } };
-  const text = mark ? "" : markdownToPlainText(error);
+  const text = mark ? "" : oneLine(error);
   return previews && text ? { body: { text } } : {};
 }
 
@@ -74,7 +76,7 @@ export function questionTexts(request: PendingRequest, previews: boolean): Texts
   const questions = requestQuestions(request) ?? [];
   const count = questions.length;
   const subtitle = count > 1 ? own("question.countSubtitle", { count }) : own("question.subtitle");
-  const text = markdownToPlainText(questions[0]?.question ?? "");
+  const text = oneLine(questions[0]?.question ?? "");
   if (previews && text) return { subtitle, body: { text } };
   return count > 1 ? { body: own("question.count", { count }) } : {};
 }
@@ -131,4 +133,13 @@ function fileNames(paths: readonly string[]): string[] {
 function oneLine(text: string): string {
   const line = text.replace(/\s+/g, " ").trim();
   return line.length > maximumLength ? `${textStart(line, maximumLength - 1)}…` : line;
+}
+
+/** An answer on one line: its marks go, those in names and code stay ("user_data.json"). */
+function plainAnswer(markdown: string): string {
+  const parts = withoutArrangement(textStart(markdown, maximumReadLength)).split("`");
+  const texts = parts.map((part, index) =>
+    index % 2 === 1 ? part : part.replace(/[*~]|(?<!\w)_+|_+(?!\w)/g, ""),
+  );
+  return oneLine(texts.join(""));
 }

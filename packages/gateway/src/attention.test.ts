@@ -100,6 +100,12 @@ test.each<[string, Partial<TurnRecord>, Partial<AttentionNotice>, Partial<Attent
     {},
   ],
   [
+    "names in an answer",
+    { items: [item("agentMessage", { text: "_Wrote_ my_data.json and `__init__.py`." })] },
+    { body: { text: "Wrote my_data.json and __init__.py." } },
+    {},
+  ],
+  [
     "a known failure",
     { status: "failed", error: "[zundra:quota:2h] Slow down." },
     { body: { key: "feedback.quota.title" } },
@@ -107,8 +113,8 @@ test.each<[string, Partial<TurnRecord>, Partial<AttentionNotice>, Partial<Attent
   ],
   [
     "any failure",
-    { status: "failed", error: "No such\nmodel." },
-    { body: { text: "No such model." } },
+    { status: "failed", error: "No such file:\n/my_project/__main__.py" },
+    { body: { text: "No such file: /my_project/__main__.py" } },
     {},
   ],
 ])("a notice of %s tells what came out, if it may", (_name, turn, open, discreet) => {
@@ -120,6 +126,14 @@ test.each<[string, Partial<TurnRecord>, Partial<AttentionNotice>, Partial<Attent
   expect(shown).toMatchObject([{ chatTitle: "Trip", ...open }, discreet]);
   expect(Object.keys(shown[1] ?? {})).not.toContain("chatTitle");
   expect(shown[1]?.body).toEqual(discreet.body);
+});
+
+test("a notice of many files names the first", () => {
+  const files = Array.from({ length: 400 }, (_, index) => `/a/file-${index}.ts`);
+  const attention = makeAttention();
+  attention.handle(updated({ status: "inProgress" }));
+  attention.handle(updated({ status: "completed", items: [changed(...files)] }));
+  expect(JSON.stringify(shown[0]?.body)).toMatch(/^.{0,300}…"}}$/);
 });
 
 const questions = (...texts: string[]) =>
@@ -151,7 +165,12 @@ test.each([
     undefined,
   ],
   ["another chat", request("peer/coordination/requestApproval"), undefined, undefined],
-  ["a question", questions("Which one?"), { text: "Which one?" }, undefined],
+  [
+    "a question",
+    questions("Overwrite my_data.json and __init__.py?"),
+    { text: "Overwrite my_data.json and __init__.py?" },
+    undefined,
+  ],
   ["questions", questions("A?", "B?"), { text: "A?" }, key("question.count", { count: 2 })],
 ])("a request about %s tells what it wants, if it may", (_name, event, open, discreet) => {
   for (const previews of [true, false]) makeAttention({ previews: () => previews }).handle(event);

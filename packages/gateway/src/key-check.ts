@@ -6,9 +6,13 @@ const timeoutMs = 10_000;
  * Asks the Gemini API whether it takes the key: "accepted", "rejected", or why that could not be
  * found out.
  */
-export async function checkGeminiApiKey(key: string, ask: typeof fetch = fetch): Promise<string> {
+export async function checkGeminiApiKey(
+  key: string,
+  ask: typeof fetch = fetch,
+  origin = settings.google.apiOrigin,
+): Promise<string> {
   try {
-    const response = await ask(`${settings.google.apiOrigin}/v1beta/models?pageSize=1`, {
+    const response = await ask(`${origin}/v1beta/models?pageSize=1`, {
       headers: { "x-goog-api-key": key },
       redirect: "error",
       signal: AbortSignal.timeout(timeoutMs),

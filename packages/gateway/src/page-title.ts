@@ -9,7 +9,8 @@ export function readPageTitle(page: Uint8Array, contentType: string): string | u
   const encoding =
     /charset=["']?([\w-]+)/i.exec(contentType)?.[1] ??
     /<meta[^>]+charset=["']?([\w-]+)/i.exec(start)?.[1];
-  const title = /<title[^>]*>([^<]*)/i.exec(decode(page, encoding))?.[1] ?? "";
+  // Neither part passes a "<", so that a page of nothing but beginnings is read in one go.
+  const title = /<title(?:\s[^<>]*)?>([^<]*)/i.exec(decode(page, encoding))?.[1] ?? "";
   return textStart(decodeHtmlEntities(title), maximumTitleLength) || undefined;
 }
 

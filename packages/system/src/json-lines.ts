@@ -79,7 +79,10 @@ export interface JsonLineHandlers {
  * Hands over every JSON line of `stream`, in order. Settles at the stream's end; fails when the
  * stream fails or is cut off, a handler throws or a line is too long, and reads no further then.
  */
-export async function readJsonLines(stream: Readable, handlers: JsonLineHandlers): Promise<void> {
+export async function readJsonLines(
+  stream: Readable | AsyncIterable<Buffer>,
+  handlers: JsonLineHandlers,
+): Promise<void> {
   const lines = new LineSplitter(handlers.maximumBytes);
   for await (const chunk of stream) {
     for (const line of lines.split(chunk as Buffer)) handleLine(line.toString(), handlers);

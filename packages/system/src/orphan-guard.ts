@@ -1,34 +1,37 @@
 import { spawn, type ChildProcess } from "node:child_process";
 import { randomUUID } from "node:crypto";
-
-/** The variable by which a child is found that was made, but not yet told of. */
-const markName = "ZUNDRA_LAUNCH";
+import { markVariable } from "./launch-mark.ts";
 
 /**
- * Reads "+ <group>" and "- <group>" lines, and "? <mark>" before each child is made. When its input
- * ends, the program that wrote them is gone, whatever ended it, and the groups still listed are ended
- * too. A child that was just being made has its mark once it runs its own program, a moment later.
+ * Reads "+ <group> <mark>" and "- <group> <mark>" lines, and "? <mark>" before each child is made. When
+ * its input ends, the program that wrote them is gone, whatever ended it, and the groups still listed
+ * are ended too, with all that left them. A child that was just being made has its mark once it runs
+ * its own program, a moment later: the second look finds it.
  */
 const posixGuard = `
 groups=' '
-mark=
-while read -r change group; do
+marks=' '
+expected=
+while read -r change group mark; do
   case $change in
-    '?') mark=$group ;;
-    +) groups="$groups$group "; mark= ;;
-    -) groups="\${groups%% $group *} \${groups#* $group }" ;;
+    '?') expected=$group ;;
+    +) groups="$groups$group "; marks="$marks$mark "; expected= ;;
+    -) groups="\${groups%% $group *} \${groups#* $group }"; marks="\${marks%% $mark *} \${marks#* $mark }" ;;
   esac
 done
-if [ -n "$mark" ]; then
-  sleep 0.1
-  for file in $(grep -ls "${markName}=$mark" /proc/[0-9]*/environ); do
-    group=\${file#/proc/}
-    groups="$groups\${group%/environ} "
+end() {
+  for group in $groups; do kill -s "$1" -- "-$group"; done
+  for mark in $marks $expected; do
+    for file in $(grep -ls "${markVariable}=$mark" /proc/[0-9]*/environ); do
+      process=\${file#/proc/}
+      kill -s "$1" "\${process%/environ}"
+    done
   done
-fi
-for group in $groups; do kill -s TERM -- "-$group"; done 2>/dev/null
-[ -z "\${groups# }" ] || sleep 1
-for group in $groups; do kill -s KILL -- "-$group"; done 2>/dev/null
+} 2>/dev/null
+[ -n "\${marks# }$expected" ] || exit
+end TERM
+sleep 1
+end KILL
 `;
 
 const windowsGuard = `
@@ -54,24 +57,26 @@ require("node:readline").createInterface({ input: process.stdin })
  * kill. Agents then end by themselves, since their input closes.
  */
 export class OrphanGuard {
-  readonly #groups = new Set<number>();
+  /** The mark of each group. */
+  readonly #groups = new Map<number, string>();
   #process: ChildProcess | undefined;
 
-  add(group: number): void {
-    this.#groups.add(group);
-    this.#tell(`+ ${group}\n`);
+  add(group: number, mark: string): void {
+    this.#groups.set(group, mark);
+    this.#tell(`+ ${group} ${mark}\n`);
   }
 
   remove(group: number): void {
-    if (this.#groups.delete(group)) this.#tell(`- ${group}\n`);
+    const mark = this.#groups.get(group);
+    if (this.#groups.delete(group)) this.#tell(`- ${group} ${mark}\n`);
   }
 
-  /** Comes before a child is made. Gives what its environment needs besides. */
-  expectChild(): Record<string, string> {
+  /** Comes before a child is made. Gives the mark that its environment must hold. */
+  expectChild(): string {
     this.#start();
     const mark = randomUUID();
     this.#tell(`? ${mark}\n`);
-    return { [markName]: mark };
+    return mark;
   }
 
   #start(): void {
@@ -91,11 +96,15 @@ export class OrphanGuard {
     const forget = () => {
       if (this.#process === guard) this.#process = undefined;
     };
-    guard.on("error", forget).on("exit", forget);
+    guard.on("error", forget).on("exit", (_code, signal) => {
+      forget();
+      // Somebody killed it. One that ends by itself can't work here, and would do so again.
+      if (signal && this.#groups.size > 0) this.#start();
+    });
     guard.stdin.on("error", forget);
     guard.unref();
     (guard.stdin as unknown as { unref(): void }).unref();
-    for (const group of this.#groups) this.#tell(`+ ${group}\n`);
+    for (const [group, mark] of this.#groups) this.#tell(`+ ${group} ${mark}\n`);
   }
 
   #tell(line: string): void {

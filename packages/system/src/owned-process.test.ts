@@ -1,4 +1,4 @@
-import { spawnSync } from "node:child_process";
+import { spawnSync, type ChildProcess } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -29,6 +29,11 @@ test.each([
   ["a program that ends when asked", "sleep 60 & echo $$ $!; wait", {}],
   ["one that pays no heed", "trap '' TERM; sleep 60 & echo $$ $!; wait; wait", { terminate: 50 }],
   ["what a program that has ended left behind", "sleep 60 > /dev/null & echo $!", {}],
+  [
+    "one with children in sessions of their own",
+    "setsid sh -c 'echo $$; exec sleep 60' & wait",
+    {},
+  ],
 ])("%s is stopped with all that it started", async (_name, script, stopTimes) => {
   const { program, pids } = await launchScript(script, stopTimes);
   await Promise.all([program.stop(), program.stop()]);
@@ -36,9 +41,13 @@ test.each([
   await program.ended;
 });
 
-test("a program that ends takes with it what it left running", async () => {
-  const { program, pids } = await launchScript("sleep 60 > /dev/null 2>&1 & echo $!");
+test("a program that ends takes its group with it, and leaves what began a session of its own", async () => {
+  const script = "sleep 60 > /dev/null 2>&1 & a=$!; setsid sleep 60 > /dev/null 2>&1 & echo $a $!";
+  const { program, pids } = await launchScript(`${script}; sleep 0.1`);
   await expect(program.ended).resolves.toEqual({ code: 0, signal: null });
+  expect(runningAmong(pids.slice(0, 1))).toEqual([]);
+  expect(runningAmong(pids)).toHaveLength(1);
+  await program.stop();
   expect(runningAmong(pids)).toEqual([]);
 });
 
@@ -86,23 +95,36 @@ test("a program that can't be started says so and has nothing to stop", async ()
   await program.stop();
 });
 
-test("nothing outlives a program that is killed, not even what pays no heed to signals", async () => {
+/** The process that sees to the children of a killed program. */
+function guardOf({ pid }: ChildProcess): string {
+  const { stdout } = spawnSync("ps", ["-o", "pid=,args=", "--ppid", String(pid)]);
+  return /(\d+) \/bin\/sh -c\s+groups=/.exec(stdout.toString())![1]!;
+}
+
+test("nothing outlives a program that is killed after its guard, whatever it pays heed to", async () => {
   const folder = mkdtempSync(join(tmpdir(), "zundra-test-"));
   try {
     const launcher = join(import.meta.dirname, "owned-process.ts");
     const parent = await startNodeProgram(
       folder,
       `import { launch } from ${JSON.stringify(launcher)};
-       const scripts = ["sleep 60 & echo $$ $!; wait", "trap '' TERM; echo $$; while :; do sleep 1; done"];
+       const scripts = [
+         "sleep 60 & echo $$ $!; wait",
+         "trap '' TERM; echo $$; while :; do sleep 1; done",
+         "setsid sh -c 'echo $$; exec sleep 60'",
+       ];
        for (const script of scripts) {
          launch("/bin/sh", ["-c", script], { env: process.env }).stdout.pipe(process.stdout);
        }`,
     );
     let output = "";
     parent.stdout?.on("data", (chunk: Buffer) => (output += chunk.toString()));
-    await vi.waitFor(() => expect(output.match(/\d+/g)).toHaveLength(3), 5000);
+    await vi.waitFor(() => expect(output.match(/\d+/g)).toHaveLength(4), 5000);
     const pids = output.match(/\d+/g) ?? [];
-    expect(runningAmong(pids)).toHaveLength(3);
+    expect(runningAmong(pids)).toHaveLength(4);
+    const first = guardOf(parent);
+    process.kill(Number(first), "SIGKILL");
+    await vi.waitFor(() => expect(guardOf(parent)).not.toBe(first), 5000);
     parent.kill("SIGKILL");
     await vi.waitFor(() => expect(runningAmong(pids)).toEqual([]), 5000);
   } finally {

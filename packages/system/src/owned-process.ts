@@ -1,7 +1,8 @@
 import { spawn, type ChildProcess } from "node:child_process";
-import type { Socket } from "node:net";
 import type { Readable, Writable } from "node:stream";
-import { setImmediate as afterInput, setTimeout as sleep } from "node:timers/promises";
+import { ChildOutput } from "./child-output.ts";
+import { markVariable, strayProcessesEnd } from "./launch-mark.ts";
+import { settlesWithin } from "./limits.ts";
 import { OrphanGuard } from "./orphan-guard.ts";
 import { groupEnds, killWindowsProcessTree } from "./process-tree.ts";
 
@@ -48,14 +49,12 @@ export class ProcessStopError extends Error {
 
 const defaultStopTimes: StopTimes = { input: 0, terminate: 3000, kill: 1500, streams: 1500 };
 
-/** More than a system keeps of what was written and not yet read; Linux keeps about 200 KB. */
-const longestRemainder = 1024 * 1024;
-
 const guard = new OrphanGuard();
 
 /**
  * Starts a program that belongs to this one: it leads a process group of its own, which ends with
- * it, with `stop`, and with this program, even a killed one.
+ * it, with `stop`, and with this program, even a killed one. On Linux the last two also end what left
+ * the group. A program that ends by itself may leave such a process behind: a key agent, for example.
  *
  * Read `stdout` and `stderr`, or call their `resume`, or the child will wait for ever once they are
  * full. A program that can't be started tells it through `started` and `exited`; when the system
@@ -69,7 +68,7 @@ export function launch(
   const mark = guard.expectChild();
   const child = spawn(file, args, {
     cwd: options.cwd,
-    env: { ...options.env, ...mark },
+    env: { ...options.env, [markVariable]: mark },
     detached: process.platform !== "win32",
     stdio: options.messages ? ["pipe", "pipe", "pipe", "ipc"] : "pipe",
     windowsHide: true,
@@ -78,7 +77,7 @@ export function launch(
     child.on("error", () => {});
     throw new Error("Too many files are open to start another program.");
   }
-  return new OwnedProcess(child, { ...defaultStopTimes, ...options.stopTimes });
+  return new OwnedProcess(child, mark, { ...defaultStopTimes, ...options.stopTimes });
 }
 
 export class OwnedProcess {
@@ -91,24 +90,24 @@ export class OwnedProcess {
   /** The program itself has ended. What it wrote may still be on its way. */
   readonly exited: Promise<ProcessEnd>;
   /**
-   * Everything has ended: the program, what it left running, and their output. Fails with a
-   * `ProcessStopError` when something could not be ended.
+   * Everything has ended: the program, what it left running in its group, and their output. Fails with
+   * a `ProcessStopError` when something could not be ended.
    */
   readonly ended: Promise<ProcessEnd>;
+  readonly #mark: string;
   readonly #times: StopTimes;
-  readonly #closed: Promise<void>;
+  readonly #output: ChildOutput;
   #running: boolean;
-  #hasClosed = false;
-  #groupGone = false;
-  /** How much output can still come from processes that have ended, counted from their start. */
-  #longestOutput = Infinity;
+  #groupEnd: Promise<void> | undefined;
   #stopping: Promise<void> | undefined;
 
-  constructor(child: ChildProcess, times: StopTimes) {
+  constructor(child: ChildProcess, mark: string, times: StopTimes) {
     this.child = child;
+    this.#mark = mark;
     this.#times = times;
+    this.#output = new ChildOutput(child);
     this.#running = child.pid !== undefined;
-    if (child.pid !== undefined) guard.add(child.pid);
+    if (child.pid !== undefined) guard.add(child.pid, mark);
     // All three exist, since `launch` asks for pipes.
     this.stdin = child.stdin as Writable;
     this.stdout = child.stdout as Readable;
@@ -128,16 +127,8 @@ export class OwnedProcess {
         resolve({ code, signal });
       });
     });
-    this.#closed = new Promise((resolve) => {
-      child.once("close", () => {
-        this.#hasClosed = true;
-        resolve();
-      });
-    });
     this.ended = this.exited.then(async (end) => {
-      if (end.error) return end;
-      do await this.stop();
-      while (!this.#hasClosed);
+      if (!end.error) await this.#finish();
       return end;
     });
     for (const promise of [this.started, this.ended]) promise.catch(() => {});
@@ -154,7 +145,8 @@ export class OwnedProcess {
 
   /**
    * Ends the program and everything that it started: politely, then by force. Fails with a
-   * `ProcessStopError` when something is left, and may then be called again.
+   * `ProcessStopError` when something is left, and may then be called again. After a program that ended
+   * by itself, it ends what that one left outside its group.
    */
   stop(): Promise<void> {
     this.#stopping ??= this.#stop().finally(() => {
@@ -165,21 +157,50 @@ export class OwnedProcess {
 
   async #stop(): Promise<void> {
     if (this.pid === undefined) return;
-    if (!this.#groupGone) await this.#endGroup(this.pid);
-    await this.#releaseStreams();
+    const { terminate, kill, streams } = this.#times;
+    await this.#endGroup(this.pid);
+    const hasEnded =
+      (await strayProcessesEnd(this.#mark, "SIGTERM", terminate)) ||
+      (await strayProcessesEnd(this.#mark, "SIGKILL", kill));
+    if (!hasEnded) throw new ProcessStopError("still running");
+    guard.remove(this.pid);
+    if ((await this.#output.settle(streams)) === "held open") {
+      throw new ProcessStopError("streams held open");
+    }
   }
 
-  async #endGroup(pid: number): Promise<void> {
+  /** Sees to what is left when the program itself has ended. */
+  async #finish(): Promise<void> {
+    if (this.pid === undefined) return;
+    await this.#endGroup(this.pid);
+    if (this.#stopping) await this.#stopping;
+    else guard.remove(this.pid);
+    for (;;) {
+      const state = await this.#output.settle(this.#times.streams);
+      if (state === "over") return;
+      if (state === "held open") throw new ProcessStopError("streams held open");
+    }
+  }
+
+  /** Once it has ended, a group must never be looked for again. */
+  #endGroup(pid: number): Promise<void> {
+    this.#groupEnd ??= this.#tryToEndGroup(pid).catch((error: unknown) => {
+      this.#groupEnd = undefined;
+      throw error;
+    });
+    return this.#groupEnd;
+  }
+
+  async #tryToEndGroup(pid: number): Promise<void> {
     const { input, terminate, kill } = this.#times;
     const waitForEnd = process.platform === "win32" ? this.#windowsTreeEnds : groupEnds;
     if (this.#running && input > 0) this.stdin.end();
-    this.#groupGone =
+    const hasEnded =
       (this.#running && input > 0 && (await waitForEnd(pid, 0, input))) ||
       (await waitForEnd(pid, "SIGTERM", terminate)) ||
       (await waitForEnd(pid, "SIGKILL", kill));
-    if (!this.#groupGone) throw new ProcessStopError("still running");
-    this.#longestOutput = this.#arrivedBytes() + longestRemainder;
-    guard.remove(pid);
+    if (!hasEnded) throw new ProcessStopError("still running");
+    this.#output.writersEnded();
   }
 
   /** Windows has no groups: what a program left behind can no longer be found once it has ended. */
@@ -187,52 +208,4 @@ export class OwnedProcess {
     if (this.#running && signal !== 0) await killWindowsProcessTree(pid);
     return settlesWithin(this.exited, withinMs);
   };
-
-  /**
-   * A process that left the group may still hold the output open, and even write to it; nobody must
-   * hang on that. Our own reader may take its time: while there is something for it, the streams stay.
-   */
-  async #releaseStreams(): Promise<void> {
-    if (await settlesWithin(this.#closed, this.#times.streams)) return;
-    while (this.#arrivedBytes() < this.#longestOutput) {
-      const arrived = this.#arrivedBytes();
-      await this.#askForMore();
-      const unread = this.#outputs.filter((stream) => stream.readableLength > 0);
-      for (const stream of unread) if (stream.readableFlowing === null) stream.resume();
-      if (unread.length > 0) return;
-      if (this.#arrivedBytes() === arrived) break;
-    }
-    // An end that came while the reader was busy shows only when somebody asks again.
-    await this.#askForMore();
-    if (this.#outputs.every((stream) => stream.readableEnded || stream.destroyed)) return;
-    for (const stream of this.#outputs) stream.destroy();
-    if (this.child.connected) this.child.disconnect();
-    throw new ProcessStopError("streams held open");
-  }
-
-  /** Lets all arrive that stands in the pipes unnoticed, data or their end. */
-  async #askForMore(): Promise<void> {
-    for (const stream of this.#outputs) if (stream.readableLength === 0) stream.read(0);
-    // The first may come before the system is asked for input, the second can't.
-    await afterInput();
-    await afterInput();
-  }
-
-  get #outputs(): (Readable & Pick<Socket, "bytesRead">)[] {
-    return [this.stdout, this.stderr] as (Readable & Pick<Socket, "bytesRead">)[];
-  }
-
-  #arrivedBytes(): number {
-    return this.#outputs.reduce((sum, { bytesRead }) => sum + bytesRead, 0);
-  }
-}
-
-async function settlesWithin(promise: Promise<unknown>, milliseconds: number): Promise<boolean> {
-  const timer = new AbortController();
-  const late = sleep(milliseconds, false, { signal: timer.signal }).catch(() => false);
-  try {
-    return await Promise.race([promise.then(() => true), late]);
-  } finally {
-    timer.abort();
-  }
 }

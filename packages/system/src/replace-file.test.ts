@@ -6,12 +6,13 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { atomicJson, replaceFile } from "./replace-file.ts";
+import { atomicJson, removeUnfinished, replaceFile, replaceFileInSteps } from "./replace-file.ts";
 import { startNodeProgram } from "./testing/node-program.ts";
 
 let folder: string;
@@ -91,6 +92,24 @@ test("a program killed in the middle of its writes leaves one whole version", as
   program.kill("SIGKILL");
   await new Promise((resolve) => program.once("exit", resolve));
   expect(readFileSync(path, "utf8")).toMatch(/^(?:a{1000000}|b{1000000})$/);
+});
+
+test("what killed writes left is cleared away, but not what another program may be writing", () => {
+  const [left, fresh] = [1, 2].map((digit) => `${path}.${String(digit).repeat(36)}.tmp`);
+  for (const copy of [left, fresh, `${path}.kept.tmp`]) writeFileSync(copy ?? "", "old text");
+  utimesSync(left ?? "", 0, 0);
+  replaceFile(path, "new");
+  expect(readdirSync(folder)).toHaveLength(3);
+  removeUnfinished(path, 0);
+  expect(readdirSync(folder)).toEqual(["state.json", "state.json.kept.tmp"]);
+});
+
+test("a long text is written in parts, and given up when it isn't wanted any more", async () => {
+  expect(await replaceFileInSteps(path, ["ä", "b"])).toBe(3);
+  await expect(replaceFileInSteps(path, ["c"], { beforeReplace: refuse })).rejects.toThrow(
+    "Changed",
+  );
+  expect([readdirSync(folder), readFileSync(path, "utf8")]).toEqual([["state.json"], "äb"]);
 });
 
 function refuse(): never {

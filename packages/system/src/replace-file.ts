@@ -2,15 +2,20 @@ import { randomUUID } from "node:crypto";
 import {
   closeSync,
   fchmodSync,
+  fsync,
   fsyncSync,
   linkSync,
   mkdirSync,
   openSync,
+  readdirSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from "node:fs";
-import { dirname } from "node:path";
+import { basename, dirname, join } from "node:path";
+import { promisify } from "node:util";
+import { nextStep } from "./steps.ts";
 
 export interface ReplaceOptions {
   /** Permission bits of the new file, whatever the umask says. Without them it is the owner's alone. */
@@ -32,9 +37,9 @@ export function replaceFile(
   data: string | Uint8Array,
   options: ReplaceOptions = {},
 ): void {
-  const { temporaryPath, mode, onlyNew = false } = options;
-  const temporary = temporaryPath ?? `${path}.${randomUUID()}.tmp`;
-  if (temporaryPath !== undefined) rmSync(temporaryPath, { force: true });
+  const { mode, onlyNew = false } = options;
+  const temporary = options.temporaryPath ?? newTemporaryPath(path);
+  if (options.temporaryPath !== undefined) rmSync(temporary, { force: true });
   const file = openSync(temporary, "wx", mode === undefined ? 0o600 : mode & 0o700);
   try {
     try {
@@ -46,9 +51,102 @@ export function replaceFile(
     }
     options.beforeReplace?.();
     if (onlyNew) linkSync(temporary, path);
-    else renameSync(temporary, path);
+    else moveOver(temporary, path);
   } finally {
     rmSync(temporary, { force: true });
+  }
+}
+
+/**
+ * The same for long texts, so that nothing else has to wait. The parts may be as short as is handy.
+ * `beforeReplace` can still call it off. Gives the number of bytes.
+ */
+export async function replaceFileInSteps(
+  path: string,
+  parts: Iterable<string>,
+  { beforeReplace }: Pick<ReplaceOptions, "beforeReplace"> = {},
+): Promise<number> {
+  const temporary = newTemporaryPath(path);
+  const file = openSync(temporary, "wx", 0o600);
+  let size = 0;
+  try {
+    try {
+      for (const bytes of encode(parts)) {
+        writeFileSync(file, bytes);
+        size += bytes.length;
+        await nextStep();
+      }
+      await promisify(fsync)(file);
+    } finally {
+      closeSync(file);
+    }
+    beforeReplace?.();
+    moveOver(temporary, path);
+  } finally {
+    rmSync(temporary, { force: true });
+  }
+  return size;
+}
+
+/** About a millisecond's work. */
+const stepBytes = 64 * 1024;
+
+/** Joins short texts. The bytes are good until the next ones are taken: one buffer serves all. */
+function* encode(texts: Iterable<string>): Generator<Uint8Array, void, void> {
+  const buffer = Buffer.allocUnsafe(stepBytes);
+  let length = 0;
+  for (const text of texts) {
+    // A character takes three bytes at most.
+    const fits = length + text.length * 3 <= stepBytes;
+    if (!fits && length > 0) {
+      yield buffer.subarray(0, length);
+      length = 0;
+    }
+    if (text.length * 3 > stepBytes) yield Buffer.from(text);
+    else length += buffer.write(text, length);
+  }
+  yield buffer.subarray(0, length);
+}
+
+const holdCodes = new Set(["EPERM", "EACCES", "EBUSY"]);
+
+/** On Windows a virus scanner or indexer may hold either file for a moment. */
+function moveOver(from: string, to: string): void {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return renameSync(from, to);
+    } catch (error) {
+      const isHeld = holdCodes.has((error as NodeJS.ErrnoException).code ?? "");
+      if (process.platform !== "win32" || !isHeld || attempt === 10) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, attempt * 5);
+    }
+  }
+}
+
+const unfinishedEnd = /^[0-9a-f-]{36}\.tmp$/;
+
+/** Files whose killed writes have been cleared away since the program began. */
+const cleared = new Set<string>();
+
+function newTemporaryPath(path: string): string {
+  if (!cleared.has(path)) removeUnfinished(path);
+  return `${path}.${randomUUID()}.tmp`;
+}
+
+/** Another program may be writing the same file right now. */
+const surelyUnfinishedMs = 60_000;
+
+/** Removes what killed writes of a file have left beside it: whole copies, maybe of deleted texts. */
+export function removeUnfinished(path: string, minimumAgeMs = surelyUnfinishedMs): void {
+  cleared.add(path);
+  const folder = dirname(path);
+  const start = `${basename(path)}.`;
+  for (const name of readdirSync(folder)) {
+    if (!name.startsWith(start) || !unfinishedEnd.test(name.slice(start.length))) continue;
+    const unfinished = join(folder, name);
+    const writtenAt = statSync(unfinished, { throwIfNoEntry: false })?.mtimeMs ?? Infinity;
+    // A time that lies ahead comes from a clock that was set since.
+    if (Math.abs(Date.now() - writtenAt) >= minimumAgeMs) rmSync(unfinished, { force: true });
   }
 }
 

@@ -58,7 +58,8 @@ export async function run(
         return { ...end, stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr) };
       },
     );
-  } finally {
+  } catch (error) {
     await program.stop().catch(() => {});
+    throw error;
   }
 }

@@ -1,5 +1,5 @@
 import { isChatActive } from "@zundra/protocol/chat-list";
-import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import { activityText } from "@zundra/protocol/turn-text";
 import { textStart } from "@zundra/protocol/values";
 
@@ -19,7 +19,7 @@ export interface PeerSession {
   status: ChatRecord["status"];
   updatedAt: string;
   projectId?: string | undefined;
-  /** The agent's last words. Known only for a chat whose turns have been read. */
+  /** The agent's last words. */
   latestConclusion?: string | undefined;
   /** The last messages, oldest first. */
   messages: PeerMessageView[];
@@ -27,6 +27,16 @@ export interface PeerSession {
 
 export function peerSession(chat: ChatRecord): PeerSession {
   const messages = lastMessages(chat);
+  const latestConclusion = messages.findLast(({ role }) => role === "assistant")?.text;
+  return { ...describe(chat), latestConclusion, messages };
+}
+
+/** The same from a row of the chat list, which has no messages. */
+export function listedPeerSession(chat: ChatSummary): PeerSession {
+  return { ...describe(chat), latestConclusion: chat.lastWords, messages: [] };
+}
+
+function describe(chat: Omit<ChatRecord, "turns">) {
   return {
     chatId: chat.id,
     title: chat.title,
@@ -34,8 +44,6 @@ export function peerSession(chat: ChatRecord): PeerSession {
     status: chat.status,
     updatedAt: chat.updatedAt,
     projectId: chat.projectId,
-    latestConclusion: messages.findLast(({ role }) => role === "assistant")?.text,
-    messages,
   };
 }
 

@@ -3,6 +3,7 @@ import {
   clockText,
   englishTime,
   markedChineseTime,
+  touchedEnglishTime,
   readChineseTime,
   readEnglishTime,
 } from "./clock-times.ts";
@@ -19,7 +20,11 @@ function repeated(
   now: number,
 ): ParsedSchedule | undefined {
   if (!time) return undefined;
-  const expression = `${time.minute} ${time.hour} * * ${weekdays}`;
+  const isNextDay = time.hour === 24;
+  const days = isNextDay
+    ? String(weekdays).replace(/\d/g, (day) => `${Number(day) + 1}`)
+    : weekdays;
+  const expression = `${time.minute} ${isNextDay ? 0 : time.hour} * * ${days}`;
   return onCron(expression, `${label}${clockText(time)}`, rest, now);
 }
 
@@ -52,7 +57,7 @@ const chineseWorkdays: Rule = (text, now) => {
 };
 
 const englishWeekdaysPattern = new RegExp(
-  String.raw`^(?:every\s+weekday|weekdays)(?:\s+at)?\s+${englishTime}(?!\w)`,
+  String.raw`^(?:every\s+weekday|weekdays)(?:\s+at)?\s+${englishTime}`,
   "i",
 );
 
@@ -77,7 +82,7 @@ const chineseWeekly: Rule = (text, now) => {
 const englishWeekdayLabels = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"];
 const englishWeeklyPattern = new RegExp(
   String.raw`^every\s+(?<weekday>mon(?:day)?|tue(?:s(?:day)?)?|wed(?:nesday)?|thu(?:r(?:s(?:day)?)?)?|` +
-    String.raw`fri(?:day)?|sat(?:urday)?|sun(?:day)?)(?:\s+at)?\s+${englishTime}(?!\w)`,
+    String.raw`fri(?:day)?|sat(?:urday)?|sun(?:day)?)(?:\s+at)?\s+${englishTime}`,
   "i",
 );
 
@@ -91,7 +96,7 @@ const englishWeekly: Rule = (text, now) => {
 };
 
 const dailyPattern = new RegExp(
-  String.raw`^(?:daily(?:\s+at)?|every\s+day(?:\s+at)?|每天)\s*${englishTime}(?!\w)`,
+  String.raw`^(?:daily(?:\s+at)?|every\s+day(?:\s+at)?|每天)\s*${englishTime}`,
   "i",
 );
 
@@ -110,7 +115,7 @@ const chineseDaily: Rule = (text, now) => {
 };
 
 const chineseOncePattern = new RegExp(
-  String.raw`^(?:(?<day>今天|明天|今早|明早|今晚|明晚)\s*)?${markedChineseTime}`,
+  String.raw`^(?:在\s*)?(?:(?<day>今天|明天|今早|明早|今晚|明晚)\s*)?${markedChineseTime}`,
 );
 
 const chineseOnce: Rule = (text, now) => {
@@ -124,7 +129,7 @@ const chineseOnce: Rule = (text, now) => {
 };
 
 const englishOncePattern = new RegExp(
-  String.raw`^(?:(?<day>today|tomorrow)\s+)?(?:at|在)\s*${englishTime}(?!:?\d)`,
+  String.raw`^(?:(?<day>today|tomorrow)\s+)?(?:at|在)\s*${touchedEnglishTime}`,
   "i",
 );
 

@@ -2,32 +2,41 @@ import { parseCountWord } from "./counts.ts";
 import type { Groups } from "./schedule.ts";
 
 export interface ClockTime {
+  /** 24 is the midnight at the end of the day. */
   hour: number;
   minute: number;
 }
 
 /** Pieces of patterns. All named groups belong to the one time that a pattern may hold. */
-export const englishTime = String.raw`(?<hour>\d{1,2})(?::(?<minute>\d{2}))?(?:\s*(?<half>am|pm)(?!\w))?`;
+const englishHourAndMinute =
+  String.raw`(?<hour>\d{1,2})(?:[:.](?<minute>\d{2}))?` +
+  String.raw`(?:\s*(?:(?<half>[ap]m|[ap]\.m\.)|o['’]clock)(?!\w))?`;
+/** What makes a number something else than an hour: more digits, or a unit behind a bare number. */
+const otherNumber =
+  String.raw`[:.–-]?\d|(?<![:.]\d\d|m\.?)\s*(?:[分秒点时号月日天周个]|小时|星期|` +
+  String.raw`(?:secs?|seconds?|mins?|minutes?|hours?|days?|weeks?)(?!\w))`;
+/** A time before anything but a letter that touches it. */
+export const englishTime = String.raw`${englishHourAndMinute}(?!\w|${otherNumber})`;
+/** A time that other words may touch, as in "在9:30开会". */
+export const touchedEnglishTime = `${englishHourAndMinute}(?!${otherNumber})`;
 
 const chineseTimeWith = (hourMark: string) =>
   String.raw`(?:(?<part>凌晨|早上|上午|中午|下午|傍晚|晚上)\s*)?` +
   `(?<hour>\\d{1,2}|[一二两三四五六七八九十]{1,3})${hourMark}` +
-  String.raw`(?<minute>半|\d{1,2}|[一二三四五六七八九十]{1,3})?分?`;
+  String.raw`(?<minute>半|[一三]刻|\d{1,2}|[一二三四五六七八九十]{1,3})?[分整钟]?`;
 export const chineseTime = chineseTimeWith("[:：点时]?");
 /** With the word or mark between hour and minutes that tells a time from any other number. */
 export const markedChineseTime = chineseTimeWith("[:：点时]");
 
-function clockTime(hour: number, minute: number): ClockTime | undefined {
-  return hour <= 23 && minute <= 59 ? { hour, minute } : undefined;
-}
-
-export function readEnglishTime({ hour, minute, half }: Groups): ClockTime | undefined {
-  return clockTime(englishHour(Number(hour), half?.toLowerCase()), Number(minute ?? 0));
+export function readEnglishTime({ hour, minute = "0", half }: Groups): ClockTime | undefined {
+  if (Number(hour) > 23 || Number(minute) > 59) return undefined;
+  const shift = half?.charAt(0).toLowerCase();
+  return { hour: englishHour(Number(hour), shift), minute: Number(minute) };
 }
 
 function englishHour(hour: number, half: string | undefined): number {
-  if (half === "pm" && hour >= 1 && hour <= 11) return hour + 12;
-  return half === "am" && hour === 12 ? 0 : hour;
+  if (half === "p" && hour >= 1 && hour <= 11) return hour + 12;
+  return half === "a" && hour === 12 ? 0 : hour;
 }
 
 /** `dayWord` is one such as "今晚", which tells the part of the day when nothing else does. */
@@ -36,18 +45,25 @@ export function readChineseTime(
   dayWord?: string,
 ): ClockTime | undefined {
   const hours = parseCountWord(hour);
-  if (hours === undefined) return undefined;
-  const minutes = minute === "半" ? 30 : Math.trunc(parseCountWord(minute) ?? 0);
-  return clockTime(chineseHour(Math.trunc(hours), part ?? dayWord), minutes);
+  const minutes = fractions.get(minute) ?? Math.trunc(parseCountWord(minute) ?? 0);
+  if (hours === undefined || hours >= 24 || minutes > 59) return undefined;
+  return { hour: chineseHour(Math.trunc(hours), part ?? dayWord), minute: minutes };
 }
+
+const fractions = new Map<string | undefined, number>([
+  ["一刻", 15],
+  ["半", 30],
+  ["三刻", 45],
+]);
 
 function chineseHour(hour: number, part: string | undefined): number {
   switch (part) {
-    case "下午":
-    case "傍晚":
     case "晚上":
     case "今晚":
     case "明晚":
+      return hour >= 1 && hour <= 12 ? hour + 12 : hour;
+    case "下午":
+    case "傍晚":
       return hour >= 1 && hour <= 11 ? hour + 12 : hour;
     case "中午":
       return hour >= 1 && hour <= 3 ? hour + 12 : hour;

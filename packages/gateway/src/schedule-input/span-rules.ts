@@ -7,11 +7,18 @@ const numerals = "[一二两俩三四五六七八九十]{1,3}半?";
 const englishCount = String.raw`(?<count>${decimal}|an?(?!\w))`;
 const englishUnit = "s|secs?|seconds?|m|mins?|minutes?|h|hrs?|hours?|d|days?";
 
+/** More of the same span, which would be lost: "1 hour and 30 minutes", "1小时30分钟", "2天半". */
+const moreOfSpan =
+  String.raw`(?:\s+and\s+|(?<=h|hrs?|hours?)\s*)(?:${decimal}|an?)\s*(?:${englishUnit}|half)(?!\w)|` +
+  String.raw`半|(?<=小时)\s*零?(?:${decimal}|${numerals})\s*分`;
+/** What names a weekday or a part of the day: "每周一" is no week, "每天晚上" has an hour. */
+const partOfTime = "(?<=[周期拜])[一二三四五六日天末]|凌晨|早上|上午|中午|下午|傍晚|晚上";
+
 /** "1.5h" for 1.5 hours. */
 const shortSpan = (count: number, unit = "") => `${count}${unit.charAt(0).toLowerCase()}`;
 
 const englishIntervalPattern = new RegExp(
-  String.raw`^every\s+(?:${englishCount}\s*)?(?<unit>${englishUnit}|w|wks?|weeks?)(?!\w)`,
+  String.raw`^every\s+(?:${englishCount}\s*)?(?<unit>${englishUnit}|w|wks?|weeks?)(?!\w|${moreOfSpan})`,
   "i",
 );
 
@@ -25,7 +32,7 @@ const englishInterval: Rule = (text, now) => {
 
 const chineseIntervalPattern = new RegExp(
   String.raw`^每隔?\s*(?:(?<count>${decimal}|半|${numerals})\s*)?个?` +
-    "(?<unit>秒钟?|分钟?|小时|天|日|周|星期|礼拜)",
+    `(?<unit>秒钟?|分钟?|小时|天|日|周|星期|礼拜)(?!${partOfTime}|${moreOfSpan})`,
 );
 
 const chineseInterval: Rule = (text, now) => {
@@ -74,7 +81,7 @@ function chineseDelay(groups: Groups, prompt: string, now: number): ParsedSchedu
 }
 
 const englishLeadingPattern = new RegExp(
-  String.raw`^(?:(?:in|after)\s+)?${englishCount}\s*(?<unit>${englishUnit})(?!\w)` +
+  String.raw`^(?:(?:in|after)\s+)?${englishCount}\s*(?<unit>${englishUnit})(?!\w|${moreOfSpan})` +
     String.raw`(?:\s+later)?(?=[\s,:-]|$)`,
   "i",
 );
@@ -85,7 +92,7 @@ const englishLeadingDelay: Rule = (text, now) => {
 };
 
 const chineseLeadingPattern = new RegExp(
-  String.raw`^(?:在\s*)?(?<count>${decimal}|${numerals})\s*个?(?<unit>秒钟?|分钟?|小时|时|天)` +
+  String.raw`^(?:在\s*)?(?<count>${decimal}|${numerals})\s*个?(?<unit>秒钟?|分钟?|小时|时|天)(?!${moreOfSpan})` +
     "(?<marker>后|之后|以后|内)?",
 );
 

@@ -1,4 +1,5 @@
 import type { StructuredScheduleInput } from "@zundra/protocol/records/schedules";
+import { trimmedText } from "@zundra/protocol/values";
 import { every, onceAfter, onceAt, onCron } from "./schedule.ts";
 import type { ParsedSchedule } from "./schedule.ts";
 
@@ -31,8 +32,8 @@ export function buildStructuredScheduleSpec(
   time: Date | number = Date.now(),
 ): ScheduleSpec {
   const schedule = timed(input, Number(time));
-  const scheduleText = textOf(input.scheduleText) || schedule.scheduleText;
-  return { ...schedule, scheduleText, prompt: textOf(input.prompt) };
+  const scheduleText = trimmedText(input.scheduleText) || schedule.scheduleText;
+  return { ...schedule, scheduleText, prompt: trimmedText(input.prompt) };
 }
 
 function timed(input: ScheduleTiming, now: number): ParsedSchedule {
@@ -78,7 +79,7 @@ function repeated(minutes: unknown, now: number): ParsedSchedule {
 }
 
 function at(runAt: unknown, now: number): ParsedSchedule {
-  const time = Date.parse(textOf(runAt));
+  const time = Date.parse(trimmedText(runAt));
   if (Number.isNaN(time)) refuse("Choose a date and time for this task.");
   if (time <= now) refuse("Choose a time in the future.");
   // Swedes write "2025-03-01 09:30:00".
@@ -87,7 +88,7 @@ function at(runAt: unknown, now: number): ParsedSchedule {
 }
 
 function daily(timeOfDay: unknown, days: string, label: string, now: number): ParsedSchedule {
-  const [, hour, minutes] = /^([01]?\d|2[0-3]):([0-5]\d)$/.exec(textOf(timeOfDay)) ?? [];
+  const [, hour, minutes] = /^([01]?\d|2[0-3]):([0-5]\d)$/.exec(trimmedText(timeOfDay)) ?? [];
   if (!hour || !minutes) return refuse("Choose a time of day, such as 09:00.");
   const text = `${label} ${hour.padStart(2, "0")}:${minutes}`;
   const expression = `${Number(minutes)} ${Number(hour)} * * ${days}`;
@@ -103,7 +104,7 @@ function weekly(timeOfDay: unknown, days: unknown, now: number): ParsedSchedule 
 }
 
 function onExpression(value: unknown, now: number, text?: string): ParsedSchedule {
-  const expression = textOf(value);
+  const expression = trimmedText(value);
   if (!expression) refuse("Cron schedule requires a 5-field cron expression.");
   return (
     onCron(expression, text ?? `Cron (${expression})`, "", now) ??
@@ -128,10 +129,6 @@ const units = [
 function spanText(duration: number): string {
   const unit = units.find(([, length]) => duration % length === 0);
   return unit ? `${duration / unit[1]}${unit[0]}` : `${duration / 1000}s`;
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
 }
 
 function refuse(message: string): never {

@@ -4,8 +4,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { gzipSync } from "node:zlib";
 import { onTestFinished } from "vitest";
-import { codexRuntimeEntrypoint } from "./local-agents.ts";
-import pinnedAgents from "./pinned-agents.json";
+import { codexRuntimeEntrypoint } from "../local-agents.ts";
+import pinnedAgents from "../pinned-agents.json";
 
 export function temporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), "zundra-provisioning-"));

@@ -7,10 +7,16 @@ const stepMs = 4;
 export const quickBytes = 256 * 1024;
 
 let stepEnd = 0;
+let lastWaiting: Promise<void> = Promise.resolve();
 
-/** Gives everything else its turn once a step has taken its time. */
+/** Gives everything else its turn once a step has taken its time. Works side by side take turns, too. */
 export async function nextStep(): Promise<void> {
   if (performance.now() < stepEnd) return;
+  lastWaiting = lastWaiting.then(beginStep);
+  await lastWaiting;
+}
+
+async function beginStep(): Promise<void> {
   await nextLoopTurn();
   stepEnd = performance.now() + stepMs;
 }
@@ -26,4 +32,23 @@ export async function mapInSteps<Item, Result>(
     results.push(await work(item));
   }
   return results;
+}
+
+/** Work that can pause wherever it yields. */
+export type PausingWork<Result> = Generator<void, Result, void>;
+
+export async function doInSteps<Result>(work: PausingWork<Result>): Promise<Result> {
+  for (;;) {
+    await nextStep();
+    const { done, value } = work.next();
+    if (done) return value;
+  }
+}
+
+/** For the few places that can't wait. */
+export function doAtOnce<Result>(work: PausingWork<Result>): Result {
+  for (;;) {
+    const { done, value } = work.next();
+    if (done) return value;
+  }
 }

@@ -1,0 +1,171 @@
+import { randomUUID } from "node:crypto";
+import { rmdirSync } from "node:fs";
+import { homedir } from "node:os";
+import { t } from "@zundra/localization/strings";
+import { resolveGeminiModel } from "@zundra/protocol/models";
+import { normalizeProjectPath } from "@zundra/protocol/paths";
+import type { ChatOptions } from "@zundra/protocol/records/chat-input";
+import type { ChatListRow, ChatRecord } from "@zundra/protocol/records/chat";
+import type { ChatModule, ChatScope } from "@zundra/protocol/records/choices";
+import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import { isNativeAgent } from "../agents/chat-routing.ts";
+import type { ProjectStore } from "../projects/project-store.ts";
+import type { ChatReports } from "./chat-reports.ts";
+import type { ChatStore } from "./chat-store.ts";
+import { createChatWorkspace } from "./chat-workspace.ts";
+import { existingFolder } from "./folder-choice.ts";
+import {
+  type AccountModels,
+  checkAgent,
+  checkEffort,
+  checkExecutionMode,
+  checkPermission,
+  checkScope,
+  chooseFirstModel,
+  defaultModelFor,
+} from "./selection-rules.ts";
+import type { StagedSelections } from "./staged-selections.ts";
+
+/** What another family keeps for a chat: turns, messages, goals, schedules, … */
+export interface ChatCompanion {
+  /** Whether there is something for it, so that the chat is no empty draft. */
+  isUsed?: (chatId: string) => boolean;
+  /** Why the chat can't be deleted now. */
+  refusal?: (chatId: string) => string | undefined;
+  /** The chat is being deleted: ends all work for it and drops what is kept. */
+  forget: (chatId: string) => void;
+}
+
+export interface ChatsOptions {
+  store: ChatStore;
+  projects: Pick<ProjectStore, "get">;
+  reports: ChatReports;
+  selections: StagedSelections;
+  models: AccountModels;
+  emit: (event: WorkbenchEvent) => void;
+  workspaceDirectory: string;
+  scheduledTasks: (chatId: string) => number;
+  /** A first title that doesn't fit its message gets another. */
+  retitle: (chat: ChatRecord) => void;
+}
+
+/** Makes, shows and deletes chats. */
+export class Chats {
+  readonly #options: ChatsOptions;
+  readonly #companions: ChatCompanion[] = [];
+
+  constructor(options: ChatsOptions) {
+    this.#options = options;
+  }
+
+  addCompanion(companion: ChatCompanion): void {
+    this.#companions.push(companion);
+  }
+
+  create(options: ChatOptions = {}): ChatRecord {
+    const { store, reports, models } = this.#options;
+    // Our own engine alone knows custom agents.
+    if (options.customAgent) throw new Error("Choose an enabled custom main agent.");
+    const mode = options.executionMode && checkExecutionMode(options.executionMode);
+    const agent = checkAgent(options.agent ?? "zundra");
+    const model = chooseFirstModel(agent, options.model ?? defaultModelFor(agent), models);
+    const scope = checkScope(options.scope ?? "scratch");
+    const permission = checkPermission(options.permission ?? "ask");
+    const effort = options.effort ? checkEffort(options.effort, model) : model.defaultEffort;
+    const module = checkModule(options.module ?? (scope === "folder" ? "code" : "work"));
+    const projectId = this.#checkProject(options, module, scope);
+
+    const id = randomUUID();
+    const cwd = this.#settleFolder(scope, options.cwd, id);
+    const fields = { agent, model: model.id, effort, scope, cwd, permission, module };
+    let chat: ChatRecord;
+    try {
+      chat = store.create(
+        { ...fields, ...(mode && { executionMode: mode }), ...(projectId && { projectId }) },
+        id,
+      );
+    } catch (error) {
+      if (scope === "scratch") removeEmptyFolder(cwd);
+      throw error;
+    }
+    reports.emitChat(id);
+    return chat;
+  }
+
+  /** The chat, opened, with what is mended in it as it is shown. */
+  async open(chatId: string): Promise<ChatRecord> {
+    const { store, reports, retitle } = this.#options;
+    const chat = await store.open(chatId);
+    retitle(chat);
+    const model = isNativeAgent(chat) ? undefined : resolveGeminiModel(chat.model ?? "");
+    if (model && model.id !== chat.model) {
+      chat.model = model.id;
+      reports.change(chat, { immediate: true, touch: false });
+    }
+    return chat;
+  }
+
+  list(archived = false): ChatListRow[] {
+    const { store, selections, scheduledTasks } = this.#options;
+    return store.summaries(archived).map((summary) => ({
+      ...selections.shown(summary),
+      scheduledTaskCount: scheduledTasks(summary.id),
+      hasSavedDraft: false,
+    }));
+  }
+
+  /** False when only an empty draft was to go, and the chat is none. */
+  async delete(chatId: string, { onlyEmptyDraft = false } = {}): Promise<boolean> {
+    const { store, reports, selections, emit } = this.#options;
+    if (onlyEmptyDraft && !this.#isEmptyDraft(await store.open(chatId))) return false;
+    const status = store.summary(chatId)?.status;
+    if (!status) throw new Error(t("error.chatNotFound"));
+    if (status === "running" || status === "waiting") throw new Error(t("error.stopBeforeDelete"));
+    const refusal = this.#companions.map(({ refusal }) => refusal?.(chatId)).find(Boolean);
+    if (refusal) throw new Error(refusal);
+    reports.forget(chatId);
+    selections.forget(chatId);
+    for (const { forget } of this.#companions) forget(chatId);
+    store.delete(chatId);
+    emit({ type: "chat-deleted", chatId });
+    return true;
+  }
+
+  #isEmptyDraft(chat: ChatRecord): boolean {
+    const { title, turns, threadId, status, pinned, archived } = chat;
+    const isPlain = title === "New chat" && status === "idle" && !pinned && !archived;
+    if (!isPlain || turns.length > 0 || threadId) return false;
+    return !this.#companions.some(({ isUsed }) => isUsed?.(chat.id));
+  }
+
+  #checkProject(options: ChatOptions, module: ChatModule, scope: ChatScope): string | undefined {
+    if (!options.projectId) return undefined;
+    const project = this.#options.projects.get(options.projectId);
+    const refusal = "The selected project must match this Code chat's folder and be active.";
+    const isCodeChat = !project.state && module === "code" && scope === "folder";
+    const folder = isCodeChat && existingFolder(options.cwd, refusal);
+    if (!folder || normalizeProjectPath(folder) !== normalizeProjectPath(project.cwd)) {
+      throw new Error(refusal);
+    }
+    return project.id;
+  }
+
+  #settleFolder(scope: ChatScope, cwd: unknown, chatId: string): string {
+    if (scope === "folder") return existingFolder(cwd, t("error.folderMissing"));
+    if (scope === "computer") return homedir();
+    return createChatWorkspace(this.#options.workspaceDirectory, { chatId });
+  }
+}
+
+function checkModule(value: unknown): ChatModule {
+  if (value === "work" || value === "code") return value;
+  throw new Error("Unsupported workspace module.");
+}
+
+function removeEmptyFolder(path: string): void {
+  try {
+    rmdirSync(path);
+  } catch {
+    // It holds something already.
+  }
+}

@@ -1,0 +1,15 @@
+import { realpathSync, statSync } from "node:fs";
+import { isAbsolute } from "node:path";
+
+/** The real path of an existing folder, or a refusal. */
+export function existingFolder(path: unknown, otherwise: string): string {
+  try {
+    if (typeof path === "string" && isAbsolute(path)) {
+      const folder = realpathSync(path);
+      if (statSync(folder).isDirectory()) return folder;
+    }
+  } catch {
+    // Not there, or not to be looked at.
+  }
+  throw new Error(otherwise);
+}

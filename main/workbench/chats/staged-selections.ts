@@ -1,0 +1,106 @@
+import type { ChatRecord, ChatSelection, ChatSummary } from "@zundra/protocol/records/chat";
+import { codexLineOf } from "../agents/chat-routing.ts";
+
+type Thread = Pick<ChatRecord, "threadId" | "threadNamespace" | "engineSeenTurns">;
+type Bound = Pick<ChatSummary, "agent" | "model" | "agentThreads" | "scheduleRestore">;
+
+export interface StagedSelectionsOptions {
+  useZundraRuntime?: boolean | undefined;
+  /** The chat's thread must be loaded with its new settings. */
+  forgetLoaded: (chatId: string) => void;
+}
+
+/** What the user chose for a chat that was busy. It takes effect as soon as the chat is idle. */
+export class StagedSelections {
+  readonly #options: StagedSelectionsOptions;
+  readonly #staged = new Map<string, ChatSelection>();
+
+  constructor(options: StagedSelectionsOptions) {
+    this.#options = options;
+  }
+
+  get(chatId: string): ChatSelection | undefined {
+    return this.#staged.get(chatId);
+  }
+
+  stage(chatId: string, selection: ChatSelection): void {
+    this.#staged.set(chatId, selection);
+  }
+
+  forget(chatId: string): void {
+    this.#staged.delete(chatId);
+  }
+
+  /** The summary as pages see it: with what was chosen, and what that brings back. */
+  shown(summary: ChatSummary): ChatSummary {
+    const selection = this.#staged.get(summary.id);
+    const { scheduleRestore, ...rest } = summary;
+    if (!selection) return scheduleRestore ? rest : summary;
+    const thread =
+      scheduleRestore && this.#isOtherAgent(summary, selection)
+        ? keptThread(summary, this.#lineOf(selection))
+        : {};
+    return { ...rest, ...selection, ...thread };
+  }
+
+  /** Whether a staged selection took effect. The caller saves and tells the chat. */
+  apply(chat: ChatRecord): boolean {
+    const selection = this.#staged.get(chat.id);
+    if (!selection || chat.status === "running" || chat.status === "waiting") return false;
+    this.#staged.delete(chat.id);
+    delete chat.scheduleRestore;
+    this.changeAgent(chat, selection);
+    const { model, effort, permission, executionMode, customAgent } = selection;
+    setFields(chat, { model, effort, permission, executionMode });
+    if (customAgent !== chat.customAgent) delete chat.agentSessions;
+    setFields(chat, { customAgent });
+    this.#options.forgetLoaded(chat.id);
+    return true;
+  }
+
+  /** Keeps the thread that the chat has, and takes up the one that it had with the new agent. */
+  changeAgent(chat: ChatRecord, choice: ChatSelection): void {
+    if (!this.#isOtherAgent(chat, choice)) return;
+    const line = this.#lineOf(chat);
+    if (line && chat.threadId) {
+      const { threadId, threadNamespace: namespace } = chat;
+      const seenTurns = chat.engineSeenTurns ?? chat.turns.length;
+      const binding = { threadId, seenTurns, ...(namespace !== undefined && { namespace }) };
+      chat.agentThreads = { ...chat.agentThreads, [line]: binding };
+    }
+    const thread = keptThread(chat, this.#lineOf(choice));
+    setFields(chat, { agent: choice.agent, ...thread });
+  }
+
+  #lineOf(choice: Pick<ChatSelection, "agent" | "model">) {
+    return codexLineOf(choice, this.#options.useZundraRuntime);
+  }
+
+  #isOtherAgent(chat: Bound, choice: ChatSelection): boolean {
+    const sameAgent = (chat.agent ?? "zundra") === (choice.agent ?? "zundra");
+    return !sameAgent || this.#lineOf(chat) !== this.#lineOf(choice);
+  }
+}
+
+function keptThread({ agentThreads }: Bound, line: string | undefined): Thread {
+  const kept = line === undefined ? undefined : agentThreads?.[line];
+  return {
+    threadId: kept?.threadId ?? null,
+    threadNamespace: kept?.namespace,
+    engineSeenTurns: kept?.seenTurns ?? 0,
+  };
+}
+
+/** Absent fields are taken away. */
+function setFields(chat: ChatRecord, fields: { [Name in keyof ChatRecord]?: unknown }): void {
+  Object.assign(chat, fields);
+  for (const [name, value] of Object.entries(fields)) {
+    if (value === undefined) delete chat[name as keyof ChatRecord];
+  }
+}
+
+/** What a chat is set to, as a selection. */
+export function chatSelection(chat: ChatRecord): ChatSelection {
+  const { agent = "zundra", model, effort, permission, executionMode, customAgent } = chat;
+  return { agent, model, effort, permission, executionMode, customAgent };
+}

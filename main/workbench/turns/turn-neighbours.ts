@@ -1,0 +1,57 @@
+import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
+import type { AgentChoice } from "../agents/chat-routing.ts";
+import type { AccountModels } from "../chats/selection-rules.ts";
+import type { AgentRuntime, RuntimeSkill, RuntimeToolServer } from "./runtime-contract.ts";
+
+/** What chats and turns need of the agents. `agents/` gives it. */
+export interface AgentRoom {
+  /** Who works on such a chat: the same object each time, as long as the program runs. Starts nothing. */
+  runtimeFor: (choice: AgentChoice) => AgentRuntime;
+  /** The models of the user's own accounts. */
+  models: AccountModels;
+  /** Settings, folders or tools have changed, of one chat or of all: next turns load their session anew. */
+  forgetLoaded: (chatId?: string) => void;
+  /**
+   * Ends what uses the program's Gemini key: gateways, and the engine behind them. Their turns have been
+   * cancelled before; turns on the user's own accounts go on.
+   */
+  stopInference: () => Promise<void>;
+  /** Ends everything. Can be called twice; the next turn starts anew. */
+  stop: () => Promise<void>;
+}
+
+/** The program's own tools, as far as turns need them. `tools/` gives it. */
+export interface TurnTools {
+  /** Lets the turn's agent use them. Nothing comes back while none are offered. */
+  begin: (chat: ChatRecord, turn: TurnRecord) => Promise<TurnToolAccess | undefined>;
+  /**
+   * An item has come or changed, in the turn's own list or in a helper's: what is known of its call or
+   * search is put on it. The caller saves and tells the turn.
+   */
+  complete: (chat: ChatRecord, turn: TurnRecord, item: TurnItem) => void;
+  /** The turn is over or given up: withdraws the tools and the questions of running calls. */
+  end: (chatId: string, turnId: string) => Promise<void>;
+}
+
+export interface TurnToolAccess {
+  /** Goes to the agent with its other tool servers, by this name. */
+  server?: RuntimeToolServer;
+  /** Under which the gateway tells of the turn's web searches. */
+  searchOwner?: string;
+  /** Where results are kept, for the agent to read. */
+  directory?: string;
+}
+
+/** What a message carries. `files/` gives it. */
+export interface TurnFiles {
+  /** Fails with a sentence for the user. */
+  assertInputAttachment: (chat: ChatRecord, attachment: ChatAttachment) => void;
+}
+
+/** What the user has added to all agents. `extensions/` gives it. */
+export interface TurnExtensions {
+  effectiveMcpServers: () => Readonly<Record<string, RuntimeToolServer>>;
+  effectiveSharedSkills: () => readonly RuntimeSkill[];
+}

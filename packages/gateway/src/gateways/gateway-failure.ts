@@ -1,0 +1,50 @@
+import { errorMarker, type ErrorKind, extractResetDuration } from "@zundra/protocol/error-markers";
+import { BodyTooLargeError } from "@zundra/system/request-body";
+import { RefusedAnswerError } from "./answer-step.ts";
+import { InteractionsError } from "../gemini/failure.ts";
+
+/** Why a gateway has no answer, for the agent to tell its user. */
+export interface GatewayFailure {
+  message: string;
+  /** It may go better in a moment, so the agent should try again. */
+  isPassing?: boolean;
+  /** The conversation has outgrown the model: agents shorten it then. */
+  isTooLong?: boolean;
+}
+
+export function gatewayFailure(error: unknown): GatewayFailure {
+  if (error instanceof RefusedAnswerError) return { message: error.message };
+  if (error instanceof SyntaxError || error instanceof BodyTooLargeError) {
+    return { message: `${errorMarker("response-failed")} ${error.message}` };
+  }
+  if (!(error instanceof InteractionsError)) {
+    return { message: "Zundra could not process a request for a model.", isPassing: true };
+  }
+  const { status, message } = error;
+  const [, tokens, limit] = tooManyTokens.exec(message) ?? [];
+  if (limit) {
+    // Claude Code knows it by these words.
+    return { message: `prompt is too long: ${tokens} tokens > ${limit} maximum`, isTooLong: true };
+  }
+  const kind = kindOf(error);
+  const reset = kind === "quota" ? resetOf(error) : undefined;
+  return { message: `${errorMarker(kind, reset)} ${message}`, isPassing: status >= 500 };
+}
+
+const tooManyTokens = /token count \(?(\d+)\)? exceeds .*? \(?(\d+)\)?/i;
+
+function kindOf({ status, code }: InteractionsError): ErrorKind {
+  if (status === 401 || code === "API_KEY_INVALID") return "auth-invalid";
+  const kinds: Record<number, ErrorKind> = {
+    402: "credits",
+    403: "model-access",
+    404: "model-unavailable",
+    429: "quota",
+    503: "quota",
+  };
+  return kinds[status] ?? (status >= 500 ? "response-stream" : "response-failed");
+}
+
+function resetOf({ message, retryAfterMs }: InteractionsError): string | undefined {
+  return retryAfterMs ? `${Math.ceil(retryAfterMs / 1_000)}s` : extractResetDuration(message);
+}

@@ -1,0 +1,123 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createOpenAIProviderGateway } from "@zundra/gateway/openai-gateway";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
+import { CodexRpc } from "../../main/workbench/codex/app-server-connection.ts";
+import { realCodex } from "../real-codex.ts";
+import { codexHome } from "./codex-home.ts";
+import { startGeminiGateway } from "./gemini-gateway.ts";
+
+beforeAll(async () => {
+  await realCodex();
+}, 180_000);
+
+interface Item {
+  type: string;
+  [more: string]: unknown;
+}
+
+interface CodexTurn {
+  status: string;
+  error: { message: string } | null;
+  items: Item[];
+}
+
+/** The real Codex in a folder, with a home of its own that outlasts each start. */
+async function openCodex(address: string, cwd: string) {
+  const { executable } = await realCodex();
+  const home = await codexHome(address);
+  const rights = { cwd, approvalPolicy: "never", sandbox: "danger-full-access" };
+  let threadId: string | undefined;
+
+  /** Starts the tool for some turns of one thread. */
+  return async (...prompts: string[]): Promise<CodexTurn[]> => {
+    const rpc = new CodexRpc();
+    onTestFinished(() => rpc.stop());
+    await rpc.start({ bin: executable, codexHome: home, token: "token", cwd });
+    const begun = threadId
+      ? await rpc.request("thread/resume", { threadId, ...rights })
+      : await rpc.request("thread/start", rights);
+    threadId = (begun as { thread: { id: string } }).thread.id;
+    const turns: CodexTurn[] = [];
+    for (const prompt of prompts) turns.push(await takeTurn(rpc, threadId, prompt));
+    await rpc.stop();
+    return turns;
+  };
+}
+
+function takeTurn(rpc: CodexRpc, threadId: string, prompt: string): Promise<CodexTurn> {
+  return new Promise((resolve, reject) => {
+    const items: Item[] = [];
+    const listen = ({ method, params }: { method?: string; params?: Record<string, unknown> }) => {
+      if (method === "item/completed") items.push(params!.item as Item);
+      if (method !== "turn/completed") return;
+      rpc.off("message", listen);
+      resolve({ ...(params!.turn as CodexTurn), items });
+    };
+    rpc.on("message", listen);
+    rpc.request("turn/start", { threadId, input: [{ type: "text", text: prompt }] }).catch(reject);
+  });
+}
+
+test("Codex works with a Gemini model, searches the web inside its answers and goes on after a restart", async () => {
+  const { gemini, address, searches } = await startGeminiGateway(createOpenAIProviderGateway);
+  const folder = mkdtempSync(join(tmpdir(), "zundra-project-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const codex = await openCodex(address, folder);
+
+  const patch = "*** Begin Patch\n*** Add File: a.txt\n+“tidy”\n*** End Patch";
+  gemini.script("Tidy up", [
+    { thought: "First I look.", calls: [{ name: "exec_command", args: { cmd: "echo äöü" } }] },
+    { thought: "How is it done?", calls: [{ name: "web_search", args: { queries: ["tidying"] } }] },
+    {
+      calls: [
+        { name: "web_search", args: { queries: ["desks"] } },
+        { name: "apply_patch", args: { input: patch } },
+      ],
+    },
+    { text: "All is tidy." },
+  ]);
+  const sources = [{ url: "https://tidy.test/", title: "Tidying" }];
+  gemini.script("Search the web", [{ text: "Begin with the desk.", sources }]);
+  gemini.script("What did you do", [{ text: "I tidied up." }]);
+  const [first, second] = await codex("Tidy up", "What did you do?");
+
+  expect(first).toMatchObject({ status: "completed" });
+  expect(first!.items.filter(({ type }) => type !== "reasoning")).toMatchObject([
+    { type: "userMessage" },
+    { type: "commandExecution", aggregatedOutput: "äöü\n" },
+    { type: "webSearch", id: searches[0]!.entry.id },
+    { type: "webSearch", id: searches[2]!.entry.id },
+    { type: "fileChange", status: "completed" },
+    { type: "agentMessage", text: "All is tidy." },
+  ]);
+  expect(readFileSync(join(folder, "a.txt"), "utf8")).toBe("“tidy”\n");
+  expect(searches[1]!.entry).toMatchObject({ text: "Begin with the desk.", sources });
+  expect(second!.items.at(-1)).toMatchObject({ text: "I tidied up." });
+
+  const [third] = await codex("What did you do?");
+  expect(third!.items.at(-1)).toMatchObject({ text: "I tidied up." });
+  const { contents = [] } = gemini.contentRequests().at(-1)!;
+  const steps = contents.map(({ parts = [] }) =>
+    parts.flatMap((part) => part.functionResponse?.name ?? []).join(" "),
+  );
+  expect(steps.filter(Boolean)).toEqual(["exec_command", "web_search", "web_search apply_patch"]);
+});
+
+test("Codex ends a turn at once with our words when trying again is no use", async () => {
+  const { gemini, address } = await startGeminiGateway(createOpenAIProviderGateway);
+  const codex = await openCodex(address, tmpdir());
+  gemini.script("Pay", [{ failure: { status: 402, message: "No credit is left." } }]);
+  gemini.script("Tell", [
+    (attempt) =>
+      attempt === 1 ? { text: "Once upon a time", ending: "breaks off" } : { text: "The end." },
+  ]);
+  const [pay, tell] = await codex("Pay", "Tell");
+  expect(pay).toMatchObject({
+    status: "failed",
+    error: { message: "[zundra:credits] No credit is left." },
+  });
+  expect(tell!.items.at(-1)).toMatchObject({ text: "The end." });
+  expect(gemini.requests).toHaveLength(3);
+});
