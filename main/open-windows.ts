@@ -100,8 +100,17 @@ export class OpenWindows {
     channel: Channel,
     ...payload: EventArguments<Channel>
   ): void {
+    this.send(this.all, channel, ...payload);
+  }
+
+  /** Writes the event once for all who get it. */
+  send<Channel extends EventChannel>(
+    windows: readonly OpenWindow[],
+    channel: Channel,
+    ...payload: EventArguments<Channel>
+  ): void {
     const event = new PageEvent(channel, payload);
-    for (const { window } of this.all) window.contents.sendEvent(event);
+    for (const { window } of windows) window.contents.sendEvent(event);
   }
 
   #makeMain(open: OpenWindow): void {

@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { install } from "./install.mjs";
+import { programFlags } from "./program-flags.mjs";
 
 install();
 const { buildChanged } = await import("./build.mjs");
@@ -25,7 +26,8 @@ async function restart() {
     program.kill();
     await once(program, "exit");
   }
-  program = spawn(process.execPath, [file, ...process.argv.slice(2)], { stdio: "inherit", env });
+  const args = [...programFlags, file, ...process.argv.slice(2)];
+  program = spawn(process.execPath, args, { stdio: "inherit", env });
   program.on("exit", (code) => {
     if (!isRestarting) process.exit(code ?? 1);
   });

@@ -2,11 +2,14 @@ import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { buildChanged } from "./build.mjs";
 import { install } from "./install.mjs";
+import { programFlags } from "./program-flags.mjs";
 
 install();
 await buildChanged();
 
 const program = join(import.meta.dirname, "../dist/main/main.mjs");
-const child = spawn(process.execPath, [program, ...process.argv.slice(2)], { stdio: "inherit" });
+const child = spawn(process.execPath, [...programFlags, program, ...process.argv.slice(2)], {
+  stdio: "inherit",
+});
 for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => child.kill(signal));
 child.on("exit", (code, signal) => process.exit(code ?? (signal ? 1 : 0)));

@@ -140,11 +140,9 @@ function sandboxPages() {
     },
     configureServer(server) {
       for (const name of names) {
-        server.middlewares.use(`/assets/${name}.html`, (_request, response, next) => {
-          pageOf(name).then((page) => {
-            response.setHeader("Content-Type", "text/html");
-            response.end(page);
-          }, next);
+        server.middlewares.use(`/assets/${name}.html`, async (_request, response) => {
+          response.setHeader("Content-Type", "text/html");
+          response.end(await pageOf(name));
         });
       }
     },
@@ -217,3 +215,6 @@ export const testBuilds = {
     config: () => pagesConfig("gallery", "gallery"),
   },
 };
+
+/** Our parts beside those of others, for `npm run bench`. */
+export const benchPagesConfig = () => pagesConfig("bench", "bench");

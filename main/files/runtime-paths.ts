@@ -1,18 +1,18 @@
-import { createHash } from "node:crypto";
 import { lstatSync } from "node:fs";
 import { join } from "node:path";
 import { legacyZundra } from "@zundra/protocol/engine-identity";
+import { sha256 } from "@zundra/system/sha256";
 
 /** Folder, below the program's data, for what agents made in a chat. Ids may hold anything. */
 export function mediaArtifactChatParts(chatId: string): [string, string, string] {
-  return ["artifacts", "media", digest(chatId)];
+  return ["artifacts", "media", sha256(chatId)];
 }
 
 export function mediaArtifactDirectoryParts(
   chatId: string,
   turnId: string,
 ): [string, string, string, string] {
-  return [...mediaArtifactChatParts(chatId), digest(turnId)];
+  return [...mediaArtifactChatParts(chatId), sha256(turnId)];
 }
 
 /**
@@ -29,10 +29,6 @@ export function zundraRuntimeHome(root: string): string {
     );
   }
   return former;
-}
-
-function digest(id: string): string {
-  return createHash("sha256").update(id).digest("hex");
 }
 
 function exists(path: string): boolean {

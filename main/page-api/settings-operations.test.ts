@@ -35,6 +35,7 @@ beforeEach(() => {
       clear: () => void steps.push("clear"),
       dismissKinds: (kinds) => void steps.push(...kinds),
     },
+    agents: async () => [],
     applyLanguage: () => void steps.push("language"),
     applyAppearance: () => {},
   });

@@ -7,7 +7,7 @@ import {
   MODEL_DOCS_CHECKED_AT,
   modelCatalog,
 } from "@zundra/protocol/models";
-import type { RuntimeSetup } from "@zundra/protocol/records/agents";
+import type { AgentStatus, RuntimeSetup } from "@zundra/protocol/records/agents";
 import type { Application } from "@zundra/shell/desktop-shell";
 import type { Billing } from "../billing/billing.ts";
 import { inBackground } from "../in-background.ts";
@@ -27,6 +27,7 @@ export interface SettingsOperationsOptions {
   syncAccountEntitlements: () => Promise<void>;
   primaryRuntime: { readonly status: RuntimeSetup };
   notifications: Pick<DesktopNotifications, "clear" | "dismissKinds">;
+  agents: () => Promise<AgentStatus[]>;
   /** Makes menus speak the language of the preferences. */
   applyLanguage: () => void;
   applyAppearance: () => void;
@@ -51,10 +52,9 @@ export function settingsOperations(options: SettingsOperationsOptions): Handlers
   return {
     // To come: the models that the account has now, asked anew for `refreshModels`. Until then the
     // built-in list is all there is, and `modelsSource` says so.
-    "settings:read"() {
+    async "settings:read"() {
       inBackground(options.syncAccountEntitlements());
       const { engine, version = null } = options.primaryRuntime.status;
-      // Until there is a workbench, no agent and no account of theirs is known.
       return {
         preferences: preferences.current,
         googleSubscription: { connected: false },
@@ -64,7 +64,7 @@ export function settingsOperations(options: SettingsOperationsOptions): Handlers
         discoveredModels: [],
         imageModels: [...currentImageModels],
         modelsSource: "catalog",
-        agents: [],
+        agents: await options.agents(),
         checkedAt: MODEL_DOCS_CHECKED_AT,
         appVersion: application.version,
         shellVersion: application.shellVersion,

@@ -40,9 +40,6 @@ export const channelsToCome = [
   "zundra:attachment-image",
   "zundra:workspace-request",
 
-  // codeSearch
-  "code-search:query",
-
   // chatDirectories
   "chat-directories:add",
   "chat-directories:remove",
@@ -51,16 +48,6 @@ export const channelsToCome = [
   "agent-tasks:background",
   "agent-tasks:action",
   "agent-tasks:refresh",
-  "chats:side-question",
-  "chats:cancel-side-question",
-
-  // goals
-  "goals:get",
-  "goals:start",
-  "goals:pause",
-  "goals:resume",
-  "goals:stop",
-  "goals:dismiss",
 
   // schedules
   "schedules:prepare-prompt",
@@ -86,27 +73,9 @@ export const channelsToCome = [
   "app-updates:check",
   "app-updates:install",
 
-  // chatExport
-  "chats:export-info",
-  "chats:export",
-
   // shares
   "chats:share-options",
   "chats:share-publish",
-
-  // search
-  "workspace:search",
-
-  // projects
-  "projects:list",
-  "projects:add",
-  "projects:rename",
-  "projects:remove",
-  "projects:archive",
-  "projects:add-chat",
-  "projects:delete-info",
-  "projects:delete",
-  "projects:reveal",
 
   // projectPreviews
   "project-preview:list",
@@ -115,20 +84,7 @@ export const channelsToCome = [
   "project-preview:folder",
 
   // chats
-  "chats:list",
-  "chats:get",
-  "chats:create",
-  "chats:update",
-  "chats:delete",
-  "chats:submission-status",
-  "chats:send",
-  "chats:interrupt",
-  "chats:steer",
-  "chats:action",
-  "chats:answer",
-  "chats:window",
   "chats:attach",
-  "chats:files",
   "chats:context-candidates",
   "chats:context-reference",
   "chats:image",
@@ -136,11 +92,6 @@ export const channelsToCome = [
   "chats:read-file",
   "chats:read-html-preview-link",
   "chats:reveal",
-
-  // git
-  "git:branches",
-  "git:switch",
-  "git:create-worktree",
 
   // extensions
   "extensions:sync-cloud",
@@ -190,16 +141,6 @@ export const channelsToCome = [
   // dailyVignette
   "daily-vignette:get",
 
-  // account
-  "account:connect",
-  "account:cancel",
-
-  // agents
-  "agents:status",
-  "agents:models",
-  "agents:prepare",
-  "agents:cancel-preparation",
-
   // gateway
   "gateway:status",
   "gateway:start",
@@ -221,17 +162,6 @@ export const channelsToCome = [
   // usage
   "usage:summary",
   "usage:import",
-
-  // messageQueue
-  "queue:state",
-  "queue:add",
-  "queue:edit",
-  "queue:remove",
-  "queue:pause",
-  "queue:resume",
-  "queue:reorder",
-  "queue:steer",
-  "queue:interrupt",
 
   // surfaces
   "surfaces:status",

@@ -24,6 +24,7 @@ export interface DesktopOptions extends Pick<ProgramStart, "shell" | "args" | "e
   /** Gives outside apps their own settings back. */
   restoreAll: () => Promise<void>;
   hasActiveSession: () => boolean;
+  titleOf: (chatId: string) => string | undefined;
 }
 
 /** Puts together all that makes, shows and describes windows. None is open yet. */
@@ -108,8 +109,7 @@ export function openDesktop(options: DesktopOptions) {
       chatWindowOperations({
         shell,
         hasActiveSession,
-        // Until there is a workbench, no chat is kept on this computer.
-        titleOf: () => undefined,
+        titleOf: options.titleOf,
       }),
     ],
   };

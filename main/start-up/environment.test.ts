@@ -35,3 +35,10 @@ test.each([
   const env = { ZUNDRA_PRICE_MULTIPLIER: text };
   expect(takeEnvironment("/program", env).priceMultiplier).toBe(multiplier);
 });
+
+test("the addresses of doubles count for a program under test alone", () => {
+  const env = { ZUNDRA_TEST_GEMINI_URL: "http://127.0.0.1:1" };
+  expect(takeEnvironment("/program", { ...env }).testAddresses.gemini).toBeUndefined();
+  const tested = takeEnvironment("/program", { ...env, ZUNDRA_CERTIFICATION: "1" });
+  expect(tested.testAddresses.gemini).toBe(env.ZUNDRA_TEST_GEMINI_URL);
+});

@@ -15,10 +15,13 @@ export interface NoticesOptions {
   account: () => string | undefined;
   preferences: PreferenceStore;
   desktop: Desktop;
+  /** Whether the chat is kept on this computer. */
+  isLocalChat: (chatId: string) => boolean;
 }
 
 /** Makes what shows notices and leads from them to their chats. */
-export function openNotices({ shell, life, account, preferences, desktop }: NoticesOptions) {
+export function openNotices(options: NoticesOptions) {
+  const { shell, life, account, preferences, desktop, isLocalChat } = options;
   const { windows, maker } = desktop;
   const notifications: DesktopNotifications = new DesktopNotifications({
     native: shell.notifications,
@@ -34,8 +37,7 @@ export function openNotices({ shell, life, account, preferences, desktop }: Noti
     windows,
     account,
     createWindow: (request) => maker.createWindow(request),
-    // Until there is a workbench, no chat is kept on this computer.
-    isInLocalChat: () => false,
+    isInLocalChat: ({ chatId }) => isLocalChat(chatId),
     notices: notifications,
   });
   /** Takes from the screen, and forgets, what was meant for the account. */

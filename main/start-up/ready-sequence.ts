@@ -23,6 +23,7 @@ import { openNotices } from "./notices.ts";
 import { openOutsideApps } from "./outside-apps.ts";
 import type { ProgramStart } from "./prepare-start.ts";
 import { openSettings } from "./settings.ts";
+import { openWorkbench } from "./workbench.ts";
 
 export interface ReadySequenceOptions extends ProgramStart {
   life: ProgramLife;
@@ -55,6 +56,7 @@ export async function runReadySequence(
     preferences,
     restoreAll: outsideApps.restoreAll,
     hasActiveSession: () => identity.hasActiveSession,
+    titleOf: (chatId) => work.titleOf(chatId),
   });
   const { windows, requests } = desktop;
 
@@ -89,14 +91,35 @@ export async function runReadySequence(
     // Whoever comes back may have bought credits meanwhile.
     if (!payment.billing.hasCloudCreditsAvailable()) payment.sync.scheduleEntitlementSync(200);
   });
-  // To come: the Codex engine, the Google account and the workbench; its search, terminals and usage.
-  const notices = openNotices({ shell, life, account, preferences, desktop });
+  // To come: the Google account; terminals and usage of accounts.
+  const notices = openNotices({
+    shell,
+    life,
+    account,
+    preferences,
+    desktop,
+    isLocalChat: (chatId) => work.titleOf(chatId) !== undefined,
+  });
   const drafts = openDrafts({ home, life, account, desktop });
-  // To come: what hears the workbench; the agents' apps and updates; newer pages and versions.
+  const work = openWorkbench({
+    shell,
+    home,
+    environment,
+    life,
+    accounts,
+    preferences,
+    desktop,
+    payment,
+    notices,
+    drafts,
+    ends,
+  });
+  // To come: the agents' apps and updates; newer pages and versions.
   ends.add(outsideApps.workEnds);
   services.push(
     accounts.service,
     ...payment.services,
+    ...work.services,
     ...outsideApps.services,
     // After a quit that failed, accounts still need it.
     { stop: accounts.closeProject },
@@ -123,8 +146,9 @@ export async function runReadySequence(
     desktop,
     payment,
     notices,
+    agents: work.agents,
   });
-  const rooms = [desktop, accounts, payment, notices, drafts, outsideApps, settingsPages];
+  const rooms = [desktop, accounts, payment, notices, drafts, work, outsideApps, settingsPages];
   registerPageApi(
     shell.calls,
     guard,
@@ -139,6 +163,7 @@ export async function runReadySequence(
       desktop.maker.createWindow({ drafts: { latest: true } }),
     );
     requests.servePendingLink(first);
+    work.inspectAgents();
     if (recoveryWarning) sendToWindowWhenReady(first, "lifecycle:error", recoveryWarning);
   };
 }

@@ -1,3 +1,4 @@
+import type { AgentStatus, RuntimeSetup } from "@zundra/protocol/records/agents";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { inBackground } from "../in-background.ts";
 import type { PageGuard } from "../page-api/guard.ts";
@@ -7,6 +8,7 @@ import { settingsOperations } from "../page-api/settings-operations.ts";
 import { updateOperations } from "../page-api/update-operations.ts";
 import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
+import type { CoreEngine } from "../workbench/provisioning/core-engine.ts";
 import type { openBilling } from "./billing.ts";
 import type { Desktop } from "./desktop.ts";
 import type { openNotices } from "./notices.ts";
@@ -19,17 +21,16 @@ export interface SettingsStart {
   desktop: Desktop;
   payment: ReturnType<typeof openBilling>;
   notices: ReturnType<typeof openNotices>;
+  agents: { core: CoreEngine; status: () => Promise<AgentStatus[]> };
 }
-
-/** Until there is a workbench, nobody can look at the engine. */
-const inspect = () => Promise.reject(new Error("There is no engine."));
 
 /** Makes what the settings tell of the program, and what they change: preferences, engine, updates. */
 export function openSettings(options: SettingsStart) {
-  const { shell, life, guard, preferences, desktop, payment, notices } = options;
+  const { shell, life, guard, preferences, desktop, payment, notices, agents } = options;
   const { windows, applyLanguage, applyAppearance } = desktop;
-  const primaryRuntime = new PrimaryRuntime(inspect, (status) =>
-    windows.broadcast("runtime:changed", status),
+  const primaryRuntime = new PrimaryRuntime(
+    () => inspect(agents.core),
+    (status) => windows.broadcast("runtime:changed", status),
   );
   inBackground(primaryRuntime.verifyPrimaryRuntime());
   return {
@@ -43,11 +44,26 @@ export function openSettings(options: SettingsStart) {
         syncAccountEntitlements: () => payment.sync.syncAccountEntitlements(),
         primaryRuntime,
         notifications: notices.notifications,
+        agents: agents.status,
         applyLanguage,
         applyAppearance,
       }),
       runtimeOperations(primaryRuntime),
       updateOperations(windows, guard),
     ],
+  };
+}
+
+/** Where our own engine has no build, the Codex tool does its work, and what is true of that is told. */
+async function inspect(core: CoreEngine): Promise<RuntimeSetup> {
+  await core.inspectInstalled();
+  const { phase, version, installedSource, error } = core.snapshot;
+  const engine = "zundra-cli";
+  if (phase !== "ready") return { phase: "failed", engine, ...(error && { error }) };
+  return {
+    phase: "ready",
+    engine,
+    ...(version && { version }),
+    ...(installedSource && { source: installedSource }),
   };
 }

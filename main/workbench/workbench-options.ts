@@ -1,6 +1,11 @@
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
+import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import type { Clock } from "@zundra/system/clock";
+import type { ChatStore } from "./chats/chat-store.ts";
+import type { InferenceGate } from "./inference-gate.ts";
 import type { CoreEngine } from "./provisioning/core-engine.ts";
 import type { RuntimeDependencies } from "./provisioning/runtime-dependencies.ts";
+import type { AgentRoom } from "./turns/turn-neighbours.ts";
 
 /** Which Google-backed features are on. */
 export interface GeminiCapabilities {
@@ -40,6 +45,8 @@ export interface EngineOptions {
   /** Network and proxy variables of every child. */
   engineEnv?: () => Promise<Record<string, string>>;
   templatePath: string;
+  /** Doubles of the services that the agents' makers run, for tests alone. */
+  testAddresses?: { anthropic?: string | undefined; openai?: string | undefined };
   /** The program that agents start to reach our own tools. */
   toolBridge?: { command: string; args: string[] };
 }
@@ -48,6 +55,14 @@ export interface EngineOptions {
 export interface OwnEngineOptions {
   useZundraRuntime?: boolean;
   useZundraAcp?: boolean;
+}
+
+/** What the agents' room gets of the Workbench. */
+export interface AgentSurroundings {
+  options: WorkbenchOptions;
+  store: ChatStore;
+  gate: InferenceGate;
+  emit: (event: WorkbenchEvent) => void;
 }
 
 /**
@@ -63,6 +78,9 @@ export interface WorkbenchOptions {
   account: AccountOptions;
   engines: EngineOptions;
   ownEngine?: OwnEngineOptions;
-  /** What users must hear though no call of theirs failed. */
-  onProblem?: (message: string) => void;
+  /** Other agents than the real ones, for tests. */
+  makeAgents?: (surroundings: AgentSurroundings) => AgentRoom;
+  clock?: Clock;
+  /** Told of failures that reach no caller: files that can't be read or saved, mostly. */
+  onProblem: (error: unknown) => void;
 }

@@ -1,17 +1,33 @@
+import { TerminalCard } from "../workspace/activity/terminal/terminal-card.tsx";
 import { Markdown } from "../workspace/transcript/markdown/markdown.tsx";
 import arabic from "./answers/arabic.txt?raw";
 import everyKind from "./answers/every-kind.txt?raw";
 import long from "./answers/long.txt?raw";
+import pictures from "./answers/pictures.txt?raw";
 
-const answers = { long, "every-kind": everyKind, arabic };
+const answers = { long, "every-kind": everyKind, pictures, arabic };
 
-/** Whole answers, as they stand in a conversation. */
+const output = [
+  "\u001b[1mtests/test_page.py\u001b[0m \u001b[32m....\u001b[31mF\u001b[0m",
+  "\u001b[31mFAILED\u001b[0m test_page_is_fast - assert 3626 < 1000",
+  "1 failed, 4 passed in 3.9s",
+].join("\n");
+
+/** Whole answers, as they stand in a conversation, and commands. */
 export function Answers() {
-  return Object.entries(answers).map(([name, text]) => (
-    <section key={name} id={name} aria-label={name}>
-      <div className="assistant-prose">
-        <Markdown text={text} chatId="gallery" />
-      </div>
-    </section>
-  ));
+  return (
+    <>
+      {Object.entries(answers).map(([name, text]) => (
+        <section key={name} id={name} aria-label={name}>
+          <div className="assistant-prose">
+            <Markdown text={text} chatId="gallery" />
+          </div>
+        </section>
+      ))}
+      <section id="commands" aria-label="commands">
+        <TerminalCard command="python3 -m pytest --quiet tests" output={output} exitCode={1} />
+        <TerminalCard command={"echo one\n".repeat(9)} output="" exitCode={0} />
+      </section>
+    </>
+  );
 }

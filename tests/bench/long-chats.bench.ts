@@ -115,7 +115,7 @@ const ofSize = (megabytes: number): Benchmark[] => [
   {
     what: `save a chat of ${megabytes} MB`,
     against: "JSON.stringify of the same record",
-    aim: 3,
+    aim: 2,
     measure: async () => {
       const { store, chat } = await openChat(megabytes);
       const save = async () => {

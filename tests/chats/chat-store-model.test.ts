@@ -84,7 +84,7 @@ test("whatever is done to chats, the store has what a plain list would have, als
             const turn = turns.at(-1);
             if (!turn) return undefined;
             turn.id += "+";
-            turn.items.reverse().pop();
+            turn.items = turn.items.toReversed().slice(1);
             return { turn };
           }),
           setFields: () => {
@@ -133,15 +133,16 @@ test("whatever is done to chats, the store has what a plain list would have, als
         compare: async () => {
           const rows = store
             .summaries(true)
-            .map(({ id, title, archived, turnCount }) => [id, title, archived, turnCount]);
+            .map(({ id, title, archived, turnCount }) => [id, { title, archived, turnCount }]);
           const expected = [...states].map(([id, known]) => {
             const { title, archived, turns } = known.at(-1) as Chat;
-            return [id, title, archived, turns.length];
+            return [id, { title, archived, turnCount: turns.length }];
           });
-          expect(rows.toSorted()).toEqual(expected.toSorted());
+          expect(Object.fromEntries(rows)).toEqual(Object.fromEntries(expected));
           // Sometimes a chat is opened, which must change nothing.
           const id = chance.below(4) === 0 ? anyChat() : "";
-          if (id) expect(chatOf(await store.open(id))).toEqual(states.get(id)?.at(-1));
+          const opened = id ? chatOf(await store.open(id)) : undefined;
+          expect(opened).toEqual(states.get(id)?.at(-1));
         },
         end: async () => {
           await store.stop();

@@ -142,7 +142,10 @@ test("a disk that is full for a moment costs nothing but the step that failed", 
 /** Left by writes that didn't end, or by a deletion. */
 function unfinishedFiles(root: string): string[] {
   const files = readdirSync(join(root, "chats"), { recursive: true }) as string[];
-  return files.filter((name) => !/^[0-9a-f-]{36}(?:.chat\.json)?$/.test(name));
+  const index = readdirSync(root).filter(
+    (name) => name.startsWith("chats.") && name !== "chats.json",
+  );
+  return [...index, ...files.filter((name) => !/^[0-9a-f-]{36}(?:.chat\.json)?$/.test(name))];
 }
 
 test("killed while it takes over the old form of the index, the program still finds every chat", async () => {

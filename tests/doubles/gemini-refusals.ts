@@ -80,7 +80,7 @@ export function isKnownModel(model: string): boolean {
 }
 
 /** The models before the third generation sign nothing, and think within a budget. */
-const isOlder = (model: string) => /^gemini-2/.test(model);
+const isOlder = (model: string) => model.startsWith("gemini-2");
 
 /** What a model puts beside its own calls; only the same model takes it back. */
 export function signatureOf(model: string, text: string): string {

@@ -1,5 +1,5 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 import { readBody } from "@zundra/system/request-body";
 
 export interface RecordedRequest {
@@ -36,14 +36,8 @@ export async function startLoopbackService(answer: Answer): Promise<LoopbackServ
       else answerJson(response, { error: { message: String(error) } }, 500);
     });
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const { port } = server.address() as AddressInfo;
-  const close = () =>
-    new Promise<void>((resolve) => {
-      server.close(() => resolve());
-      server.closeAllConnections();
-    });
-  return { url: `http://127.0.0.1:${port}`, requests, close };
+  const port = await listenOnLoopback(server);
+  return { url: `http://127.0.0.1:${port}`, requests, close: () => closeServer(server) };
 }
 
 async function recorded(request: IncomingMessage): Promise<RecordedRequest> {

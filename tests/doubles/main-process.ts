@@ -71,6 +71,10 @@ const usualAnswers: Answers = {
   }),
   "settings:read": () => settingsWith(),
   "key:status": () => ({ hasKey: false, keyLoading: false, keyUnreadable: false }),
+  "drafts:load": () => null,
+  "drafts:save": () => ({ saved: true }),
+  "chats:list": () => [],
+  "projects:list": () => [],
 };
 
 type Outcome = { value?: unknown; error?: string };

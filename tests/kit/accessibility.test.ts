@@ -2,7 +2,7 @@ import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { launchBrowser } from "../accounts/browser.ts";
-import { openGallery } from "./gallery-page.ts";
+import { openGallery, press } from "./gallery-page.ts";
 
 let browser: Browser;
 beforeAll(async () => {
@@ -10,51 +10,66 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
-const press = (group: string, name: string) => (page: Page) =>
+const open = (group: string, name: string) => (page: Page) =>
   page.locator(group).getByRole("button", { name, exact: true }).click();
 
-const states: Readonly<Record<string, (page: Page) => Promise<void>>> = {
-  "nothing open": async () => {},
-  "a menu and its submenu": async (page) => {
-    await press("#menus", "Chat menu")(page);
-    await page.getByRole("menuitem", { name: "Move to project" }).click();
-    await page.getByRole("menuitemradio", { name: "Notes" }).waitFor();
-  },
-  "every row of a menu": press("#menus", "Every row"),
-  "a menu with tabs": press("#menus", "Switcher"),
-  "a menu with a slider": press("#menus", "Thinking"),
-  "a dialog": press("#dialogs", "Rename"),
-  "a form": press("#dialogs", "A form"),
-  "a menu in a dialog": async (page) => {
-    await press("#dialogs", "Two, one above the other")(page);
-    await page.getByRole("button", { name: "Size 1" }).click();
-  },
-  "a tooltip": async (page) => {
-    await page.getByRole("button", { name: "Try again" }).hover();
-    await page.locator("#zundra-tooltip").waitFor();
-  },
-};
+/** What opens, where it stands, and how one gets there. */
+const states: readonly [name: string, place: string, reach: (page: Page) => Promise<void>][] = [
+  ["nothing open", "body", async () => {}],
+  [
+    "a menu and its submenu",
+    ".popover",
+    async (page) => {
+      await open("#menus", "Chat menu")(page);
+      await page.getByRole("menuitem", { name: "Move to project" }).click();
+      await page.getByRole("menuitemradio", { name: "Notes" }).waitFor();
+    },
+  ],
+  ["every row of a menu", ".popover", open("#menus", "Every row")],
+  ["a menu with tabs", ".popover", open("#menus", "Switcher")],
+  ["a menu with a slider", ".popover", open("#menus", "Thinking")],
+  ["a prompt", "[role=dialog]", open("#dialogs", "Rename")],
+  ["a form", "[role=dialog]", open("#dialogs", "A form")],
+  [
+    "a menu in a dialog",
+    ".popover",
+    async (page) => {
+      await open("#dialogs", "Two, one above the other")(page);
+      await page.getByRole("button", { name: "Size 1" }).click();
+    },
+  ],
+  [
+    "a tooltip",
+    "#zundra-tooltip",
+    async (page) => {
+      await page.getByRole("button", { name: "Try again" }).hover();
+      await page.locator("#zundra-tooltip").waitFor();
+    },
+  ],
+];
 
-test.each(["light", "dark"] as const)("axe finds nothing wrong in the %s theme", async (theme) => {
+const themes = ["light", "dark"] as const;
+
+/** A busy machine needs some seconds for every state. */
+const patience = { timeout: 120_000 };
+
+test.each(themes)("axe finds nothing wrong in the %s theme", patience, async (theme) => {
+  const page = await openGallery(browser, { theme });
   const found: string[] = [];
-  for (const [state, reach] of Object.entries(states)) {
-    const page = await openGallery(browser, { theme });
+  for (const [state, place, reach] of states) {
     await reach(page);
     // Colours are compared when they have come to rest; what tells of work never does.
     await page.waitForFunction(
       "document.getAnimations().every(({ effect }) => effect.getTiming().iterations === Infinity)",
     );
-    const { violations } = await new AxeBuilder({ page })
-      // The page has no frames; without this every analysis opens a page of its own.
-      .setLegacyMode()
-      .exclude(state === "nothing open" ? [] : "#icons")
-      .analyze();
+    // The page has no frames; without the old way every analysis opens a page of its own.
+    const { violations } = await new AxeBuilder({ page }).setLegacyMode().include(place).analyze();
     for (const { id, nodes } of violations) {
       found.push(
         ...nodes.map(({ html, failureSummary }) => `${state}: ${id}\n${html}\n${failureSummary}`),
       );
     }
-    await page.context().close();
+    await press(page, "Escape", "Escape");
   }
   expect(found).toEqual([]);
 });

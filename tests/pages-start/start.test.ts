@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from "node:fs";
 import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
@@ -131,6 +132,43 @@ test("a page that can't get its parts says so", async () => {
   expect(await alert.innerText()).toBe(
     "Zundra workspace could not be initialized. Reload to try again.",
   );
+});
+
+test("trying again gets a part that could not be had the first time", async () => {
+  let attempts = 0;
+  const page = await openWorkspacePage(browser, programOfAda(), {
+    prepare: (page) =>
+      page.route("**/desktop-workspace-shell-*.js", (route) => {
+        attempts += 1;
+        return attempts === 1 ? route.abort() : route.fallback();
+      }),
+  });
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByRole("heading", { name: ada.displayName }).waitFor();
+  expect(attempts).toBe(2);
+});
+
+test("pages get React as it is made for users", () => {
+  const assets = new URL("../../dist/renderer-dist/assets/", import.meta.url);
+  const react = readdirSync(assets).find((name) => /^react-.*\.js$/.test(name)) ?? "";
+  expect(readFileSync(new URL(react, assets), "utf8")).toContain("Minified React error");
+});
+
+test("nothing on the sign-in page moves away from under the pointer", async () => {
+  const main = new MainProcess();
+  const page = await openWorkspacePage(browser, main);
+  const places = new Set<number | undefined>();
+  for (const identity of [
+    { ...signedOut, ...configured, local: true },
+    { ...signingIn, local: true },
+    { ...signedOut, ...configured, local: true, error: "It failed for a long reason. ".repeat(9) },
+    { ...signedOut, ...configured },
+    signingIn,
+  ]) {
+    await main.tell("identity:changed", identity);
+    places.add((await page.locator(".button.primary").boundingBox())?.y);
+  }
+  expect([...places]).toHaveLength(1);
 });
 
 test("what can't be drawn leaves a way back", async () => {

@@ -7,8 +7,10 @@ import { readProtocolContract } from "@zundra/gateway/codex-contract";
 import { runProbe } from "@zundra/gateway/executables";
 import { run } from "@zundra/system/run";
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from "vitest";
+import { makeProbeWorkbench } from "../../main/workbench/codex/startup-probe.ts";
 import { CoreEngine } from "../../main/workbench/provisioning/core-engine.ts";
 import pinned from "../../main/workbench/provisioning/pinned-agents.json";
+import { startupCheckWith } from "../../main/workbench/provisioning/startup-check.ts";
 import { codexEnvironment, realCodex, type RealCodex } from "../real-codex.ts";
 import { dependenciesFrom, serveArchive, type LoopbackRegistry } from "./loopback-registry.ts";
 
@@ -53,7 +55,7 @@ it("Codex is fetched in ranges, proven and ready to run, however often it was ki
     root,
     dependencies: dependenciesFrom(registry.address, runtimes),
     candidates: [],
-    startupCheck: async () => {},
+    startupCheck: startupCheckWith(makeProbeWorkbench),
   });
   const executable = await engine.start();
   expect(new Set(registry.ranges).size).toBe(8);

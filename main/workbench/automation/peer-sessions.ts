@@ -61,7 +61,7 @@ export interface PeerMail {
   putBack: () => void;
 }
 
-const noMail: PeerMail = { text: "", putBack: () => undefined };
+export const noMail: PeerMail = { text: "", putBack: () => undefined };
 
 /**
  * Lets the chats of one account on this device coordinate. Messages wait in a mailbox until the chat begins

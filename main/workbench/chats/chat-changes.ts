@@ -7,9 +7,9 @@ import { mergeTurns } from "./stored-turns.ts";
 /** Messages come one at a time. More new turns than this belong to a copy of another chat. */
 const manyTurns = 3;
 
-/** The only thing that has changed, besides the chat's own fields. */
+/** The only thing that has changed, besides the chat's own fields; nothing else when there is no turn. */
 export interface ChatPart {
-  turn: TurnRecord;
+  turn?: TurnRecord | undefined;
   /** The only new and changed items. Whoever removes or moves items leaves this out. */
   items?: readonly TurnItem[];
 }
@@ -44,8 +44,7 @@ export class ChatChanges {
 
   add(part: ChatPart | undefined): void {
     if (!part) this.isUnclear = true;
-    else if (!part.items) this.#parts.set(part.turn, "all");
-    else this.#addItems(part.turn, part.items);
+    else if (part.turn) this.#addItems(part.turn, part.items);
   }
 
   /** To be called with the turns that are on disk, and their ids there. */
@@ -83,10 +82,10 @@ export class ChatChanges {
     return { line: JSON.stringify(line), done };
   }
 
-  #addItems(turn: TurnRecord, items: readonly TurnItem[]): void {
-    const known = this.#parts.get(turn) ?? new Set();
-    this.#parts.set(turn, known);
-    if (known !== "all") for (const item of items) known.add(item);
+  #addItems(turn: TurnRecord, items: readonly TurnItem[] | undefined): void {
+    const known = this.#parts.get(turn);
+    if (!items || known === "all") this.#parts.set(turn, "all");
+    else this.#parts.set(turn, new Set([...(known ?? []), ...items]));
   }
 
   #describeTurn(turn: TurnRecord): TurnLine {

@@ -80,9 +80,11 @@ export class ChatFiles {
 
   /** The chat in short, from what is newer than its file; nothing when there is nothing. */
   newestSummary(): ChatSummary | undefined {
-    let newest: ChatSummary | undefined;
-    for (const line of this.#newer.read()) newest = summaryOfChange(line, this.#id) ?? newest;
-    return newest;
+    for (const line of this.#newer.readBackwards()) {
+      const summary = summaryOfChange(line, this.#id);
+      if (summary) return summary;
+    }
+    return undefined;
   }
 
   /** For a new chat. Fails with `EEXIST` for one that is there already, unless it may be replaced. */

@@ -1,8 +1,8 @@
-import { lstatSync, readFileSync } from "node:fs";
+import { existsSync, lstatSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { t } from "@zundra/localization/strings";
 import { isRecord } from "@zundra/protocol/values";
-import { replaceFile, replaceFileInSteps } from "@zundra/system/replace-file";
+import { removeUnfinished, replaceFile, replaceFileInSteps } from "@zundra/system/replace-file";
 import { sha256 } from "@zundra/system/sha256";
 import { NewerLines } from "./newer-lines.ts";
 
@@ -30,6 +30,8 @@ export class ChatIndex {
   /** The chats that the newer lines name. */
   readonly #named = new Set<string>();
   #size = 0;
+  /** The list has something that must go. */
+  #isWrong = false;
 
   constructor(root: string) {
     this.#path = join(root, "chats.json");
@@ -38,15 +40,16 @@ export class ChatIndex {
 
   /** Whether it is time to write the whole list. */
   get isBehind(): boolean {
-    return this.#newer.size > smallSize + this.#size / 4;
+    return this.#isWrong || this.#newer.size > smallSize + this.#size / 4;
   }
 
   /** Whether the list is on disk as it is, without newer lines. */
   get isWhole(): boolean {
-    return this.#newer.size === 0;
+    return !this.#isWrong && this.#newer.size === 0;
   }
 
   read(): SavedIndex {
+    removeUnfinished(this.#path, 0);
     const saved = this.#readFile();
     if (saved.version === 1) return saved;
     const rows = new Map(saved.rows.map((row) => [idOf(row), row]));
@@ -54,14 +57,18 @@ export class ChatIndex {
       const id = idOf(row);
       if (!isRecord(row) || typeof id !== "string") continue;
       this.#named.add(id);
-      if (row.deleted === true) rows.delete(id);
-      else if ("title" in row) rows.set(id, row);
+      if (row.deleted === true) {
+        rows.delete(id);
+        this.#isWrong = true;
+      } else if ("title" in row) rows.set(id, row);
     }
     return { ...saved, rows: [...rows.values()], changed: new Set(this.#named) };
   }
 
-  /** Keeps the index as it is on disk, once, under another name. */
+  /** Keeps the list as it is on disk, once, under another name, until it is written anew. */
   keepCopy(kind: "v1.backup" | "damaged"): void {
+    this.#isWrong = true;
+    if (!existsSync(this.#path)) return;
     const bytes = readFileSync(this.#path);
     const digest = kind === "damaged" ? `.${sha256(bytes).slice(0, 8)}` : "";
     try {
@@ -78,7 +85,7 @@ export class ChatIndex {
     this.#named.add(id);
   }
 
-  /** Takes the chat's row as JSON. */
+  /** Takes the chat's row as JSON. It is safe from a power cut after `flush`. */
   add(row: string): void {
     this.#newer.add(row, false);
   }
@@ -88,12 +95,14 @@ export class ChatIndex {
   }
 
   remove(id: string): void {
+    this.#isWrong = true;
     this.#newer.add(JSON.stringify({ id, deleted: true }), true);
   }
 
   /** For the first index of this form, which takes the place of an old one. */
   writeAtOnce(rows: readonly string[]): void {
     replaceFile(this.#path, [...indexText(rows)].join(""));
+    this.#isWrong = false;
   }
 
   /** Takes the rows of all chats as JSON, and which chats have changes that aren't in their files yet. */
@@ -101,7 +110,14 @@ export class ChatIndex {
     const removeOlder = this.#newer.renew();
     this.#named.clear();
     for (const id of changed) this.#newer.add(JSON.stringify({ id }), false);
-    this.#size = await replaceFileInSteps(this.#path, indexText(rows));
+    const wasWrong = this.#isWrong;
+    this.#isWrong = false;
+    try {
+      this.#size = await replaceFileInSteps(this.#path, indexText(rows));
+    } catch (error) {
+      this.#isWrong = wasWrong;
+      throw error;
+    }
     removeOlder();
   }
 
@@ -120,10 +136,11 @@ export class ChatIndex {
     const text = readText(this.#path);
     this.#size = text.length;
     const index = parse(text);
-    // What this version wrote is known by its beginning, even when the rest is damaged.
-    if (!index && text.startsWith('{"version":2,'))
+    if (!isRecord(index) || !Array.isArray(index.chats)) {
+      // What this version wrote is known by its beginning, even when the rest is damaged.
+      if (!text.startsWith('{"version":2,')) throw unsupported();
       return { ...nothing, rows: [], isDamaged: true };
-    if (!isRecord(index) || !Array.isArray(index.chats)) throw unsupported();
+    }
     if (index.version !== 1 && index.version !== 2) throw unsupported();
     return { ...nothing, version: index.version, rows: index.chats };
   }

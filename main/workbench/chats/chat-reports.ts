@@ -1,7 +1,9 @@
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
-import type { GrownText, WorkbenchEvent } from "@zundra/protocol/records/events";
+import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { type Clock, systemClock } from "@zundra/system/clock";
+import { GatheredNews, type TurnNews } from "../turns/turn-news.ts";
+import type { ChatPart } from "./chat-changes.ts";
 import type { ChatStore } from "./chat-store.ts";
 
 /** How long changes wait for others, so that pages hear of them together. */
@@ -14,7 +16,9 @@ export interface ChatReportsOptions {
   settle?: (chat: ChatRecord) => void;
   /** Lays over a summary what pages are to see in its place. */
   shown?: (summary: ChatSummary) => ChatSummary;
-  clock?: Clock;
+  /** Told of what could not be saved where nobody can be refused. */
+  onProblem: (error: unknown) => void;
+  clock?: Clock | undefined;
 }
 
 export interface ChatChange {
@@ -22,23 +26,15 @@ export interface ChatChange {
   immediate?: boolean;
   /** The chat moves up in the list. */
   touch?: boolean;
-  /** The turn that began, ended or was changed by the user: pages get it whole. */
+  /** The turn that began, ended or was changed by the user: with an immediate change pages get it whole. */
   turn?: TurnRecord;
-}
-
-/** What is new in a running turn. */
-export interface TurnNews {
-  /** Items of the turn's own list, new or changed. */
-  items?: readonly TurnItem[];
-  /** A text that only grew. Its item, or that of the helper around it. */
-  grown?: { item: TurnItem; text: GrownText };
+  /** Turns were taken away. */
+  isCut?: boolean;
 }
 
 interface Waiting {
   cancel: () => void;
-  turn?: TurnRecord;
-  items: Map<string, TurnItem>;
-  grown: Map<string, GrownText>;
+  news?: GatheredNews;
   /** The chat's own fields have changed. */
   chat: boolean;
 }
@@ -58,32 +54,35 @@ export class ChatReports {
   }
 
   /** Something about the chat itself, or a turn as a whole, has changed. */
-  change(chat: ChatRecord, { immediate = false, touch = true, turn }: ChatChange = {}): void {
+  change(
+    chat: ChatRecord,
+    { immediate = false, touch = true, turn, isCut = false }: ChatChange = {},
+  ): void {
     const { store, settle } = this.#options;
     settle?.(chat);
-    store.changed(chat, immediate, touch, turn && { turn });
-    if (immediate) {
-      this.flush(chat.id);
-      this.emitChat(chat.id, turn);
-      return;
-    }
-    const waiting = this.#wait(chat.id);
-    waiting.chat = true;
-    if (turn) for (const item of turn.items) waiting.items.set(item.id, item);
+    store.changed(chat, immediate, touch, isCut ? undefined : { turn });
+    if (immediate) this.#tellNow(chat.id, turn);
+    else this.#wait(chat.id).chat = true;
   }
 
-  /** The running turn goes on. */
-  turnChanged(chat: ChatRecord, turn: TurnRecord, { items = [], grown }: TurnNews): void {
-    const changed = grown ? [...items, grown.item] : items;
-    this.#options.store.changed(chat, false, true, { turn, items: changed });
-    let waiting = this.#wait(chat.id);
-    if (waiting.turn && waiting.turn !== turn) {
-      this.flush(chat.id);
-      waiting = this.#wait(chat.id);
-    }
-    waiting.turn = turn;
-    for (const item of items) waiting.items.set(item.id, item);
-    if (grown) addGrown(waiting.grown, grown.text);
+  /**
+   * As an immediate change. What has happened is told even if it can't be saved now. `items`: the only ones of the
+   * turn that aren't reported yet; without them all are saved once more.
+   */
+  happened(chat: ChatRecord, turn?: TurnRecord, items?: readonly TurnItem[]): void {
+    // It may be about a chat that was deleted meanwhile.
+    if (!this.#options.store.summary(chat.id)) return;
+    this.#options.settle?.(chat);
+    this.#saveNow(chat, { turn, ...(items && { items }) });
+    this.#tellNow(chat.id, turn);
+  }
+
+  /** The running turn goes on. `isSaved`: what is new is on disk afterwards, if that is possible. */
+  turnChanged(chat: ChatRecord, turn: TurnRecord, news: TurnNews, { isSaved = false } = {}): void {
+    const part = { turn, items: news.roots ?? [] };
+    if (isSaved) this.#saveNow(chat, part);
+    else this.#options.store.changed(chat, false, false, part);
+    this.#waitFor(chat.id, turn).add(news);
   }
 
   /** Tells the chat as it is now, and the turn whole if one is given. Saves nothing. */
@@ -99,19 +98,11 @@ export class ChatReports {
     const waiting = this.#waiting.get(chatId);
     if (!waiting) return;
     this.forget(chatId);
-    const { turn, items, chat } = waiting;
-    // An item that goes over whole has its new text already.
-    const grown = [...waiting.grown.values()].filter((text) => !items.has(text.in ?? text.id));
-    if (turn && (items.size > 0 || grown.length > 0)) {
-      this.#options.emit({
-        type: "turn-changed",
-        chatId,
-        turnId: turn.id,
-        ...(items.size > 0 && { items: [...items.values()] }),
-        ...(grown.length > 0 && { grown }),
-      });
+    const news = waiting.news?.tell();
+    if (waiting.news && news) {
+      this.#options.emit({ type: "turn-changed", chatId, turnId: waiting.news.turn.id, ...news });
     }
-    if (chat) this.emitChat(chatId);
+    if (waiting.chat) this.emitChat(chatId);
   }
 
   /** Drops what waits to be told. */
@@ -121,21 +112,43 @@ export class ChatReports {
   }
 
   stop(): void {
-    for (const chatId of [...this.#waiting.keys()]) this.forget(chatId);
+    for (const chatId of this.#waiting.keys()) this.forget(chatId);
+  }
+
+  #saveNow(chat: ChatRecord, part: ChatPart): void {
+    try {
+      this.#options.store.changed(chat, true, false, part);
+    } catch (error) {
+      // The store tries again by itself.
+      this.#options.onProblem(error);
+    }
+  }
+
+  #tellNow(chatId: string, turn: TurnRecord | undefined): void {
+    const waiting = this.#waiting.get(chatId);
+    // This event tells all that waited, if it is about the same turn.
+    if (waiting?.news && waiting.news.turn !== turn) {
+      waiting.chat = false;
+      this.flush(chatId);
+    }
+    this.forget(chatId);
+    this.emitChat(chatId, turn);
+  }
+
+  #waitFor(chatId: string, turn: TurnRecord): GatheredNews {
+    const known = this.#wait(chatId);
+    if (known.news && known.news.turn !== turn) this.flush(chatId);
+    const waiting = this.#wait(chatId);
+    waiting.news ??= new GatheredNews(turn);
+    return waiting.news;
   }
 
   #wait(chatId: string): Waiting {
     const known = this.#waiting.get(chatId);
     if (known) return known;
     const cancel = this.#clock.after(gatheringMs, () => this.flush(chatId));
-    const waiting: Waiting = { cancel, items: new Map(), grown: new Map(), chat: false };
+    const waiting: Waiting = { cancel, chat: false };
     this.#waiting.set(chatId, waiting);
     return waiting;
   }
-}
-
-function addGrown(all: Map<string, GrownText>, news: GrownText): void {
-  const key = [news.in, news.id, news.field, news.index].join("\n");
-  const known = all.get(key);
-  all.set(key, known ? { ...known, text: known.text + news.text } : news);
 }

@@ -52,7 +52,11 @@ export class ChatSaver {
 
   /** For a new chat, whose own file is there already. */
   list(chat: HeldChat): void {
-    addRow(this.#options.index, chat);
+    try {
+      this.#options.index.add(chat.row);
+    } catch {
+      // A start finds the chat by its folder.
+    }
     this.#wait(writeDelayMs);
   }
 
@@ -66,6 +70,7 @@ export class ChatSaver {
   forget(chat: HeldChat): void {
     this.#unsaved.delete(chat);
     this.#behind.delete(chat);
+    this.#wait(writeDelayMs);
   }
 
   /** Writes everything into its own file. What fails is tried again later. */
@@ -104,7 +109,9 @@ export class ChatSaver {
           failures.push(error);
         }
       };
-      for (const chat of this.#unsaved) {
+      // Those that change meanwhile have to wait again.
+      const unsaved = [...this.#unsaved];
+      for (const chat of unsaved) {
         await nextStep();
         await attempt(() => this.#add(chat, false));
       }
@@ -124,8 +131,11 @@ export class ChatSaver {
     const { id, files, open, summary } = chat;
     index.expect(id, flush);
     this.#behind.add(chat);
-    // Left to `#writeChat`.
-    if (!flush && open?.changes.areMany(open.record)) return;
+    if (open && !flush && open.changes.areMany(open.record)) {
+      // Left to `#writeChat`.
+      open.changes.isUnclear = true;
+      return;
+    }
     if (open) {
       const { line, done } = open.changes.describe(open.record, summary);
       files.add(line, flush);
@@ -134,26 +144,26 @@ export class ChatSaver {
       files.add(describeFields(summary, chat.fields), flush);
     }
     this.#unsaved.delete(chat);
-    addRow(index, chat);
   }
 
   async #writeChats(
     everything: boolean,
     attempt: (work: () => Promise<void>) => Promise<void>,
   ): Promise<void> {
-    const ends: (() => void)[] = [];
-    for (const chat of this.#behind) {
-      if (everything || this.#isDue(chat)) {
-        await attempt(async () => void ends.push(await this.#writeChat(chat)));
-      }
+    const { index, isHeld } = this.#options;
+    const written = new Map<HeldChat, () => void>();
+    const behind = [...this.#behind];
+    for (const chat of behind) {
+      if (!everything && !this.#isDue(chat)) continue;
+      await attempt(async () => void written.set(chat, await this.#writeChat(chat)));
     }
-    if (ends.length === 0) return;
     // The rows must not be older than the chats once nothing newer lies beside these.
-    await this.#options.index.flush();
-    for (const end of ends) end();
+    for (const chat of written.keys()) if (isHeld(chat)) index.add(chat.row);
+    if (written.size > 0) await index.flush();
+    for (const end of written.values()) end();
   }
 
-  /** Gives what is to be done when the index is on disk, too. */
+  /** Gives what is to be done when the chat's row is on disk, too. */
   async #writeChat(chat: HeldChat): Promise<() => void> {
     const { isHeld, clock } = this.#options;
     const { open, files } = chat;
@@ -174,8 +184,11 @@ export class ChatSaver {
       };
     } catch (error) {
       open?.changes.lost();
-      if (!isHeld(chat)) return () => undefined;
-      throw error;
+      if (open && isHeld(chat)) throw error;
+      // Its changes are safe beside its file. It may be damaged, and would fail again and again.
+      if (isHeld(chat)) this.#options.onProblem(error);
+      this.#behind.delete(chat);
+      return () => undefined;
     }
   }
 
@@ -199,13 +212,5 @@ export class ChatSaver {
       chats().map(({ row }) => row),
       changed,
     );
-  }
-}
-
-function addRow(index: ChatIndex, chat: HeldChat): void {
-  try {
-    index.add(chat.row);
-  } catch {
-    // A start then takes it from the chat itself.
   }
 }

@@ -62,7 +62,7 @@ export class ChatSettings {
     if (wasBusy && hasAny(changes, workspaceFields)) throw new Error(t("error.stopBeforeSettings"));
     if (wasBusy && changes.archived !== undefined) throw new Error(t("error.stopBeforeArchive"));
     const before = stateOf(chat, store, wasBusy);
-    const staged = selections.get(chatId);
+    const staged = selections.get(chat);
     const selection = await this.#select({ ...chatSelection(chat), ...staged }, changes);
     const workspace = settleWorkspace(chat, changes);
     if (wasBusy !== isBusy(chat) || stateOf(chat, store, wasBusy) !== before) {
@@ -116,8 +116,7 @@ export class ChatSettings {
 
   #stage(chat: ChatRecord, changes: ChatChanges, selection: ChatSelection): void {
     if (!hasAny(changes, selectionFields)) return;
-    this.#options.selections.stage(chat.id, selection);
-    if (chat.scheduleRestore) chat.scheduleRestore = { ...chat.scheduleRestore, selection };
+    this.#options.selections.stage(chat, selection);
   }
 
   #apply(
@@ -128,7 +127,7 @@ export class ChatSettings {
   ): void {
     const { selections, forgetLoaded } = this.#options;
     if (hasAny(changes, selectionFields)) {
-      selections.stage(chat.id, selection);
+      selections.stage(chat, selection);
       selections.apply(chat);
     }
     if (hasAny(changes, workspaceFields)) {
@@ -137,7 +136,7 @@ export class ChatSettings {
       this.#leaveProject(chat);
       forgetLoaded(chat.id);
     }
-    if (changes.archived !== undefined) chat.archived = Boolean(changes.archived);
+    if (changes.archived !== undefined) chat.archived = changes.archived;
   }
 
   /** Our own engine's sessions belong to their folder. */

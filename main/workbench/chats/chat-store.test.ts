@@ -190,8 +190,8 @@ test("a chat that can't be saved is reported, tried again, and holds up no other
   for (const chat of [blocked, free]) store.changed(Object.assign(chat, { title: "Changed" }));
   await clock.pass(500);
   await expect.poll(() => problems.length).toBeGreaterThan(0);
-  expect(() => store.changed(blocked, true)).toThrow();
-  await expect(store.flush()).rejects.toThrow();
+  expect(() => store.changed(blocked, true)).toThrow("EEXIST");
+  await expect(store.flush()).rejects.toThrow("EEXIST");
   expect(readJson(chatFile(free.id)).title).toBe("Changed");
   rmSync(at("chats", blocked.id));
   await clock.pass(5000);

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { t } from "@zundra/localization/strings";
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
-import { type Clock, systemClock } from "@zundra/system/clock";
+import { type Clock, steadyClock } from "@zundra/system/clock";
 import { doAtOnce, doInSteps, type PausingWork } from "@zundra/system/steps";
 import type { ChatPart } from "./chat-changes.ts";
 import { ChatFolders } from "./chat-folders.ts";
@@ -39,7 +39,7 @@ export class ChatStore {
   #lastTimestamp = 0;
 
   constructor(root: string, options: ChatStoreOptions) {
-    const { recorded = nothingRecorded, onProblem, clock = systemClock } = options;
+    const { recorded = nothingRecorded, onProblem, clock = steadyClock } = options;
     this.#root = root;
     this.#recorded = recorded;
     this.#onProblem = onProblem;
@@ -75,13 +75,12 @@ export class ChatStore {
       status: "idle",
       turns: [],
     };
-    const files = this.#folders.filesOf(id);
+    const chat = new HeldChat(this.#folders, summarize(record));
     try {
-      files.create(record);
+      chat.files.create(record);
     } catch (error) {
       throw (error as NodeJS.ErrnoException).code === "EEXIST" ? duplicate(error) : error;
     }
-    const chat = new HeldChat(files, summarize(record));
     this.#chats.set(id, chat);
     chat.hold(record);
     this.#saver.list(chat);
@@ -145,7 +144,8 @@ export class ChatStore {
    * Saves an open chat within half a second, or before returning when `immediate`. Without `touch` it keeps
    * its place in the list. `part` tells what has changed besides the chat's own fields, and spares looking
    * for it: while a turn streams, it should never be missing. Without it, the last turn and new ones are
-   * saved by then, and all others a little later. For a chat that gets many turns at once, as a copy does, rather wait for `flush`.
+   * saved by then, and all others a little later. For a chat that gets many turns at once, as a copy does,
+   * rather wait for `flush`.
    */
   changed(record: ChatRecord, immediate = false, touch = true, part?: ChatPart): void {
     const chat = this.#held(record.id);
@@ -194,7 +194,7 @@ export class ChatStore {
       onProblem: this.#onProblem,
     });
     for (const summary of found.summaries) {
-      const chat = new HeldChat(this.#folders.filesOf(summary.id), summary);
+      const chat = new HeldChat(this.#folders, summary);
       this.#chats.set(summary.id, chat);
       if (found.changed.has(summary.id)) this.#saver.recover(chat);
     }
@@ -206,9 +206,9 @@ export class ChatStore {
 
   #takeOver(record: ChatRecord): void {
     doAtOnce(normalizeTurns(this.#root, record, this.#recorded));
-    const files = this.#folders.filesOf(record.id);
-    files.create(record, true);
-    this.#chats.set(record.id, new HeldChat(files, summarize(record)));
+    const chat = new HeldChat(this.#folders, summarize(record));
+    chat.files.create(record, true);
+    this.#chats.set(record.id, chat);
   }
 
   #held(id: string): HeldChat {

@@ -5,7 +5,7 @@ import { t } from "@zundra/localization/strings";
 import { resolveGeminiModel } from "@zundra/protocol/models";
 import { normalizeProjectPath } from "@zundra/protocol/paths";
 import type { ChatOptions } from "@zundra/protocol/records/chat-input";
-import type { ChatListRow, ChatRecord } from "@zundra/protocol/records/chat";
+import type { ChatListRow, ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import type { ChatModule, ChatScope } from "@zundra/protocol/records/choices";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { isNativeAgent } from "../agents/chat-routing.ts";
@@ -103,6 +103,14 @@ export class Chats {
       reports.change(chat, { immediate: true, touch: false });
     }
     return chat;
+  }
+
+  /** The chat without its turns, as pages see it. */
+  summary(chatId: string): ChatSummary {
+    const { store, selections } = this.#options;
+    const summary = store.summary(chatId);
+    if (!summary) throw new Error(t("error.chatNotFound"));
+    return selections.shown(summary);
   }
 
   list(archived = false): ChatListRow[] {

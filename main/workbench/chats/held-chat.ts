@@ -1,6 +1,7 @@
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import { ChatChanges, withIds } from "./chat-changes.ts";
 import type { ChatFiles } from "./chat-files.ts";
+import type { ChatFolders } from "./chat-folders.ts";
 import { summarize } from "./chat-summary.ts";
 
 type OwnFields = Omit<ChatRecord, "id" | "turns" | "createdAt" | "updatedAt">;
@@ -19,7 +20,6 @@ export interface OpenChat {
  */
 export class HeldChat {
   readonly id: string;
-  readonly files: ChatFiles;
   /** Grows with every change. */
   revision = 0;
   open: OpenChat | undefined;
@@ -29,13 +29,20 @@ export class HeldChat {
   nextWholeAt = 0;
   /** The reading that is under way. */
   opening: Promise<ChatRecord> | undefined;
+  readonly #folders: ChatFolders;
+  #files: ChatFiles | undefined;
   #summary: ChatSummary | undefined;
   #row: string | undefined;
 
-  constructor(files: ChatFiles, summary: ChatSummary) {
+  constructor(folders: ChatFolders, summary: ChatSummary) {
     this.id = summary.id;
-    this.files = files;
+    this.#folders = folders;
     this.#summary = summary;
+  }
+
+  get files(): ChatFiles {
+    this.#files ??= this.#folders.filesOf(this.id);
+    return this.#files;
   }
 
   /** What the chat was when it was last reported. */

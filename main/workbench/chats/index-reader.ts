@@ -47,7 +47,8 @@ export function findChats(sources: Sources): FoundChats {
   const known = new Set([...deleted, ...listed.map(({ id }) => id)]);
   const missing = [...names].filter((name) => chatId.test(name) && !known.has(name));
   const found = missing.flatMap((id) => summaryFromFile(id, sources) ?? []);
-  return { summaries: [...listed, ...found], deleted, changed: saved.changed };
+  const changed = new Set([...saved.changed, ...found.map(({ id }) => id)]);
+  return { summaries: [...listed, ...found], deleted, changed };
 }
 
 /** Once the index held whole chats. */

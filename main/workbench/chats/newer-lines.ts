@@ -39,8 +39,19 @@ export class NewerLines {
 
   /** Reads all lines at once, and parses one after the other, oldest first. */
   read(): Generator<unknown, void, void> {
-    const numbers = [...this.#known()].flatMap(([number, size]) => (size > 0 ? number : []));
-    return parseLines(numbers.map((number) => readFileSync(this.#path(number), "utf8")));
+    return parseLines(this.#written().map((number) => readFileSync(this.#path(number), "utf8")));
+  }
+
+  /** As `read`, but the newest first. */
+  *readBackwards(): Generator<unknown, void, void> {
+    for (const number of this.#written().toReversed()) {
+      let text = readFileSync(this.#path(number), "utf8");
+      while (text !== "") {
+        const start = text.lastIndexOf("\n");
+        yield* parseLines([text.slice(start + 1)]);
+        text = text.slice(0, Math.max(start, 0));
+      }
+    }
   }
 
   /** With `flush`, the line is safe from a power cut before this returns. */
@@ -61,8 +72,7 @@ export class NewerLines {
 
   /** Makes all lines safe from a power cut. */
   async flush(): Promise<void> {
-    for (const [number, size] of this.#known()) {
-      if (size === 0) continue;
+    for (const number of this.#written()) {
       const file = openSync(this.#path(number), constants.O_RDWR);
       try {
         await promisify(fsync)(file);
@@ -88,6 +98,10 @@ export class NewerLines {
   #known(): Map<number, number> {
     this.#files ??= new Map(this.#find());
     return this.#files;
+  }
+
+  #written(): number[] {
+    return [...this.#known()].flatMap(([number, size]) => (size > 0 ? number : []));
   }
 
   #find(): [number, number][] {

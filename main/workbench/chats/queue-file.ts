@@ -1,11 +1,13 @@
-import { lstatSync, readFileSync, realpathSync } from "node:fs";
+import { lstatSync, realpathSync } from "node:fs";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { QueuedMessage, QueuePauseReason } from "@zundra/protocol/records/queue";
 import { isRecord } from "@zundra/protocol/values";
+import { readJsonState } from "@zundra/system/json-state";
 import { makeParentFolders, replaceFile } from "@zundra/system/replace-file";
 
 export const maximumTextLength = 200_000;
 
+const unreadable = "Queued messages could not be read. Their original file was preserved.";
 const pauseReasons = new Set<unknown>(["manual", "failed", "interrupted", "restarted"]);
 const statuses = new Set<unknown>(["queued", "paused", "sending"]);
 
@@ -34,8 +36,12 @@ function isAttachment(value: unknown): value is ChatAttachment {
 
 /** The queued messages of all chats, in their order. */
 export function readQueue(path: string): QueuedMessage[] {
-  if (!lstatSync(path, { throwIfNoEntry: false })) return [];
-  const document = readDocument(path);
+  const document = readJsonState<unknown>(path, {
+    empty: () => undefined,
+    accept: (value) => value,
+    problem: unreadable,
+  });
+  if (document === undefined) return [];
   if (
     !isRecord(document) ||
     document.version !== 1 ||
@@ -49,7 +55,7 @@ export function readQueue(path: string): QueuedMessage[] {
   const items = document.items as unknown[];
   const ids = new Set<string>();
   for (const item of items) {
-    if (!isMessage(item) || ids.has(item.id)) throw unreadable();
+    if (!isMessage(item) || ids.has(item.id)) throw new Error(unreadable);
     ids.add(item.id);
     checkAttachments(item.attachments);
   }
@@ -59,20 +65,6 @@ export function readQueue(path: string): QueuedMessage[] {
     );
   }
   return items as QueuedMessage[];
-}
-
-function readDocument(path: string): unknown {
-  try {
-    return JSON.parse(readFileSync(path, "utf8"));
-  } catch (error) {
-    throw unreadable(error);
-  }
-}
-
-function unreadable(cause?: unknown): Error {
-  return new Error("Queued messages could not be read. Their original file was preserved.", {
-    cause,
-  });
 }
 
 function isMessage(value: unknown): value is QueuedMessage {

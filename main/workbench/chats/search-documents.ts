@@ -38,7 +38,9 @@ export function* documentsOf(chat: ChatRecord): PausingWork<SearchDocument[]> {
     return isNew;
   };
   const documents: SearchDocument[] = [];
-  for (const turn of [...chat.turns]) {
+  // The chat may be open, and change between two turns.
+  const turns = [...chat.turns];
+  for (const turn of turns) {
     for (const document of documentsOfTurn(chat, turn)) {
       if (document.result.kind === "message" || isNewFile(document)) documents.push(document);
     }

@@ -2,7 +2,7 @@ import type { ChatRecord, ChatSelection, ChatSummary } from "@zundra/protocol/re
 import { codexLineOf } from "../agents/chat-routing.ts";
 
 type Thread = Pick<ChatRecord, "threadId" | "threadNamespace" | "engineSeenTurns">;
-type Bound = Pick<ChatSummary, "agent" | "model" | "agentThreads" | "scheduleRestore">;
+type Own = Omit<ChatRecord, "turns">;
 
 export interface StagedSelectionsOptions {
   useZundraRuntime?: boolean | undefined;
@@ -10,7 +10,10 @@ export interface StagedSelectionsOptions {
   forgetLoaded: (chatId: string) => void;
 }
 
-/** What the user chose for a chat that was busy. It takes effect as soon as the chat is idle. */
+/**
+ * What the user chose for a chat that was busy. It takes effect as soon as the chat is idle. So does the user's
+ * own selection after a scheduled run that worked with another, even if the program was killed meanwhile.
+ */
 export class StagedSelections {
   readonly #options: StagedSelectionsOptions;
   readonly #staged = new Map<string, ChatSelection>();
@@ -19,12 +22,13 @@ export class StagedSelections {
     this.#options = options;
   }
 
-  get(chatId: string): ChatSelection | undefined {
-    return this.#staged.get(chatId);
+  get({ id, scheduleRestore }: Pick<Own, "id" | "scheduleRestore">): ChatSelection | undefined {
+    return this.#staged.get(id) ?? scheduleRestore?.selection;
   }
 
-  stage(chatId: string, selection: ChatSelection): void {
-    this.#staged.set(chatId, selection);
+  stage(chat: ChatRecord, selection: ChatSelection): void {
+    this.#staged.set(chat.id, selection);
+    if (chat.scheduleRestore) chat.scheduleRestore = { ...chat.scheduleRestore, selection };
   }
 
   forget(chatId: string): void {
@@ -33,9 +37,9 @@ export class StagedSelections {
 
   /** The summary as pages see it: with what was chosen, and what that brings back. */
   shown(summary: ChatSummary): ChatSummary {
-    const selection = this.#staged.get(summary.id);
+    const selection = this.get(summary);
+    if (!selection) return summary;
     const { scheduleRestore, ...rest } = summary;
-    if (!selection) return scheduleRestore ? rest : summary;
     const thread =
       scheduleRestore && this.#isOtherAgent(summary, selection)
         ? keptThread(summary, this.#lineOf(selection))
@@ -45,21 +49,34 @@ export class StagedSelections {
 
   /** Whether a staged selection took effect. The caller saves and tells the chat. */
   apply(chat: ChatRecord): boolean {
-    const selection = this.#staged.get(chat.id);
+    const selection = this.get(chat);
     if (!selection || chat.status === "running" || chat.status === "waiting") return false;
     this.#staged.delete(chat.id);
     delete chat.scheduleRestore;
-    this.changeAgent(chat, selection);
+    this.#select(chat, selection);
+    return true;
+  }
+
+  /** Lets a scheduled run work with another selection. The user's own one comes back when the chat is idle. */
+  lend(chat: ChatRecord, selection: ChatSelection, runId: string): void {
+    this.apply(chat);
+    const own = chatSelection(chat);
+    if (isSame(own, selection)) return;
+    this.#select(chat, selection);
+    chat.scheduleRestore = { version: 1, runId, selection: own };
+  }
+
+  #select(chat: ChatRecord, selection: ChatSelection): void {
+    this.#changeAgent(chat, selection);
     const { model, effort, permission, executionMode, customAgent } = selection;
     setFields(chat, { model, effort, permission, executionMode });
     if (customAgent !== chat.customAgent) delete chat.agentSessions;
     setFields(chat, { customAgent });
     this.#options.forgetLoaded(chat.id);
-    return true;
   }
 
   /** Keeps the thread that the chat has, and takes up the one that it had with the new agent. */
-  changeAgent(chat: ChatRecord, choice: ChatSelection): void {
+  #changeAgent(chat: ChatRecord, choice: ChatSelection): void {
     if (!this.#isOtherAgent(chat, choice)) return;
     const line = this.#lineOf(chat);
     if (line && chat.threadId) {
@@ -76,13 +93,13 @@ export class StagedSelections {
     return codexLineOf(choice, this.#options.useZundraRuntime);
   }
 
-  #isOtherAgent(chat: Bound, choice: ChatSelection): boolean {
+  #isOtherAgent(chat: Own, choice: ChatSelection): boolean {
     const sameAgent = (chat.agent ?? "zundra") === (choice.agent ?? "zundra");
     return !sameAgent || this.#lineOf(chat) !== this.#lineOf(choice);
   }
 }
 
-function keptThread({ agentThreads }: Bound, line: string | undefined): Thread {
+function keptThread({ agentThreads }: Own, line: string | undefined): Thread {
   const kept = line === undefined ? undefined : agentThreads?.[line];
   return {
     threadId: kept?.threadId ?? null,
@@ -100,7 +117,17 @@ function setFields(chat: ChatRecord, fields: { [Name in keyof ChatRecord]?: unkn
 }
 
 /** What a chat is set to, as a selection. */
-export function chatSelection(chat: ChatRecord): ChatSelection {
+export function chatSelection(chat: Own): ChatSelection {
   const { agent = "zundra", model, effort, permission, executionMode, customAgent } = chat;
   return { agent, model, effort, permission, executionMode, customAgent };
+}
+
+function isSame(one: ChatSelection, other: ChatSelection): boolean {
+  const { agent, model, effort, permission } = other;
+  return (
+    one.agent === agent &&
+    one.model === model &&
+    one.effort === effort &&
+    one.permission === permission
+  );
 }

@@ -9,7 +9,7 @@ const otherForms =
   /\xc2[\xaa\xb2\xb3\xb9\xba\xbc-\xbe]|\xe2(?:\x81[\xb0-\xbf]|\x82[\x80-\x9f]|[\x84\x85\x91-\x93])|\xe3[\x88-\x8f]|\xef[\xac\xbc\xbd]|\xf0\x9d/;
 const encodedFileName = /(?:file:\/\/|sandbox:)[^\s)]*%[c-f]/i;
 
-const partBytes = 128 * 1024;
+const partBytes = 64 * 1024;
 /** The longest word of a search, so that none is missed between two parts. */
 const overlapBytes = 2048;
 

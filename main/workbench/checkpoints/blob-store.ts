@@ -9,10 +9,16 @@ import { quickBytes } from "@zundra/system/steps";
 /** Keeps every file version once, under the hash of its content. Nothing is ever changed or removed. */
 export class BlobStore {
   readonly #folder: string;
+  /** Where contents are written first. What a killed program left there goes at the next start. */
+  readonly #unfinished: string;
 
   constructor(root: string) {
     this.#folder = join(root, "checkpoints", "blobs");
-    mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
+    this.#unfinished = join(root, "checkpoints", "unfinished");
+    rmSync(this.#unfinished, { recursive: true, force: true });
+    for (const folder of [this.#folder, this.#unfinished]) {
+      mkdirSync(folder, { recursive: true, mode: 0o700 });
+    }
   }
 
   blobPath(hash: string): string {
@@ -31,7 +37,7 @@ export class BlobStore {
     const hash = sha256(bytes);
     if (this.has(hash, bytes.length)) return hash;
     const path = this.blobPath(hash);
-    const temporary = `${path}.${randomUUID()}.tmp`;
+    const temporary = join(this.#unfinished, randomUUID());
     const options = { flag: "wx", mode: 0o600 };
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
     try {
@@ -50,7 +56,7 @@ export class BlobStore {
     const path = this.blobPath(hash);
     if (this.readBlob(hash) === null) {
       makeParentFolders(path);
-      replaceFile(path, bytes);
+      replaceFile(path, bytes, { temporaryPath: join(this.#unfinished, hash) });
       return;
     }
     const file = await open(path, "r+");

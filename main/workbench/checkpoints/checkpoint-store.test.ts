@@ -1,9 +1,11 @@
 import {
   chmodSync,
+  cpSync,
   existsSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   statSync,
@@ -30,6 +32,7 @@ beforeEach(() => {
   store = new CheckpointStore(join(root, "support"), () => false);
 });
 afterEach(() => {
+  vi.restoreAllMocks();
   vi.useRealTimers();
   rmSync(root, { recursive: true, force: true });
 });
@@ -55,11 +58,14 @@ function turnOf(id: string, items: TurnItem[] = []): TurnRecord {
   return { id, status: "completed", startedAt: "2026-01-01T00:00:00.000Z", items };
 }
 
+/** With it, everything that changes while a turn runs can be the agent's work. */
+const command: TurnItem = { id: "command", type: "commandExecution", command: "make" };
+
 /** A turn whose agent does `work` in the chat's folder. */
 async function runTurn(
   id: string,
   work: () => void | Promise<void>,
-  items?: TurnItem[],
+  items: TurnItem[] = [command],
 ): Promise<TurnRecord> {
   const turn = turnOf(id, items);
   await store.beginTurn("chat", folder, "folder");
@@ -127,7 +133,7 @@ test("a turn's checkpoint tells what it added, changed and deleted, and undoing 
         "text.txt": "2",
         "node_modules/x.js": "2",
       }),
-    [fileChange("old/gone.sh", "add")],
+    [fileChange("old/gone.sh", "add"), command],
   );
   const second = await runTurn("two", () => edit({ "text.txt": "3" }));
   const kinds = first.checkpoint?.files.map((file) => `${file.kind} ${file.relativePath}`);
@@ -194,10 +200,30 @@ describe("a restore never removes or replaces what it cannot give back", () => {
       },
       file: "a.txt",
     },
-    "a file that the agent added and the user rewrote, without a checkpoint": {
+    "a file that the agent wrote over, and calls new, without a checkpoint": {
       arrange: () => {
-        edit({ "a.txt": "mine" });
+        edit({ "a.txt": "agent" });
         return turnOf("one", [fileChange("a.txt", "add", addDiff)]);
+      },
+      file: "a.txt",
+    },
+    "a file that the agent wrote over, and calls new, when nobody looked before": {
+      arrange: async () => {
+        edit({ "a.txt": "agent" });
+        const turn = turnOf("one", [fileChange("a.txt", "add", addDiff)]);
+        await store.finalizeTurn("chat", turn, folder, "computer");
+        return turn;
+      },
+      file: "a.txt",
+    },
+    "a file that the user made while the agent only looked": {
+      arrange: () => {
+        const items = [
+          { ...command, command: "git status" },
+          { id: "read", type: "dynamicToolCall", tool: "Read" },
+          fileChange("b.txt", "add"),
+        ];
+        return runTurn("one", () => edit({ "a.txt": "mine", "b.txt": "agent" }), items);
       },
       file: "a.txt",
     },
@@ -269,6 +295,69 @@ describe("a restore never removes or replaces what it cannot give back", () => {
   });
 });
 
+test("what the user writes between two undone turns stays", async () => {
+  edit({ "a.txt": "1\n2\n3\n4\n5\n" });
+  const first = await runTurn("one", () =>
+    edit({ "a.txt": "1\nagent\n3\n4\n5\n", "notes.md": "agent\n" }),
+  );
+  edit({ "a.txt": "1\nagent\n3\nuser\n5\n", "notes.md": "agent\nuser\n" });
+  const second = await runTurn("two", () =>
+    edit({ "a.txt": "1\nagent\n3\nuser\n5\nmore\n", "notes.md": "agent\nuser\nmore\n" }),
+  );
+  expect(await statuses([first, second])).toEqual(["mergeable", "conflict"]);
+  await restore([first, second]);
+  expect([read("a.txt"), read("notes.md")]).toEqual(["1\n2\n3\nuser\n5\n", "agent\nuser\nmore\n"]);
+});
+
+test("a file that is saved while it is restored keeps what was saved", async () => {
+  edit({ "a.txt": "1", "b.txt": "1" });
+  const turn = await runTurn("one", () => edit({ "a.txt": "2", "b.txt": "2", "c.txt": "2" }));
+  const secure = store.blobs.secure.bind(store.blobs);
+  let saves = 0;
+  vi.spyOn(store.blobs, "secure").mockImplementation(async (bytes) => {
+    await secure(bytes);
+    saves += 1;
+    edit({ "a.txt": `mine ${saves}`, "c.txt": `mine ${saves}` });
+  });
+  expect(await restore([turn], "force")).toMatchObject({
+    restoredFilesCount: 1,
+    skippedConflictCount: 2,
+  });
+  expect([read("a.txt"), read("b.txt"), read("c.txt")]).toEqual(["mine 3", "1", "mine 3"]);
+});
+
+test("what a restore replaces can be found again, also where its copy was damaged", async () => {
+  edit({ "a.txt": "1" });
+  const turn = await runTurn("one", () => edit({ "a.txt": "2" }));
+  edit({ "a.txt": "mine" });
+  const { hash } = await store.files.snapshotFile(at("a.txt"));
+  writeFileSync(store.blobs.blobPath(hash ?? ""), "lost");
+  await restore([turn], "force");
+  expect([read("a.txt"), store.blobs.readText(hash)]).toEqual(["1", "mine"]);
+});
+
+test("a killed restore leaves nothing in the user's folders, and long names are no hindrance", async () => {
+  const name = `${"長".repeat(83)}.txt`;
+  edit({ [name]: "1" });
+  const turn = await runTurn("one", () => edit({ [name]: "2" }));
+  let left = "";
+  const use = store.temporaryFiles.use.bind(store.temporaryFiles);
+  vi.spyOn(store.temporaryFiles, "use").mockImplementation((folders, work) =>
+    use(folders, async (temporary) => {
+      const result = await work(temporary);
+      edit({ [temporary]: "half" });
+      cpSync(join(root, "support"), join(root, "killed"), { recursive: true });
+      left = temporary;
+      return result;
+    }),
+  );
+  await restore([turn]);
+  expect([read(name), read(left)]).toEqual(["1", "half"]);
+  const reopened = new CheckpointStore(join(root, "killed"), () => false);
+  expect([read(left), reopened.blobs.readBlob("")]).toEqual([null, null]);
+  expect(readdirSync(join(root, "killed/checkpoints/restoring"))).toEqual([]);
+});
+
 test("a change that was stopped before it happened is no conflict for the earlier ones", async () => {
   edit({ "a.txt": "1" });
   const first = await runTurn("one", () => edit({ "a.txt": "2" }));
@@ -293,7 +382,7 @@ test("where nobody looked before, only files that the items name are recorded, a
   ]);
   expect(files).toEqual([
     ["update", "1\n0\n"],
-    ["add", null],
+    ["update", null],
     ["update", null],
   ]);
 });

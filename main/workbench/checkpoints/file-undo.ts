@@ -69,11 +69,8 @@ function happenedSteps(steps: readonly Step[], disk: string | null): readonly St
 
 function undoStep(blobs: BlobStore, step: Step, now: Content): Content | undefined {
   const { before, after, diff } = step;
+  if (before !== undefined && isContent(blobs, now, after)) return { hash: before };
   const text = now.text ?? blobs.readText(now.hash);
-  const isAsLeft =
-    after !== undefined &&
-    (now.hash === after || (after !== null && text === blobs.readText(after)));
-  if (isAsLeft && before !== undefined) return { hash: before };
   const isMerged = now.isMerged ?? false;
   if (before !== undefined && after !== undefined) {
     const [left, target] = [blobs.readText(after), blobs.readText(before)];
@@ -83,4 +80,10 @@ function undoStep(blobs: BlobStore, step: Step, now: Content): Content | undefin
   }
   const earlier = text === null ? null : applyReverseUnifiedDiff(text, diff);
   return earlier === null ? undefined : { text: earlier, isMerged };
+}
+
+function isContent(blobs: BlobStore, now: Content, known: Known): boolean {
+  if (known === undefined) return false;
+  if (now.text === undefined) return now.hash === known;
+  return known !== null && now.text === blobs.readText(known);
 }

@@ -1,3 +1,4 @@
+import { isChatActive } from "@zundra/protocol/chat-list";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { RestorePlan, RestorePlanFile } from "@zundra/protocol/records/restore-plan";
 import type { CheckpointFile, TurnRecord } from "@zundra/protocol/records/turn";
@@ -41,10 +42,11 @@ export async function planRestore(
     const modifiedBy = writer && { modifiedByChatId: writer.id, modifiedByChatTitle: writer.title };
     return { file: { ...file, ...modifiedBy }, steps };
   });
-  const isBusy = (other: RelatedChat) => other.status === "running" || other.status === "waiting";
   const busy =
     turns.length > 0
-      ? others.find((other) => other.id !== chat.id && other.cwd === chat.cwd && isBusy(other))
+      ? others.find(
+          (other) => other.id !== chat.id && other.cwd === chat.cwd && isChatActive(other),
+        )
       : undefined;
   const files = sortByPath(planned.map(({ file }) => file));
   return { plan: summarize(chat.id, turnId, files, busy), planned };

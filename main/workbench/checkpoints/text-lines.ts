@@ -5,10 +5,13 @@ export function splitLines(text: string): string[] {
   return text.replaceAll("\r\n", "\n").split("\n");
 }
 
+function isWindows(line: string | undefined): boolean {
+  return line?.endsWith("\r") ?? false;
+}
+
 /** Joins lines with the line breaks that they have in `model`; new ones get those that most have there. */
 export function joinLines(lines: readonly string[], model: string): string {
   const modelLines = model.split("\n");
-  const isWindows = (line: string | undefined) => line?.endsWith("\r") ?? false;
   const windowsCount = modelLines.filter(isWindows).length;
   if (windowsCount === 0) return lines.join("\n");
   if (windowsCount === modelLines.length - 1) return lines.join("\r\n");

@@ -29,6 +29,13 @@ test.each([
   ],
   ["insertions at one place compete", "a\nc", "a\n1\nc", "a\n2\nc", null],
   ["the disk's line breaks stay", "a\nB\nc", "a\nb\nc", "a\r\nB\r\nC", "a\r\nb\r\nC"],
+  [
+    "one odd line break stays the only one",
+    "a\nB\nc\nd",
+    "a\nb\n\nc\nd",
+    "a\nB\nc\r\nD",
+    "a\nb\n\nc\r\nD",
+  ],
 ])("undoing beside later changes: %s", (_name, base, target, disk, merged) => {
   expect(threeWayReverseMerge(base, target, disk)).toBe(merged);
 });
@@ -37,4 +44,14 @@ test("a difference of too many lines is told as one block", () => {
   const changed = (count: number) => numbered(count).map((line, i) => (i % 2 ? line : `${line}!`));
   expect(computeLineEdits(numbered(600), changed(600))).toHaveLength(300);
   expect(computeLineEdits(numbered(700), changed(700))).toHaveLength(1);
+});
+
+test("a large diff is reversed in no time", () => {
+  const lines = numbered(100_000);
+  const places = Array.from({ length: 5000 }, (_, hunk) => hunk * 20);
+  const hunks = places.map((at) => `@@ -${at + 1} +${at + 1} @@\n-old ${at}\n+line ${at}`);
+  const before = lines.map((line, at) => (at % 20 === 0 ? `old ${at}` : line));
+  const start = performance.now();
+  expect(applyReverseUnifiedDiff(lines.join("\n"), hunks.join("\n"))).toBe(before.join("\n"));
+  expect(performance.now() - start).toBeLessThan(5000);
 });

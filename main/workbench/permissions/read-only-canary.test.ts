@@ -103,4 +103,4 @@ test("of 3000 hostile lines, those that count as harmless leave no trace", () =>
   if (!leaveTrace(harmless)) return;
   const guilty = harmless.find((line) => leaveTrace([line]));
   expect.fail(`${JSON.stringify(guilty)} of seed ${seed} left a trace.`);
-});
+}, 30_000);

@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import {
   accessSync,
   constants,
@@ -10,6 +9,7 @@ import {
   type Stats,
 } from "node:fs";
 import { isAbsolute, join } from "node:path";
+import { sha256 } from "@zundra/system/sha256";
 import * as z from "zod";
 import { isInside } from "../../files/inside.ts";
 import { sha256OfFile } from "./file-digest.ts";
@@ -63,10 +63,6 @@ export function requiresIncludedAgents(resources: string): boolean {
 /** Ties the included files to one lock. Members count in the order in which the file has them. */
 export function runtimeLockDigest(lock: BundledRuntimeLock): string {
   return sha256(JSON.stringify(lock));
-}
-
-function sha256(text: string): string {
-  return createHash("sha256").update(text).digest("hex");
 }
 
 /** Reads the inventory of the included agents and holds it against the pinned official packages. */

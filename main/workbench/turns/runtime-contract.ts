@@ -21,21 +21,57 @@ export interface AgentRuntime {
    * can't begin, and with an "AbortError" when it was cancelled before.
    */
   send(input: RuntimeTurnInput): Promise<void>;
-  /** Settles when the chat's turn has ended, with all that it started. Does nothing when none runs. */
+  /**
+   * Settles when the chat's turn has ended, with all that it started. Does nothing when none runs; rejects
+   * only when the turn goes on.
+   */
   cancel(chatId: string): Promise<void>;
   /** Fails when the request is no longer open. A request id is used once. */
   answer(chatId: string, requestId: string, answer: RequestAnswer): void | Promise<void>;
-  /** Sends a text into the running turn; a hidden one shows no message of the user. */
-  steer?(chatId: string, text: string, hidden?: boolean): Promise<void>;
+  /**
+   * Sends a text into the running turn, and settles when the agent has taken it. The program itself shows the
+   * user's messages: a runtime makes no item of them.
+   */
+  steer?(chatId: string, text: string): Promise<void>;
+  /** The agent chooses by itself how hard it thinks where the effort is "auto". */
+  readonly choosesEffort?: boolean;
   /** Shortens what the agent remembers of the chat. The work runs as the given turn. */
   compact?(input: RuntimeTurnInput): Promise<void>;
-  /** Lets the agent keep its own memory of the first turns in a copy of the chat. */
-  fork?(from: string, to: string, keptTurns: number): Promise<void>;
+  /** The message that does so, for an agent that takes it like any other. */
+  readonly compactMessage?: string;
+  /** Reviews the folder's changes in the agent's own way. The work runs as the given turn. */
+  review?(input: RuntimeTurnInput): Promise<void>;
+  /** Gives a copy of the chat, with all its turns, the agent's own memory of them. */
+  fork?(from: ChatRecord, to: ChatRecord): Promise<void>;
+  /** Answers beside the chat's turns, without tools and without keeping anything. Ends with the signal. */
+  askSideQuestion?(
+    input: SideQuestionInput,
+    signal: AbortSignal,
+    onDelta: (text: string) => void,
+    onThoughtDelta: (text: string) => void,
+  ): Promise<SideAnswer>;
+  /** Tells the agent the chat's new title. */
+  rename?(chat: ChatRecord): void;
   /** Forgets what it holds for a deleted chat. */
   forget?(chatId: string): void;
   onEvent(listener: (event: RuntimeEvent) => void): () => void;
   /** Ends all turns and children. Can be called twice; the next `send` starts anew. */
   stop(): Promise<void>;
+}
+
+export interface SideQuestionInput {
+  cwd: string;
+  model: string;
+  effort: string;
+  prompt: string;
+  nativeAccount: boolean;
+}
+
+export interface SideAnswer {
+  /** All of it, also when it came piece by piece. */
+  text: string;
+  thought?: string | undefined;
+  usage?: unknown;
 }
 
 export interface AgentReadiness {
@@ -107,8 +143,8 @@ export interface RuntimeTurnInput {
   sessionEngineVersion?: string;
   /** The turns that the session has not seen, told as text. */
   context?: string;
-  /** All earlier turns, for an agent that has to begin anew. */
-  fullContext?: string;
+  /** All earlier turns, for an agent that has to begin anew. Fails when they are too large to be told. */
+  fullContext: () => string;
   attachments: readonly ChatAttachment[];
   /** The agent works on an account of the user's with its maker, not on Gemini. */
   nativeAccount: boolean;
@@ -146,11 +182,10 @@ export interface RuntimeNotice {
   description: string;
 }
 
-type Happening =
+/** An event that doesn't say yet to which turn it belongs. */
+export type TurnHappening =
   /** The agent goes on in this session; `contextCarried`: a new one, which was told all turns. */
   | { type: "session"; sessionId: string; engineVersion?: string; contextCarried?: boolean }
-  /** The agent's own id for the turn. It takes the place of `turnId` in all that follows. */
-  | { type: "turn-id"; id: string }
   /** A new item, or a newer state of one. */
   | ({ type: "item"; item: TurnItem } & InHelper)
   /** Text for an item that was told before; `index` counts the parts of a reasoning's summary. */
@@ -181,6 +216,9 @@ type Happening =
       usage?: Record<string, unknown>;
     };
 
-/** What a runtime tells of a turn while it runs. */
-export type RuntimeEvent = Happening & { chatId: string; turnId: string };
+/**
+ * What a runtime tells of a turn while it runs. `turnId` is the one that the turn was given, whatever the
+ * agent calls it.
+ */
+export type RuntimeEvent = TurnHappening & { chatId: string; turnId: string };
 export type RuntimeEventType = RuntimeEvent["type"];

@@ -1,5 +1,6 @@
 import type { Server, ServerResponse } from "node:http";
 import { gatewayModelIds, resolveGeminiModel } from "@zundra/protocol/models";
+import type { GatewayOptions } from "./gateway-options.ts";
 import {
   type AgentForm,
   createAgentGateway,
@@ -9,7 +10,6 @@ import {
 import { ClaudeEvents } from "./gateways/claude/events.ts";
 import { joinMessage } from "./gateways/claude/joined-message.ts";
 import type { GatewayFailure } from "./gateways/gateway-failure.ts";
-import type { GatewayOptions } from "./gateway-options.ts";
 
 const claudeForm: AgentForm = {
   agent: "claude",

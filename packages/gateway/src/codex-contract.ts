@@ -5,18 +5,19 @@ import { join } from "node:path";
 /** The requests and notifications of the Codex app-server that the program sends or reads. */
 const usedMethods = new Set(
   `
-  initialize initialized error warning applyPatchApproval execCommandApproval account/read
-  account/updated account/login/start account/login/cancel account/login/completed
-  config/mcpServer/reload currentTime/read item/started item/completed item/tool/call
-  item/tool/requestUserInput item/agentMessage/delta item/reasoning/textDelta
-  item/reasoning/summaryTextDelta item/commandExecution/outputDelta
+  initialize initialized error warning account/read account/updated account/login/start
+  account/login/cancel account/login/completed config/mcpServer/reload currentTime/read item/started
+  item/completed item/tool/call item/tool/requestUserInput item/agentMessage/delta
+  item/reasoning/textDelta item/reasoning/summaryTextDelta item/commandExecution/outputDelta
   item/commandExecution/requestApproval item/fileChange/requestApproval
   item/permissions/requestApproval marketplace/add marketplace/remove mcpServer/oauth/login
   mcpServer/oauthLogin/completed mcpServer/elicitation/request mcpServerStatus/list model/list
-  plugin/list plugin/install plugin/uninstall review/start skills/list skills/config/write
-  thread/start thread/resume thread/fork thread/read thread/unsubscribe thread/name/set
-  thread/compact/start thread/started thread/tokenUsage/updated turn/start turn/steer
-  turn/interrupt turn/started turn/completed turn/plan/updated
+  plugin/list plugin/install plugin/uninstall review/start serverRequest/resolved skills/list
+  skills/config/write thread/start thread/resume thread/fork thread/read thread/unsubscribe
+  thread/name/set thread/compact/start thread/started thread/loaded/list thread/inject_items
+  thread/settings/update thread/backgroundTerminals/list thread/backgroundTerminals/clean
+  thread/tokenUsage/updated turn/start turn/steer turn/interrupt turn/started turn/completed
+  turn/plan/updated
   `
     .trim()
     .split(/\s+/),

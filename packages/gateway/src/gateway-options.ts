@@ -8,6 +8,8 @@ export interface GatewayCapabilities {
   webSearchSidecar?: string;
   /** The chat leaves to each step how hard the model thinks. */
   automaticThinking?: boolean;
+  /** `fetchImpl` leads to an agent on the user's Google subscription, which answers in steps. */
+  nativeSubscriptionReplay?: boolean;
   /** Hears of each search when it begins and when it is over. */
   onWebSearch?: ((entry: WebSearchEntry) => void) | undefined;
   [more: string]: unknown;

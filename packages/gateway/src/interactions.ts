@@ -7,6 +7,9 @@ import { withUploads, type UploadInput } from "./gemini/uploads.ts";
 export { InteractionsError };
 export type { UploadInput };
 
+/** An event can hold a whole picture. */
+const longestEvent = 64 * 1024 * 1024;
+
 /** What was given to look at can't be used. The model is told the message. */
 export class MediaInputError extends Error {
   override name = "MediaInputError";
@@ -132,7 +135,7 @@ export class InteractionsClient {
     });
     let usage: unknown;
     let { model } = request;
-    for await (const events of readEvents(body!)) {
+    for await (const events of readEvents(body!, longestEvent)) {
       for (const event of events.filter(isRecord)) {
         if (isRecord(event.error)) throw failureOf(event, 500);
         if (isRecord(event.interaction)) {

@@ -1,6 +1,5 @@
 import { createHash, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
 
 export interface LocalServerOptions {
   /**
@@ -16,30 +15,32 @@ export interface LocalServerOptions {
  * has made a name of its own lead here.
  */
 export function createLocalServer({ token, answer }: LocalServerOptions): Server {
-  const server = createServer((request, response) => {
-    const refusal = refusalOf(request, token, (server.address() as AddressInfo | null)?.port);
-    if (refusal) {
-      const [status, message] = refusal;
-      request.resume();
-      response.writeHead(status, { "content-type": "application/json", connection: "close" });
-      return void response.end(JSON.stringify({ error: { message } }));
-    }
-    return void answer(request, response).catch(() => response.destroy());
+  const serve = async (request: IncomingMessage, response: ServerResponse) => {
+    const refusal = refusalOf(request, token);
+    if (!refusal) return answer(request, response);
+    const [status, message] = refusal;
+    request.resume();
+    response.writeHead(status, { "content-type": "application/json", connection: "close" });
+    return void response.end(JSON.stringify({ error: { message } }));
+  };
+  return createServer((request, response) => {
+    serve(request, response).catch(() => response.destroy());
   });
-  return server;
 }
 
 function refusalOf(
-  { headers }: IncomingMessage,
+  { headers, socket }: IncomingMessage,
   token: string | undefined,
-  port: number | undefined,
 ): [number, string] | undefined {
   const { origin, host = "", "sec-fetch-site": site } = headers;
   if (origin !== undefined || (site !== undefined && site !== "none")) {
     return [403, "Web pages can't use this gateway."];
   }
   const [, name, named] = /^(.*?)(?::(\d+))?$/.exec(host)!;
-  if (!["127.0.0.1", "localhost", "[::1]"].includes(name!) || Number(named ?? 80) !== port) {
+  if (
+    !["127.0.0.1", "localhost", "[::1]"].includes(name!) ||
+    Number(named ?? 80) !== socket.localPort
+  ) {
     return [403, "This gateway has another address."];
   }
   if (token !== undefined && !isToken(shownToken(headers), token)) {

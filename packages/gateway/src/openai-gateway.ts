@@ -1,5 +1,6 @@
 import type { Server, ServerResponse } from "node:http";
 import { gatewayModelIds } from "@zundra/protocol/models";
+import type { GatewayOptions } from "./gateway-options.ts";
 import {
   type AgentForm,
   createAgentGateway,
@@ -8,7 +9,6 @@ import {
 } from "./gateways/agent-gateway.ts";
 import { CodexEvents, failedResponse } from "./gateways/codex/events.ts";
 import type { GatewayFailure } from "./gateways/gateway-failure.ts";
-import type { GatewayOptions } from "./gateway-options.ts";
 
 const codexForm: AgentForm = {
   agent: "codex",

@@ -141,12 +141,21 @@ export function removeUnfinished(path: string, minimumAgeMs = surelyUnfinishedMs
   cleared.add(path);
   const folder = dirname(path);
   const start = `${basename(path)}.`;
-  for (const name of readdirSync(folder)) {
+  for (const name of namesIn(folder)) {
     if (!name.startsWith(start) || !unfinishedEnd.test(name.slice(start.length))) continue;
     const unfinished = join(folder, name);
     const writtenAt = statSync(unfinished, { throwIfNoEntry: false })?.mtimeMs ?? Infinity;
     // A time that lies ahead comes from a clock that was set since.
     if (Math.abs(Date.now() - writtenAt) >= minimumAgeMs) rmSync(unfinished, { force: true });
+  }
+}
+
+/** None where only writing is permitted. */
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
   }
 }
 

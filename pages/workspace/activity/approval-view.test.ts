@@ -69,8 +69,8 @@ test.each([
       networkApprovalContext: { host: "a.example" },
       grantRoot: "/Users",
       changes: [
-        { path: "a.txt", diff: "-1\n+2" },
-        { path: "b.txt", kind: "delete", diff: "-3" },
+        { path: "a.txt", kind: { type: "update", move_path: null }, diff: "-1\n+2" },
+        { path: "b.txt", kind: { type: "delete" }, diff: "3\n" },
       ],
     },
     {

@@ -1,7 +1,7 @@
 import type { Translate } from "@zundra/localization/strings";
 import { pathBaseName } from "@zundra/protocol/paths";
 import { isRecord } from "@zundra/protocol/values";
-import { changeDiffText } from "../canvas/change-diff.ts";
+import { changeDiffText, changeKind } from "../canvas/change-diff.ts";
 import type { IconName } from "../kit/icons/icon-drawings.ts";
 import { commandLineText } from "../tools/command-line.ts";
 import { firstText, parseJson, splitToolName, toolDisplayName } from "../tools/tool-call.ts";
@@ -192,11 +192,17 @@ function fileChanges({ changes, fileChanges: byPath }: ApprovalRequest): Changed
         path,
       }))
     : [given].flat().filter(isRecord);
-  return named.flatMap(({ path, filePath, diff, ...rest }) => {
+  return named.flatMap(({ path, filePath, diff, kind, ...rest }) => {
     const name = firstText([path, filePath]);
     if (!name) return [];
-    const change = { ...rest, path: name, ...(typeof diff === "string" && { diff }) };
-    const { rest: untold } = writtenChange(rest);
+    const change = { ...rest, path: name, kind, ...(typeof diff === "string" && { diff }) };
+    const { type: _, ...kindDetails } = isRecord(kind) ? kind : {};
+    const action = changeKind(change);
+    const untold = {
+      ...(action !== "update" && { kind: action }),
+      ...kindDetails,
+      ...writtenChange(rest).rest,
+    };
     return { path: name, diff: changeDiffText(change), rest: untold };
   });
 }

@@ -46,6 +46,15 @@ test.each([
   expect(changeContentAfter(change, { arguments: edit })).toBe(content);
 });
 
+test.each([
+  [{ kind: { type: "add" }, diff: "one\n- two\n" }, "+one\n+- two", "one\n- two"],
+  [{ kind: { type: "delete" }, diff: "gone\n" }, "-gone", undefined],
+  [{ kind: "add", diff: "+one\n+two" }, "+one\n+two", "one\ntwo"],
+])("the text of a whole file %j is a change of every line", (change, diff, content) => {
+  expect(changeDiffText({ path: "a.txt", ...change })).toBe(diff);
+  expect(changeContentAfter({ path: "a.txt", ...change })).toBe(content);
+});
+
 test("a replacement shows two lines around the difference", () => {
   const before = lines("1", "2", "3", "old", "4", "5", "6");
   expect(lineDiff(before, before.replace("old", "new"))).toBe(

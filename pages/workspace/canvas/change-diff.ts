@@ -15,8 +15,8 @@ export interface FileChange {
 
 /** The change as a diff: the agent's own, or one made from what it told its editing tool. */
 export function changeDiffText(change: FileChange, item?: ToolCallItem): string {
-  const given = textOf({ ...change }, ["diff"]);
-  if (given?.trim()) return given;
+  const given = givenDiff(change);
+  if (given.trim()) return given;
   const edit = editOf(change, item);
   const blocks = diffBlockLines(edit);
   if (blocks.length > 0) return blocks.join("\n");
@@ -36,6 +36,27 @@ export function changeDiffText(change: FileChange, item?: ToolCallItem): string 
   if (replaced !== undefined || replacement !== undefined) return lineDiff(replaced, replacement);
   const written = textOf(edit, writtenKeys);
   return written ? `+${written.replaceAll("\n", "\n+")}` : "";
+}
+
+/** "add", "update" or "delete", however an agent says it. */
+export function changeKind({ kind }: FileChange): string {
+  const given = isRecord(kind) ? kind.type : kind;
+  const name = typeof given === "string" ? given.toLowerCase() : "update";
+  return /^(?:deleted?|remove)$/.test(name) ? "delete" : name;
+}
+
+/** The agent's own diff. Codex gives the text of a new or deleted file as it is, without marks. */
+function givenDiff(change: FileChange): string {
+  const diff = typeof change.diff === "string" ? change.diff : "";
+  const mark = new Map([
+    ["add", "+"],
+    ["delete", "-"],
+  ]).get(changeKind(change));
+  if (!mark || diff.trim() === "") return diff;
+  const lines = diff.replace(/\n$/, "").split("\n");
+  const isDiff =
+    /^(?:@@ -|diff --git |--- )/.test(diff) || lines.every((line) => line.startsWith(mark));
+  return isDiff ? diff : marked(lines, mark).join("\n");
 }
 
 const oldTextKeys = ["old_string", "oldText", "TargetContent", "Target"];
@@ -114,7 +135,7 @@ export function changeContentAfter(change: FileChange, item?: ToolCallItem): str
   }
   const written = textOf(edit, writtenKeys);
   if (written) return written;
-  const diff = textOf({ ...change }, ["diff"])?.replace(/\n$/, "") ?? "";
+  const diff = givenDiff(change).replace(/\n$/, "");
   return isWholeFile(diff) ? diff.slice(1).replaceAll("\n+", "\n") : undefined;
 }
 

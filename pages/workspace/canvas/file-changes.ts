@@ -2,7 +2,7 @@ import { isAbsolutePath, pathBaseName, withoutPrivate } from "@zundra/protocol/p
 import { isRecord } from "@zundra/protocol/values";
 import { folderOf, isQaPath, resolveChatPath } from "../paths/workspace-paths.ts";
 import type { ToolCallItem } from "../tools/tool-call.ts";
-import { changeContentAfter, changeDiffText, mergeFileDiffs } from "./change-diff.ts";
+import { changeContentAfter, changeDiffText, changeKind, mergeFileDiffs } from "./change-diff.ts";
 import type { FileChange } from "./change-diff.ts";
 
 interface ChangingItem extends ToolCallItem {
@@ -36,9 +36,7 @@ function* changesIn(items: readonly ChangingItem[] = []): Generator<ChangeOfItem
   }
 }
 
-function isDeletion({ kind }: FileChange): boolean {
-  return /^(?:deleted?|remove)$/i.test(String(isRecord(kind) ? kind.type : kind));
-}
+const isDeletion = (change: FileChange) => changeKind(change) === "delete";
 
 /** Records never change, so what follows from one is found out once. */
 function oncePerRecord<Key extends object, Value>(find: (record: Key) => Value) {

@@ -49,7 +49,7 @@ const recordsForColumns = 50;
 
 const cellText = (value: unknown): string => {
   if (value == null) return "";
-  return typeof value === "object" ? JSON.stringify(value) : String(value as string | number);
+  return typeof value === "string" ? value : JSON.stringify(value);
 };
 
 /** Reads JSON that holds rows; nothing for any other text. */

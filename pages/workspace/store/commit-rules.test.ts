@@ -21,7 +21,7 @@ const newState = () => new WorkspaceState(firstSnapshot(undefined, new StoredSet
 test("another chat starts without what was open beside the last one, but for what comes with it", () => {
   const state = newState();
   state.addRule(chatSelectionRule);
-  const target = { turnId: "turn" };
+  const target = { chatId: "a", turnId: "turn" };
   state.commit({ selected: "a", turnTarget: target, shareChatId: "a" });
   expect(state.getSnapshot()).toMatchObject({ turnTarget: target, shareChatId: "a" });
   state.commit({ selected: "a", codeSearchOpen: true });

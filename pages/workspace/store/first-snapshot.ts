@@ -9,11 +9,13 @@ import {
   preferredChatModel,
 } from "../chat-view/model-catalog.ts";
 import { isAppearance, readStoredAppearance } from "./appearance.ts";
+import { firstCanvasState } from "./canvas/first-canvas.ts";
 import { readStoredLanguage } from "./language-preference.ts";
 import { firstSidebarState } from "./sidebar-settings.ts";
 import type { WorkspaceSnapshot } from "./snapshot.ts";
 import type { StoredSettings } from "./stored-settings.ts";
 import type { WorkspaceApi } from "./workspace-api.ts";
+import type { SnapshotPatch } from "./workspace-state.ts";
 
 /** What holds until the main process has told the user's preferences. */
 function firstPreferences(stored: StoredSettings): Partial<Preferences> {
@@ -35,6 +37,12 @@ function firstPreferences(stored: StoredSettings): Partial<Preferences> {
   };
 }
 
+/** How the account's pages were laid out last time. */
+export const rememberedLayout = (stored: StoredSettings): SnapshotPatch => ({
+  ...firstCanvasState(stored),
+  ...firstSidebarState(stored),
+});
+
 /** What a page shows before it has asked anything. `initial` comes last, and has the last word. */
 export function firstSnapshot(
   api: WorkspaceApi | undefined,
@@ -52,11 +60,16 @@ export function firstSnapshot(
     module: "work",
     selected: null,
     chat: null,
+    chatLoading: false,
+    chatLoadFailed: false,
     chats: [],
     projects: [],
     requests: [],
     visibleTurns: 35,
     navigation: { entries: [], cursor: -1 },
+    activeGoal: null,
+    goalsByChat: {},
+    restoreConflict: null,
 
     draft: "",
     attachments: [],
@@ -71,7 +84,14 @@ export function firstSnapshot(
       cwd: null,
     },
     projectId: null,
+    stagedChatId: null,
     busy: false,
+    draftRecovery: false,
+    draftSaveError: null,
+
+    runtimePreparations: {},
+    runtimePreparationDetails: {},
+    accountConnections: {},
 
     settings: { preferences, models: [] },
     hasKey: false,
@@ -94,6 +114,7 @@ export function firstSnapshot(
     settingsTab: "general",
     settingsSection: null,
 
+    ...firstCanvasState(stored),
     ...firstSidebarState(stored),
     ...initial,
   };

@@ -28,11 +28,9 @@ function keepEntries(before: readonly unknown[], now: readonly unknown[]): reado
 
 function keepFields(before: Fields, now: Fields): Fields {
   const names = Object.keys(now);
-  const kept = Object.fromEntries(
-    names.map((name) => [name, keepUnchanged(before[name], now[name])]),
-  );
+  const kept = names.map((name) => keepUnchanged(before[name], now[name]));
   const isSame =
     names.length === Object.keys(before).length &&
-    names.every((name) => name in before && kept[name] === before[name]);
-  return isSame ? before : kept;
+    names.every((name, at) => kept[at] === before[name] && name in before);
+  return isSame ? before : Object.fromEntries(names.map((name, at) => [name, kept[at]]));
 }

@@ -1,35 +1,43 @@
-import type { Notices } from "./notices.ts";
-import type { Settings } from "./settings.ts";
+import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { StartUp } from "./start-up.ts";
-import type { Ui } from "./ui.ts";
 import type { WorkspaceApi } from "./workspace-api.ts";
+import type { WorkspaceController } from "./workspace-controller.ts";
 import type { WorkspaceState } from "./workspace-state.ts";
 
-interface Listeners {
-  state: Pick<WorkspaceState, "commit">;
+interface Listeners extends Pick<WorkspaceController, "settings" | "ui" | "notices" | "chats"> {
+  state: WorkspaceState;
   startUp: Pick<StartUp, "runtimeChanged" | "identityChanged">;
-  settings: Pick<Settings, "preferencesChanged">;
-  ui: Pick<Ui, "setUi">;
-  notices: Pick<Notices, "setNotice">;
+  hearWorkbench: (event: WorkbenchEvent) => void;
 }
 
 /** Brings everything that the page hears to the family that it concerns. */
 export function listen(
-  { runtime, identity, app, onLifecycleError }: WorkspaceApi,
-  { state, startUp, settings, ui, notices }: Listeners,
+  { runtime, identity, app, drafts, notifications, chats: chatEvents, ...api }: WorkspaceApi,
+  { state, startUp, settings, ui, notices, chats, hearWorkbench }: Listeners,
 ): (() => void)[] {
+  const isSignedIn = () => !identity || state.getSnapshot().identity.status === "signed-in";
   const subscriptions = [
     runtime?.onChange?.(startUp.runtimeChanged),
     identity?.onChange?.(startUp.identityChanged),
+    chatEvents?.onEvent?.((event) => {
+      if (isSignedIn()) state.inFrame(() => hearWorkbench(event));
+    }),
+    drafts?.onOpen?.(() => ui.setUi({ draftsShown: true })),
+    drafts?.onRestore?.((key) => void chats.restoreDraft(key)),
+    notifications?.onTarget?.(() => void chats.takeNotificationTarget()),
     app?.onWindowState?.(({ active }) => state.commit({ windowActive: active })),
     app?.onPreferences?.(settings.preferencesChanged),
     app?.onSettings?.(() => ui.setUi({ settingsOpen: true })),
+    app?.onNewChat?.(chats.newChat),
     app?.onDeepLink?.((link) => {
-      if (link.kind !== "settings") return;
+      if (link.kind === "chat") {
+        const { chatId, requestId } = link;
+        return void chats.openCloudNotice({ chatId, requestId });
+      }
       const { tab, section } = link;
       ui.setUi({ settingsOpen: true, settingsTab: tab, settingsSection: section ?? null });
     }),
-    onLifecycleError?.((message) => notices.setNotice(message, true)),
+    api.onLifecycleError?.((message) => notices.setNotice(message, true)),
   ];
   return subscriptions.filter((unsubscribe) => unsubscribe !== undefined);
 }

@@ -11,9 +11,12 @@ const successLifetime = 6000;
 export class Notices {
   readonly #state: WorkspaceState;
   readonly #t: Translate;
+  readonly #saveDrafts: () => void;
   #dismissal: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(state: WorkspaceState, translate: Translate) {
+  /** `saveDrafts`: tries again to save what is written. */
+  constructor(state: WorkspaceState, translate: Translate, saveDrafts = () => {}) {
+    this.#saveDrafts = saveDrafts;
     this.#state = state;
     this.#t = translate;
     state.addRule({
@@ -27,6 +30,8 @@ export class Notices {
   /** Shows a text, unless it is shown already. An empty one says nothing. */
   readonly setNotice = (message: string, error = false, kind?: string, tone?: string): void => {
     const notice = this.#make(message.trim(), error, kind, tone);
+    // The composer tells of it, for as long as it is so.
+    if (notice.message === this.#t("drafts.saveFailed")) return this.#saveDrafts();
     const { notice: shown } = this.#state.getSnapshot();
     const isShown =
       shown?.message === notice.message &&

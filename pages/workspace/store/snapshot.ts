@@ -1,14 +1,21 @@
-import type { MessagePreview } from "@zundra/protocol/previews";
 import type { AgentModel, RuntimeSetup, SurfaceStatus } from "@zundra/protocol/records/agents";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ChatListRow, ChatRecord } from "@zundra/protocol/records/chat";
 import type { ChatAgent, ChatModule } from "@zundra/protocol/records/choices";
 import type { DraftConfig } from "@zundra/protocol/records/drafts";
+import type { GoalState } from "@zundra/protocol/records/goals";
 import type { IdentityState } from "@zundra/protocol/records/identity";
 import type { Preferences, SettingsSnapshot } from "@zundra/protocol/records/preferences";
+import type { NotificationTarget } from "@zundra/protocol/records/notifications";
+import type { PreviewView } from "@zundra/protocol/records/previews";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import type { QueueState } from "@zundra/protocol/records/queue";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
+import type { RestorePlan } from "@zundra/protocol/records/restore-plan";
 import type { ReplyTarget } from "@zundra/protocol/records/turn";
+import type { BillingSource, Effort } from "@zundra/protocol/schemas";
+import type { CanvasItem } from "../canvas/canvas-item.ts";
+import type { CanvasViewMode } from "../canvas/canvas-items.ts";
 import type { AuthSource } from "../gemini-access.ts";
 
 /** Who uses the page. */
@@ -43,50 +50,193 @@ export interface Notice {
 }
 
 /** A row of the list of chats. */
-export interface ChatRow extends ChatListRow {
-  unreadCount?: number;
-  lastMessage?: MessagePreview;
+export type ChatRow = ChatListRow;
+
+/**
+ * A chat with its turns. While it has fewer of them than `turnCount`, these are the newest: it can be
+ * shown, but isn't the whole one.
+ */
+export interface OpenChat extends ChatRecord {
+  turnCount?: number;
+}
+
+/** A turn to bring into view. */
+export interface TurnTarget {
+  chatId: string;
+  turnId: string;
+  kind?: NotificationTarget["kind"];
+  itemId?: string;
+  focus?: boolean;
 }
 
 interface ChatState {
   module: ChatModule;
   /** The id of the chat that is to be shown; null for a new one. */
   selected: string | null;
-  /** The chat that is shown, once it has been read. */
-  chat: ChatRecord | null;
+  /**
+   * The chat that is shown, once something of it is known; for a new one, what its first message makes
+   * of it.
+   */
+  chat: OpenChat | null;
+  /** The turns of the chat are on their way, and there are none to show meanwhile. */
+  chatLoading: boolean;
+  chatLoadFailed: boolean;
+  /** The one that was active last comes first. */
   chats: readonly ChatRow[];
   projects: readonly ProjectRecord[];
   /** Approvals and questions that wait for the user. */
   requests: readonly PendingRequest[];
   /** How many of the newest turns are drawn. */
   visibleTurns: number;
-  /** The turn to bring into view. */
-  turnTarget?: object | null;
+  turnTarget?: TurnTarget | null;
+  /** Scroll to the end, once for each version. */
+  followBottomRequest?: { chatId: string; version: number };
   /** The request that a notification was about. */
   notificationRequestId?: string | null;
-  chatDetailsPanel?: string;
+  chatDetailsPanel?: "context" | "diff" | "artifacts";
   codeSearchOpen?: boolean;
+  codeSearchQuery?: string;
+  taskPanelOpen?: boolean;
   exportChatId?: string | null;
   shareChatId?: string | null;
-  shareArtifactHint?: string | null;
-  composerMenuRequest?: string;
+  shareArtifactHint?: (Pick<CanvasItem, "kind" | "filePath" | "turnId"> & { name?: string }) | null;
   navigation: {
     entries: readonly { module: ChatModule; chatId: string | null }[];
     cursor: number;
   };
+
+  /** What waits until the chat is free. */
+  queueState?: QueueState;
+  /** What the chat works towards. */
+  activeGoal: GoalState | null;
+  goalsByChat: Readonly<Record<string, GoalState | null>>;
+  /** Files that changed since the turn that is to be undone; the user decides. */
+  restoreConflict: RestoreConflict | null;
 }
+
+export interface RestoreConflict {
+  plan: RestorePlan;
+  kind: "edit" | "restore" | "regenerate";
+  turnId: string;
+  /** The message to send afterwards. */
+  text?: string;
+  attachments?: readonly ChatAttachment[];
+}
+
+/** What the next message is for, besides an ordinary turn. */
+export type WorkflowMode = "side" | "goal" | "schedule" | "review";
 
 /** What the user is writing, and who will answer it. */
 interface ComposerState {
   draft: string;
   attachments: readonly ChatAttachment[];
   replyTarget: ReplyTarget | null;
-  workflowMode: string | null;
+  workflowMode: WorkflowMode | null;
   agent: ChatAgent;
+  /** The settings of the next new chat; an open one has its own. */
   config: DraftConfig;
   projectId: string | null;
+  /** The chat that holds the attachments of a new one until its first message. */
+  stagedChatId: string | null;
   /** Work for what the composer shows is under way; every commit finds it out anew. */
   busy: boolean;
+  /** The composer holds a message that may not have been sent. */
+  draftRecovery: boolean;
+  draftSaveError: DraftSaveError | null;
+  /** The list of saved drafts. */
+  draftsShown?: boolean;
+  /** A menu of the composer to open, once for each id. */
+  composerMenuRequest?: { kind: "model" | "effort" | "permission"; id: number };
+}
+
+export interface DraftSaveError {
+  /** Of the draft that the composer showed. */
+  key: string;
+  message: string;
+  /** What can't be saved is that the draft is empty now. */
+  clearing?: boolean;
+}
+
+/** How far an agent's program has come. */
+export interface RuntimePreparation {
+  /** "preparing", "downloading", "ready", "failed", "cancelled", or a step of the engine's own. */
+  phase: string;
+  error?: string;
+  percent?: number;
+  downloadedBytes?: number;
+  totalBytes?: number;
+}
+
+/** How far the sign-in to an agent's own account has come. */
+export interface AccountConnection {
+  phase: "checking" | "preparing" | "signing-in" | "connected" | "failed" | "cancelled";
+  browserOpened?: boolean;
+  error?: string;
+}
+
+interface AgentState {
+  /** The phase alone, by agent. */
+  runtimePreparations: Readonly<Record<string, string>>;
+  runtimePreparationDetails: Readonly<Record<string, RuntimePreparation>>;
+  accountConnections: Readonly<Record<string, AccountConnection>>;
+}
+
+interface SideMessage {
+  role: "user" | "assistant";
+  text: string;
+  thought?: string;
+  startedAt?: string;
+  completedAt?: string;
+  error?: string;
+}
+
+/** A short exchange beside a chat. */
+export interface SideQuestion {
+  id: string;
+  chatId: string;
+  question: string;
+  /** The newest answer, as far as it has come. */
+  text: string;
+  thought: string;
+  title?: string;
+  messages: readonly SideMessage[];
+  running: boolean;
+  error?: string;
+  agent: ChatAgent;
+  model?: string;
+  effort?: Effort;
+  billingSource?: BillingSource;
+}
+
+/** What is open beside the chat. */
+export interface CanvasState {
+  canvasOpen: boolean;
+  /** It stays when the canvas closes, and comes back with it. */
+  canvasItem: CanvasItem | null;
+  canvasTabs: readonly CanvasItem[];
+  canvasViewMode: CanvasViewMode | null;
+  canvasSwitcherTab: "artifacts" | "changes" | null;
+  canvasChangesScope: "all" | "latest";
+  /** The canvas has the whole window. */
+  canvasExpanded: boolean;
+  drawerWidth: number;
+  stageWidth: number;
+  /** What the user chose, if anything; "reader" and "stage" tell for which kind of item. */
+  userDrawerWidth: number | null;
+  userStageWidth: number | null;
+  userStageRatio: number | null;
+  userStageRefWidth: number | null;
+  userStageCustomTier: "reader" | "stage" | null;
+  /** Files of the chat, by their path, that changed since the user saw them. */
+  artifactUnseen: Readonly<Record<string, true>>;
+  /** Folders that were opened: "<chat>:<path>". */
+  directoryPaths: Readonly<Record<string, true>>;
+  /** Absent until they were listed. */
+  projectPreviews?: readonly PreviewView[];
+  sideQuestion?: SideQuestion;
+  sideQuestions: Readonly<Record<string, SideQuestion>>;
+  /** Where the one that is shown stands among those of its chat. */
+  sideQuestionPosition?: { index: number; count: number };
 }
 
 interface SettingsState {
@@ -120,7 +270,6 @@ export interface SidebarState {
   groupLimits: Readonly<Record<string, number>>;
   search: string;
   searchShown: boolean;
-  draftsShown?: boolean;
   archived: boolean;
   pinnedOnly: boolean;
   unreadOnly: boolean;
@@ -131,6 +280,13 @@ export interface SidebarState {
  * keeps what stayed the same.
  */
 export interface WorkspaceSnapshot
-  extends AccountState, ChatState, ComposerState, SettingsState, SidebarState {
+  extends
+    AccountState,
+    ChatState,
+    ComposerState,
+    AgentState,
+    CanvasState,
+    SettingsState,
+    SidebarState {
   notice: Notice | null;
 }

@@ -3,9 +3,17 @@ export type SettingsStorage = Pick<Storage, "getItem" | "setItem">;
 
 const keyOf = (name: string) => `zundra.ui.${name}`;
 
-/** The page's own settings, each as JSON. Storage that fails costs the memory, never the page. */
+/** The look of the page is there before anybody signs in, and stays when they leave. */
+const pageSettings: readonly string[] = ["appearance", "language"];
+
+/**
+ * What a page remembers, each setting as JSON. All but its look belongs to the account: the next one must
+ * not begin with the last one's permission. Storage that fails costs the memory, never the page.
+ */
 export class StoredSettings {
   readonly #given: SettingsStorage | undefined;
+  /** Whose settings these are, where there are accounts. */
+  account: string | undefined;
 
   constructor(storage?: SettingsStorage) {
     this.#given = storage;
@@ -16,10 +24,15 @@ export class StoredSettings {
     return this.#given ?? localStorage;
   }
 
+  #keyOf(name: string): string {
+    const isOwn = this.account !== undefined && !pageSettings.includes(name);
+    return isOwn ? `${keyOf(name)}@${this.account}` : keyOf(name);
+  }
+
   /** Nothing where the setting is missing or can't be read; whoever reads checks what it is. */
   read(name: string): unknown {
     try {
-      return JSON.parse(this.#storage.getItem(keyOf(name)) ?? "null") ?? undefined;
+      return JSON.parse(this.#storage.getItem(this.#keyOf(name)) ?? "null") ?? undefined;
     } catch {
       return undefined;
     }
@@ -27,7 +40,7 @@ export class StoredSettings {
 
   save(name: string, value: unknown): void {
     try {
-      this.#storage.setItem(keyOf(name), JSON.stringify(value));
+      this.#storage.setItem(this.#keyOf(name), JSON.stringify(value));
     } catch {
       // Full or forbidden: the setting holds until the page is closed.
     }

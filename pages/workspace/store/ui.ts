@@ -1,31 +1,86 @@
 import { settingsLocation } from "../chat-view/settings-location.ts";
+import {
+  clampDrawerWidth,
+  clampStageWidth,
+  normalizeStageRatio,
+  normalizeStoredSurfaceWidth,
+} from "../layout-rules.ts";
+import { normalizeCustomTier, normalizeRefWidth } from "./canvas/first-canvas.ts";
 import { clampSidebarWidth, storedSidebarFields } from "./sidebar-settings.ts";
 import type { StoredSettings } from "./stored-settings.ts";
+import type { WorkspaceApi } from "./workspace-api.ts";
 import type { SnapshotPatch, WorkspaceState } from "./workspace-state.ts";
 
-/** Settings, sidebar and search: what is open, how wide it is, and what of that is remembered. */
-export class Ui {
-  readonly #state: WorkspaceState;
-  readonly #stored: StoredSettings;
+interface UiOptions {
+  api: WorkspaceApi | undefined;
+  state: WorkspaceState;
+  stored: StoredSettings;
+  notifyError: (error: unknown) => void;
+}
 
-  constructor(state: WorkspaceState, stored: StoredSettings) {
-    this.#state = state;
-    this.#stored = stored;
+/** What the user chose for the canvas: under which name it is remembered, and what it may be. */
+const canvasSettings = {
+  userDrawerWidth: [
+    "userDrawerWidthPxV1",
+    (value: unknown) => normalizeStoredSurfaceWidth("drawer", value),
+  ],
+  userStageWidth: [
+    "userStageWidthPxV1",
+    (value: unknown) => normalizeStoredSurfaceWidth("stage", value),
+  ],
+  userStageRatio: ["userStageRatioV1", normalizeStageRatio],
+  userStageRefWidth: ["userStageRefWidthPxV1", normalizeRefWidth],
+  userStageCustomTier: ["userStageCustomTierV1", normalizeCustomTier],
+} as const;
+
+/** Settings, sidebar, panels and search: what is open, how wide it is, and what of that is remembered. */
+export class Ui {
+  readonly #options: UiOptions;
+
+  constructor(options: UiOptions) {
+    this.#options = options;
   }
 
   readonly setUi = (patch: SnapshotPatch): void => {
-    const { settingsTab } = this.#state.getSnapshot();
-    const next = { ...patch, ...settingsPlace(patch, settingsTab) };
+    const { state, stored } = this.#options;
+    const { settingsTab } = state.getSnapshot();
+    const next: Record<string, unknown> = { ...patch, ...settingsPlace(patch, settingsTab) };
     if (patch.sidebarWidth !== undefined) {
       next.sidebarWidth = clampSidebarWidth(patch.sidebarWidth);
-      this.#stored.save("sidebarWidth", next.sidebarWidth);
-      this.#stored.save("sidebarWidthCustomV2", true);
+      stored.save("sidebarWidth", next.sidebarWidth);
+      stored.save("sidebarWidthCustomV2", true);
     }
+    for (const [field, [name, normalize]] of Object.entries(canvasSettings)) {
+      if (!(field in patch)) continue;
+      next[field] = normalize(next[field]);
+      stored.save(name, next[field]);
+    }
+    if (patch.drawerWidth !== undefined) next.drawerWidth = clampDrawerWidth(patch.drawerWidth);
+    if (patch.stageWidth !== undefined) next.stageWidth = clampStageWidth(patch.stageWidth);
     for (const name of storedSidebarFields) {
-      if (patch[name] !== undefined) this.#stored.save(name, patch[name]);
+      if (patch[name] !== undefined) stored.save(name, patch[name]);
     }
-    this.#state.commit(next);
+    state.commit(next);
   };
+
+  readonly openCodeSearch = (codeSearchQuery = ""): void =>
+    this.#options.state.commit({ codeSearchOpen: true, codeSearchQuery });
+  readonly closeCodeSearch = (): void => this.#options.state.commit({ codeSearchOpen: false });
+
+  readonly openTaskPanel = async (): Promise<void> => {
+    const { api, state, notifyError } = this.#options;
+    state.commit({ taskPanelOpen: true });
+    const { selected } = state.getSnapshot();
+    try {
+      if (selected !== null) await api?.agentTasks?.refresh?.(selected);
+    } catch (error) {
+      notifyError(error);
+    }
+  };
+  readonly closeTaskPanel = (): void => this.#options.state.commit({ taskPanelOpen: false });
+
+  readonly closeChatDetails = (): void =>
+    this.#options.state.commit({ chatDetailsPanel: undefined });
 }
 
 /** Links may name a place of the settings that has moved since. */

@@ -1,17 +1,32 @@
 import type { Translate } from "@zundra/localization/strings";
+import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { Account } from "./account.ts";
+import { Agents } from "./agents/agents.ts";
+import { Canvas } from "./canvas/canvas.ts";
+import { ChatList } from "./chat-list/chat-list.ts";
 import { chatSelectionRule } from "./chat-selection.ts";
+import { Chats } from "./chats/chats.ts";
 import type { ClientProfile } from "./client-profile.ts";
 import { ComposerWork } from "./composer-work.ts";
-import { firstSnapshot } from "./first-snapshot.ts";
+import { Composer } from "./composer/composer.ts";
+import { Drafts } from "./drafts/drafts.ts";
+import { firstSnapshot, rememberedLayout } from "./first-snapshot.ts";
+import { Goals } from "./goals/goals.ts";
 import { listen } from "./listening.ts";
 import { Notices } from "./notices.ts";
 import { reportActivity } from "./page-activity.ts";
+import { Projects } from "./projects/projects.ts";
+import { Records } from "./records/records.ts";
+import { Requests } from "./requests/requests.ts";
+import { Sending } from "./sending/sending.ts";
 import { Settings } from "./settings.ts";
+import { SideQuestions } from "./side-questions/side-questions.ts";
 import type { WorkspaceSnapshot } from "./snapshot.ts";
 import { type BootOptions, StartUp } from "./start-up.ts";
 import { type SettingsStorage, StoredSettings } from "./stored-settings.ts";
+import { Turns } from "./turns/turns.ts";
 import { Ui } from "./ui.ts";
+import { hearWorkbench } from "./workbench-events.ts";
 import type { WorkspaceApi } from "./workspace-api.ts";
 import { WorkspaceState } from "./workspace-state.ts";
 
@@ -29,18 +44,20 @@ export interface WorkspaceControllerOptions {
  * what it uses, and changes the snapshot through `commit` alone. Callers go through the family:
  * `store.account.signIn("google")`.
  *
+ * They are made in this order, and each may ask those before it; what a family needs of a later one is a
+ * function that it is given.
+ *
+ * - `account`, `notices`, `settings`, `ui`: who uses the page, what it says, how it looks
+ * - `records`: the chats that were read, and how they go on
+ * - `drafts`: keeps what wasn't sent; `composer`: what is being written, for each chat
+ * - `chatList`: the rows of all chats and what the user changes in them; `chats`: which one is shown
+ * - `projects`: where chats work; `agents`: who answers
+ * - `requests`: approvals and questions; `canvas`: what is open beside the chat
+ * - `turns`: stopping, editing and repeating; `goals`, `sideQuestions`; `sending`: new messages, commands
+ *
  * A new family has its first fields in `first-snapshot.ts`, what it hears in `listening.ts`, what it
  * loads in `#loadWorkspace`, and what it forgets in `#forgetAccount`. What must hold after every
- * commit it says with `state.addRule`. Still to come, each in a file of its own:
- *
- * - `chatList`: the lists of chats, projects and devices, what is unread, previews, pins, metadata
- * - `chats`: selecting, making and deleting chats, the events of the workbench, navigation
- * - `drafts`: composer sessions, what they hold, saving and restoring it; `attachments`
- * - `sending`: sending and slash commands; `turns`: editing, repeating, stopping and marking turns
- * - `agents`: agent, model and effort, preparing an agent, its own account
- * - `requests`: approvals, questions and handovers, and where notifications lead
- * - `canvas`: what is open beside the chat, how wide, and the previews of projects
- * - `projects`, `schedules`, `goals`, `sideQuestions`, `assistants`, `sync`
+ * commit it says with `state.addRule`.
  */
 export class WorkspaceController {
   readonly api: WorkspaceApi | undefined;
@@ -55,10 +72,24 @@ export class WorkspaceController {
   readonly notices: Notices;
   readonly settings: Settings;
   readonly ui: Ui;
+  readonly records: Records;
+  readonly drafts: Drafts;
+  readonly composer: Composer;
+  readonly chatList: ChatList;
+  readonly chats: Chats;
+  readonly projects: Projects;
+  readonly agents: Agents;
+  readonly requests: Requests;
+  readonly canvas: Canvas;
+  readonly turns: Turns;
+  readonly goals: Goals;
+  readonly sideQuestions: SideQuestions;
+  readonly sending: Sending;
 
   readonly #stored: StoredSettings;
   readonly #state: WorkspaceState;
   readonly #work: ComposerWork;
+  readonly #translate: Translate;
   #subscriptions: (() => void)[] = [];
 
   constructor(api: WorkspaceApi | undefined, options: WorkspaceControllerOptions = {}) {
@@ -72,25 +103,76 @@ export class WorkspaceController {
     this.subscribe = state.subscribe;
     this.#stored = stored;
     this.#state = state;
+    this.#translate = translate;
 
     state.addRule(chatSelectionRule);
-    this.#work = new ComposerWork(state);
-    this.notices = new Notices(state, translate);
-    this.setNotice = this.notices.setNotice;
-    reportActivity({ api, state, work: this.#work });
+    const work = (this.#work = new ComposerWork(state));
+    const saveDrafts = () => this.drafts.retryDraftSave();
+    const notices = (this.notices = new Notices(state, translate, saveDrafts));
+    this.setNotice = notices.setNotice;
+    reportActivity({ api, state, work });
 
-    const { notifyError } = this.notices;
-    this.account = new Account({ api, state, notifyError });
-    this.settings = new Settings(state, api);
-    this.ui = new Ui(state, stored);
+    const { notifyError } = notices;
+    const common = { api, state, stored, translate, notices, notifyError };
+    this.account = new Account(common);
+    this.settings = new Settings({
+      ...common,
+      changeModel: (model) => this.agents.changeChat({ model }),
+    });
+    const ui = (this.ui = new Ui(common));
+
+    const records = (this.records = new Records({
+      ...common,
+      rowChanged: (chatId) => this.chatList.refreshRow(chatId),
+      requestsRead: (chatId, requests) => this.requests.receive(chatId, requests),
+    }));
+    const drafts = (this.drafts = new Drafts({
+      ...common,
+      reload: async () => void (await this.composer.loadDrafts()),
+    }));
+    const composer = (this.composer = new Composer({
+      ...common,
+      drafts,
+      work,
+      onWriting: () => {
+        if (state.getSnapshot().activeGoal?.status === "completed") void this.goals.dismissGoal();
+      },
+    }));
+    const { isStaged } = composer;
+    const chatList = (this.chatList = new ChatList({ ...common, ui, records, isStaged }));
+    const chats = (this.chats = new Chats({
+      ...common,
+      ui,
+      records,
+      composer,
+      chatList,
+      useProject: (projectId) => this.projects.useProject(projectId),
+    }));
+    this.projects = new Projects({
+      ...common,
+      ui,
+      records,
+      composer,
+      chatList,
+      chats,
+      useFolder: (cwd) => this.agents.changeChat({ scope: "folder", cwd }),
+    });
+    this.agents = new Agents(common);
+    this.requests = new Requests(common);
+    this.canvas = new Canvas(common);
+    this.turns = new Turns(common);
+    this.goals = new Goals(common);
+    this.sideQuestions = new SideQuestions(common);
+    this.sending = new Sending(common);
 
     const startUp = new StartUp({
       api,
       state,
       notifyError,
       listen: () => {
-        const { settings, ui, notices } = this;
-        if (api) this.#subscriptions = listen(api, { state, startUp, settings, ui, notices });
+        const hear = (event: WorkbenchEvent) => hearWorkbench(event, { ...this, state, translate });
+        const listeners = { ...this, state, startUp, hearWorkbench: hear };
+        if (api) this.#subscriptions = listen(api, listeners);
       },
       loadWorkspace: (asked) => this.#loadWorkspace(asked),
       firstSnapshot: () => firstSnapshot(api, stored),
@@ -102,19 +184,50 @@ export class WorkspaceController {
   /** Ends all that the page has under way. The last snapshot stays. */
   readonly destroy = (): void => {
     this.notices.stop();
+    this.drafts.stop();
+    this.composer.stop();
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
     this.#state.close();
     this.api?.dispose?.();
   };
 
-  async #loadWorkspace({ module = this.#stored.read("module") }: BootOptions): Promise<void> {
-    this.#state.commit({ module: module === "code" ? "code" : "work" });
-    await this.settings.refreshSettings();
+  /** What can't be read is told in the end; the page shows the rest. */
+  async #loadWorkspace({ module, chat }: BootOptions): Promise<void> {
+    const state = this.#state;
+    const isSameAccount = state.noteAccount();
+    this.#stored.account = state.getSnapshot().identity.user?.uid;
+    state.commit(rememberedLayout(this.#stored));
+
+    const draft = this.composer.loadDrafts().catch(() => {
+      if (isSameAccount()) this.setNotice(this.#translate("drafts.loadFailed"), true);
+    });
+    const readings = await Promise.allSettled([
+      this.settings.refreshSettings(),
+      this.chatList.refreshList(),
+      this.projects.refreshProjects(),
+      draft,
+    ]);
+    if (!isSameAccount()) return;
+    this.chats.begin({
+      module: module ?? this.#stored.read("module"),
+      chatId: chat,
+      draftKey: (await draft) ?? undefined,
+    });
+    const failed = readings.find(({ status }) => status === "rejected");
+    if (failed?.status === "rejected") throw failed.reason;
   }
 
   #forgetAccount(): void {
+    this.#state.changeAccount();
+    this.#stored.account = undefined;
     this.#work.forgetAccount();
     this.settings.forgetAccount();
+    this.drafts.forgetAccount();
+    this.composer.forgetAccount(firstSnapshot(this.api, this.#stored));
+    this.records.forgetAccount();
+    this.chatList.forgetAccount();
+    this.chats.forgetAccount();
+    this.projects.forgetAccount();
   }
 }
 

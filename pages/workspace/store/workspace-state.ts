@@ -18,17 +18,35 @@ export interface CommitRule {
   act?(now: WorkspaceSnapshot, before: WorkspaceSnapshot): void;
 }
 
+/** Calls back once the page draws again; the returned function prevents it. */
+export type NextFrame = (callback: () => void) => () => void;
+
+/** A hidden page draws nothing, and is told all the same. */
+const nextFrame: NextFrame = (callback) => {
+  if (typeof requestAnimationFrame === "function" && document.visibilityState !== "hidden") {
+    const frame = requestAnimationFrame(callback);
+    return () => cancelAnimationFrame(frame);
+  }
+  const timer = setTimeout(callback, 16);
+  return () => clearTimeout(timer);
+};
+
 /** The snapshot that is in force, and the one way to the next. */
 export class WorkspaceState {
+  readonly #nextFrame: NextFrame;
   #snapshot: WorkspaceSnapshot;
   readonly #listeners = new Set<() => void>();
   readonly #rules: CommitRule[] = [];
   readonly #patches: SnapshotPatch[] = [];
   #isFollowingRules = false;
+  #isInFrame = false;
+  #cancelFrame: (() => void) | undefined;
   #isClosed = false;
+  #account = {};
 
-  constructor(first: WorkspaceSnapshot) {
+  constructor(first: WorkspaceSnapshot, draw = nextFrame) {
     this.#snapshot = first;
+    this.#nextFrame = draw;
   }
 
   readonly getSnapshot = (): WorkspaceSnapshot => this.#snapshot;
@@ -51,10 +69,30 @@ export class WorkspaceState {
     if (this.#isFollowingRules) return;
     for (let next = this.#patches.shift(); next; next = this.#patches.shift()) {
       this.#change(next);
-      // Who comes while the others are called has seen the newest snapshot already.
-      const listeners = [...this.#listeners];
-      for (const listener of listeners) listener();
+      if (this.#isInFrame) this.#cancelFrame ??= this.#nextFrame(this.#tell);
+      else this.#tell();
     }
+  };
+
+  /**
+   * For what isn't the user's doing and may come often: its commits are in force at once, but the
+   * components hear of them together, with the next frame or the next commit of another kind.
+   */
+  inFrame(change: () => void): void {
+    this.#isInFrame = true;
+    try {
+      change();
+    } finally {
+      this.#isInFrame = false;
+    }
+  }
+
+  readonly #tell = (): void => {
+    this.#cancelFrame?.();
+    this.#cancelFrame = undefined;
+    // Who comes while the others are called has seen the newest snapshot already.
+    const listeners = [...this.#listeners];
+    for (const listener of listeners) listener();
   };
 
   #change(patch: SnapshotPatch): void {
@@ -62,12 +100,26 @@ export class WorkspaceState {
     try {
       const before = this.#snapshot;
       let next = { ...before, ...patch };
-      for (const rule of this.#rules) next = { ...next, ...rule.settle?.(next, before, patch) };
+      for (const rule of this.#rules) {
+        const more = rule.settle?.(next, before, patch);
+        if (more) next = { ...next, ...more };
+      }
       this.#snapshot = next;
       for (const rule of this.#rules) rule.act?.(next, before);
     } finally {
       this.#isFollowingRules = false;
     }
+  }
+
+  /** Later, the returned function tells whether the page still works for the same account. */
+  readonly noteAccount = (): (() => boolean) => {
+    const account = this.#account;
+    return () => account === this.#account && !this.#isClosed;
+  };
+
+  /** Another account comes, or none. */
+  changeAccount(): void {
+    this.#account = {};
   }
 
   get isClosed(): boolean {
@@ -77,6 +129,7 @@ export class WorkspaceState {
   /** Keeps the last snapshot for good. */
   close(): void {
     this.#isClosed = true;
+    this.#cancelFrame?.();
     this.#patches.length = 0;
     this.#listeners.clear();
   }

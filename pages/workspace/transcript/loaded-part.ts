@@ -4,7 +4,7 @@ import { useEffect, useSyncExternalStore } from "react";
 export class LoadedPart<Module> {
   readonly #load: () => Promise<Module>;
   readonly #listeners = new Set<() => void>();
-  #loading: Promise<void> | undefined;
+  #isFetching = false;
   #module: Module | undefined;
 
   constructor(load: () => Promise<Module>) {
@@ -20,18 +20,18 @@ export class LoadedPart<Module> {
     };
   };
 
-  /** Can be called again and again; what could not be fetched is asked for anew. */
-  fetch(): Promise<void> {
-    this.#loading ??= this.#load().then(
-      (module) => {
-        this.#module = module;
-        for (const listener of this.#listeners) listener();
-      },
-      () => {
-        this.#loading = undefined;
-      },
-    );
-    return this.#loading;
+  /** Can be called again and again; it never fails. */
+  async fetch(): Promise<void> {
+    if (this.#isFetching || this.#module) return;
+    this.#isFetching = true;
+    try {
+      this.#module = await this.#load();
+      for (const listener of this.#listeners) listener();
+    } catch {
+      // Whoever needs it next asks anew.
+    } finally {
+      this.#isFetching = false;
+    }
   }
 }
 

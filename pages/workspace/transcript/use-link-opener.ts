@@ -1,22 +1,94 @@
 import { t } from "@zundra/localization/strings";
+import { isGroundingRedirectHost } from "@zundra/protocol/addresses";
+import { mediaKindForPath } from "@zundra/protocol/media-results";
 import { useCallback } from "react";
+import { projectPreviewItem } from "../canvas/canvas-items.ts";
+import { sourceHostName } from "../kit/sources/source-labels.ts";
+import { resolveSourceUrl } from "../kit/sources/source-redirects.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
-import { classifyHref } from "./link-safety.ts";
+import type { WorkspaceController } from "../store/workspace-controller.ts";
+import { classifyLink } from "./link-safety.ts";
+import { chatFoldersOf, knownFolderOf } from "./links/chat-folders.ts";
+import { parseFileReference } from "./links/file-reference.ts";
+import type { FileReference } from "./links/file-reference.ts";
+
+interface Opening {
+  store: WorkspaceController;
+  chatId: string;
+  /** Names the tab that may be made. */
+  title?: string | undefined;
+}
+
+const isOpenChat = ({ store, chatId }: Opening) => store.getSnapshot().chat?.id === chatId;
+
+/** Follows a link of the search service to its page, unless the user has left the chat meanwhile. */
+async function openRedirect(address: string, opening: Opening): Promise<void> {
+  const { store } = opening;
+  const url = await resolveSourceUrl(store.api, address);
+  if (!isOpenChat(opening)) return;
+  if (url) await openAddress(url, opening);
+  else store.setNotice(t("source.unavailable"), true);
+}
+
+async function openFile({ path, lines }: FileReference, opening: Opening): Promise<void> {
+  const { store, chatId } = opening;
+  if (mediaKindForPath(path)) {
+    await store.api?.chats?.reveal?.(chatId, path);
+    return;
+  }
+  const folders = chatFoldersOf(store.getSnapshot(), chatId);
+  const folder = lines ? undefined : knownFolderOf(folders, chatId, path);
+  if (folder?.kind === "project") {
+    store.canvas.openCanvas(projectPreviewItem(folder.preview, chatId));
+    return;
+  }
+  await store.canvas.openCanvasFile(chatId, path, {
+    ...(folder && { literalPath: true }),
+    ...(lines && { lineRange: lines, viewMode: "code" }),
+  });
+}
+
+/** Websites open beside the chat where the program has a browser, and otherwise in the user's own. */
+async function openWebsite(address: string, { store, chatId, title }: Opening): Promise<void> {
+  if (!store.api?.browser?.open) {
+    await store.api?.app?.openExternal?.(address);
+    return;
+  }
+  store.canvas.openCanvas({
+    id: `web:${chatId}:${address}`,
+    kind: "web",
+    title: title || sourceHostName(address),
+    subtitle: address,
+    url: address,
+    language: "url",
+    content: "",
+    chatId,
+  });
+}
+
+async function openAddress(address: string, opening: Opening): Promise<void> {
+  const target = classifyLink(address);
+  const file = target.kind === "external" ? undefined : parseFileReference(address);
+  if (!opening.store.api || (target.kind === "blocked" && !file)) {
+    opening.store.setNotice(t("turn.linkBlocked"), true);
+  } else if (isGroundingRedirectHost(address)) {
+    await openRedirect(address, opening);
+  } else if (file) {
+    await openFile(file, opening);
+  } else if (target.kind === "external") {
+    await openWebsite(target.value, opening);
+  }
+}
 
 /** Opens addresses for a chat; `title` names the tab that may be made for one. */
-export function useLinkOpener(chatId: string, _title?: string): (address: string) => void {
+export function useLinkOpener(chatId: string, title?: string): (address: string) => void {
   const { store } = useWorkspace();
   return useCallback(
     (address) => {
-      const target = classifyHref(address);
-      const { api } = store;
-      const opened =
-        target.kind === "external"
-          ? api?.app?.openExternal?.(target.value)
-          : target.kind === "file" && api?.chats?.reveal?.(chatId, target.value);
-      if (!opened) store.setNotice(t("turn.linkBlocked"), true);
-      else opened.catch((error: unknown) => store.notices.notifyError(error));
+      openAddress(address, { store, chatId, title }).catch((error: unknown) =>
+        store.notices.notifyError(error),
+      );
     },
-    [store, chatId],
+    [store, chatId, title],
   );
 }

@@ -136,28 +136,30 @@ test.each([
   });
 });
 
+const neverClosing: typeof fetch = async (_, init) => {
+  const body = new ReadableStream({
+    start(stream) {
+      stream.enqueue(new TextEncoder().encode(`${part("Good day")}\n\n${stop}\n\n`));
+      init!.signal!.addEventListener("abort", () => stream.error(new Error("The asker left.")));
+    },
+  });
+  return new Response(body);
+};
+
 test("a service that never closes its answer holds up nobody", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
-  const fetchImpl: typeof fetch = async (_, init) => {
-    const body = new ReadableStream({
-      start(stream) {
-        stream.enqueue(new TextEncoder().encode(`${part("Good day")}\n\n${stop}\n\n`));
-        init!.signal!.addEventListener("abort", () => stream.error(new Error("The asker left.")));
-      },
-    });
-    return new Response(body);
-  };
-  const { ask } = await openClaude({ fetchImpl });
+  const { ask } = await openClaude({ fetchImpl: neverClosing });
   const answer = ask({});
   await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
   await vi.advanceTimersByTimeAsync(2_000);
   expect(await (await answer).json()).toMatchObject({ content: [{ text: "Good day" }] });
 });
 
+const refusal = (code: number, message: string) => async () =>
+  Response.json({ error: { code, message } }, { status: code });
+
 test("Codex hears at once what trying again can't mend, and of a conversation that is too long", async () => {
-  const refusal = (code: number, message: string) => async () =>
-    Response.json({ error: { code, message } }, { status: code });
   const tooLong = "The input token count (9) exceeds the maximum number of tokens allowed (8).";
   for (const [fetchImpl, expected] of [
     [refusal(404, "No such model."), '"invalid_prompt","message":"[zundra:model-unavailable] No'],
@@ -179,4 +181,32 @@ test("Codex hears at once what trying again can't mend, and of a conversation th
     expect(await answer.text()).toContain(expected);
     await closeServer(server);
   }
+});
+
+test("an agent can think with the user's subscription, whose answers come in steps", async () => {
+  const { gemini, options } = await withGemini();
+  const { ask } = await openClaude({
+    ...options,
+    getCapabilities: () => ({ nativeSubscriptionReplay: true }),
+  });
+  const calls = [{ name: "Read", args: { path: "a" } }];
+  gemini.script("Hello", [{ thought: "Hm.", text: "Good morning!", calls }, { text: "Read." }]);
+  const first = (await (await ask({})).json()) as { content: { type: string; id?: string }[] };
+  expect(first.content).toMatchObject([
+    { thinking: "Hm." },
+    { text: "Good morning!" },
+    { type: "tool_use", name: "Read", input: { path: "a" } },
+  ]);
+  const results = [{ type: "tool_result", tool_use_id: first.content[2]!.id, content: "words" }];
+  const messages = [
+    prompt,
+    { role: "assistant", content: first.content },
+    { role: "user", content: results },
+  ];
+  expect(await (await ask({ messages })).json()).toMatchObject({ content: [{ text: "Read." }] });
+  const { input } = gemini.requests.at(-1)!.body as { input: object[] };
+  expect(input.slice(-2)).toMatchObject([
+    { type: "function_call", id: "call-0" },
+    { type: "function_result", call_id: "call-0", result: "words" },
+  ]);
 });

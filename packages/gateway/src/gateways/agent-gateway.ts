@@ -1,15 +1,22 @@
 import { once } from "node:events";
 import type { IncomingHttpHeaders, IncomingMessage, Server, ServerResponse } from "node:http";
-import { type AnswerPart, answerRequest } from "./answer.ts";
-import { type GatewayFailure, gatewayFailure } from "./gateway-failure.ts";
 import type { GatewayCapabilities, GatewayOptions } from "../gateway-options.ts";
 import type { AnswerUsage } from "../gemini/answer.ts";
 import { GeminiClient } from "../gemini/client.ts";
 import { searchWeb } from "../gemini/web-search.ts";
 import { createLocalServer } from "../local-server.ts";
+import { RefusedAnswerError } from "./answer-step.ts";
+import { type AnswerPart, answerRequest } from "./answer.ts";
+import { type GatewayFailure, gatewayFailure } from "./gateway-failure.ts";
 import type { TranslationOrder } from "./translate.ts";
 import type { PackedTranslation } from "./translation.ts";
 import { Translator } from "./translator.ts";
+
+/** Agents give up a stream that says nothing for some minutes, and a model may think for longer. */
+const pingMs = 20_000;
+
+/** Limits for each minute are common, and an agent would only ask again and again. */
+const patienceMs = 120_000;
 
 export interface AgentEvent {
   type: string;
@@ -41,7 +48,7 @@ export interface AgentForm {
 export function createAgentGateway(form: AgentForm, options: GatewayOptions): Server {
   const { apiKey, refreshKey, geminiBaseUrl, fetchImpl, localToken } = options;
   const baseUrl = () => geminiBaseUrl?.() ?? undefined;
-  const client = new GeminiClient({ apiKey, refreshKey, baseUrl, fetchImpl });
+  const client = new GeminiClient({ apiKey, refreshKey, baseUrl, fetchImpl, patienceMs });
   const translator = new Translator();
   const server = createLocalServer({
     token: localToken,
@@ -96,10 +103,15 @@ class GatewayCall {
 
   async #translate(): Promise<PackedTranslation> {
     const { form, translator, request } = this.#context;
-    const { automaticThinking = false, webSearchSidecar } = this.#capabilities;
+    const {
+      automaticThinking = false,
+      webSearchSidecar,
+      nativeSubscriptionReplay,
+    } = this.#capabilities;
     const settings = {
       hasAutomaticEffort: automaticThinking || (this.#facts.hasAutomaticEffort ?? false),
-      canSearch: webSearchSidecar !== "off",
+      canSearch: webSearchSidecar !== "off" && !nativeSubscriptionReplay,
+      isReplay: nativeSubscriptionReplay ?? false,
     };
     return translator.translate({ agent: form.agent, settings }, request);
   }
@@ -117,9 +129,15 @@ class GatewayCall {
   }
 
   async #send(translation: PackedTranslation): Promise<void> {
+    if (translation.refusal) throw new RefusedAnswerError(translation.refusal);
     const { form, response } = this.#context;
     const writer = form.createWriter(translation.model);
     const events: AgentEvent[] = [];
+    const ping = setInterval(() => {
+      if (response.headersSent && !response.writableEnded)
+        response.write(eventText({ type: "ping" }));
+    }, pingMs);
+    response.once("close", () => clearInterval(ping));
     for await (const parts of this.#parts(translation)) {
       const written = parts.flatMap((part) => [...writer.write(part)]);
       if (translation.isStreamed) await this.#write(written);
@@ -138,6 +156,7 @@ class GatewayCall {
     const answer = answerRequest({
       client,
       translation,
+      isReplay: this.#capabilities.nativeSubscriptionReplay ?? false,
       onUsage,
       signal,
       search: (begun) => searchWeb(begun, { client, model, canReadPages, onUsage, signal }),

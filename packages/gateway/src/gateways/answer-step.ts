@@ -1,4 +1,3 @@
-import type { AnswerOptions, AnswerPart } from "./answer.ts";
 import {
   type AnswerUsage,
   type GeminiPiece,
@@ -8,8 +7,10 @@ import {
 import { agentCallId } from "../gemini/call-ids.ts";
 import type { GeminiContent, GeminiPart } from "../gemini/content.ts";
 import { InteractionsError } from "../gemini/failure.ts";
+import { readInteraction } from "../gemini/interaction-answer.ts";
 import { type Keepsake, seal } from "../gemini/signatures.ts";
 import { begunSearch, queriesOf, searchReport } from "../gemini/web-search.ts";
+import type { AnswerOptions, AnswerPart } from "./answer.ts";
 import { type AgentTool, unpack } from "./translation.ts";
 
 /** The model declined; to ask it again is no use. */
@@ -66,16 +67,19 @@ export class AnswerStep {
   }
 
   async *#ask(): AsyncGenerator<GeminiPiece[], void> {
-    const { client, translation, signal } = this.#options;
+    const { client, translation, isReplay, signal } = this.#options;
     const stream = new AbortController();
     const leave = () => stream.abort();
     signal.throwIfAborted();
     signal.addEventListener("abort", leave, { once: true });
     try {
-      const path = `models/${translation.model}:streamGenerateContent?alt=sse`;
-      const body = unpack(translation, this.#before);
-      const answer = await client.ask(path, { body, signal: stream.signal });
-      yield* readAnswer(answer.body!, leave);
+      const content = `models/${translation.model}:streamGenerateContent?alt=sse`;
+      const json = unpack(translation, this.#before);
+      const answer = await client.ask(isReplay ? "interactions" : content, {
+        body: isReplay ? Buffer.from(json).toString() : json,
+        signal: stream.signal,
+      });
+      yield* isReplay ? readInteraction(answer.body!) : readAnswer(answer.body!, leave);
     } finally {
       signal.removeEventListener("abort", leave);
       leave();

@@ -1,8 +1,8 @@
 import type { WebSearchEntry } from "@zundra/protocol/records/web-search";
-import { AnswerStep } from "./answer-step.ts";
 import type { AnswerUsage } from "../gemini/answer.ts";
 import type { GeminiClient } from "../gemini/client.ts";
 import type { GeminiContent } from "../gemini/content.ts";
+import { AnswerStep } from "./answer-step.ts";
 import type { AgentTool, PackedTranslation } from "./translation.ts";
 
 /** An answer on its way from Gemini to an agent: each gateway writes it down in its agent's form. */
@@ -19,6 +19,8 @@ export type AnswerPart =
 export interface AnswerOptions {
   client: GeminiClient;
   translation: PackedTranslation;
+  /** The answer comes in steps. */
+  isReplay: boolean;
   /** Finishes a search that has begun. */
   search: (begun: WebSearchEntry) => Promise<WebSearchEntry>;
   /** Hears once of each request that the model has answered. */

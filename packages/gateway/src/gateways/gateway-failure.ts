@@ -1,7 +1,7 @@
 import { errorMarker, type ErrorKind, extractResetDuration } from "@zundra/protocol/error-markers";
 import { BodyTooLargeError } from "@zundra/system/request-body";
-import { RefusedAnswerError } from "./answer-step.ts";
 import { InteractionsError } from "../gemini/failure.ts";
+import { RefusedAnswerError } from "./answer-step.ts";
 
 /** Why a gateway has no answer, for the agent to tell its user. */
 export interface GatewayFailure {

@@ -3,7 +3,7 @@ import { type ContentRequest, refusalOf } from "../../../../tests/doubles/gemini
 import { seal } from "../gemini/signatures.ts";
 import { translate, type TranslationOrder } from "./translate.ts";
 
-const settings = { hasAutomaticEffort: false, canSearch: true };
+const settings = { hasAutomaticEffort: false, canSearch: true, isReplay: false };
 
 /** What the Gemini API gets; fails when it would refuse that. */
 function translated(agent: TranslationOrder["agent"], request: object | string): ContentRequest {
@@ -53,14 +53,16 @@ test.each([
   ["with one of another model", [thought(seal({ model: "gemini-4-argon", signature }))]],
   ["with a thought of another maker", [thought("EqQBCkYIBxgCKkA")]],
 ])("a call %s is taken all the same", (_, before) => {
-  claude(prompt, say("assistant", ...before, call("a")), say("user", result("a")));
+  const messages = [prompt, say("assistant", ...before, call("a")), say("user", result("a"))];
+  expect(partsOf(claude(...messages))[1]).toMatchObject([{ functionCall: { name: "Read" } }]);
+});
+
+const picture = (type: string) => ({
+  type: "image",
+  source: { type: "base64", media_type: type, data: "AAAA" },
 });
 
 test("a call that nobody answered, a strange picture and a system's word leave no gap", () => {
-  const picture = (type: string) => ({
-    type: "image",
-    source: { type: "base64", media_type: type, data: "AAAA" },
-  });
   const [, , answers] = partsOf(
     claude(
       prompt,
@@ -127,13 +129,14 @@ test("Claude's wishes for the answer are passed on", () => {
   expect(tools).toMatchObject([{ functionDeclarations: [{ parametersJsonSchema: schema }] }]);
 });
 
+const message = (role: string, text: string) => ({
+  type: "message",
+  role,
+  content: [{ type: "input_text", text }],
+});
+const tool = (name: string) => ({ type: "function", name, parameters: { type: "object" } });
+
 test("Codex's tools are functions, and what came before the first word are instructions", () => {
-  const message = (role: string, text: string) => ({
-    type: "message",
-    role,
-    content: [{ type: "input_text", text }],
-  });
-  const tool = (name: string) => ({ type: "function", name, parameters: { type: "object" } });
   const { systemInstruction, contents, tools } = translated("codex", {
     model,
     input: [

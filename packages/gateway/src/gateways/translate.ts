@@ -1,4 +1,5 @@
 import { isRecord } from "@zundra/protocol/values";
+import { interactionRequest } from "../gemini/interaction-request.ts";
 import { translateClaudeRequest } from "./claude/request.ts";
 import { translateCodexRequest } from "./codex/request.ts";
 import { decoded, parseBytes, stringifyBytes } from "./json-bytes.ts";
@@ -27,6 +28,8 @@ export function translate(
   return {
     ...translation,
     tools: Object.fromEntries(names),
-    json: stringifyBytes({ ...rest, contents }),
+    json: stringifyBytes(
+      settings.isReplay ? interactionRequest(translation.model, body) : { ...rest, contents },
+    ),
   };
 }

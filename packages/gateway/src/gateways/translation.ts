@@ -5,6 +5,8 @@ export interface TranslationSettings {
   /** Each step gets the effort that suits it, whatever the agent asks for. */
   hasAutomaticEffort: boolean;
   canSearch: boolean;
+  /** The answers come from an agent of Google's, which speaks in steps. */
+  isReplay: boolean;
 }
 
 /** An agent's tool, by what the agent calls it. */
@@ -34,6 +36,8 @@ export interface Translation {
   /** The model may search, by itself or as one of the tools. */
   canSearch: boolean;
   isStreamed: boolean;
+  /** Why no model can do what is asked for. */
+  refusal?: string | undefined;
 }
 
 /** The same, ready to be sent. */

@@ -24,6 +24,8 @@ export type GeminiPiece =
   | { type: "grounding"; grounding: Grounding }
   | { type: "end"; reason: string };
 
+/** Bytes. Models say much less at once, and to hold more would take noticeable time. */
+export const longestEvent = 8 * 1024 * 1024;
 /** The service closes the stream with its last word; what comes after it is not waited for. */
 const patienceAfterEndMs = 1_000;
 
@@ -38,7 +40,7 @@ export async function* readAnswer(
   let reason: string | undefined;
   let timer: NodeJS.Timeout | undefined;
   try {
-    for await (const events of readEvents(body)) {
+    for await (const events of readEvents(body, longestEvent)) {
       const records = events.filter(isRecord);
       yield records.flatMap(piecesOf);
       reason = records.map(endOf).find(Boolean) ?? reason;

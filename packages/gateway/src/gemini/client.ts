@@ -11,6 +11,8 @@ export interface GeminiAccess {
   /** With or without the API's version at its end; the public Gemini API where there is none. */
   baseUrl?: (() => string | undefined) | undefined;
   fetchImpl?: typeof fetch | undefined;
+  /** How long a limit may last to be waited for, in milliseconds. */
+  patienceMs?: number | undefined;
 }
 
 export interface GeminiRequest {
@@ -24,9 +26,6 @@ export interface GeminiRequest {
   isUpload?: boolean;
 }
 
-/** Waits that are longer are left to the user. */
-const maximumWaitMs = 30_000;
-
 /** Speaks to the Gemini API. Settles with an answer that the API gave gladly, or fails. */
 export class GeminiClient {
   readonly #access: GeminiAccess;
@@ -37,23 +36,24 @@ export class GeminiClient {
 
   /**
    * Asks below the API's root, such as "models/gemini-4-neon:generateContent". A refused key is
-   * renewed once, and a limit that ends soon waited for once.
+   * renewed once, and a limit that ends soon is waited for.
    */
   async ask(path: string, request: GeminiRequest): Promise<Response> {
     const address = `${this.#root(request)}/${path}`;
     let key = this.#access.apiKey();
-    let hasWaited = false;
+    let { patienceMs = 30_000 } = this.#access;
     for (let isRenewed = false; ;) {
       const response = await this.send(address, request, key);
       if (response.ok) return response;
       const failure = await readFailure(response, key);
+      const { retryAfterMs = Infinity } = failure;
       const renewed = failure.status === 401 && !isRenewed ? await this.#renew(key) : undefined;
       if (renewed) {
         key = renewed;
         isRenewed = true;
-      } else if (!hasWaited && isShortLimit(failure)) {
-        await delay(failure.retryAfterMs, undefined, request.signal && { signal: request.signal });
-        hasWaited = true;
+      } else if (failure.status === 429 && retryAfterMs <= patienceMs) {
+        patienceMs -= Math.max(retryAfterMs, 1_000);
+        await delay(retryAfterMs, undefined, request.signal && { signal: request.signal });
       } else {
         throw failure;
       }
@@ -100,10 +100,4 @@ export class GeminiClient {
     const key = typeof renewed === "string" ? renewed : this.#access.apiKey();
     return key && key !== refused ? key : undefined;
   }
-}
-
-function isShortLimit(
-  failure: InteractionsError,
-): failure is InteractionsError & { retryAfterMs: number } {
-  return failure.status === 429 && (failure.retryAfterMs ?? Infinity) <= maximumWaitMs;
 }

@@ -1,14 +1,12 @@
 import { LineSplitter } from "@zundra/system/json-lines";
 
-/** An event can hold a whole picture. */
-const maximumEventBytes = 64 * 1024 * 1024;
-
 /**
  * The JSON values of an event stream, in handfuls: what comes together is passed on together. What is
  * no JSON is passed over. Ends with the stream, and closes it when nobody wants more.
  */
 export async function* readEvents(
   body: AsyncIterable<Uint8Array>,
+  maximumEventBytes: number,
 ): AsyncGenerator<unknown[], void> {
   const lines = new LineSplitter(maximumEventBytes);
   let held: string[] = [];

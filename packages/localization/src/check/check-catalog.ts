@@ -11,6 +11,8 @@ export interface Finding {
 }
 
 export interface CheckOptions {
+  /** What was translated, where it isn't the program's own texts. */
+  english?: LanguageCatalog;
   /** Accept missing keys, while a translation is being written. */
   partial?: boolean;
   /** Translations that must stand word for word. */
@@ -71,6 +73,7 @@ export function checkCatalog(
   json: string,
   options: CheckOptions = {},
 ): Finding[] {
+  const { english: source = messages } = options;
   if (!languages.some(({ id }) => id === language)) {
     return [{ where: "", problem: "isn’t one of our languages" }];
   }
@@ -86,10 +89,10 @@ export function checkCatalog(
   const catalog = new Map(Object.entries(parsed));
   const findings = repeatedKeys(json).map((where) => ({ where, problem: "stands twice" }));
   for (const where of catalog.keys()) {
-    if (!Object.hasOwn(messages, where)) findings.push({ where, problem: "isn’t an English key" });
+    if (!Object.hasOwn(source, where)) findings.push({ where, problem: "isn’t an English key" });
   }
   const missing: string[] = [];
-  for (const [key, english] of Object.entries(messages)) {
+  for (const [key, english] of Object.entries(source)) {
     if (!catalog.has(key)) missing.push(key);
     else findings.push(...messageFindings(language, key, english, catalog.get(key)));
   }

@@ -8,7 +8,7 @@ import { queueStateSchema } from "./queue.ts";
 import { record } from "./record.ts";
 import { pendingRequestSchema } from "./requests.ts";
 import { scheduledTaskSchema } from "./schedules.ts";
-import { turnItemSchema, turnRecordSchema } from "./turn.ts";
+import { turnFieldsSchema, turnItemSchema, turnRecordSchema } from "./turn.ts";
 import { vignetteSchema } from "./vignette.ts";
 
 const event = <const Type extends string, Fields extends z.core.$ZodShape>(
@@ -47,8 +47,12 @@ export const workbenchEventSchema = z.discriminatedUnion("type", [
   event("turn-changed", {
     chatId,
     turnId: z.string(),
+    /** The turn's own fields as they are now; one that is missing is gone. */
+    fields: z.optional(turnFieldsSchema),
     /** New items, and changed ones as they are now. */
     items: z.optional(z.array(turnItemSchema)),
+    /** The same for the items of helpers, by the id of the helper's own item. */
+    inner: z.optional(z.record(z.string(), z.array(turnItemSchema))),
     grown: z.optional(z.array(grownTextSchema)),
   }),
   event("chat-deleted", { chatId }),

@@ -211,3 +211,9 @@ export const turnRecordSchema = record({
   reactions: z.optional(z.array(reactionSchema)),
 });
 export type TurnRecord = z.infer<typeof turnRecordSchema>;
+
+const { items: _items, checkpoint: _checkpoint, ...turnFields } = turnRecordSchema.shape;
+
+/** What a turn says of itself, without its items and files. */
+export const turnFieldsSchema = record(turnFields);
+export type TurnFields = z.infer<typeof turnFieldsSchema>;

@@ -53,7 +53,15 @@ test("the proxy fetches plain pages itself and tunnels the others, and a refusal
   };
   const proxy = createServer(answer).on("connect", ({ url }, socket) => {
     asked.push(`tunnel to ${url}`);
-    socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
+    if (url?.startsWith("refused")) {
+      socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
+      return;
+    }
+    socket.write("HTTP/1.1 200 Connected\r\n\r\n");
+    socket.once("data", ([first]: Buffer) => {
+      asked.push(`TLS record ${first}`);
+      socket.end();
+    });
   });
   const [port] = await listen(proxy);
   vi.stubEnv("http_proxy", `http://me:secret@[::1]:${port}`);
@@ -63,9 +71,12 @@ test("the proxy fetches plain pages itself and tunnels the others, and a refusal
   const network = createNetwork();
   const response = await network.fetch("http://far.test/page?a=b", { headers: { a: "b" } });
   expect(await response.text()).toBe("page");
+  await expect(network.fetch("https://far.test/")).rejects.toThrow("fetch failed");
   await expect(network.fetch("https://refused.test/")).rejects.toThrow("fetch failed");
   expect(asked).toEqual([
     `http://far.test/page?a=b far.test Basic ${btoa("me:secret")}`,
+    "tunnel to far.test:443",
+    "TLS record 22",
     "tunnel to refused.test:443",
   ]);
   expect(await network.resolveProxy("http://far.test/")).toBe(`PROXY [::1]:${port}`);

@@ -1,22 +1,18 @@
-import { useEffect, useMemo, useRef, useState } from "react";
-import { previewKindForPath } from "../../canvas/canvas-items.ts";
-import { ArtifactOpenButton } from "../../canvas/artifact-open-button.tsx";
-import { parseDelimitedTable } from "../../canvas/tables.ts";
-import { IconButton } from "../../kit/icon-button.tsx";
+import { t } from "@zundra/localization/strings";
+import { useMemo, useRef, useState } from "react";
+import type { ReactNode } from "react";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
-import { useWorkspace } from "../../store/workspace-context.tsx";
-import { canvasOf, canvasViewModeOf, useIsInCanvas } from "../canvas-door.ts";
-import type { OpenedItem } from "../canvas-door.ts";
-import { CopyButton } from "../copy-button.tsx";
 import { DiagramBlock } from "../diagrams/diagram-block.tsx";
 import type { CodeToken } from "../markdown/tokens.ts";
+import { useNearView } from "../near-view.ts";
+import { CodeActions } from "./code-actions.tsx";
 import { CodeText } from "./code-text.tsx";
 import { CsvPreview } from "./csv-preview.tsx";
-import { dedentCode } from "./dedent.ts";
-import { parseDiffLines } from "./diff-lines.ts";
 import { DiffLines, DiffStats } from "./diff-view.tsx";
 import { codeLanguageLabel } from "./languages.ts";
+import { readCode } from "./read-code.ts";
+import type { Code } from "./read-code.ts";
 import "./code.css";
 import "./code-block.css";
 
@@ -34,112 +30,44 @@ const longestOpen = 40;
 const foldedLines = 30;
 const fewestNumbered = 5;
 
-const isPlainText = (language: string) => /^(?:te?xt|plain|plaintext)$/i.test(language);
-
-function useCode({ lang = "", text }: CodeBlockProps["token"]) {
-  return useMemo(() => {
-    const language = /^[\w+#.-]*/.exec(lang.trim())?.[0] ?? "";
-    const isPlain = isPlainText(language);
-    const code = dedentCode(text, language, isPlain);
-    const kind = previewKindForPath(language, text);
-    const table =
-      kind === "csv" ? parseDelimitedTable(text, language === "tsv" ? "\t" : undefined) : undefined;
-    return {
-      language,
-      isPlain,
-      code,
-      kind,
-      table: table && table.headers.length > 0 && table.rows.length > 0 ? table : undefined,
-      diff: /^(?:diff|patch|udiff)$/i.test(language) ? parseDiffLines(code) : undefined,
-    };
-  }, [lang, text]);
-}
-
-type Code = ReturnType<typeof useCode>;
-
-/** Opens the block beside the chat; while it is shown there, it follows the text that arrives. */
-function useCanvas({ language, code, kind }: Code, chatId: string, title: string) {
-  const { store } = useWorkspace();
-  const id = `block:${chatId}:${language}:${code.slice(0, 48).replace(/\s+/g, "_")}`;
-  const isShown = useIsInCanvas(id);
-  const canvas = kind === "code" ? undefined : canvasOf(store);
-  const item: OpenedItem = {
-    id,
-    kind,
-    title,
-    subtitle: kind === "mermaid" ? "Mermaid" : codeLanguageLabel(language),
-    language: language.toLowerCase(),
-    content: code,
-    chatId,
-  };
-  const shownCode = useRef(code);
-  useEffect(() => {
-    if (isShown && shownCode.current !== code) canvas?.openCanvas(item, canvasViewModeOf(store));
-    shownCode.current = code;
-  });
-  return { isShown, open: canvas && (() => void canvas.openCanvas(item, "preview")) };
-}
-
 /** What stands in a fence: code, a diff, a table or a diagram. */
 export function CodeBlock({ token, chatId = "", onImageLoad, isGrowing = false }: CodeBlockProps) {
-  const { t } = useTranslation();
-  const code = useCode(token);
-  const { language, isPlain, table } = code;
-  const isDiagram = /^mermaid$/i.test(language);
-  const label = isPlain
-    ? t("turn.plainText")
-    : isDiagram
-      ? t("turn.diagram")
-      : codeLanguageLabel(language, t("turn.code"));
-  const canvas = useCanvas(code, chatId, label);
+  useTranslation();
+  const { lang, text } = token;
+  const code = useMemo(() => readCode({ text, ...(lang && { lang }) }), [lang, text]);
+  const { isDiagram, isPlain, language, table } = code;
   const [isWrapped, setWrapped] = useState(isPlain);
+  const place = useRef<HTMLDivElement>(null);
+  const isNear = useNearView(place) || isGrowing;
 
-  const body = <CodeBody {...{ code, label, isWrapped, isGrowing }} />;
+  const title = isDiagram ? t("turn.diagram") : codeLanguageLabel(language, t("turn.code"));
+  const label = isPlain ? t("turn.plainText") : title;
+  const inCanvas = { code, chatId, title: label };
   const canWrap = !isDiagram && !table;
+  const body = <CodeBody {...{ code, label, isWrapped, isGrowing, isNear }} />;
+  const kinds = {
+    "diagram-block": isDiagram,
+    "csv-block": table,
+    wrapped: canWrap && isWrapped,
+  };
+  const classes = Object.entries(kinds).flatMap(([name, holds]) => (holds ? [name] : []));
   return (
-    <div
-      className={[
-        "code-block",
-        isDiagram && "diagram-block",
-        table && "csv-block",
-        isWrapped && canWrap && "wrapped",
-      ]
-        .filter(Boolean)
-        .join(" ")}
-    >
+    <div ref={place} className={["code-block", ...classes].join(" ")}>
       <div className="code-header">
         <span>{label}</span>
         {!isDiagram && <Extent code={code} />}
-        <div className="code-block-actions">
-          {canvas.open && (
-            <ArtifactOpenButton
-              label={t("canvas.openInCanvas")}
-              pressed={canvas.isShown}
-              onClick={canvas.open}
-            />
-          )}
-          {canWrap && (
-            <IconButton
-              icon="textWrap"
-              label={t(isWrapped ? "turn.unwrapCode" : "turn.wrapCode")}
-              aria-pressed={isWrapped}
-              onClick={() => setWrapped(!isWrapped)}
-            />
-          )}
-          <CopyButton text={token.text} code />
-        </div>
+        {isNear && (
+          <CodeActions
+            place={inCanvas}
+            isWrapped={canWrap ? isWrapped : undefined}
+            onWrap={() => setWrapped(!isWrapped)}
+          />
+        )}
       </div>
       {isDiagram ? (
-        <DiagramBlock
-          source={code.code}
-          chatId={chatId}
-          fallback={body}
-          isGrowing={isGrowing}
-          onLoad={onImageLoad}
-          onOpenCanvas={canvas.open}
-        />
+        <DiagramBlock place={inCanvas} fallback={body} onLoad={onImageLoad} isGrowing={isGrowing} />
       ) : table ? (
-        <CsvPreview table={table} onOpen={canvas.open} />
+        <CsvPreview table={table} place={inCanvas} />
       ) : (
         body
       )}
@@ -148,15 +76,14 @@ export function CodeBlock({ token, chatId = "", onImageLoad, isGrowing = false }
 }
 
 /** How much there is, where that isn't seen at once. */
-function Extent({ code: { code, table, diff } }: { code: Code }) {
-  const { t } = useTranslation();
+function Extent({ code: { lines, table, diff } }: { code: Code }): ReactNode {
   if (table) return <span>{t("turn.rowsCount", { count: table.rows.length })}</span>;
   if (diff) {
     const countOf = (kind: string) => diff.filter((line) => line.kind === kind).length;
     return <DiffStats added={countOf("add")} removed={countOf("del")} />;
   }
-  const count = code.split("\n").length;
-  return count >= fewestNumbered ? <span>{t("turn.linesCount", { count })}</span> : null;
+  const count = lines.length;
+  return count >= fewestNumbered && <span>{t("turn.linesCount", { count })}</span>;
 }
 
 interface CodeBodyProps {
@@ -164,21 +91,20 @@ interface CodeBodyProps {
   label: string;
   isWrapped: boolean;
   isGrowing: boolean;
+  isNear: boolean;
 }
 
-function CodeBody({ code: { code, language, isPlain, diff }, ...props }: CodeBodyProps) {
-  const { label, isWrapped, isGrowing } = props;
-  const { t } = useTranslation();
+function CodeBody({ code, label, isWrapped, isGrowing, isNear }: CodeBodyProps) {
+  const { lines, diff } = code;
   const [isExpanded, setExpanded] = useState(false);
-  const lines = code.split("\n");
   const isFolded = !isExpanded && lines.length > longestOpen;
   const shown = isFolded ? lines.slice(0, foldedLines) : lines;
-  const isNumbered = lines.length >= fewestNumbered && !isWrapped && !diff;
+  const isNumbered = lines.length >= fewestNumbered && !isWrapped;
   return (
     <>
-      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- so that it can be scrolled by keyboard */}
       <section
         className={isFolded ? "code-body is-collapsed" : "code-body"}
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- so that it can be scrolled by keyboard
         tabIndex={0}
         aria-label={label}
       >
@@ -192,7 +118,12 @@ function CodeBody({ code: { code, language, isPlain, diff }, ...props }: CodeBod
               </pre>
             )}
             <pre>
-              <CodeText code={shown.join("\n")} {...{ language, isPlain, isGrowing }} />
+              <CodeText
+                code={shown.join("\n")}
+                language={code.language}
+                isPlain={code.isPlain || !isNear}
+                isGrowing={isGrowing}
+              />
             </pre>
           </>
         )}

@@ -1,17 +1,20 @@
 import type { TableData } from "../../canvas/tables.ts";
 import { useTranslation } from "../../store/language.tsx";
+import { useCodeOpener } from "./use-code-canvas.ts";
+import type { CodePlace } from "./use-code-canvas.ts";
 
 /** A longer table is for the canvas, where there is one. */
 const mostRows = { besideCanvas: 10, alone: 200 };
 
 interface CsvPreviewProps {
   table: TableData;
-  onOpen: (() => void) | undefined;
+  place: CodePlace;
 }
 
 /** The beginning of a table that was written as code. */
-export function CsvPreview({ table: { headers, rows }, onOpen }: CsvPreviewProps) {
+export function CsvPreview({ table: { headers, rows }, place }: CsvPreviewProps) {
   const { t } = useTranslation();
+  const onOpen = useCodeOpener(place);
   const shownRows = onOpen ? mostRows.besideCanvas : mostRows.alone;
   return (
     <>

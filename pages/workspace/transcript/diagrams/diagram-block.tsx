@@ -1,28 +1,27 @@
 import { useState } from "react";
 import type { ReactNode } from "react";
-import { useTranslation } from "../../store/language.tsx";
+import { useCodeOpener } from "../code/use-code-canvas.ts";
+import type { CodePlace } from "../code/use-code-canvas.ts";
 import { ImageLightbox } from "../images/image-lightbox.tsx";
 import { DiagramView } from "./diagram-view.tsx";
 
 interface DiagramBlockProps {
-  source: string;
-  chatId: string;
+  place: CodePlace;
   /** The source as code, for where it can't be drawn. */
   fallback: ReactNode;
   isGrowing: boolean;
   onLoad: (() => void) | undefined;
-  onOpenCanvas: (() => void) | undefined;
 }
 
 /** A diagram in an answer. A click shows it over the whole page. */
-export function DiagramBlock(props: DiagramBlockProps) {
-  const { source, chatId, fallback, isGrowing, onLoad, onOpenCanvas } = props;
-  const { t } = useTranslation();
+export function DiagramBlock({ place, fallback, isGrowing, onLoad }: DiagramBlockProps) {
   const [isLarge, setLarge] = useState(false);
+  const openCanvas = useCodeOpener(place);
+  const { code, chatId, title } = place;
   return (
     <>
       <DiagramView
-        source={source}
+        source={code.code}
         fallback={fallback}
         isGrowing={isGrowing}
         onLoad={onLoad}
@@ -31,10 +30,10 @@ export function DiagramBlock(props: DiagramBlockProps) {
       {isLarge && (
         <ImageLightbox
           kind="mermaid"
-          title={t("turn.diagram")}
+          title={title}
           chatId={chatId}
-          source={source}
-          onOpenCanvas={onOpenCanvas}
+          source={code.code}
+          onOpenCanvas={openCanvas}
           onClose={() => setLarge(false)}
         />
       )}

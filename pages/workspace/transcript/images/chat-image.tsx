@@ -1,5 +1,5 @@
 import { parseAddress } from "@zundra/protocol/addresses";
-import { memo, useState } from "react";
+import { memo, useMemo, useState } from "react";
 import type { ReactNode } from "react";
 import { fileCacheKey } from "../../chat-view/chat-view-caches.ts";
 import { parseErrorMarker } from "../../chat-view/error-markers.ts";
@@ -21,6 +21,8 @@ interface ChatImageProps {
   onLoad?: ((image: HTMLImageElement) => void) | undefined;
   /** Shown in place of a picture that can't be; as a function, it gets the reason as a text. */
   fallback?: ReactNode | ((message: string) => ReactNode);
+  /** The user wants to see it, wherever it comes from. */
+  isAsked?: boolean | undefined;
 }
 
 interface Failure {
@@ -40,27 +42,49 @@ function messageKeyOf(error: unknown): string {
 
 const isBusy = (status: string | undefined) => status === "running" || status === "waiting";
 
+const webAddressOf = (source: string) => {
+  const target = classifyImageSource(source);
+  return target.kind === "direct" && /^https:/i.test(target.value) ? target.value : undefined;
+};
+
+/** What stands in for a picture from the web that must not load by itself, until it is pressed. */
+export function useWebImage(source: string): ReactNode {
+  const { t } = useTranslation();
+  const { store } = useWorkspace();
+  const [asked, setAsked] = useState<string>();
+  const address = webAddressOf(source);
+  const isTold = useMemo(
+    () => address === undefined || isToldAddress(store.getSnapshot().chat, address),
+    [store, address],
+  );
+  if (isTold || asked === address) return undefined;
+  return (
+    <button type="button" className="web-image-offer" onClick={() => setAsked(address)}>
+      <Icon name="image" />
+      {t("operation.viewImageAction")}
+      <span>{parseAddress(address)?.host}</span>
+    </button>
+  );
+}
+
 /** A picture of a chat, wherever it comes from. */
 export const ChatImage = memo(function ChatImage(props: ChatImageProps) {
-  const { chatId, source, imageReadId, alt = "", title, onLoad, fallback } = props;
+  const { chatId, source, imageReadId, alt = "", title, onLoad, fallback, isAsked } = props;
   const { t } = useTranslation();
   const { store } = useWorkspace();
   const isWorking = useWorkspaceValue(({ chat }) => chat?.id === chatId && isBusy(chat.status));
   const [failure, setFailure] = useState<Failure>();
-  const [asked, setAsked] = useState<string>();
+  const offer = useWebImage(source);
 
   const target = classifyImageSource(source);
   const address = target.kind === "blocked" ? source : target.value;
-  const isWeb = target.kind === "direct" && /^https:/i.test(address);
-  const isWaiting = useWorkspaceValue(
-    ({ chat }) => isWeb && asked !== address && !isToldAddress(chat, address),
-  );
   const key = `${fileCacheKey(store, chatId, address)} ${imageReadId ?? ""}`;
 
   const isFailed = failure?.key === key && (!failure.isPassing || isWorking);
   if (target.kind === "blocked" || isFailed) {
     const message = t(isFailed ? failure.messageKey : "error.imageUnavailable");
-    if (fallback !== undefined) return typeof fallback === "function" ? fallback(message) : fallback;
+    if (fallback !== undefined)
+      return typeof fallback === "function" ? fallback(message) : fallback;
     return (
       <span className="artifact-image-unavailable">
         <Icon name="image" />
@@ -68,15 +92,7 @@ export const ChatImage = memo(function ChatImage(props: ChatImageProps) {
       </span>
     );
   }
-  if (isWaiting) {
-    return (
-      <button type="button" className="web-image-offer" onClick={() => setAsked(address)}>
-        <Icon name="image" />
-        {t("operation.viewImageAction")}
-        <span>{parseAddress(address)?.host}</span>
-      </button>
-    );
-  }
+  if (offer && !isAsked) return offer;
 
   const image = store.api?.chats?.image;
   const load = async () => {
@@ -89,7 +105,7 @@ export const ChatImage = memo(function ChatImage(props: ChatImageProps) {
     key,
     source: address,
     direct: target.kind === "direct",
-    canProxy: isWeb && image !== undefined,
+    canProxy: webAddressOf(source) !== undefined && image !== undefined,
     load,
     alt,
     title,
@@ -97,5 +113,5 @@ export const ChatImage = memo(function ChatImage(props: ChatImageProps) {
     onError: (error: unknown) =>
       setFailure({ key, messageKey: messageKeyOf(error), isPassing: isWorking }),
   };
-  return <ParkedImage resources={chatViewCachesOf(store)} options={options} />;
+  return <ParkedImage key={key} resources={chatViewCachesOf(store)} options={options} />;
 });

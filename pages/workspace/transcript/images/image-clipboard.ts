@@ -49,20 +49,6 @@ async function rasterise(address: string): Promise<Blob> {
   });
 }
 
-/** For pictures of sites that let their files be read, but not be drawn. */
-async function fetchPng(address: string): Promise<Blob> {
-  const response = await fetch(address, { credentials: "omit" });
-  if (!response.ok) throw new Error("Failed to load image");
-  const blob = await response.blob();
-  if (blob.type === "image/png") return blob;
-  const local = URL.createObjectURL(blob);
-  try {
-    return await rasterise(local);
-  } finally {
-    URL.revokeObjectURL(local);
-  }
-}
-
 export async function writePng(png: Blob | Promise<Blob>): Promise<void> {
   if (!("ClipboardItem" in window)) throw new Error(unavailable);
   await navigator.clipboard.write([new ClipboardItem({ "image/png": png })]);
@@ -71,11 +57,5 @@ export async function writePng(png: Blob | Promise<Blob>): Promise<void> {
 /** Puts the picture at an address onto the clipboard. */
 export async function copyImageToClipboard(address: string): Promise<void> {
   if (!address) throw new Error("Image unavailable");
-  const png = rasterise(address).catch((error: unknown) => {
-    if (address.startsWith("data:")) throw error;
-    return fetchPng(address).catch(() => {
-      throw error;
-    });
-  });
-  await writePng(await png);
+  await writePng(await rasterise(address));
 }

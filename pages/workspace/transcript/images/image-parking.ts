@@ -27,7 +27,7 @@ const patience = 4500;
 const unavailable = "Image preview unavailable.";
 
 /** One picture element, which outlives the views that show it. */
-class ParkedImage {
+export class ShownImage {
   readonly element = document.createElement("img");
   readonly key: string;
   /** The view that shows it; nothing while it waits. */
@@ -54,6 +54,15 @@ class ParkedImage {
     element.addEventListener("load", () => this.#succeed());
     element.addEventListener("error", () => this.#failDirect(options));
     this.#start(options);
+  }
+
+  /** What the view says now. */
+  describe(options: ImageOptions): void {
+    const { alt, title } = options;
+    this.options = options;
+    this.element.alt = alt;
+    if (title) this.element.dataset.tooltip = title;
+    else delete this.element.dataset.tooltip;
   }
 
   get pixels(): number {
@@ -133,7 +142,7 @@ export class ImageParking {
   readonly #caches: ChatViewCaches;
   readonly #place = document.createElement("div");
   /** Those that weren't shown for longest first. */
-  readonly #entries = new Set<ParkedImage>();
+  readonly #entries = new Set<ShownImage>();
 
   constructor(caches: ChatViewCaches) {
     this.#caches = caches;
@@ -144,12 +153,12 @@ export class ImageParking {
     caches.disposeListeners.add(() => this.#end());
   }
 
-  holds(entry: ParkedImage): boolean {
+  holds(entry: ShownImage): boolean {
     return this.#caches.active && this.#entries.has(entry);
   }
 
   /** The picture for a view: one that waits, or a new one. */
-  take(options: ImageOptions): ParkedImage {
+  take(options: ImageOptions): ShownImage {
     this.trim();
     const waiting = [...this.#entries].find(
       (entry) => entry.key === options.key && !entry.options && !entry.hasFailed,
@@ -158,13 +167,13 @@ export class ImageParking {
       waiting.options = options;
       return waiting;
     }
-    const entry = new ParkedImage(this, this.#caches.images, options);
+    const entry = new ShownImage(this, this.#caches.images, options);
     this.#entries.add(entry);
     return entry;
   }
 
   /** The view has gone; the picture may wait. */
-  release(entry: ParkedImage): void {
+  release(entry: ShownImage): void {
     entry.options = undefined;
     if (!this.holds(entry)) {
       entry.end();
@@ -178,9 +187,13 @@ export class ImageParking {
 
   trim(): void {
     const waiting = [...this.#entries].filter((entry) => !entry.options);
-    const sum = (of: (entry: ParkedImage) => number) =>
+    const sum = (of: (entry: ShownImage) => number) =>
       waiting.reduce((total, entry) => total + of(entry), 0);
-    let [count, pixels, bytes] = [waiting.length, sum((one) => one.pixels), sum((one) => one.bytes)];
+    let [count, pixels, bytes] = [
+      waiting.length,
+      sum((one) => one.pixels),
+      sum((one) => one.bytes),
+    ];
     for (const entry of waiting) {
       const fits = count <= limits.count && pixels <= limits.pixels && bytes <= limits.bytes;
       if (fits && entry.expires > Date.now() && !entry.hasFailed) continue;

@@ -16,13 +16,8 @@ export interface ChatFolders {
 
 export const noFolders: ChatFolders = { cwd: undefined, previews: [], directories: {} };
 
-type Knowledge = WorkspaceSnapshot & {
-  projectPreviews?: ChatFolders["previews"];
-  directoryPaths?: ChatFolders["directories"];
-};
-
-export function chatFoldersOf(snapshot: Knowledge, chatId: string): ChatFolders {
-  const { chat, projectPreviews = [], directoryPaths = {} } = snapshot;
+export function chatFoldersOf(snapshot: WorkspaceSnapshot, chatId: string): ChatFolders {
+  const { chat, projectPreviews = [], directoryPaths } = snapshot;
   if (chat?.id !== chatId) return noFolders;
   return { cwd: chat.cwd ?? undefined, previews: projectPreviews, directories: directoryPaths };
 }
@@ -31,13 +26,10 @@ export function chatFoldersOf(snapshot: Knowledge, chatId: string): ChatFolders 
 export function useChatFolders(chatId: string): ChatFolders {
   const isOpen = useWorkspaceValue(({ chat }) => chat?.id === chatId);
   const cwd = useWorkspaceValue(({ chat }) => chat?.cwd) ?? undefined;
-  const previews = useWorkspaceValue((snapshot: Knowledge) => snapshot.projectPreviews);
-  const directories = useWorkspaceValue((snapshot: Knowledge) => snapshot.directoryPaths);
+  const previews = useWorkspaceValue(({ projectPreviews }) => projectPreviews);
+  const directories = useWorkspaceValue(({ directoryPaths }) => directoryPaths);
   return useMemo(
-    () =>
-      isOpen
-        ? { ...noFolders, cwd, ...(previews && { previews }), ...(directories && { directories }) }
-        : noFolders,
+    () => (isOpen ? { cwd, previews: previews ?? noFolders.previews, directories } : noFolders),
     [isOpen, cwd, previews, directories],
   );
 }

@@ -1,13 +1,14 @@
+import { t } from "@zundra/localization/strings";
+import type { ReactNode } from "react";
 import { Icon } from "../../kit/icons/icon.tsx";
-import { useTranslation } from "../../store/language.tsx";
 import { zundraToolShortName } from "../../tools/tool-call.ts";
 import { toolWordOf } from "./tool-words.ts";
 
 /** Code in a line of text; the names of our tools give way to what users call them. */
-export function CodeSpan({ text, inThoughts }: { text: string; inThoughts: boolean }) {
-  const { t } = useTranslation();
+export function drawCodeSpan(text: string, inThoughts: boolean): ReactNode {
   const name = text.trim();
-  const word = toolWordOf(name, inThoughts);
+  // All our tools have names of several words.
+  const word = name.includes("_") ? toolWordOf(name, inThoughts) : undefined;
   if (!word) return <code>{zundraToolShortName(name) ?? text}</code>;
   const [key, icon] = word;
   return (

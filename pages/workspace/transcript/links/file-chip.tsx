@@ -1,10 +1,10 @@
+import { t } from "@zundra/localization/strings";
 import { pathBaseName } from "@zundra/protocol/paths";
 import { useContext, useState } from "react";
 import type { ReactNode } from "react";
 import { previewKindForPath } from "../../canvas/canvas-items.ts";
 import { FileIcon } from "../../kit/icons/file-icon.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
-import { useTranslation } from "../../store/language.tsx";
 import { ImageLightbox } from "../images/image-lightbox.tsx";
 import { ProseContext } from "../markdown/prose.ts";
 import type { LinkToken } from "../markdown/tokens.ts";
@@ -27,7 +27,6 @@ function saysOnlyPath(token: LinkToken, { path }: FileReference): boolean {
 
 /** A file, folder or project of this computer, in a text. */
 export function FileChip({ token, file, label }: FileChipProps) {
-  const { t } = useTranslation();
   const { chatId, folders, open } = useContext(ProseContext);
   const [isShown, setShown] = useState(false);
   const { path } = file;

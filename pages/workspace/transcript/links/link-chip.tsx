@@ -17,11 +17,11 @@ interface LinkChipProps {
 
 /** A link in a text, as what it leads to. */
 export function LinkChip({ token, label, citation, isAfterCjkClose }: LinkChipProps) {
-  const { file, external, isRedirect } = linkKindOf(token);
+  const { file, external, redirect } = linkKindOf(token);
   if (file) return <FileChip token={token} file={file} label={label} />;
   if (citation !== undefined) {
     return <CitationBadge token={token} number={citation} isAfterCjkClose={isAfterCjkClose} />;
   }
-  if (isRedirect) return <RedirectLink token={token} />;
+  if (redirect) return <RedirectLink token={token} />;
   return <WebLink token={token} external={external} label={label} />;
 }

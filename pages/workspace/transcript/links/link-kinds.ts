@@ -1,4 +1,4 @@
-import { isGroundingRedirectHost } from "@zundra/protocol/addresses";
+import { groundingRedirectUrl } from "@zundra/protocol/addresses";
 import { detectMediaEmbed } from "@zundra/protocol/media-embeds";
 import type { MediaEmbed } from "@zundra/protocol/media-embeds";
 import { classifyLink } from "../link-safety.ts";
@@ -10,8 +10,8 @@ export interface LinkKind {
   file?: FileReference | undefined;
   /** The address of a website. */
   external?: string | undefined;
-  /** The address only leads to a source, through the search service. */
-  isRedirect: boolean;
+  /** An address that only leads to its source, through the search service. */
+  redirect?: string | undefined;
   /** The official player of what the address shows. */
   embed?: MediaEmbed | undefined;
 }
@@ -24,12 +24,12 @@ export function linkKindOf(token: LinkToken): LinkKind {
   if (known) return known;
   const target = classifyLink(token.href);
   const external = target.kind === "external" ? target.value : undefined;
-  const isRedirect = isGroundingRedirectHost(token.href);
+  const redirect = external && groundingRedirectUrl(external);
   const kind: LinkKind = {
     file: external === undefined ? parseFileReference(token.href) : undefined,
     external,
-    isRedirect,
-    embed: (external && !isRedirect && detectMediaEmbed(external)) || undefined,
+    redirect,
+    embed: (external && !redirect && detectMediaEmbed(external)) || undefined,
   };
   kinds.set(token, kind);
   return kind;

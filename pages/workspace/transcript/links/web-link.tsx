@@ -80,7 +80,7 @@ export function CitationBadge({ token, number, isAfterCjkClose }: CitationBadgeP
   const { chatId, open } = useContext(ProseContext);
   const { url, pending } = useResolvedSourceUrl(token.href);
   const address = url ?? token.href;
-  const { title, detail = "" } = useSourceTitle(token.text, address, chatId);
+  const { title, detail } = useSourceTitle(token.text, address, chatId);
   const host = detail || sourceHostName(address);
   const isTold = title && host && title.toLowerCase() !== host.toLowerCase();
   const tooltip = isTold ? `${title} · ${host}` : title || host || address;

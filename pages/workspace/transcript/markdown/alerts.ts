@@ -79,6 +79,6 @@ export function blockquoteAlertOf(tokens: readonly MarkdownToken[]): BlockquoteA
     icon: row.icon,
     labelKey: `markdown.alert.${row.kind}`,
     ...(customTitle && { customTitle }),
-    bodyTokens: body.length > 0 ? [{ ...paragraph, tokens: body } as MarkdownToken, ...rest] : rest,
+    bodyTokens: body.length > 0 ? [{ ...paragraph, tokens: body }, ...rest] : rest,
   };
 }

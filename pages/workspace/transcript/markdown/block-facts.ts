@@ -1,3 +1,4 @@
+import { linkKindOf } from "../links/link-kinds.ts";
 import { citationGroupsOf, isSourceLink } from "./citations.ts";
 import { footnotesIn } from "./footnotes.ts";
 import { childTokens } from "./tokens.ts";
@@ -15,19 +16,38 @@ import { walkTokens } from "./walk-tokens.ts";
 /** What the message around a block must know of it. */
 export interface BlockFacts {
   links: readonly (LinkToken | ImageToken)[];
+  /** Those of them that lead to a film or song with an official player. */
+  films: readonly LinkToken[];
   /** The list items and cells in which they stand. */
   places: readonly (ListItem | TableCell)[];
   /** Runs of text with sources in brackets. */
   citedRuns: readonly (readonly MarkdownToken[])[];
   definitions: readonly FootnoteDefToken[];
   references: readonly FootnoteRefToken[];
+  /** It has to do with footnotes. */
+  isNoted: boolean;
 }
+
+const isFilm = (link: LinkToken) => linkKindOf(link).embed !== undefined;
 
 const facts = new WeakMap<MarkdownToken, BlockFacts>();
 
+/** Most blocks hold none of this, which is quick to tell. */
+const mayHoldFacts = /[[@]|:\/\/|www\.|<a\s/i;
+
+const noFacts: BlockFacts = {
+  links: [],
+  films: [],
+  places: [],
+  citedRuns: [],
+  definitions: [],
+  references: [],
+  isNoted: false,
+};
+
 /** Found once for each block, however often the text around it grows. */
 export function factsOf(token: MarkdownToken): BlockFacts {
-  const known = facts.get(token);
+  const known = facts.get(token) ?? (mayHoldFacts.test(token.raw) ? undefined : noFacts);
   if (known) return known;
   const links: (LinkToken | ImageToken)[] = [];
   const places = new Set<ListItem | TableCell>();
@@ -35,11 +55,16 @@ export function factsOf(token: MarkdownToken): BlockFacts {
     links.push(link);
     for (const place of [listItem, cell]) if (place) places.add(place);
   });
+  const footnotes = token.raw.includes("[^")
+    ? footnotesIn(token)
+    : { definitions: [], references: [] };
   const found = {
     links,
+    films: links.filter((link): link is LinkToken => link.type === "link" && isFilm(link)),
     places: [...places],
-    citedRuns: links.length > 0 ? citedRunsOf(token) : [],
-    ...footnotesIn(token),
+    citedRuns: links.length > 0 && /[(（]/.test(token.raw) ? citedRunsOf(token) : [],
+    ...footnotes,
+    isNoted: footnotes.definitions.length + footnotes.references.length > 0,
   };
   facts.set(token, found);
   return found;

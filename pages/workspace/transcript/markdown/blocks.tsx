@@ -40,7 +40,10 @@ export function drawBlock(token: MarkdownToken, drawing: Drawing): ReactNode {
     case "paragraph": {
       const tokens = childTokens(token.tokens);
       return (
-        <p {...readingAttributes(tokens)} className={isLead(tokens) ? "markdown-lead" : undefined}>
+        <p
+          {...readingAttributes(tokens, drawing)}
+          className={isLead(tokens) ? "markdown-lead" : undefined}
+        >
           {drawInlines(tokens, drawing, true)}
         </p>
       );
@@ -98,7 +101,7 @@ function drawHeading({ depth, text, tokens }: BlockOf<"heading">, drawing: Drawi
   const isCompact = depth === 2 && drawing.prose.compactHeadings.includes(title);
   return (
     <Heading
-      {...readingAttributes(childTokens(tokens))}
+      {...readingAttributes(childTokens(tokens), drawing)}
       data-cjk={holdsCjk(text) ? "" : undefined}
       className={isCompact ? "markdown-compact-heading" : undefined}
       data-tooltip={isCompact ? title : undefined}
@@ -130,7 +133,7 @@ function drawList({ ordered, start, items }: BlockOf<"list">, drawing: Drawing):
 const Item = memo(function Item({ item, drawing }: { item: ListItem; drawing: Drawing }) {
   const tokens = childTokens(item.tokens);
   return (
-    <li {...readingAttributes(tokens)} className={item.task ? "task-item" : undefined}>
+    <li {...readingAttributes(tokens, drawing)} className={item.task ? "task-item" : undefined}>
       {item.task && <TaskCheckbox checked={item.checked ?? false} />}
       {drawBlocks(tokens, drawing)}
       {drawing.marks.media.get(item)?.after}
@@ -149,7 +152,7 @@ function drawQuote(tokens: readonly MarkdownToken[], drawing: Drawing): ReactNod
     );
   }
   return (
-    <blockquote {...readingAttributes(tokens)} dir={dir}>
+    <blockquote {...readingAttributes(tokens, drawing)} dir={dir}>
       {drawBlocks(tokens, drawing)}
     </blockquote>
   );

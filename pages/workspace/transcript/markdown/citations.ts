@@ -1,4 +1,4 @@
-import { groundingRedirectUrl, parseAddress } from "@zundra/protocol/addresses";
+import { parseAddress } from "@zundra/protocol/addresses";
 import type { SourceRedirects } from "../../kit/sources/source-redirects.ts";
 import { linkKindOf } from "../links/link-kinds.ts";
 import type { LinkToken, MarkdownToken } from "./tokens.ts";
@@ -50,8 +50,8 @@ export function citationGroupAt(
 }
 
 export const isSourceLink: IsCitation = (link) => {
-  const { file, external, isRedirect } = linkKindOf(link);
-  return !file && (isRedirect || external !== undefined);
+  const { file, external, redirect } = linkKindOf(link);
+  return !file && (redirect !== undefined || external !== undefined);
 };
 
 /** All groups of a run of text. */
@@ -70,16 +70,23 @@ export function citationGroupsOf(
   return groups;
 }
 
+const ownKeys = new WeakMap<LinkToken, string>();
+
 /** What two links have in common that lead to one source. */
-export function citationKeyOf(
-  { href }: Pick<LinkToken, "href">,
-  redirects: SourceRedirects,
-): string {
-  const redirect = groundingRedirectUrl(href);
-  const resolved = redirect ? redirects.get(redirect) : href;
-  if (resolved === undefined) return `pointer:${redirect}`;
-  const url = parseAddress(resolved);
-  if (!url) return resolved;
+export function citationKeyOf(link: LinkToken, redirects: SourceRedirects): string {
+  const { redirect } = linkKindOf(link);
+  if (redirect) {
+    const resolved = redirects.get(redirect);
+    return resolved ? addressKey(resolved) : `pointer:${redirect}`;
+  }
+  const known = ownKeys.get(link) ?? addressKey(link.href);
+  ownKeys.set(link, known);
+  return known;
+}
+
+function addressKey(address: string): string {
+  const url = parseAddress(address);
+  if (!url) return address;
   const host = url.hostname.replace(/^www\./, "") + (url.port && `:${url.port}`);
   const path = url.pathname === "/" ? "/" : url.pathname.replace(/\/+$/, "");
   return `${url.protocol}//${host}${path}${url.search}`;

@@ -11,6 +11,9 @@ const itemLine = /^( *)(?:[-+*]|\d+[.)]) +/;
 
 const indentOf = (line: string) => line.length - line.trimStart().length;
 
+/** Quick to tell, since it is asked of every line. */
+const mayBeFence = (line: string) => line.includes("```") || line.includes("~~~");
+
 /** Reads lines one after the other, and knows for each whether a fence is open behind it. */
 class FenceReader {
   open: Fence | undefined;
@@ -19,7 +22,9 @@ class FenceReader {
 
   /** What the line does, as far as fences are concerned. */
   read(line: string): "opens" | "closes" | undefined {
-    const [, spaces = "", run = "", info = ""] = fenceLine.exec(line) ?? [];
+    const [, spaces = "", run = "", info = ""] = mayBeFence(line)
+      ? (fenceLine.exec(line) ?? [])
+      : [];
     const marker = run.charAt(0);
     if (this.open) {
       const closes = marker === this.open.marker && run.length >= this.open.length && !info.trim();
@@ -66,18 +71,22 @@ export interface FencedLine {
 export function settleFences(given: string): { text: string; lines: FencedLine[] } {
   const fences = new FenceReader();
   const lines: FencedLine[] = [];
-  let [text, givenStart] = ["", 0];
+  /** The text up to `copied`, where it differs from what was given. */
+  let [moved, copied, start, givenStart] = ["", 0, 0, 0];
   for (const line of given.split("\n")) {
     const { open } = fences;
-    const change = fences.read(line);
-    const isFree = !open && fences.isOutsideLists(line);
-    lines.push({ start: text.length, givenStart, isFree });
-    if (change === "closes") fences.open = undefined;
-    const isMoved = change === "closes" && open && indentOf(line) < open.indent;
-    text += `${isMoved ? " ".repeat(open.indent) + line.trimStart() : line}\n`;
+    const closes = fences.read(line) === "closes";
+    lines.push({ start, givenStart, isFree: !open && fences.isOutsideLists(line) });
+    if (closes) fences.open = undefined;
+    const missing = closes && open ? open.indent - indentOf(line) : 0;
+    if (missing > 0) {
+      moved += given.slice(copied, givenStart) + " ".repeat(missing);
+      copied = givenStart;
+    }
+    start += line.length + Math.max(0, missing) + 1;
     givenStart += line.length + 1;
   }
-  return { text: text.slice(0, -1), lines };
+  return { text: moved === "" ? given : moved + given.slice(copied), lines };
 }
 
 export const normalizeFences = (text: string): string => settleFences(text).text;

@@ -191,14 +191,13 @@ function keepUnchanged(older: MarkdownToken | undefined, newer: MarkdownToken): 
 
 type Row = TableToken["header"];
 
-function keepRows(older: TableToken, newer: TableToken): TableToken {
-  const keep = (known: Row | undefined, row: Row) =>
-    known?.length === row.length && row.every((cell, index) => cell.text === known[index]?.text)
-      ? known
-      : row;
-  return {
-    ...newer,
-    header: keep(older.header, newer.header),
-    rows: newer.rows.map((row, index) => keep(older.rows[index], row)),
-  };
-}
+const keepRow = (known: Row | undefined, row: Row): Row =>
+  known?.length === row.length && row.every((cell, index) => cell.text === known[index]?.text)
+    ? known
+    : row;
+
+const keepRows = (older: TableToken, newer: TableToken): TableToken => ({
+  ...newer,
+  header: keepRow(older.header, newer.header),
+  rows: newer.rows.map((row, index) => keepRow(older.rows[index], row)),
+});

@@ -1,6 +1,6 @@
 import { Fragment } from "react";
 import type { ReactNode } from "react";
-import { CodeSpan } from "../links/code-span.tsx";
+import { drawCodeSpan } from "../links/code-span.tsx";
 import { LinkChip } from "../links/link-chip.tsx";
 import { TimestampLink } from "../links/timestamp-link.tsx";
 import { ProseImage } from "../images/prose-image.tsx";
@@ -127,11 +127,7 @@ function drawInline(token: MarkdownToken, drawing: Drawing, isAfterCjkClose: boo
     case "codespan": {
       const target = insideLink ? undefined : marks.timestamps.get(token);
       if (target) return <TimestampLink target={target} />;
-      return insideLink ? (
-        <code>{token.text}</code>
-      ) : (
-        <CodeSpan text={token.text} inThoughts={prose.friendlyTools} />
-      );
+      return insideLink ? <code>{token.text}</code> : drawCodeSpan(token.text, prose.friendlyTools);
     }
     case "link": {
       const target = insideLink ? undefined : marks.timestamps.get(token);

@@ -17,6 +17,11 @@ class MarkdownTokenizer extends Tokenizer {
     return super.emStrong(source, masked, opensAfterLetter(source, before) ? "" : before);
   }
 
+  /** A line below makes a heading only of the paragraph above it, not of a block of ours. */
+  override lheading(source: string) {
+    return super.lheading(source.slice(0, ownBlockStart(source)));
+  }
+
   /** One tilde lowers a character or means "about". */
   override del(source: string, masked: string, before?: string) {
     return source.startsWith("~~") ? super.del(source, masked, before) : undefined;

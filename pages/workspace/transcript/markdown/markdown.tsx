@@ -1,7 +1,17 @@
-import { memo, useContext, useId, useLayoutEffect, useMemo, useRef, useState } from "react";
+import {
+  memo,
+  useContext,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { textDirection, tokenPlainText } from "../../kit/reading/reading-script.ts";
 import { SourceRedirectsContext } from "../../kit/sources/use-resolved-source.ts";
 import { useChatFolders } from "../links/chat-folders.ts";
+import { useTranslation } from "../../store/language.tsx";
 import { useLinkOpener } from "../use-link-opener.ts";
 import { drawBlock } from "./blocks.tsx";
 import { FootnotesSection } from "./footnotes-section.tsx";
@@ -51,10 +61,19 @@ export const Markdown = memo(function Markdown(props: MarkdownProps) {
   const onImageLoad = useLatest(props.onImageLoad);
   const open = useLinkOpener(chatId);
   const folders = useChatFolders(chatId);
+  // Whatever is drawn below speaks the same language, and is drawn again in the next one.
+  const { locale } = useTranslation();
   const isPlain = linksOnly || media !== undefined;
+  const tokens = useMemo(
+    () => media?.tokens ?? parseMarkdown(text, streaming),
+    [media, text, streaming],
+  );
+  const dir = directionOf(tokens);
   const prose = useMemo<Prose>(
     () => ({
       chatId,
+      locale,
+      dir,
       linksOnly: isPlain,
       friendlyTools,
       compactHeadings,
@@ -63,13 +82,20 @@ export const Markdown = memo(function Markdown(props: MarkdownProps) {
       open,
       onImageLoad,
     }),
-    [chatId, isPlain, friendlyTools, compactHeadings, scopeId, folders, open, onImageLoad],
+    [
+      chatId,
+      locale,
+      dir,
+      isPlain,
+      friendlyTools,
+      compactHeadings,
+      scopeId,
+      folders,
+      open,
+      onImageLoad,
+    ],
   );
 
-  const tokens = useMemo(
-    () => media?.tokens ?? parseMarkdown(text, streaming),
-    [media, text, streaming],
-  );
   const [marker] = useState(() => new MessageMarker());
   const { marks, footnotes } = useMemo(
     () => marker.mark(tokens, { media, linksOnly, friendlyTools, redirects }),
@@ -90,7 +116,7 @@ export const Markdown = memo(function Markdown(props: MarkdownProps) {
   }
   return (
     <ProseContext value={prose}>
-      <div className="markdown" dir={directionOf(tokens)}>
+      <div className="markdown" dir={dir}>
         {groups}
         {footnotes && <FootnotesSection footnotes={footnotes} />}
       </div>
@@ -105,6 +131,16 @@ const directionOf = (tokens: readonly MarkdownToken[]) =>
 /** So many blocks are skipped together while they are out of sight. */
 const groupSize = 32;
 
+/** A part may be skipped out of sight once the browser has measured it. */
+function skipWhenLaidOut(part: HTMLElement | null): () => void {
+  const observer = new ResizeObserver(() => {
+    part?.setAttribute("data-laid-out", "");
+    observer.disconnect();
+  });
+  if (part) observer.observe(part);
+  return () => observer.disconnect();
+}
+
 interface GroupProps {
   tokens: readonly MarkdownToken[];
   marks: readonly BlockMarks[];
@@ -117,14 +153,15 @@ const isSameList = (one: readonly unknown[], other: readonly unknown[]) =>
 
 const Group = memo(
   function Group({ tokens, marks, isOpen }: GroupProps) {
-    const isFull = tokens.length === groupSize;
     const last = tokens.findLastIndex(({ type }) => type !== "space");
     const part = useRef<HTMLDivElement>(null);
     useLayoutEffect(() => {
       if (isOpen && part.current) keepGrowingText(part.current);
     });
+    const isFull = tokens.length === groupSize && !isOpen;
+    useEffect(() => (isFull ? skipWhenLaidOut(part.current) : undefined), [isFull]);
     return (
-      <div ref={part} className="markdown-part" data-full={isFull ? "" : undefined}>
+      <div ref={part} className="markdown-part">
         {tokens.map((token, index) => (
           // oxlint-disable-next-line react/no-array-index-key -- blocks have no other name
           <Block key={index} token={token} marks={marks[index]!} isOpen={isOpen && index >= last} />

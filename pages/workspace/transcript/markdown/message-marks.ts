@@ -62,40 +62,105 @@ export interface MarkedMessage {
   footnotes: FootnoteSet | undefined;
 }
 
-/** Goes through the blocks of a message and tells each its own few of what all of them share. */
+/** What has been given away before a block. */
+interface Step {
+  sources: number;
+  films: number;
+  timestamps: TimestampState;
+}
+
+const isSameMedia = (one: AnswerMedia | undefined, other: AnswerMedia | undefined): boolean => {
+  if (one === other) return true;
+  const [before, after] = [one, other].map((media) => [
+    ...(media?.movedImages ?? []),
+    ...[...(media?.blocks ?? [])].flatMap(([key, block]) => [key, block.hide, block.after]),
+  ]);
+  return before?.every((value, index) => value === after?.[index]) ?? true;
+};
+
+/**
+ * Goes through the blocks of a message and tells each its own few of what all of them share. While
+ * the message grows it goes on from where something has changed.
+ */
 export class MessageMarker {
+  #tokens: readonly MarkdownToken[] = [];
+  #marks: readonly BlockMarks[] = [];
+  #steps: Step[] = [];
+  #options: MarkOptions | undefined;
+  readonly #sources = new Numbers();
+  readonly #films = new Numbers();
+  #footnotes: FootnoteSet | undefined;
   /** What each block was told last. */
   readonly #known = new WeakMap<MarkdownToken, { values: readonly unknown[]; marks: BlockMarks }>();
 
   mark(tokens: readonly MarkdownToken[], options: MarkOptions): MarkedMessage {
-    const { media, linksOnly, friendlyTools } = options;
-    const footnotes = friendlyTools ? undefined : numberFootnotes(tokens.map(factsOf));
-    const seenEmbeds = new Set<string>();
-    const numbers = new Map<string, number>();
-    let timestamps: TimestampState = { depth: 0 };
-    const hasEmbeds = !friendlyTools && (media !== undefined || !linksOnly);
+    const hadFootnotes = this.#footnotes !== undefined;
+    const noted = options.friendlyTools ? [] : tokens.filter((token) => factsOf(token).isNoted);
+    this.#footnotes = noted.length > 0 ? numberFootnotes(noted.map(factsOf)) : undefined;
 
-    const marks = tokens.map((token) => {
-      const { links, places, citedRuns, references } = factsOf(token);
+    const isFresh = hadFootnotes || this.#footnotes || !this.#isLike(options);
+    const kept = isFresh ? 0 : sharedLength(this.#tokens, tokens);
+    const start = this.#steps[kept] ?? { sources: 0, films: 0, timestamps: { depth: 0 } };
+    this.#sources.shorten(start.sources);
+    this.#films.shorten(start.films);
+    this.#steps = this.#steps.slice(0, kept);
+    this.#options = options;
+
+    let { timestamps } = start;
+    const marks = this.#marks.slice(0, kept);
+    for (const token of tokens.slice(kept)) {
+      this.#steps.push({ sources: this.#sources.size, films: this.#films.size, timestamps });
       const targets: TimestampTargets = new Map();
-      if (hasEmbeds) timestamps = timestampsAfter(token, timestamps, targets);
-      const isQuiet = links.length === 0 && references.length === 0 && targets.size === 0;
-      if (isQuiet && !media?.blocks.has(token)) return noMarks;
+      if (hasPlayers(options)) timestamps = timestampsAfter(token, timestamps, targets);
+      marks.push(this.#markBlock(token, targets, options));
+    }
+    this.#steps.push({ sources: this.#sources.size, films: this.#films.size, timestamps });
+    this.#tokens = tokens;
+    this.#marks = marks;
+    return { marks, footnotes: this.#footnotes };
+  }
 
-      const embeds = media || linksOnly ? noMarks.embeds : newEmbeds(links, seenEmbeds);
-      const marked: BlockMarks = {
-        embeds,
-        timestamps: targets,
-        citations: friendlyTools
-          ? noMarks.citations
-          : numberCitations(citedRuns, { numbers, embeds, targets, ...options }),
-        footnotes: pick(footnotes?.refOccurrences, references),
-        media: pick(media?.blocks, [token, ...places, ...links]),
-        movedImages: new Set(links.filter((link) => media?.movedImages.has(link))),
-      };
-      return this.#keep(token, marked);
+  #isLike({ media, ...others }: MarkOptions): boolean {
+    const before = this.#options;
+    return (
+      before !== undefined &&
+      before.linksOnly === others.linksOnly &&
+      before.friendlyTools === others.friendlyTools &&
+      before.redirects === others.redirects &&
+      Boolean(before.media) === Boolean(media) &&
+      isSameMedia(before.media, media)
+    );
+  }
+
+  #markBlock(token: MarkdownToken, targets: TimestampTargets, options: MarkOptions): BlockMarks {
+    const { media, linksOnly, friendlyTools } = options;
+    const { films, links, places, citedRuns, references, isNoted } = factsOf(token);
+    const isMarked = films.length + citedRuns.length + targets.size > 0 || isNoted;
+    const mayHoldMedia = media && (links.length > 0 || media.blocks.has(token));
+    if (!isMarked && !mayHoldMedia) return noMarks;
+
+    const isPlayer = (film: LinkToken) => this.#films.add(linkKindOf(film).embed?.key ?? "").isNew;
+    const embeds = media || linksOnly ? noMarks.embeds : new Set(films.filter(isPlayer));
+    const isCitation = (link: LinkToken) =>
+      isSourceLink(link) && !embeds.has(link) && !targets.has(link) && !media?.blocks.has(link);
+    const cited = friendlyTools
+      ? []
+      : citedRuns.flatMap((run) =>
+          citationGroupsOf(run, isCitation).flatMap((group) => group.links),
+        );
+    return this.#keep(token, {
+      embeds,
+      timestamps: targets,
+      citations: new Map(
+        cited.map((link) => [
+          link,
+          this.#sources.add(citationKeyOf(link, options.redirects)).number,
+        ]),
+      ),
+      footnotes: pick(this.#footnotes?.refOccurrences, references),
+      media: pick(media?.blocks, [token, ...places, ...links]),
+      movedImages: new Set(links.filter((link) => media?.movedImages.has(link))),
     });
-    return { marks, footnotes };
   }
 
   /** The marks that the block has, if they say the same. */
@@ -116,6 +181,36 @@ export class MessageMarker {
     if (isSame) return known.marks;
     this.#known.set(token, { values, marks });
     return marks;
+  }
+}
+
+const hasPlayers = ({ media, linksOnly, friendlyTools }: MarkOptions) =>
+  !friendlyTools && (media !== undefined || !linksOnly);
+
+const sharedLength = (one: readonly unknown[], other: readonly unknown[]): number => {
+  const different = one.findIndex((value, index) => value !== other[index]);
+  return different < 0 ? Math.min(one.length, other.length) : different;
+};
+
+/** Numbers things in the order in which they come, and can forget the last ones. */
+class Numbers {
+  readonly #keys: string[] = [];
+  readonly #numbers = new Map<string, number>();
+
+  get size(): number {
+    return this.#keys.length;
+  }
+
+  add(key: string): { number: number; isNew: boolean } {
+    const known = this.#numbers.get(key);
+    if (known !== undefined) return { number: known, isNew: false };
+    const number = this.#keys.push(key);
+    this.#numbers.set(key, number);
+    return { number, isNew: true };
+  }
+
+  shorten(length: number): void {
+    for (const key of this.#keys.splice(length)) this.#numbers.delete(key);
   }
 }
 
@@ -142,41 +237,4 @@ function timestampsAfter(
     return token.type === "heading" ? { depth: token.depth } : before;
   }
   return findTimestamps([token], before, targets);
-}
-
-/** Of several links to one film the first becomes its player. */
-function newEmbeds(links: readonly (LinkToken | ImageToken)[], seen: Set<string>): Set<LinkToken> {
-  const embeds = new Set<LinkToken>();
-  for (const link of links) {
-    const key = link.type === "link" ? linkKindOf(link).embed?.key : undefined;
-    if (link.type !== "link" || key === undefined || seen.has(key)) continue;
-    seen.add(key);
-    embeds.add(link);
-  }
-  return embeds;
-}
-
-interface Numbering extends MarkOptions {
-  /** The numbers given so far, by source. */
-  numbers: Map<string, number>;
-  embeds: ReadonlySet<LinkToken>;
-  targets: TimestampTargets;
-}
-
-function numberCitations(
-  runs: readonly (readonly MarkdownToken[])[],
-  { numbers, embeds, targets, media, redirects }: Numbering,
-): Map<LinkToken, number> {
-  const isCitation = (link: LinkToken) =>
-    isSourceLink(link) && !embeds.has(link) && !targets.has(link) && !media?.blocks.has(link);
-  const citations = new Map<LinkToken, number>();
-  for (const { links } of runs.flatMap((run) => citationGroupsOf(run, isCitation))) {
-    for (const link of links) {
-      const key = citationKeyOf(link, redirects);
-      const number = numbers.get(key) ?? numbers.size + 1;
-      numbers.set(key, number);
-      citations.set(link, number);
-    }
-  }
-  return citations;
 }

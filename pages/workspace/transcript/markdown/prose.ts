@@ -6,6 +6,9 @@ import type { BlockMarks } from "./message-marks.ts";
 /** What all blocks of a message share. It stays the same object while the message grows. */
 export interface Prose {
   chatId: string;
+  locale: string;
+  /** Where the message as a whole begins to be read. */
+  dir: "ltr" | "rtl" | "auto";
   linksOnly: boolean;
   friendlyTools: boolean;
   compactHeadings: readonly string[];
@@ -19,6 +22,8 @@ export interface Prose {
 
 export const ProseContext = createContext<Prose>({
   chatId: "",
+  locale: "en",
+  dir: "auto",
   linksOnly: false,
   friendlyTools: false,
   compactHeadings: [],

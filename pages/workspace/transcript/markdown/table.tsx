@@ -1,7 +1,8 @@
-import { memo } from "react";
+import { memo, useRef } from "react";
 import { textDirection, tokenPlainText } from "../../kit/reading/reading-script.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { CopyButton } from "../copy-button.tsx";
+import { useNearView } from "../near-view.ts";
 import { drawInlines } from "./inlines.tsx";
 import type { Drawing } from "./prose.ts";
 import { readingAttributes } from "./text-run.tsx";
@@ -33,7 +34,7 @@ const Row = memo(function Row({ cells, drawing }: RowProps) {
           <Cell
             // oxlint-disable-next-line react/no-array-index-key -- columns have no other name
             key={index}
-            {...readingAttributes(tokens)}
+            {...readingAttributes(tokens, drawing)}
             align={cell.align ?? undefined}
             data-long={cell.text.length > longestLine ? "" : undefined}
             className={dashedPhrase.test(cell.text) ? "reading-glue" : undefined}
@@ -50,17 +51,20 @@ const Row = memo(function Row({ cells, drawing }: RowProps) {
 export function Table({ token, drawing }: { token: TableToken; drawing: Drawing }) {
   const { t } = useTranslation();
   const { header, rows } = token;
+  const place = useRef<HTMLDivElement>(null);
+  const isNear = useNearView(place);
   const words = header.map((cell) => tokenPlainText(childTokens(cell.tokens))).join(" ");
   return (
-    <div className="table-wrap" dir={textDirection(words)}>
-      <div className="table-toolbar">
-        <CopyButton getText={() => copyTextOf(token)} labelKey="turn.copyTable" />
-      </div>
-      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- so that it can be scrolled by keyboard */}
-      <div
+    <div ref={place} className="table-wrap" dir={textDirection(words)}>
+      {isNear && (
+        <div className="table-toolbar">
+          <CopyButton getText={() => copyTextOf(token)} labelKey="turn.copyTable" />
+        </div>
+      )}
+      <section
         className="table-scroll"
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- so that it can be scrolled by keyboard
         tabIndex={0}
-        role="region"
         aria-label={t("activity.resultTable")}
       >
         <table>
@@ -74,7 +78,7 @@ export function Table({ token, drawing }: { token: TableToken; drawing: Drawing 
             ))}
           </tbody>
         </table>
-      </div>
+      </section>
     </div>
   );
 }

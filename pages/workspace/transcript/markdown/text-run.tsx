@@ -4,6 +4,7 @@ import { dominantReadingScript, tokenPlainText } from "../../kit/reading/reading
 import type { ReadingAttributes } from "../../kit/reading/reading-script.ts";
 import { readingRunNodes } from "../../kit/reading/reading-text.tsx";
 import { withToolNames } from "../links/tool-words.ts";
+import type { Drawing } from "./prose.ts";
 import type { MarkdownToken } from "./tokens.ts";
 
 const named = new Map<string, string>();
@@ -49,7 +50,7 @@ function drawRuns(text: string): ReactNode {
   const nodes: ReactNode[] = [];
   for (const node of readingRunNodes(text)) {
     const last = nodes.at(-1);
-    if (typeof node === "string" && typeof last === "string") nodes.splice(-1, 1, last + node);
+    if (typeof node === "string" && typeof last === "string") nodes[nodes.length - 1] = last + node;
     else nodes.push(node);
   }
   return nodes;
@@ -61,10 +62,14 @@ const otherScripts =
 /** Whether a text has only letters of Latin and signs, as most have: that is found out fast. */
 const isLatin = (text: string) => !otherScripts.test(text);
 
-const latin: ReadingAttributes = { dir: "auto", lang: "und-Latn", "data-reading-script": "latin" };
-
-/** The attributes that tell the writing system of a block. */
-export function readingAttributes(tokens: readonly MarkdownToken[]): ReadingAttributes {
+/**
+ * The attributes that tell the writing system of a block. Latin text that reads as all around it
+ * needs none.
+ */
+export function readingAttributes(
+  tokens: readonly MarkdownToken[],
+  { prose }: Drawing,
+): Partial<ReadingAttributes> {
   const text = tokenPlainText(tokens);
-  return isLatin(text) && /\p{L}/u.test(text) ? latin : dominantReadingScript(text);
+  return prose.dir === "ltr" && isLatin(text) ? {} : dominantReadingScript(text);
 }

@@ -1,5 +1,5 @@
-import type { AnswerPart } from "../answer.ts";
 import type { AnswerUsage } from "../../gemini/answer.ts";
+import type { AnswerPart } from "../answer.ts";
 
 export interface ClaudeEvent {
   type: string;

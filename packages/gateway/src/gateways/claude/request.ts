@@ -26,6 +26,7 @@ export function translateClaudeRequest(request: Block, settings: TranslationSett
     tools,
     canSearch,
     isStreamed: request.stream === true,
+    refusal: isSearch && !canSearch ? "Web search is switched off in Zundra." : undefined,
     body: {
       ...(system.length > 0 && { systemInstruction: { parts: system } }),
       ...(declarations.length > 0 && { tools: [{ functionDeclarations: declarations }] }),

@@ -1,6 +1,6 @@
 import type { WebSearchEntry } from "@zundra/protocol/records/web-search";
-import type { AnswerPart } from "../answer.ts";
 import type { AnswerUsage } from "../../gemini/answer.ts";
+import type { AnswerPart } from "../answer.ts";
 import type { AgentTool } from "../translation.ts";
 
 export interface CodexEvent {

@@ -1,0 +1,16 @@
+import type { Workbench } from "../workbench/workbench.ts";
+import type { HandlersOf } from "./handlers.ts";
+
+export function goalOperations({
+  goals,
+  goalRunner,
+}: Pick<Workbench, "goals" | "goalRunner">): HandlersOf<"goals"> {
+  return {
+    "goals:get": (_page, chatId) => goalRunner.get(chatId),
+    "goals:start": (_page, chatId, input) => goals.start(chatId, input),
+    "goals:pause": (_page, chatId) => goalRunner.pause(chatId),
+    "goals:resume": (_page, chatId) => goalRunner.resume(chatId),
+    "goals:stop": (_page, chatId) => goalRunner.stop(chatId),
+    "goals:dismiss": (_page, chatId) => goalRunner.dismiss(chatId),
+  };
+}

@@ -1,0 +1,186 @@
+import { join } from "node:path";
+import { gatewayDistPath } from "@zundra/gateway/home";
+import type { DesktopShell } from "@zundra/shell/desktop-shell";
+import { forwardEvents } from "../event-forwarding.ts";
+import { inBackground } from "../in-background.ts";
+import { resolveEngineProxyEnv } from "../network/child-network-env.ts";
+import { createAttention } from "../notifications/attention.ts";
+import { UnreadMarks } from "../notifications/unread-marks.ts";
+import { agentOperations } from "../page-api/agent-operations.ts";
+import { chatOperations } from "../page-api/chat-operations.ts";
+import { ChatOwners } from "../page-api/chat-owners.ts";
+import { conversationOperations } from "../page-api/conversation-operations.ts";
+import { exportOperations } from "../page-api/export-operations.ts";
+import { goalOperations } from "../page-api/goal-operations.ts";
+import { projectOperations } from "../page-api/project-operations.ts";
+import { queueOperations } from "../page-api/queue-operations.ts";
+import { capabilities } from "../preferences/capabilities.ts";
+import type { PreferenceStore } from "../preferences/preference-store.ts";
+import type { ProgramLife } from "../program-life.ts";
+import { Agents } from "../workbench/agents/agents.ts";
+import { WorkspaceSearch } from "../workbench/chats/workspace-search.ts";
+import { ClaudeCode } from "../workbench/claude/claude-code.ts";
+import { makeProbeWorkbench } from "../workbench/codex/startup-probe.ts";
+import { repositoryFolder } from "../workbench/projects/branches.ts";
+import { WorkingFolders } from "../workbench/projects/working-folders.ts";
+import { CoreEngine } from "../workbench/provisioning/core-engine.ts";
+import { RuntimeDependencies } from "../workbench/provisioning/runtime-dependencies.ts";
+import { startupCheckWith } from "../workbench/provisioning/startup-check.ts";
+import { Workbench } from "../workbench/workbench.ts";
+import type { openAccounts } from "./accounts.ts";
+import type { openBilling } from "./billing.ts";
+import type { Desktop } from "./desktop.ts";
+import type { openDrafts } from "./drafts.ts";
+import type { EndsOfWork } from "./ends-of-work.ts";
+import type { ProgramEnvironment } from "./environment.ts";
+import type { openNotices } from "./notices.ts";
+
+export interface WorkbenchStart {
+  shell: DesktopShell;
+  home: string;
+  environment: ProgramEnvironment;
+  life: ProgramLife;
+  accounts: Awaited<ReturnType<typeof openAccounts>>;
+  preferences: PreferenceStore;
+  desktop: Desktop;
+  payment: ReturnType<typeof openBilling>;
+  notices: ReturnType<typeof openNotices>;
+  drafts: ReturnType<typeof openDrafts>;
+  ends: EndsOfWork;
+}
+
+/** Makes the workbench, and what brings it together with windows, accounts and whoever pays. */
+export function openWorkbench(options: WorkbenchStart) {
+  const { shell, home, environment, life, accounts, preferences, desktop, payment } = options;
+  const { notices, drafts, ends } = options;
+  const { identity, account } = accounts;
+  const { billing } = payment;
+  const { windows, maker } = desktop;
+
+  const engineEnv = () =>
+    resolveEngineProxyEnv(process.env, () => shell.network.resolveProxy("https://example.com"));
+  const dependencies = new RuntimeDependencies({
+    root: join(home, "runtime-dependencies"),
+    networkEnv: engineEnv,
+  });
+  const core = new CoreEngine({
+    root: home,
+    dependencies,
+    startupCheck: startupCheckWith(makeProbeWorkbench),
+  });
+  let agents: Agents | undefined;
+  const workbench = new Workbench({
+    root: home,
+    paying: {
+      getKey: () => billing.readKey(),
+      getMediaKey: () => billing.readMediaKey(),
+      getGeminiBaseUrl: () => billing.readGeminiBaseUrl() ?? environment.testAddresses.gemini,
+      getApiBillingSource: () =>
+        billing.isCustomKeyPrioritized() ? "google-api" : "zundra-credits",
+      getCapabilities: () => ({ ...capabilities(preferences.current), chartRendering: true }),
+    },
+    account: {
+      authorize: () => identity.hasActiveSession,
+      getPeerUid: account,
+    },
+    engines: {
+      getCoreBinary: () => core.binary,
+      core,
+      dependencies,
+      engineEnv,
+      templatePath: join(gatewayDistPath, "../resources/codex-model-template.json"),
+      testAddresses: environment.testAddresses,
+    },
+    makeAgents: (surroundings) =>
+      (agents = new Agents(surroundings, {
+        claude: new ClaudeCode(surroundings),
+        repositoryFolder,
+      })),
+    onProblem: (error) => console.error(error),
+  });
+  const { store, chats } = workbench;
+  const summaryOf = (chatId: string) => (store.summary(chatId) ? chats.summary(chatId) : undefined);
+
+  const marks = new UnreadMarks({ chats: store, summaryOf, windows });
+  desktop.maker.onActivated((window) => marks.seen(window));
+  const { notifications } = notices;
+  const attention = createAttention({
+    windows,
+    preferences: () => preferences.current,
+    isQuitting: () => life.quitting,
+    marks,
+    notifications,
+  });
+  const owners = new ChatOwners(store);
+  workbench.on("event", (event) => {
+    if (event.type === "chat-deleted") owners.forget(event.chatId);
+  });
+  workbench.on(
+    "event",
+    forwardEvents({
+      windows,
+      hasActiveSession: () => identity.hasActiveSession,
+      attention,
+      notifications,
+      summaryOf,
+      sync: payment.sync,
+    }),
+  );
+
+  const isAtWork = () =>
+    store.summaries(true).some(({ status }) => status === "running" || status === "waiting");
+  ends.add({
+    key: () => workbench.ending.stopInference(),
+    account: () => (isAtWork() ? workbench.ending.stop() : undefined),
+    signOut: async () => {
+      attention.clear();
+      await workbench.ending.stop();
+    },
+  });
+  identity.on("changed", ({ status }) => {
+    if (status === "signed-in") workbench.ending.refreshCredentials();
+  });
+  // Proving that the tool works takes seconds, which the first window must not wait for.
+  const inspectAgents = () => inBackground(core.inspectInstalled());
+
+  const folders = new WorkingFolders({
+    root: home,
+    workspaceDirectory: join(home, "workspaces"),
+    chats: () => store.summaries(true),
+    projects: () => workbench.projects.list().filter(({ state }) => state !== "removed"),
+    addProject: (folder) => workbench.projects.add(folder),
+  });
+  return {
+    workbench,
+    agents: { core, status: () => (agents as Agents).status() },
+    inspectAgents,
+    titleOf: (chatId: string) => store.summary(chatId)?.title,
+    services: [
+      { stop: () => core.stop(), resume: () => core.resume() },
+      { stop: () => workbench.ending.stop(), resume: () => workbench.ending.refreshCredentials() },
+    ],
+    operations: [
+      chatOperations({
+        workbench,
+        windows,
+        owners,
+        hasDraft: (chatId) => drafts.store?.protectsChat(chatId) ?? false,
+        openWindow: (chatId) => maker.createWindow(chatId ? { chatId } : {}),
+      }),
+      queueOperations(workbench),
+      projectOperations({ projects: workbench.projects, folders, owners, system: shell.system }),
+      goalOperations(workbench),
+      conversationOperations({
+        workbench,
+        windows,
+        search: new WorkspaceSearch(store, workbench.projects),
+      }),
+      exportOperations({ store, dialogs: shell.dialogs, isAvailable: () => false }),
+      agentOperations({
+        windows,
+        agents: agents as Agents | undefined as Agents,
+        openAddress: (address) => shell.system.openAddress(address),
+      }),
+    ],
+  };
+}

@@ -1,0 +1,87 @@
+import type { ChatAgent } from "@zundra/protocol/records/choices";
+import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import { CancelledError, withLimits } from "@zundra/system/limits";
+import type { EngineOptions } from "../workbench-options.ts";
+import type { ClaudeAgent } from "./claude-agent.ts";
+
+export interface AgentPreparationOptions extends Pick<EngineOptions, "core" | "dependencies"> {
+  claude?: ClaudeAgent | undefined;
+  emit: (event: WorkbenchEvent) => void;
+}
+
+export interface PreparedAgent {
+  ready: true;
+  version: string | null;
+}
+
+/**
+ * Fetches what an agent needs to work. Where the program's own engine has no build, "zundra" works on the Codex
+ * tool, and all that is told of the one is told of the other.
+ */
+export class AgentPreparation {
+  readonly #options: AgentPreparationOptions;
+  /** How many wait for the Codex tool. */
+  #waiting = 0;
+
+  constructor(options: AgentPreparationOptions) {
+    const { dependencies, core, emit } = options;
+    this.#options = options;
+    dependencies.on("progress", (progress) => {
+      emit({ type: "runtime-preparation", ...progress } as WorkbenchEvent);
+      if (progress.agent !== "codex") return;
+      emit({ type: "runtime-preparation", ...progress, agent: "zundra" } as WorkbenchEvent);
+    });
+    let phase = core?.snapshot.phase;
+    core?.on("changed", (snapshot) => {
+      if (snapshot.phase !== phase) emit({ type: "agents-updated" });
+      phase = snapshot.phase;
+    });
+  }
+
+  /** Settles when the agent can work. Ends with the signal, if nobody else waits for the same. */
+  prepare(agent: ChatAgent, signal: AbortSignal): Promise<PreparedAgent> {
+    signal.throwIfAborted();
+    return agent === "claude" ? this.#prepareClaude(signal) : this.#prepareCodex(signal);
+  }
+
+  /** Ends it for all who wait. */
+  async cancel(agent: ChatAgent): Promise<void> {
+    const { core, dependencies } = this.#options;
+    if (agent === "claude") await dependencies.cancel("claude");
+    else await core?.cancelPreparation();
+  }
+
+  async #prepareClaude(signal: AbortSignal): Promise<PreparedAgent> {
+    const { claude, dependencies } = this.#options;
+    if (!claude) throw new Error("Claude Code runtime is not running.");
+    let found = await claude.inspect();
+    signal.throwIfAborted();
+    // What the user has installed is never replaced.
+    if (!found.allowed && !found.installedSource) {
+      await dependencies.ensure("claude", signal);
+      signal.throwIfAborted();
+      found = await claude.inspect();
+      signal.throwIfAborted();
+    }
+    if (!found.allowed) throw new Error(found.detail);
+    return { ready: true, version: found.version };
+  }
+
+  async #prepareCodex(signal: AbortSignal): Promise<PreparedAgent> {
+    const { core } = this.#options;
+    if (!core)
+      throw new Error(
+        "This agent must be repaired or installed through its existing installation source.",
+      );
+    this.#waiting += 1;
+    try {
+      await withLimits({ signal }, () => core.start());
+      return { ready: true, version: core.snapshot.version ?? null };
+    } catch (error) {
+      if (signal.aborted && this.#waiting === 1) await core.cancelPreparation();
+      throw signal.aborted ? new CancelledError("Agent preparation was cancelled.") : error;
+    } finally {
+      this.#waiting -= 1;
+    }
+  }
+}

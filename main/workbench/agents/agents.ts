@@ -1,0 +1,221 @@
+import { join } from "node:path";
+import type { GatewayCapabilities } from "@zundra/gateway/gateway-options";
+import { createOpenAIProviderGateway } from "@zundra/gateway/openai-gateway";
+import { t } from "@zundra/localization/strings";
+import { modelCatalog } from "@zundra/protocol/models";
+import type { AgentModel, AgentStatus } from "@zundra/protocol/records/agents";
+import type { ChatAgent } from "@zundra/protocol/records/choices";
+import type { WebSearchEntry } from "@zundra/protocol/records/web-search";
+import type { AccountModels } from "../chats/selection-rules.ts";
+import { CodexAccount } from "../codex/account.ts";
+import { CodexRuntime } from "../codex/codex-runtime.ts";
+import type { CodexTools } from "../codex/dynamic-tools.ts";
+import { CodexEngine, type CodexExtensions, type CodexGateway } from "../codex/engine.ts";
+import type { AgentRuntime } from "../turns/runtime-contract.ts";
+import type { AgentRoom } from "../turns/turn-neighbours.ts";
+import type { AgentSurroundings } from "../workbench-options.ts";
+import { AgentPreparation } from "./agent-preparation.ts";
+import { agentStatus } from "./agent-status.ts";
+import { type AgentChoice, codexLineOf, type CodexLine } from "./chat-routing.ts";
+import type { ClaudeAgent } from "./claude-agent.ts";
+
+/** What other rooms give to the agents. What is missing isn't there yet. */
+export interface AgentParts {
+  claude?: ClaudeAgent | undefined;
+  tools?: CodexTools | undefined;
+  extensions?: CodexExtensions | undefined;
+  /** Where a worktree's repository lies. */
+  repositoryFolder?: ((cwd: string) => Promise<string | undefined>) | undefined;
+  /** Hears of the searches that Codex makes on Gemini. */
+  onWebSearch?: ((entry: WebSearchEntry) => void) | undefined;
+}
+
+/** One of the two Codex tools, and what it does for chats. */
+interface Codex {
+  engine: CodexEngine;
+  runtime: CodexRuntime;
+}
+
+/** Knows who works on which chat, and how every agent is made ready, signed in and ended. */
+export class Agents implements AgentRoom {
+  readonly models: AccountModels;
+  readonly preparation: AgentPreparation;
+  readonly #around: AgentSurroundings;
+  readonly #parts: AgentParts;
+  readonly #codex: Readonly<Record<CodexLine, Codex>>;
+  readonly #account: CodexAccount;
+
+  constructor(surroundings: AgentSurroundings, parts: AgentParts = {}) {
+    this.#around = surroundings;
+    this.#parts = parts;
+    this.#codex = { zundra: this.#makeCodex("zundra"), codex: this.#makeCodex("codex") };
+    this.#account = new CodexAccount({
+      engine: this.#codex.codex.engine,
+      onChange: (loginResult) => this.#tellAccount("codex", loginResult),
+    });
+    this.models = {
+      claude: () => parts.claude?.knownModels() ?? [],
+      codex: (refresh) => this.#account.models(refresh),
+    };
+    const { options, emit } = surroundings;
+    this.preparation = new AgentPreparation({ ...options.engines, claude: parts.claude, emit });
+  }
+
+  runtimeFor = (choice: AgentChoice): AgentRuntime => {
+    const { claude } = this.#parts;
+    if (choice.agent !== "claude") return this.#codex[codexLineOf(choice) ?? "zundra"].runtime;
+    if (!claude) throw new Error("Claude Code runtime is not running.");
+    return claude.runtimeFor(choice);
+  };
+
+  forgetLoaded = (chatId?: string): void => {
+    for (const { runtime } of Object.values(this.#codex)) runtime.forgetLoaded(chatId);
+  };
+
+  /** The models that pages offer for an agent. */
+  async modelsOf(agent: ChatAgent, refresh = false): Promise<readonly AgentModel[]> {
+    if (agent === "claude") return (await this.#parts.claude?.models(refresh)) ?? [];
+    if (agent === "codex") return this.#account.models(refresh);
+    return modelCatalog.map(({ id, displayName, defaultThinking, thinkingLevels }) => ({
+      id,
+      displayName,
+      defaultReasoningEffort: defaultThinking,
+      supportedReasoningEfforts: thinkingLevels.map((reasoningEffort) => ({ reasoningEffort })),
+    }));
+  }
+
+  async status(): Promise<AgentStatus[]> {
+    const { claude } = this.#parts;
+    const { engines, paying } = this.#around.options;
+    const [isCodexSignedIn, claudeInstallation, claudeAccount] = await Promise.all([
+      this.#account.status(),
+      claude?.inspect(),
+      claude?.accountStatus(),
+    ]);
+    return agentStatus({
+      engines,
+      billing: paying.getApiBillingSource?.() ?? "google-api",
+      isCodexSignedIn,
+      ...(claudeInstallation && { claude: { ...claudeInstallation, ...claudeAccount } }),
+    });
+  }
+
+  /** Begins a sign-in to an account of the user's; gives the address at which it goes on. */
+  async connectAccount(agent: "codex" | "claude"): Promise<{ authUrl: string }> {
+    if (agent === "codex") return this.#account.connect();
+    const { claude } = this.#parts;
+    if (!claude) throw new Error("Claude account runtime is unavailable.");
+    return claude.connectAccount((succeeded) =>
+      this.#tellAccount("claude", succeeded ? "succeeded" : "failed"),
+    );
+  }
+
+  async cancelAccountConnection(agent: "codex" | "claude"): Promise<void> {
+    if (agent === "codex") await this.#account.cancelConnection();
+    else await this.#parts.claude?.cancelLogin();
+  }
+
+  /** Whether the user's Codex account is there, as far as that is known without asking. */
+  get isCodexSignedIn(): boolean {
+    return this.#account.isSignedIn;
+  }
+
+  codexHome(line: CodexLine): string {
+    return this.#codex[line].engine.home;
+  }
+
+  startCodex(line: CodexLine): Promise<void> {
+    return this.#codex[line].engine.start();
+  }
+
+  /** Asks a running tool; fails when it doesn't run. */
+  askCodex(
+    line: CodexLine,
+    method: string,
+    params?: Record<string, unknown>,
+    timeoutMs?: number,
+  ): Promise<unknown> {
+    return this.#codex[line].engine.request(method, params, timeoutMs);
+  }
+
+  /** Tells the tool of tool servers that have changed. */
+  writeCodexConfig(line: CodexLine): void {
+    this.#codex[line].engine.writeConfig();
+  }
+
+  async stopInference(): Promise<void> {
+    await allEnded([this.#codex.zundra.runtime.stop(), this.#parts.claude?.stopInference()]);
+  }
+
+  async stop(): Promise<void> {
+    const { zundra, codex } = this.#codex;
+    await allEnded([zundra.runtime.stop(), codex.runtime.stop(), this.#parts.claude?.stop()]);
+  }
+
+  #makeCodex(line: CodexLine): Codex {
+    const { options, emit } = this.#around;
+    const { engines, root } = options;
+    const { tools, extensions, repositoryFolder } = this.#parts;
+    const engine: CodexEngine = new CodexEngine({
+      line,
+      root,
+      findBinary: () => this.#findCodex(),
+      isBusy: () => runtime.isBusy,
+      gateway: line === "zundra" ? this.#gateway() : undefined,
+      makerUrl: line === "codex" ? engines.testAddresses?.openai : undefined,
+      environment: engines.engineEnv,
+      extensions,
+    });
+    const runtime: CodexRuntime = new CodexRuntime({ engine, tools, repositoryFolder });
+    const tell = (message: string) => emit({ type: "engine-stopped", message });
+    engine.rpc.on("cleanup-error", () => tell(t("error.engineCleanup")));
+    if (line === "zundra") engine.rpc.on("stopped", () => tell(t("error.engineStopped")));
+    return { engine, runtime };
+  }
+
+  /** The search for the tool begins with the program, and takes some seconds. */
+  async #findCodex(): Promise<string> {
+    const { core, getCoreBinary } = this.#around.options.engines;
+    if (core?.snapshot.phase === "checking") await core.inspectInstalled();
+    return getCoreBinary();
+  }
+
+  #gateway(): CodexGateway {
+    const { options, gate } = this.#around;
+    const { getKey, refreshKey, getGeminiBaseUrl } = options.paying;
+    return {
+      gate,
+      templatePath: options.engines.templatePath,
+      create: (localToken) =>
+        createOpenAIProviderGateway({
+          apiKey: () => getKey() ?? "",
+          refreshKey,
+          geminiBaseUrl: getGeminiBaseUrl,
+          localToken,
+          getCapabilities: (threadId) => this.#capabilities(threadId),
+        }),
+    };
+  }
+
+  #capabilities(threadId: string | undefined): GatewayCapabilities {
+    const { options, store } = this.#around;
+    const chat = threadId === undefined ? undefined : store.byThread(threadId);
+    return {
+      ...options.paying.getCapabilities(),
+      automaticThinking: chat?.effort === "auto" && codexLineOf(chat) === "zundra",
+      artifactDirectory: join(options.root, "artifacts"),
+      onWebSearch: this.#parts.onWebSearch,
+    };
+  }
+
+  #tellAccount(agent: "codex" | "claude", loginResult?: "succeeded" | "failed"): void {
+    this.#around.emit({ type: "account-updated", ...(loginResult && { agent, loginResult }) });
+  }
+}
+
+/** Waits for all, and then fails as the first that did. */
+async function allEnded(ends: (Promise<void> | undefined)[]): Promise<void> {
+  const results = await Promise.allSettled(ends);
+  const failed = results.find((result) => result.status === "rejected");
+  if (failed) throw failed.reason as Error;
+}

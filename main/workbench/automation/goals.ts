@@ -1,0 +1,49 @@
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { GoalInput, GoalState } from "@zundra/protocol/records/goals";
+import type { ChatReports } from "../chats/chat-reports.ts";
+import type { TurnEnd } from "../turns/turn-ends.ts";
+import type { Turns } from "../turns/turns.ts";
+import type { GoalRunner } from "./goal-runner.ts";
+
+export interface GoalsOptions {
+  runner: GoalRunner;
+  turns: Turns;
+  reports: ChatReports;
+}
+
+/** Starts goals with a first turn, and tells the runner how the turns end. */
+export class Goals {
+  readonly #options: GoalsOptions;
+
+  constructor(options: GoalsOptions) {
+    this.#options = options;
+  }
+
+  async start(chatId: string, input: GoalInput): Promise<{ chat: ChatRecord; goal: GoalState }> {
+    const { runner, turns } = this.#options;
+    const { goal, wirePrompt: text, displayText } = runner.begin(chatId, input);
+    try {
+      const { chat } = await turns.send(chatId, { text, displayText, workflowKind: "goal" });
+      return { chat, goal: runner.get(chatId) ?? goal };
+    } catch (error) {
+      runner.pause(chatId, (error as Error).message);
+      throw error;
+    }
+  }
+
+  readonly turnEnded = ({ chat, turn, status, assistantText }: TurnEnd): void => {
+    const { runner, reports } = this.#options;
+    const wasRunning = runner.get(chat.id)?.status === "running";
+    runner.onTurnCompleted({ chatId: chat.id, status, assistantText, error: turn.error });
+    const goal = runner.get(chat.id);
+    if (!wasRunning || goal?.status !== "completed") return;
+    turn.goalCompleted = { iterations: goal.iteration, durationSec: secondsOf(goal) };
+    reports.happened(chat, turn);
+  };
+}
+
+function secondsOf({ startedAt, completedAt }: GoalState): number {
+  const end = Date.parse(completedAt ?? "") || Date.now();
+  const seconds = Math.round((end - Date.parse(startedAt)) / 1000);
+  return Math.max(1, seconds || 1);
+}

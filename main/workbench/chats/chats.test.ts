@@ -1,0 +1,96 @@
+import { existsSync } from "node:fs";
+import { tmpdir } from "node:os";
+import type { ChatChanges } from "@zundra/protocol/records/chat-input";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { ScriptedRuntime } from "../../../tests/doubles/scripted-runtime.ts";
+import { type TestWorkbench, testWorkbench } from "../../../tests/doubles/test-workbench.ts";
+
+let agent: ScriptedRuntime;
+let bench: TestWorkbench;
+beforeEach(() => {
+  agent = new ScriptedRuntime(() => new Promise(() => undefined));
+  bench = testWorkbench(agent);
+});
+afterEach(() => bench.close());
+
+test("a new chat has a folder of its own and everything set", () => {
+  const chat = bench.workbench.chats.create();
+  expect(chat).toMatchObject({
+    agent: "zundra",
+    model: "gemini-4-hydrogen",
+    effort: "high",
+    permission: "ask",
+    scope: "scratch",
+    module: "work",
+    title: "New chat",
+    cwd: expect.stringMatching(
+      `/workspaces/\\d{4}-\\d\\d-\\d\\d-${chat.id.slice(0, 6)}$`,
+    ) as string,
+  });
+});
+
+test.each([
+  [{ agent: "gpt" }, "Unsupported agent."],
+  [{ agent: "codex" }, "Choose a model from the Codex account catalog."],
+  [{ agent: "claude", model: "opus" }, "Choose an available"],
+  [{ model: "gemini-4-hydrogen", effort: "ultra" }, "thinking level"],
+  [{ permission: "all" }, "Choose"],
+  [{ scope: "folder", cwd: "/nowhere" }, "folder"],
+  [{ module: "play" }, "Unsupported workspace module."],
+  [{ customAgent: "mine" }, "Choose an enabled custom main agent."],
+])("refuses a chat with %o and leaves nothing", (options, refusal) => {
+  const { chats, store } = bench.workbench;
+  expect(() => chats.create(options as object)).toThrow(refusal);
+  expect(store.summaries(true)).toEqual([]);
+  expect(existsSync(`${bench.root}/workspaces`)).toBe(false);
+});
+
+test("a change happens whole or not at all", async () => {
+  const { chats, settings, store } = bench.workbench;
+  const { id } = chats.create();
+  const before = structuredClone(store.get(id));
+  for (const [changes, refusal] of [
+    [{ pinned: "yes", title: "x" }, "Invalid pin state."],
+    [{ title: "x", model: "gpt" }, "supported"],
+    [{ title: "x", agent: "codex" }, "Choose a Codex model when switching agents."],
+    [{ title: "x", turnReaction: { turnId: "a", emoji: 1 } }, "Invalid turn reaction."],
+  ] as [object, string][]) {
+    await expect(settings.update(id, changes as ChatChanges)).rejects.toThrow(refusal);
+  }
+  expect(store.get(id)).toEqual(before);
+  await settings.update(id, { title: ` ${"x".repeat(130)}`, scope: "folder", cwd: tmpdir() });
+  expect(store.get(id)).toMatchObject({ title: "x".repeat(120), automaticTitle: false });
+});
+
+test("what is chosen while a turn runs is shown at once, and counts from the next one", async () => {
+  const { chats, settings, store, turns } = bench.workbench;
+  const { id } = chats.create();
+  await turns.send(id, { text: "Hi" });
+  await expect(settings.update(id, { cwd: tmpdir() })).rejects.toThrow("Stop");
+  await settings.update(id, { permission: "full", effort: "low" });
+  expect(chats.list()[0]).toMatchObject({ permission: "full", effort: "low" });
+  expect(store.get(id)).toMatchObject({ permission: "ask", effort: "high" });
+  agent.turns.get(id)?.end();
+  await turns.running(id)?.ended;
+  expect(store.get(id)).toMatchObject({ permission: "full", effort: "low" });
+});
+
+test("a chat goes with all that waits for it, but not while it works", async () => {
+  const { chats, turns, queue, goalRunner, schedules, steering } = bench.workbench;
+  const { id } = chats.create();
+  expect(await chats.delete(chats.create().id, { onlyEmptyDraft: true })).toBe(true);
+  await turns.send(id, { text: "Hi" });
+  queue.enqueue({ chatId: id, text: "Next" });
+  goalRunner.begin(id, { objective: "Done" });
+  await expect(chats.delete(id)).rejects.toThrow("Stop this chat before deleting it.");
+  await steering.interrupt(id);
+  expect(await chats.delete(id, { onlyEmptyDraft: true })).toBe(false);
+  await chats.delete(id);
+  expect([queue.list(), goalRunner.list(), schedules.list(), chats.list(true)]).toEqual([
+    [],
+    [],
+    [],
+    [],
+  ]);
+  await expect(turns.send(id, { text: "Still there?" })).rejects.toThrow("Chat not found.");
+});

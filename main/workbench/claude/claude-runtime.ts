@@ -1,0 +1,173 @@
+import { rmSync } from "node:fs";
+import { t } from "@zundra/localization/strings";
+import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
+import { CancelledError, withLimits } from "@zundra/system/limits";
+import { agentSessions } from "../turns/agent-sessions.ts";
+import type {
+  AgentReadiness,
+  AgentRuntime,
+  RuntimeEvent,
+  RuntimeTurnInput,
+  SideAnswer,
+  SideQuestionInput,
+  TurnHappening,
+} from "../turns/runtime-contract.ts";
+import { ClaudeTurn, LostSessionError, type PeerBoundary } from "./claude-turn.ts";
+import type { ClaudeLauncher } from "./launcher.ts";
+import {
+  type ClaudeSession,
+  geminiVariables,
+  turnArguments,
+  writeTurnFiles,
+} from "./turn-arguments.ts";
+import { askSideQuestion } from "./side-question.ts";
+import { compactMessage } from "./user-message.ts";
+
+export interface ClaudeRuntimeOptions {
+  launcher: ClaudeLauncher;
+  /** What a turn needs besides the tool; fails with a sentence for the user. */
+  prepare: () => Promise<Omit<AgentReadiness, "engineVersion">>;
+  peerBoundary?: PeerBoundary | undefined;
+  /** What the agent must know to work together with other chats. */
+  instructions?: string | undefined;
+}
+
+/** From the moment in which it is sent until everybody has heard of its end. */
+interface ActiveTurn {
+  start: AbortController;
+  turn?: ClaudeTurn;
+  /** Settles when nothing of it is left. */
+  over: Promise<unknown>;
+}
+
+/** Has Claude Code work on the turns of its chats, each turn in a process of its own. */
+export class ClaudeRuntime implements AgentRuntime {
+  readonly choosesEffort = true;
+  readonly compactMessage = compactMessage;
+  readonly sessions;
+  readonly #options: ClaudeRuntimeOptions;
+  readonly #active = new Map<string, ActiveTurn>();
+  readonly #listeners = new Set<(event: RuntimeEvent) => void>();
+
+  constructor(options: ClaudeRuntimeOptions) {
+    this.#options = options;
+    const key = options.launcher.isNative ? "claude-native" : "claude";
+    this.sessions = agentSessions(() => key);
+  }
+
+  async prepare(): Promise<AgentReadiness> {
+    const { launcher, prepare } = this.#options;
+    const { tool } = await launcher.open();
+    return { engineVersion: tool.version, ...(await prepare()) };
+  }
+
+  async send(input: RuntimeTurnInput): Promise<void> {
+    const { chatId } = input;
+    if (this.#active.has(chatId))
+      throw new Error("This chat already has a running Claude Code turn.");
+    const active: ActiveTurn = { start: new AbortController(), over: Promise.resolve() };
+    this.#active.set(chatId, active);
+    const begun = this.#begin(input, active);
+    active.over = begun.catch(() => {});
+    try {
+      const turn = await begun;
+      active.over = turn.ended.then((end) => this.#tell(input, { type: "completed", ...end }));
+    } catch (error) {
+      this.#active.delete(chatId);
+      throw error;
+    }
+  }
+
+  async cancel(chatId: string): Promise<void> {
+    const active = this.#active.get(chatId);
+    if (!active) return;
+    active.start.abort(new CancelledError("Claude Code stopped before the turn started."));
+    await active.turn?.stop();
+    await active.over;
+  }
+
+  answer(chatId: string, requestId: string, answer: RequestAnswer): void {
+    const turn = this.#active.get(chatId)?.turn;
+    if (!turn) throw new Error(t("error.requestExpired"));
+    turn.answer(requestId, answer);
+  }
+
+  askSideQuestion(
+    input: SideQuestionInput,
+    signal: AbortSignal,
+    onDelta: (text: string) => void,
+    onThoughtDelta: (text: string) => void,
+  ): Promise<SideAnswer> {
+    return askSideQuestion(this.#options.launcher, input, { signal, onDelta, onThoughtDelta });
+  }
+
+  onEvent(listener: (event: RuntimeEvent) => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  async stop(): Promise<void> {
+    const ends = [...this.#active.keys()].map((chatId) => this.cancel(chatId));
+    await Promise.all(ends);
+  }
+
+  /** Settles when the agent has its message. */
+  async #begin(input: RuntimeTurnInput, active: ActiveTurn): Promise<ClaudeTurn> {
+    const { sessionId } = input;
+    if (sessionId === undefined) return this.#beginIn(newSession(), input, active);
+    try {
+      return await this.#beginIn({ id: sessionId, isNew: false }, input, active);
+    } catch (error) {
+      if (!(error instanceof LostSessionError)) throw error;
+      return this.#beginIn(newSession(), input, active, true);
+    }
+  }
+
+  async #beginIn(
+    session: ClaudeSession,
+    input: RuntimeTurnInput,
+    active: ActiveTurn,
+    contextCarried = false,
+  ): Promise<ClaudeTurn> {
+    const { launcher, peerBoundary, instructions } = this.#options;
+    const { signal } = active.start;
+    const context = contextCarried ? input.fullContext() : input.context;
+    const claude = await launcher.open();
+    const facts = {
+      engineVersion: claude.tool.version,
+      ...(contextCarried && { contextCarried }),
+    };
+    const tell = (happening: TurnHappening) =>
+      this.#tell(input, happening.type === "session" ? { ...happening, ...facts } : happening);
+    const files = writeTurnFiles(input, claude.folders);
+    const forgetFiles = () => rmSync(files.toolServers, { force: true });
+    let turn: ClaudeTurn | undefined;
+    try {
+      const args = turnArguments(input, session, claude.folders, files, instructions);
+      const variables = launcher.isNative ? {} : geminiVariables(input);
+      const start = await launcher.start(claude, args, input.cwd, variables);
+      checkFullAccess(input, start.env);
+      signal.throwIfAborted();
+      const begun =
+        (turn =
+        active.turn =
+          new ClaudeTurn({ input, session, start, peerBoundary, tell }));
+      void turn.ended.then(forgetFiles);
+      await withLimits({ signal }, () => begun.begin(context));
+      return turn;
+    } catch (error) {
+      delete active.turn;
+      await turn?.stop().catch(() => {});
+      forgetFiles();
+      throw error;
+    }
+  }
+
+  #tell({ chatId, turnId }: RuntimeTurnInput, happening: TurnHappening): void {
+    if (happening.type === "completed") this.#active.delete(chatId);
+    const event = { ...happening, chatId, turnId } as RuntimeEvent;
+    for (const listener of this.#listeners) listener(event);
+  }
+}
+
+const newSession = (): ClaudeSession => ({ id: crypto.randomUUID(), isNew: true });

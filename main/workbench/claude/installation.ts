@@ -1,0 +1,187 @@
+import { runtimeCompatibilityFor } from "@zundra/gateway/compatibility";
+import { fileIdentity, readBinaryVersion } from "@zundra/gateway/executables";
+import type { ClaudeInstallation } from "../agents/claude-agent.ts";
+import { digestOfFile } from "../provisioning/file-digest.ts";
+import { localAgentCandidates } from "../provisioning/local-agents.ts";
+import { ClaudeEngineHome } from "./engine-home.ts";
+
+/** Digests of the maker's own executables, by version. */
+export type OfficialExecutables = Readonly<Record<string, string>>;
+
+type Source = "bundled" | "local" | "private";
+
+interface Candidate {
+  path: string;
+  source: Source;
+}
+
+/** The tool that was found good: this very file, and no other in its place. */
+export interface ClaudeTool extends Candidate {
+  version: string;
+  identity: string;
+  home: ClaudeEngineHome;
+}
+
+export interface ClaudeInstallationsOptions {
+  /** Where all versions have their homes. */
+  runtime: string;
+  /** The copy that came with the program, and the one that it has fetched. Both fail for a changed one. */
+  included: () => string | undefined;
+  managed: () => string | undefined;
+  /** The user's own copies, in the order in which they count. */
+  local?: () => readonly string[];
+  /** For this system. Without them, the user's copies are judged by the version that they tell. */
+  official?: OfficialExecutables | undefined;
+}
+
+const messages = {
+  missing: "Claude Code needs to be prepared in Settings.",
+  changed: "The selected Claude Code installation changed. Reopen Zundra to verify it.",
+  exchanged:
+    "Claude Code changed after qualification. Start the turn again to verify the new version.",
+  included: "The included Claude Code runtime could not be verified.",
+  unverified:
+    "No installed Claude Code version passed verification. Existing installations were left unchanged.",
+  metadata: "Claude runtime metadata could not be verified. Existing files were preserved.",
+};
+
+/** Finds a Claude Code with which the program can work, and sees to it that it stays the same. */
+export class ClaudeInstallations {
+  readonly #options: ClaudeInstallationsOptions;
+  #tool: ClaudeTool | undefined;
+  #inspection: Promise<ClaudeInstallation> | undefined;
+  /** Which official version a file is, by its identity. */
+  readonly #officialVersions = new Map<string, string | undefined>();
+
+  constructor(options: ClaudeInstallationsOptions) {
+    this.#options = options;
+  }
+
+  /** Looks anew while nothing was found good. Changes nothing. */
+  inspect(): Promise<ClaudeInstallation> {
+    this.#inspection ??= this.#inspect().finally(() => {
+      this.#inspection = undefined;
+    });
+    return this.#inspection;
+  }
+
+  /** The tool, or a sentence for the user about why there is none. */
+  async require(): Promise<ClaudeTool> {
+    const { allowed, detail } = await this.inspect();
+    if (!allowed || !this.#tool) throw new Error(detail);
+    return this.#tool;
+  }
+
+  /** The last look before the file is run. */
+  checkUnchanged({ path, identity }: ClaudeTool): void {
+    if (identityOf(path) !== identity) throw new Error(messages.exchanged);
+  }
+
+  async #inspect(): Promise<ClaudeInstallation> {
+    if (this.#tool) return this.#judge(this.#tool);
+    let included: string | undefined;
+    let others: Candidate[];
+    try {
+      included = this.#options.included();
+      others = included === undefined ? this.#others() : [];
+    } catch {
+      return refusal(messages.metadata, null);
+    }
+    if (included !== undefined) {
+      return this.#choose([{ path: included, source: "bundled" }], messages.included);
+    }
+    if (others.length === 0) return { ...refusal(messages.missing, null), installed: false };
+    return this.#choose(others, messages.unverified);
+  }
+
+  /** What was found good stays chosen until the program begins anew, whatever takes its place. */
+  #judge(tool: ClaudeTool): ClaudeInstallation {
+    const isSame = identityOf(tool.path) === tool.identity;
+    return isSame && this.#isStillIncluded(tool)
+      ? approval(tool)
+      : { ...refusal(messages.changed, tool.version), installedSource: tool.source };
+  }
+
+  #isStillIncluded({ path, source }: ClaudeTool): boolean {
+    if (source !== "bundled") return true;
+    try {
+      return this.#options.included() === path;
+    } catch {
+      return false;
+    }
+  }
+
+  #others(): Candidate[] {
+    const { local = () => localAgentCandidates("claude"), managed } = this.#options;
+    const fetched = managed();
+    return [
+      ...local().map((path): Candidate => ({ path, source: "local" })),
+      ...(fetched === undefined ? [] : [{ path: fetched, source: "private" } as const]),
+    ];
+  }
+
+  async #choose(candidates: readonly Candidate[], otherwise: string): Promise<ClaudeInstallation> {
+    let firstVersion: string | null = null;
+    const note = (version: string) => (firstVersion ??= version);
+    for (const candidate of candidates) {
+      try {
+        this.#tool = await this.#qualify(candidate, note);
+      } catch {
+        // It can't be read or run; the next one may be better.
+      }
+      if (this.#tool) return approval(this.#tool);
+    }
+    return refusal(otherwise, firstVersion);
+  }
+
+  async #qualify(
+    candidate: Candidate,
+    note: (version: string) => void,
+  ): Promise<ClaudeTool | undefined> {
+    const { path, source } = candidate;
+    const { official, runtime } = this.#options;
+    const identity = fileIdentity(path);
+    const proven = official && source === "local" && (await this.#officialVersion(path, identity));
+    if (official && source === "local" && !proven) return undefined;
+    const version = await readBinaryVersion(path);
+    note(version);
+    const isTrue = !proven || proven === version;
+    const { allowed } = runtimeCompatibilityFor("claude-code", version);
+    if (!isTrue || !allowed || fileIdentity(path) !== identity) return undefined;
+    const home = new ClaudeEngineHome(runtime, version);
+    home.check();
+    return { ...candidate, version, identity, home };
+  }
+
+  async #officialVersion(path: string, identity: string): Promise<string | undefined> {
+    if (!this.#officialVersions.has(identity)) {
+      const hex = await digestOfFile(path, "sha256", "hex");
+      const entry = Object.entries(this.#options.official ?? {}).find(([, known]) => known === hex);
+      this.#officialVersions.set(identity, entry?.[0]);
+    }
+    return this.#officialVersions.get(identity);
+  }
+}
+
+function identityOf(path: string): string | undefined {
+  try {
+    return fileIdentity(path);
+  } catch {
+    return undefined;
+  }
+}
+
+const approval = ({ version, source }: ClaudeTool): ClaudeInstallation => ({
+  installed: true,
+  allowed: true,
+  version,
+  detail: runtimeCompatibilityFor("claude-code", version).detail,
+  installedSource: source,
+});
+
+const refusal = (detail: string, version: string | null): ClaudeInstallation => ({
+  installed: true,
+  allowed: false,
+  version,
+  detail,
+});

@@ -1,0 +1,59 @@
+import { resolveNativeAutoEffort } from "@zundra/gateway/model-routing";
+import type { SideAnswer, SideQuestionInput } from "../turns/runtime-contract.ts";
+import type { ClaudeResult } from "./claude-news.ts";
+import { ClaudeProcess, resultError } from "./claude-process.ts";
+import type { ClaudeLauncher } from "./launcher.ts";
+import { modelArguments } from "./turn-arguments.ts";
+
+export interface SideQuestionHearer {
+  signal: AbortSignal;
+  onDelta: (text: string) => void;
+  onThoughtDelta: (text: string) => void;
+}
+
+/** One answer from a Claude Code without tools, which keeps nothing. */
+export async function askSideQuestion(
+  launcher: ClaudeLauncher,
+  { cwd, model, effort, prompt }: SideQuestionInput,
+  { signal, onDelta, onThoughtDelta }: SideQuestionHearer,
+): Promise<SideAnswer> {
+  signal.throwIfAborted();
+  const claude = await launcher.open();
+  const wished = effort === "auto" ? resolveNativeAutoEffort({ promptText: prompt }) : effort;
+  const args = [
+    ...modelArguments(model, wished, claude.folders, launcher.isNative),
+    "--tools",
+    "",
+    "--no-session-persistence",
+  ];
+  const start = await launcher.start(claude, args, cwd);
+  signal.throwIfAborted();
+
+  let text = "";
+  let thought = "";
+  let result: ClaudeResult | undefined;
+  const add = (delta: string) => {
+    text += delta;
+    onDelta(delta);
+  };
+  const process = new ClaudeProcess(start, (news) => {
+    if (news.type === "piece" && news.kind === "text") add(news.text);
+    if (news.type === "piece" && news.kind === "reasoning") {
+      thought += news.text;
+      onThoughtDelta(news.text);
+    }
+    if (news.type !== "result") return;
+    result = news;
+    if (!text && !news.isError && news.text) add(news.text);
+  });
+  const stop = () => void process.stop().catch(() => {});
+  signal.addEventListener("abort", stop, { once: true });
+  process.say(prompt);
+  process.closeInput();
+  const { code, error } = await process.ended;
+  signal.removeEventListener("abort", stop);
+  signal.throwIfAborted();
+  if (error || result?.isError) throw new Error(error ?? resultError(result, code));
+  if (code !== 0 && !text) throw new Error(`Claude Code exited with code ${code}.`);
+  return { text, ...(thought && { thought }), usage: result?.usage };
+}

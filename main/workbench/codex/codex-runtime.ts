@@ -1,0 +1,285 @@
+import { t } from "@zundra/localization/strings";
+import { resolveGeminiModel } from "@zundra/protocol/models";
+import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import { CancelledError, withLimits } from "@zundra/system/limits";
+import { threadStart } from "../permissions/permission-modes.ts";
+import type {
+  AgentReadiness,
+  AgentRuntime,
+  AgentSessions,
+  RuntimeEvent,
+  RuntimeTurnInput,
+  SideAnswer,
+  SideQuestionInput,
+} from "../turns/runtime-contract.ts";
+import type { AnswerEngine, AppServerMessage } from "./app-server-connection.ts";
+import { CodexTurn } from "./codex-turn.ts";
+import type { CodexEngine } from "./engine.ts";
+import { SideThread } from "./side-thread.ts";
+import type { TurnHappening } from "./thread-items.ts";
+import { readThreadNews, type ThreadNews, threadOf } from "./thread-news.ts";
+import { bindThread, enterNamespace, threadSessions } from "./thread-sessions.ts";
+import { CodexThreads, type CodexThreadsOptions } from "./threads.ts";
+import { turnInput } from "./turn-input.ts";
+
+/** From the moment in which it is sent until everybody has heard of its end. */
+interface ActiveTurn {
+  input: RuntimeTurnInput;
+  start: AbortController;
+  turn?: CodexTurn;
+  /** The tool knows what it is to do, and only it can end the turn. */
+  isWithEngine: boolean;
+}
+
+type Begin = (turn: CodexTurn, context: string) => Promise<void>;
+
+/** Has one of the two Codex tools work on the turns of its chats. */
+export class CodexRuntime implements AgentRuntime {
+  readonly sessions: AgentSessions;
+  readonly #engine: CodexEngine;
+  readonly #options: CodexThreadsOptions;
+  readonly #threads: CodexThreads;
+  readonly #active = new Map<string, ActiveTurn>();
+  readonly #sideThreads = new Map<string, SideThread>();
+  /** The last turn in each thread: what it has used may be told later. */
+  readonly #lastTurns = new Map<string, { chatId: string; turnId: string }>();
+  readonly #listeners = new Set<(event: RuntimeEvent) => void>();
+
+  constructor(options: CodexThreadsOptions) {
+    this.#options = options;
+    this.#engine = options.engine;
+    this.#threads = new CodexThreads(options);
+    this.sessions = threadSessions(this.#engine.line, () => this.#engine.binding);
+    this.#engine.rpc.on("message", (message, answer) => this.#hear(message, answer));
+    this.#engine.rpc.on("stopped", () => this.#endAll());
+  }
+
+  get isBusy(): boolean {
+    return this.#active.size > 0 || this.#sideThreads.size > 0;
+  }
+
+  async prepare(chat: ChatRecord): Promise<AgentReadiness> {
+    await this.#engine.start();
+    enterNamespace(chat, this.#engine.line, this.#engine.binding.namespace);
+    return {};
+  }
+
+  send(input: RuntimeTurnInput): Promise<void> {
+    return this.#run(input, (turn, context) => turn.send(context));
+  }
+
+  compact(input: RuntimeTurnInput): Promise<void> {
+    return this.#run(input, async (turn, context) => {
+      await turn.tellEarlierTurns(context);
+      await turn.compact();
+    });
+  }
+
+  review(input: RuntimeTurnInput): Promise<void> {
+    return this.#run(input, async (turn, context) => {
+      await turn.tellEarlierTurns(context);
+      await turn.review();
+    });
+  }
+
+  async cancel(chatId: string): Promise<void> {
+    const active = this.#active.get(chatId);
+    if (!active) return;
+    const { start, turn, isWithEngine } = active;
+    if (!turn || !isWithEngine) {
+      start.abort(new CancelledError("The turn was stopped before it began."));
+      return;
+    }
+    try {
+      await turn.stop();
+    } catch (error) {
+      if (await this.#engine.isAlive()) throw error;
+      // It serves none of its chats any more.
+      await this.#engine.stop();
+      this.#endAll();
+    }
+  }
+
+  answer(chatId: string, requestId: string, answer: RequestAnswer): void {
+    const turn = this.#active.get(chatId)?.turn;
+    if (!turn) throw new Error(t("error.requestExpired"));
+    turn.answer(requestId, answer);
+  }
+
+  async steer(chatId: string, text: string): Promise<void> {
+    const turn = this.#active.get(chatId)?.turn;
+    if (!turn) throw new Error("The turn has ended.");
+    await turn.steer(text);
+  }
+
+  async fork(from: ChatRecord, to: ChatRecord): Promise<void> {
+    await this.prepare(from);
+    if (!from.threadId) return;
+    const { binding, line } = this.#engine;
+    const { model = "", engineSeenTurns = from.turns.length } = from;
+    const wanted = resolveGeminiModel(model)?.id ?? model;
+    const threadId = await this.#threads.fork(from, wanted);
+    bindThread(to, line, binding, threadId, engineSeenTurns);
+  }
+
+  async askSideQuestion(
+    { cwd, model, effort, prompt }: SideQuestionInput,
+    signal: AbortSignal,
+    onDelta: (text: string) => void,
+    onThoughtDelta: (text: string) => void,
+  ): Promise<SideAnswer> {
+    await this.#engine.start();
+    signal.throwIfAborted();
+    const engine = this.#engine;
+    const { thread } = (await engine.request("thread/start", {
+      ...(await this.#threads.place({ cwd, extraDirs: [], model })),
+      modelProvider: engine.binding.provider,
+      ...threadStart(),
+      ephemeral: true,
+      config: engine.toollessConfig,
+    })) as { thread: { id: string } };
+    const side = new SideThread(onDelta, onThoughtDelta);
+    this.#sideThreads.set(thread.id, side);
+    const threadId = thread.id;
+    try {
+      signal.throwIfAborted();
+      await engine.request("turn/start", {
+        threadId,
+        input: turnInput(prompt, []),
+        effort: effort === "auto" ? "medium" : effort,
+      });
+      return await withLimits({ signal }, () => side.answer);
+    } finally {
+      this.#sideThreads.delete(threadId);
+      this.#drop(threadId, side.turnId);
+    }
+  }
+
+  /** The title is for the tool's own lists; nothing depends on it. */
+  rename({ threadId, title: name }: ChatRecord): void {
+    if (!threadId || !this.#engine.rpc.running) return;
+    this.#engine.request("thread/name/set", { threadId, name }).catch(() => {});
+  }
+
+  forget(chatId: string): void {
+    this.#threads.end(chatId).catch(() => {});
+  }
+
+  /** Of one chat or of all: the next turn brings the thread back with what has changed. */
+  forgetLoaded(chatId?: string): void {
+    this.#threads.forget(chatId);
+  }
+
+  onEvent(listener: (event: RuntimeEvent) => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  async stop(): Promise<void> {
+    for (const { start } of this.#active.values()) {
+      start.abort(new CancelledError("The workbench is stopping."));
+    }
+    await this.#engine.stop();
+    this.#endAll("interrupted");
+  }
+
+  async #run(input: RuntimeTurnInput, begin: Begin): Promise<void> {
+    const { chatId, turnId, sessionId } = input;
+    if (this.#active.has(chatId)) throw new Error(t("error.chatBusy"));
+    const start = new AbortController();
+    const active: ActiveTurn = { input, start, isWithEngine: false };
+    this.#active.set(chatId, active);
+    const step = <Result>(work: Promise<Result>) => withLimits(start, () => work);
+    try {
+      await step(this.#engine.start());
+      const thread = await step(this.#threads.open(input));
+      const place = await step(this.#threads.place(input));
+      const { line } = this.#engine;
+      const turn = (active.turn = new CodexTurn({
+        input,
+        line,
+        place,
+        threadId: thread.id,
+        request: (...order) => this.#engine.request(...order),
+        tell: (happening) => this.#tell(active, happening),
+        tools: this.#options.tools,
+      }));
+      this.#lastTurns.set(thread.id, { chatId, turnId });
+      const isLost = thread.isNew && sessionId !== undefined;
+      const context = isLost ? input.fullContext() : (input.context ?? "");
+      const told = isLost && { contextCarried: true };
+      this.#tell(active, { type: "session", sessionId: thread.id, ...told });
+      await step(input.mayWrite);
+      active.isWithEngine = true;
+      await begin(turn, context);
+    } catch (error) {
+      if (this.#active.get(chatId) === active) this.#active.delete(chatId);
+      throw error;
+    }
+  }
+
+  #tell({ input }: ActiveTurn, happening: TurnHappening): void {
+    const { chatId, turnId } = input;
+    if (happening.type === "completed") {
+      this.#active.delete(chatId);
+      this.#threads.release((id) => !this.#active.has(id)).catch(() => {});
+    }
+    this.#emit({ ...happening, chatId, turnId } as RuntimeEvent);
+  }
+
+  #emit(event: RuntimeEvent): void {
+    for (const listener of this.#listeners) listener(event);
+  }
+
+  #hear(message: AppServerMessage, answer?: AnswerEngine): void {
+    const threadId = threadOf(message);
+    const news = answer ? undefined : readThreadNews(message);
+    if (threadId === undefined) return this.#hearNobody(message, answer);
+    const side = this.#sideThreads.get(threadId);
+    const turn = side ? undefined : this.#turnOf(threadId, news);
+    if (answer && turn && message.method !== "currentTime/read") turn.hearQuestion(message, answer);
+    else if (answer) this.#hearNobody(message, answer);
+    else if (message.method === "serverRequest/resolved") {
+      turn?.withdrawQuestion(message.params?.requestId);
+    } else if (news && side) side.hear(news);
+    else if (news && turn) turn.hear(threadId, news);
+    else if (news) this.#hearLate(threadId, news);
+  }
+
+  #hearNobody({ method }: AppServerMessage, answer?: AnswerEngine): void {
+    if (method === "currentTime/read") {
+      answer?.({ result: { currentTimeAt: Math.floor(Date.now() / 1000) } });
+    } else {
+      answer?.({ refusal: "No active chat owns this request" });
+    }
+  }
+
+  #turnOf(threadId: string, news: ThreadNews | undefined): CodexTurn | undefined {
+    for (const { turn } of this.#active.values()) if (turn?.owns(threadId, news)) return turn;
+    return undefined;
+  }
+
+  /** No turn works in this thread any more. */
+  #hearLate(threadId: string, news: ThreadNews): void {
+    if (news.type === "turn-started") return this.#drop(threadId, news.turnId);
+    const last = this.#lastTurns.get(threadId);
+    if (last && news.type === "usage") this.#emit({ ...last, type: "usage", usage: news.usage });
+  }
+
+  /** Ends work that nobody has asked for, or asks for any more. */
+  #drop(threadId: string, turnId: string | undefined): void {
+    if (turnId === undefined || !this.#engine.rpc.running) return;
+    this.#engine.request("turn/interrupt", { threadId, turnId }).catch(() => {});
+  }
+
+  /** The tool has ended, and its turns with it. */
+  #endAll(status: "failed" | "interrupted" = "failed"): void {
+    const error = t("error.engineStopped");
+    for (const { turn } of [...this.#active.values()]) {
+      turn?.end({ status, ...(status === "failed" && { error }) });
+    }
+    for (const side of this.#sideThreads.values()) side.fail(new Error(error));
+    this.#lastTurns.clear();
+  }
+}

@@ -1,0 +1,77 @@
+import { ownToolServers, isPeerToolName } from "@zundra/protocol/tool-names";
+import type { CodexLine } from "../agents/chat-routing.ts";
+
+/** One of the program's own tools. */
+export interface OfferedTool {
+  name: string;
+  description: string;
+  /** As a JSON schema. */
+  inputSchema: unknown;
+}
+
+/** A call of the running turn. "list_tools" and "call" are tools of the namespace itself. */
+export interface OwnToolCall {
+  chatId: string;
+  turnId: string;
+  callId: string;
+  tool: string;
+  arguments: unknown;
+}
+
+export interface OwnToolResult {
+  success: boolean;
+  contentItems: ({ type: "inputText"; text: string } | { type: "inputImage"; imageUrl: string })[];
+}
+
+/** The program's own tools, for a tool that calls them through its own line. `tools/` gives it. */
+export interface CodexTools {
+  /** What a new thread is told of; later ones are found through "list_tools". */
+  offered: () => readonly OfferedTool[];
+  /** What the agent must know to work together with other chats. */
+  instructions?: string;
+  /** Asks the user where that is needed. A failure refuses the call. */
+  call: (call: OwnToolCall) => Promise<OwnToolResult>;
+}
+
+const object = (properties: object) => ({
+  type: "object",
+  properties,
+  required: Object.keys(properties),
+  additionalProperties: false,
+});
+
+const namespaceTools: readonly OfferedTool[] = [
+  {
+    name: "list_tools",
+    description:
+      "List currently enabled Google search/chart and provider-aware image tools with schemas and billing. Availability can change between turns.",
+    inputSchema: object({}),
+  },
+  {
+    name: "call",
+    description:
+      "Call a tool from list_tools with its exact name and argument object. The host binds execution to this native thread and turn.",
+    inputSchema: object({ name: { type: "string" }, arguments: { type: "object" } }),
+  },
+];
+
+/** The program's own tools as a new thread learns of them. */
+export function toolNamespace(offered: readonly OfferedTool[], line: CodexLine) {
+  const tools = offered.map((tool) => ({
+    ...tool,
+    // The makers' own models look for tools when they need them.
+    ...(line === "codex" && { deferLoading: !isPeerToolName(tool.name) }),
+  }));
+  return {
+    type: "namespace",
+    name: ownToolServers[0],
+    description:
+      "App-owned media. Discover current Settings availability, exact schemas and billing before calling.",
+    tools: [...namespaceTools, ...tools].map((tool) => ({ type: "function", ...tool })),
+  };
+}
+
+/** Whether a call is meant for the program's own tools. */
+export function isOwnNamespace(name: unknown): boolean {
+  return name === ownToolServers[0] || name === ownToolServers[1];
+}

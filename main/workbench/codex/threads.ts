@@ -1,0 +1,172 @@
+import { legacyZundra } from "@zundra/protocol/engine-identity";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import {
+  canonicalWorkspacePath,
+  threadStart,
+  turnPolicy,
+} from "../permissions/permission-modes.ts";
+import type { RuntimeTurnInput } from "../turns/runtime-contract.ts";
+import { CodexRpcError } from "./app-server-connection.ts";
+import { type CodexTools, toolNamespace } from "./dynamic-tools.ts";
+import type { CodexEngine } from "./engine.ts";
+
+/** A long thread is read from disk, and others may come first. */
+const loadingMs = 120_000;
+/** Of chats that have nothing to do. */
+const mostIdleThreads = 8;
+
+export interface CodexThreadsOptions {
+  engine: CodexEngine;
+  tools?: CodexTools | undefined;
+  /** Where a worktree's repository lies, which the sandbox would hide otherwise. */
+  repositoryFolder?: ((cwd: string) => Promise<string | undefined>) | undefined;
+}
+
+export interface OpenThread {
+  id: string;
+  /** It knows nothing of the chat yet. */
+  isNew: boolean;
+}
+
+/** What both a thread and its turns are told. */
+type Place = Pick<RuntimeTurnInput, "cwd" | "extraDirs" | "model">;
+type Rights = Pick<RuntimeTurnInput, "permission" | "scope" | "executionMode" | "readOnly">;
+export type ThreadInput = Place & Rights & Pick<RuntimeTurnInput, "chatId" | "sessionId">;
+
+/** Starts the threads in which chats work, and brings them back after the tool has started anew. */
+export class CodexThreads {
+  readonly #options: CodexThreadsOptions;
+  /** Threads that the running tool knows, by chat; the one that was used last comes last. */
+  readonly #loaded = new Map<string, { id: string; start: number }>();
+
+  constructor(options: CodexThreadsOptions) {
+    this.#options = options;
+  }
+
+  /** The thread of the turn's session, or a new one when there is none, or none any more. */
+  async open(input: ThreadInput): Promise<OpenThread> {
+    const { chatId, sessionId } = input;
+    const { starts } = this.#options.engine;
+    const loaded = this.#loaded.get(chatId);
+    const isLoaded = loaded?.id === sessionId && loaded?.start === starts;
+    const isKnown = sessionId !== undefined && (isLoaded || (await this.#resume(sessionId, input)));
+    const thread = isKnown ? { id: sessionId, isNew: false } : await this.#start(input);
+    this.#loaded.delete(chatId);
+    this.#loaded.set(chatId, { id: thread.id, start: starts });
+    return thread;
+  }
+
+  /** Where the turn works, for its thread and for itself. */
+  async place({ cwd, extraDirs, model }: Place) {
+    const folder = canonicalWorkspacePath(cwd);
+    const repository = await this.#options.repositoryFolder?.(cwd);
+    const more = [...extraDirs, ...(repository ? [repository] : [])].map(canonicalWorkspacePath);
+    return { cwd: folder, runtimeWorkspaceRoots: [...new Set([folder, ...more])], model };
+  }
+
+  /** A new thread that knows all that the chat's own knows. */
+  async fork(chat: ChatRecord, model: string): Promise<string> {
+    const { engine } = this.#options;
+    const { cwd = "", permission = "ask", scope = "scratch", executionMode } = chat;
+    const { thread } = (await engine.request(
+      "thread/fork",
+      {
+        threadId: chat.threadId,
+        ...(await this.place({ cwd, extraDirs: chat.additionalDirectories ?? [], model })),
+        modelProvider: engine.binding.provider,
+        ...turnPolicy({ permission, scope, executionMode }),
+        deferGoalContinuation: true,
+        excludeTurns: true,
+      },
+      loadingMs,
+    )) as { thread: { id: string } };
+    return thread.id;
+  }
+
+  /** The next turn brings the thread back, and the tool looks at its settings anew. */
+  forget(chatId?: string): void {
+    if (chatId === undefined) this.#loaded.clear();
+    else this.#loaded.delete(chatId);
+  }
+
+  /**
+   * Lets go of threads that were not used for long: each keeps the user's tool servers running for itself. A
+   * command that an agent left running, such as a server, stays.
+   */
+  async release(isIdle: (chatId: string) => boolean): Promise<void> {
+    const { engine } = this.#options;
+    for (const [chatId, { id: threadId }] of [...this.#loaded].slice(0, -mostIdleThreads)) {
+      const list = engine.request("thread/backgroundTerminals/list", { threadId });
+      const { data } = (await list) as { data: unknown[] };
+      if (data.length === 0 && isIdle(chatId)) await this.#unload(chatId);
+    }
+  }
+
+  /** Ends all that the tool still does for a chat that is gone. */
+  async end(chatId: string): Promise<void> {
+    const loaded = this.#loaded.get(chatId);
+    if (!loaded || !this.#options.engine.rpc.running) return;
+    await this.#options.engine.request("thread/backgroundTerminals/clean", { threadId: loaded.id });
+    await this.#unload(chatId);
+  }
+
+  async #unload(chatId: string): Promise<void> {
+    const threadId = this.#loaded.get(chatId)?.id;
+    this.#loaded.delete(chatId);
+    await this.#options.engine.request("thread/unsubscribe", { threadId });
+  }
+
+  async #start(input: ThreadInput): Promise<OpenThread> {
+    const { engine, tools } = this.#options;
+    const offered = tools?.offered() ?? [];
+    const { thread } = (await engine.request(
+      "thread/start",
+      {
+        ...(await this.place(input)),
+        modelProvider: engine.binding.provider,
+        ...threadStart(),
+        ...(tools?.instructions && { developerInstructions: tools.instructions }),
+        dynamicTools: offered.length > 0 ? [toolNamespace(offered, engine.line)] : [],
+      },
+      loadingMs,
+    )) as { thread: { id: string } };
+    return { id: thread.id, isNew: true };
+  }
+
+  /** Whether the tool still has the thread. */
+  async #resume(threadId: string, input: ThreadInput): Promise<boolean> {
+    const { engine } = this.#options;
+    const { provider } = engine.binding;
+    try {
+      const { thread } = (await engine.request("thread/read", { threadId })) as {
+        thread: { modelProvider?: string };
+      };
+      const { modelProvider = provider } = thread;
+      if (modelProvider !== provider && modelProvider !== legacyZundra.provider) {
+        throw new Error(
+          "This conversation belongs to another provider; its original engine state was preserved.",
+        );
+      }
+      await engine.request(
+        "thread/resume",
+        {
+          threadId,
+          ...(await this.place(input)),
+          modelProvider: provider,
+          ...turnPolicy(input),
+          excludeTurns: true,
+        },
+        loadingMs,
+      );
+      return true;
+    } catch (error) {
+      if (isLost(error)) return false;
+      throw error;
+    }
+  }
+}
+
+function isLost(error: unknown): boolean {
+  if (!(error instanceof CodexRpcError)) return false;
+  return /no rollout found|thread not (?:found|loaded)/i.test(error.message);
+}

@@ -1,0 +1,76 @@
+import { randomUUID } from "node:crypto";
+import { t } from "@zundra/localization/strings";
+import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
+import type { AnswerEngine, AppServerMessage } from "./app-server-connection.ts";
+import {
+  type EngineQuestion,
+  questionForUser,
+  refusalOf,
+  replyOfReader,
+  replyTo,
+} from "./questions.ts";
+import type { TurnHappening } from "./thread-items.ts";
+import { HelperWorker, type ThreadWorker } from "./thread-worker.ts";
+
+export interface TurnQuestionsOptions {
+  /** Nothing may be changed. */
+  readOnly: boolean;
+  cwd: string;
+  tell: (happening: TurnHappening) => void;
+}
+
+/** What the tool wants to know in one turn. */
+export class TurnQuestions {
+  readonly #options: TurnQuestionsOptions;
+  readonly #open = new Map<
+    string,
+    { question: EngineQuestion; id: unknown; answer: AnswerEngine }
+  >();
+
+  constructor(options: TurnQuestionsOptions) {
+    this.#options = options;
+  }
+
+  ask(
+    { id, method = "", params = {} }: AppServerMessage,
+    answer: AnswerEngine,
+    asker: ThreadWorker,
+  ): void {
+    const question: EngineQuestion = { method, params };
+    const { readOnly, cwd, tell } = this.#options;
+    const refusal = refusalOf(question);
+    const reply = refusal ? { refusal } : readOnly ? replyOfReader(question) : undefined;
+    if (reply) return answer(reply);
+    const shown = questionForUser(question, asker.openCalls);
+    const requestId = randomUUID();
+    this.#open.set(requestId, { question, id, answer });
+    tell({
+      type: "request",
+      request: {
+        id: requestId,
+        method: shown.method,
+        params: {
+          cwd,
+          ...shown.params,
+          ...(asker instanceof HelperWorker && { childThreadId: asker.threadId }),
+        },
+      },
+    });
+  }
+
+  answer(requestId: string, answer: RequestAnswer): void {
+    const open = this.#open.get(requestId);
+    if (!open) throw new Error(t("error.requestExpired"));
+    this.#open.delete(requestId);
+    open.answer(replyTo(open.question, answer));
+  }
+
+  /** The tool needs no answer any more. */
+  withdraw(id: unknown): void {
+    for (const [requestId, open] of this.#open) {
+      if (open.id !== id) continue;
+      this.#open.delete(requestId);
+      this.#options.tell({ type: "request-cancelled", requestId });
+    }
+  }
+}

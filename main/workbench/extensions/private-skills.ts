@@ -1,0 +1,217 @@
+import { createHash } from "node:crypto";
+import {
+  cpSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  type Stats,
+} from "node:fs";
+import { basename, dirname, isAbsolute, join, resolve } from "node:path";
+import { isRecord } from "@zundra/protocol/values";
+import { atomicJson } from "@zundra/system/replace-file";
+import { sha256 } from "@zundra/system/sha256";
+
+/** A skill that the user has switched on for all agents. */
+export interface SharedSkill {
+  /** The skill's folder, or its `SKILL.md`. */
+  path: string;
+  enabled?: boolean;
+}
+
+/** Where an agent's home has its skills, below the home. */
+interface Layout {
+  skills: string;
+  journal: string;
+  /** Copies that the user has changed, once their skill is gone. */
+  saved: string;
+  /** The user may put skills there, too, and share them with other agents. */
+  hasOwnSkills: boolean;
+}
+
+const claudeLayout: Layout = {
+  skills: "config/skills",
+  journal: "config/zundra-skills.json",
+  saved: "config/saved-skills",
+  hasOwnSkills: false,
+};
+const codexLayout: Layout = {
+  skills: "skills",
+  journal: "zundra-shared-skills.json",
+  saved: "saved-shared-skills",
+  hasOwnSkills: true,
+};
+
+/** A copy that the program made, and of what. */
+interface Copy {
+  path: string;
+  hash: string;
+}
+type Copies = ReadonlyMap<string, Copy>;
+
+const leftOut = new Set([".git", "node_modules", ".env"]);
+
+export const claudeSkillsDirectory = (home: string) => join(home, claudeLayout.skills);
+
+/**
+ * Brings the copies of the user's skills in an agent's home up to date. Only what the program has copied is
+ * ever replaced, and what the user has changed in it is kept. A failure leaves everything as it was.
+ */
+export const syncClaudeSkills = (home: string, skills: readonly SharedSkill[]) =>
+  syncSkills(home, skills, claudeLayout);
+export const syncCodexSkills = (home: string, skills: readonly SharedSkill[]) =>
+  syncSkills(home, skills, codexLayout);
+
+function syncSkills(home: string, skills: readonly SharedSkill[], layout: Layout): void {
+  const folder = join(home, layout.skills);
+  const journal = join(home, layout.journal);
+  if ([folder, journal].some((path) => statusOf(path)?.isSymbolicLink())) {
+    throw new Error("Redirected skill data was preserved.");
+  }
+  const shared = skills
+    .filter(({ enabled }) => enabled !== false)
+    .map(({ path }) => (basename(path) === "SKILL.md" ? dirname(path) : path));
+  const isOwn = (path: string) => layout.hasOwnSkills && dirname(resolve(path)) === resolve(folder);
+  const own = new Set(shared.filter(isOwn).map(skillName));
+  const before = readJournal(journal);
+  const wanted = wantedCopies(shared.filter((path) => !own.has(skillName(path))));
+  refuseForeign(folder, wanted, before);
+
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  for (const [name, copy] of before) {
+    const next = wanted.get(name);
+    const isCurrent = next?.path === copy.path && next.hash === copy.hash;
+    if (!isCurrent && !own.has(name)) retire(join(folder, name), copy, join(home, layout.saved));
+  }
+  for (const [name, { path }] of wanted) {
+    if (!statusOf(join(folder, name)))
+      install(realpathSync(path), join(folder, name), `${journal}.copy`);
+  }
+  if (!isSame(before, wanted)) {
+    atomicJson(journal, { version: 1, entries: Object.fromEntries(wanted) });
+  }
+}
+
+const statusOf = (path: string) => lstatSync(path, { throwIfNoEntry: false });
+const skillName = (path: string) => basename(resolve(path)).replaceAll(/[^\w-]/g, "-");
+const isSame = (a: Copies, b: Copies) => JSON.stringify([...a]) === JSON.stringify([...b]);
+
+function readJournal(path: string): Copies {
+  if (!existsSync(path)) return new Map();
+  const unsupported = "Unsupported private skill ownership format; skills were preserved.";
+  const journal = parsed(readFileSync(path, "utf8"));
+  if (!isRecord(journal) || journal.version !== 1 || !isRecord(journal.entries)) {
+    throw new Error(unsupported);
+  }
+  return new Map(
+    Object.entries(journal.entries).map(([name, entry]) => [name, checkedCopy(name, entry)]),
+  );
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function checkedCopy(name: string, entry: unknown): Copy {
+  const { path, hash } = isRecord(entry) ? entry : {};
+  const isValid =
+    /^[\w-]+$/.test(name) &&
+    typeof path === "string" &&
+    isAbsolute(path) &&
+    typeof hash === "string" &&
+    /^[0-9a-f]{64}$/.test(hash);
+  if (!isValid) throw new Error("Invalid private skill ownership entry; skills were preserved.");
+  return { path, hash };
+}
+
+function wantedCopies(paths: readonly string[]): Copies {
+  const wanted = new Map<string, Copy>();
+  for (const path of paths) {
+    if (!isAbsolute(path) || !existsSync(join(path, "SKILL.md"))) {
+      throw new Error("An imported private skill is missing SKILL.md.");
+    }
+    const name = skillName(path);
+    if (name === "" || wanted.has(name)) {
+      throw new Error("Imported private skill names must be unique.");
+    }
+    wanted.set(name, { path, hash: skillHash(realpathSync(path)) });
+  }
+  return wanted;
+}
+
+/** A copy that was made just before the program was killed is the same as its skill. */
+function refuseForeign(folder: string, wanted: Copies, before: Copies): void {
+  for (const [name, { hash }] of wanted) {
+    const path = join(folder, name);
+    if (before.has(name) || !statusOf(path) || skillHash(path) === hash) continue;
+    throw new Error(`A private agent skill named ${name} already exists in this app.`);
+  }
+}
+
+function retire(path: string, { hash }: Copy, saved: string): void {
+  if (!statusOf(path)) return;
+  if (skillHash(path) === hash) return rmSync(path, { recursive: true });
+  mkdirSync(saved, { recursive: true, mode: 0o700 });
+  renameSync(path, join(saved, `${basename(path)}-${crypto.randomUUID()}`));
+}
+
+/** Whole or not at all: half a copy would be taken for the user's own. */
+function install(source: string, target: string, staging: string): void {
+  rmSync(staging, { recursive: true, force: true });
+  cpSync(source, staging, {
+    recursive: true,
+    verbatimSymlinks: true,
+    filter: (path) => path === source || !leftOut.has(basename(path)),
+  });
+  renameSync(staging, target);
+}
+
+/** Digests by folder, with the state of its files for which they hold. */
+const knownHashes = new Map<string, { state: string; hash: string }>();
+
+/** Tells whether two skills are the same, file by file. No link is followed. */
+export function skillHash(folder: string): string {
+  const entries = [...entriesOf(folder, "")];
+  const state = sha256(
+    entries
+      .map(({ name, status }) =>
+        [name, status.mode, status.ino, status.size, status.mtimeMs, status.ctimeMs].join(":"),
+      )
+      .join("\n"),
+  );
+  const known = knownHashes.get(folder);
+  if (known?.state === state) return known.hash;
+  const digest = createHash("sha256");
+  for (const { name, status } of entries) {
+    const path = join(folder, name);
+    digest.update(`${name}\0`);
+    if (status.isSymbolicLink()) digest.update(`link${readlinkSync(path)}`);
+    else if (status.isDirectory()) digest.update("directory");
+    else if (status.isFile()) digest.update("file").update(readFileSync(path));
+  }
+  const hash = digest.digest("hex");
+  knownHashes.set(folder, { state, hash });
+  return hash;
+}
+
+/** The folder itself and all that is in it, each folder before its contents. */
+function* entriesOf(
+  folder: string,
+  name: string,
+): Generator<{ name: string; status: Stats }, void> {
+  const status = lstatSync(join(folder, name));
+  yield { name, status };
+  if (!status.isDirectory()) return;
+  for (const entry of readdirSync(join(folder, name)).toSorted()) {
+    if (!leftOut.has(entry)) yield* entriesOf(folder, `${name}/${entry}`);
+  }
+}

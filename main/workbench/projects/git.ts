@@ -1,0 +1,69 @@
+import { OutputTooLongError, run } from "@zundra/system/run";
+import { agentChildEnvironment } from "../agent-environment.ts";
+
+export type GitFailureKind = "folder" | "branch" | "busy" | "conflict" | "worktree" | "failed";
+
+/** Pages turn the marker in the message into a text. */
+export class GitFailure extends Error {
+  override name = "GitFailure";
+
+  constructor(kind: GitFailureKind, cause?: unknown) {
+    super(`[zundra:git-${kind}]`, { cause });
+  }
+}
+
+const listingMs = 30_000;
+/** The longest that a timer can wait. */
+const untilDoneMs = 2 ** 31 - 1;
+const maximumBytes = 1024 * 1024;
+
+/** A git hook may have started the program: its repository must not take the place of the folder. */
+const repositoryVariables = [
+  "GIT_DIR",
+  "GIT_WORK_TREE",
+  "GIT_INDEX_FILE",
+  "GIT_COMMON_DIR",
+  "GIT_OBJECT_DIRECTORY",
+  "GIT_ALTERNATE_OBJECT_DIRECTORIES",
+];
+
+/** Only looks. Rejects with what git said. */
+export function git(folder: string, ...args: string[]): Promise<string> {
+  return runGit(folder, args, listingMs);
+}
+
+/** Changes the folder, for as long as it takes: ended half-way, git leaves a broken tree. */
+export function changeWithGit(folder: string, ...args: string[]): Promise<string> {
+  return runGit(folder, args, untilDoneMs);
+}
+
+async function runGit(folder: string, args: string[], timeoutMs: number): Promise<string> {
+  const env = { ...agentChildEnvironment(), LC_ALL: "C", GIT_TERMINAL_PROMPT: "0" };
+  for (const name of repositoryVariables) delete env[name as keyof typeof env];
+  const options = { env, timeoutMs, maximumBytes };
+  const { code, stdout, stderr } = await run("git", ["-C", folder, ...args], options);
+  if (code === 0) return stdout.toString();
+  throw new Error(stderr.toString().trim() || `git ended with ${code}.`);
+}
+
+const phrases: readonly (readonly [GitFailureKind, RegExp])[] = [
+  [
+    "conflict",
+    /overwritten|local changes|untracked working tree|unmerged|resolve your current index/i,
+  ],
+  [
+    "worktree",
+    /already checked out|already used by worktree|is a missing but already registered worktree/i,
+  ],
+  ["branch", /already exists|not a valid branch|invalid branch name|not a valid object name/i],
+  ["busy", /index\.lock|another git process/i],
+];
+
+/** What a failed change means for the user. */
+export function gitFailure(error: unknown): GitFailure {
+  if (error instanceof GitFailure) return error;
+  if (error instanceof OutputTooLongError) return new GitFailure("failed", error);
+  const message = error instanceof Error ? error.message : String(error);
+  const kind = phrases.find(([, phrase]) => phrase.test(message))?.[0] ?? "failed";
+  return new GitFailure(kind, error);
+}

@@ -1,0 +1,112 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync, realpathSync, statSync } from "node:fs";
+import { isAbsolute, join } from "node:path";
+import { t } from "@zundra/localization/strings";
+import type { ChatSummary } from "@zundra/protocol/records/chat";
+import type { BranchSelection } from "@zundra/protocol/records/git";
+import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import { textStart } from "@zundra/protocol/values";
+import { isInside } from "../../files/inside.ts";
+import { createWorktree, listBranches, switchBranch, worktreeRoot } from "./branches.ts";
+import { GitFailure } from "./git.ts";
+
+export interface WorkingFoldersOptions {
+  root: string;
+  workspaceDirectory: string;
+  /** All chats, archived ones too. */
+  chats: () => readonly ChatSummary[];
+  /** All projects but removed ones. */
+  projects: () => readonly ProjectRecord[];
+  /** Makes a folder a project, and tells. */
+  addProject: (folder: string) => ProjectRecord;
+}
+
+/** The folders that a page may name at all, and the branches that they show. */
+export class WorkingFolders {
+  readonly #options: WorkingFoldersOptions;
+
+  constructor(options: WorkingFoldersOptions) {
+    this.#options = options;
+  }
+
+  /** The real path of a folder that belongs to a project or a chat. */
+  readonly workspaceRoot = (path: string): string => {
+    const folder = typeof path === "string" && isAbsolute(path) ? realPath(path) : undefined;
+    const isFolder = folder && statSync(folder, { throwIfNoEntry: false })?.isDirectory();
+    if (!folder || !isFolder || !this.#isKnown(path, folder)) throw new Error(t("error.gitFolder"));
+    return folder;
+  };
+
+  branches(path: string): Promise<BranchSelection> {
+    return this.#inFolder(path, listBranches);
+  }
+
+  switchBranch(path: string, branch: string): Promise<BranchSelection> {
+    return this.#inFolder(path, async (folder) => {
+      const selection = await switchBranch(folder, branch, () => this.#refuseWhileInUse(folder));
+      return selection.cwd === folder ? selection : this.#asProject(selection);
+    });
+  }
+
+  createWorktree(path: string, branch: string): Promise<BranchSelection> {
+    return this.#inFolder(path, async (folder) => {
+      const worktrees = join(this.#options.root, "worktrees");
+      mkdirSync(worktrees, { recursive: true, mode: 0o700 });
+      const place = join(realpathSync(this.#options.root), "worktrees");
+      if (realpathSync(worktrees) !== place) throw new GitFailure("folder");
+      const name = `${folderNameOf(branch)}-${randomUUID().slice(0, 8)}`;
+      return this.#asProject(await createWorktree(folder, join(worktrees, name), branch));
+    });
+  }
+
+  async #inFolder<Result>(path: string, work: (folder: string) => Promise<Result>) {
+    let folder: string;
+    try {
+      folder = this.workspaceRoot(path);
+    } catch (error) {
+      throw new GitFailure("folder", error);
+    }
+    return work(folder);
+  }
+
+  #asProject(selection: BranchSelection): BranchSelection {
+    return { ...selection, project: this.#options.addProject(selection.cwd as string) };
+  }
+
+  #isKnown(path: string, folder: string): boolean {
+    const { chats, projects, workspaceDirectory } = this.#options;
+    const workspaces = realPath(workspaceDirectory);
+    if (workspaces && (folder === workspaces || isInside(workspaces, folder))) return true;
+    const isSame = ({ cwd }: { cwd?: string | undefined }) => cwd === path || cwd === folder;
+    return projects().some(isSame) || chats().some((chat) => hasFolder(chat) && isSame(chat));
+  }
+
+  async #refuseWhileInUse(folder: string): Promise<void> {
+    const root = await worktreeRoot(folder);
+    const isInRoot = (path: string) => {
+      const real = realPath(path);
+      return real !== undefined && (real === root || isInside(root, real));
+    };
+    const isAtWork = this.#options.chats().some(({ status, cwd, additionalDirectories = [] }) => {
+      if (status !== "running" && status !== "waiting") return false;
+      return [...(cwd ? [cwd] : []), ...additionalDirectories].some(isInRoot);
+    });
+    if (isAtWork) throw new GitFailure("busy");
+  }
+}
+
+const hasFolder = ({ scope }: ChatSummary) => scope === "folder" || scope === "scratch";
+
+function realPath(path: string): string | undefined {
+  try {
+    return realpathSync(path);
+  } catch {
+    return undefined;
+  }
+}
+
+function folderNameOf(branch: unknown): string {
+  const name = typeof branch === "string" ? (branch.split("/").at(-1) ?? "") : "";
+  const safe = textStart(name.replace(/[^\p{L}\p{N}._-]/gu, "-"), 60);
+  return safe || "worktree";
+}

@@ -1,0 +1,64 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { ScriptedRuntime } from "../../../tests/doubles/scripted-runtime.ts";
+import { type TestWorkbench, testWorkbench } from "../../../tests/doubles/test-workbench.ts";
+
+let agent: ScriptedRuntime;
+let bench: TestWorkbench;
+let chat: ChatRecord;
+let file: string;
+
+beforeEach(async () => {
+  agent = new ScriptedRuntime((turn) => {
+    turn.item({ type: "commandExecution", status: "completed" });
+    writeFileSync(file, turn.input.prompt);
+  });
+  bench = testWorkbench(agent);
+  chat = bench.workbench.chats.create();
+  file = join(chat.cwd ?? "", "notes.txt");
+  for (const text of ["one", "two", "three"]) await take(text);
+});
+afterEach(() => bench.close());
+
+async function take(text: string): Promise<void> {
+  await bench.workbench.turns.send(chat.id, { text });
+  await bench.workbench.turns.running(chat.id)?.ended;
+}
+
+const fork = (options = {}) => bench.workbench.actions.fork(chat.id, options);
+const second = () => ({ turnId: chat.turns[1]?.id });
+
+test("a chat is copied, branched and cut back, with its files if that is wanted", async () => {
+  chat.title = "Notes (branch) (copy)";
+  expect(await fork()).toMatchObject({
+    title: "Notes (copy)",
+    turns: [{}, {}, {}],
+    status: "idle",
+  });
+  expect(await fork(second())).toMatchObject({ title: "Notes (branch)", turns: [{}, {}] });
+  expect(await fork({ turnId: chat.turns[2]?.id, restoreFiles: "check" })).toMatchObject({
+    totalFiles: 0,
+  });
+  const check = { ...second(), before: true, restoreFiles: "check" };
+  expect(await fork(check)).toMatchObject({ cleanCount: 1, hasConflicts: false });
+  expect(readFileSync(file, "utf8")).toBe("three");
+
+  const cut = await fork({ ...second(), before: true, inPlace: true, restoreFiles: "smart" });
+  expect(cut).toMatchObject({ id: chat.id, turns: [{}], restoreResult: { restoredFilesCount: 1 } });
+  expect(readFileSync(file, "utf8")).toBe("one");
+  expect(chat.agentSessions).toBeUndefined();
+  await take("four");
+  expect(agent.inputs.at(-1)?.context).toContain("one");
+  await expect(fork({ turnId: "gone" })).rejects.toThrow("no longer available");
+});
+
+test("an agent shortens only what it has seen", async () => {
+  const { actions } = bench.workbench;
+  await actions.compact(chat.id);
+  expect(agent.inputs.at(-1)?.prompt).toBe("/compact");
+  await bench.workbench.turns.running(chat.id)?.ended;
+  agent.readiness = { engineVersion: "2" };
+  await expect(actions.compact(chat.id)).rejects.toThrow("Send a message with Claude before");
+});

@@ -1,0 +1,290 @@
+import { randomUUID } from "node:crypto";
+import { t } from "@zundra/localization/strings";
+import { cleanConversationTitle, titleMatchesRequest } from "@zundra/protocol/conversation-title";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { BillingSource } from "@zundra/protocol/schemas";
+import { textStart } from "@zundra/protocol/values";
+import { isCancellation } from "@zundra/system/limits";
+import { isNativeAgent, isNativeCodex } from "../agents/chat-routing.ts";
+import type { ChatStore } from "../chats/chat-store.ts";
+import { handoffContext } from "../chats/handoff-context.ts";
+import type { TitleRequests } from "../chats/title-requests.ts";
+import type { InferenceGate } from "../inference-gate.ts";
+import type { UsageRecorder } from "../usage/usage-recorder.ts";
+import type { PayingOptions } from "../workbench-options.ts";
+import { GeminiSideAnswers } from "./gemini-side-answers.ts";
+import {
+  fallbackSideChatTitle,
+  SideAnswerText,
+  type SideMessage,
+  sidePrompt,
+} from "./side-prompt.ts";
+import type { AgentRoom } from "./turn-neighbours.ts";
+
+const longestQuestion = 16_000;
+const mostAtOnce = 8;
+const keptHistory = 12;
+const longestTitle = 42;
+
+export type SideQuestionEvent =
+  | { type: "title"; title: string }
+  | { type: "meta"; billingSource: BillingSource; model: string }
+  | { type: "delta" | "thought"; delta: string };
+
+export interface SideQuestionOptions {
+  signal?: AbortSignal;
+  /** The thread's earlier messages. */
+  history?: readonly SideMessage[] | undefined;
+  sideQuestionId?: string | undefined;
+  onEvent?: (event: SideQuestionEvent) => void;
+}
+
+export interface SideQuestionResult {
+  text: string;
+  thought?: string;
+  billingSource: BillingSource;
+  model: string;
+  title?: string;
+}
+
+export interface SideQuestionsOptions {
+  store: Pick<ChatStore, "open">;
+  agents: AgentRoom;
+  paying: PayingOptions;
+  gate: InferenceGate;
+  titles: TitleRequests;
+  usage: Pick<UsageRecorder, "recordTurn">;
+  isStopping: () => boolean;
+}
+
+/** One question while it is answered. */
+interface Asked {
+  chat: ChatRecord;
+  question: string;
+  history: readonly SideMessage[];
+  /** Who would answer the chat's next message, or answers the running one. */
+  choice: Pick<ChatRecord, "agent" | "model" | "effort">;
+  controller: AbortController;
+  emit: (event: SideQuestionEvent) => void;
+  title?: string;
+  billingSource: BillingSource;
+  usage?: unknown;
+  done: Promise<unknown>;
+}
+
+/**
+ * Answers questions beside a chat from what the chat shows. The chat never changes, and nothing of the answer is
+ * kept but its entry in the ledger.
+ */
+export class SideQuestions {
+  readonly #options: SideQuestionsOptions;
+  readonly #gemini: GeminiSideAnswers;
+  /** By chat and question. */
+  readonly #running = new Map<string, Asked>();
+
+  constructor(options: SideQuestionsOptions) {
+    this.#options = options;
+    this.#gemini = new GeminiSideAnswers(options.paying);
+  }
+
+  isRunning(chatId: string): boolean {
+    return this.#of(chatId).length > 0;
+  }
+
+  async sideQuestion(
+    chatId: string,
+    question: string,
+    { signal, history = [], sideQuestionId, onEvent }: SideQuestionOptions = {},
+  ): Promise<SideQuestionResult> {
+    signal?.throwIfAborted();
+    const { store, gate, isStopping, paying } = this.#options;
+    if (isStopping() || !gate.isOpen) throw new Error("Zundra is stopping.");
+    const { generation } = gate;
+    const chat = await store.open(chatId);
+    if (chat.remoteWorkspace) throw new Error("Side questions require a local chat.");
+    if (question.trim() === "" || question.length > longestQuestion) {
+      throw new Error("Enter a side question within 16,000 characters.");
+    }
+    const sideId = `side-${randomUUID()}`;
+    const key = `${chatId}:${sideQuestionId ?? sideId}`;
+    if (this.#running.has(key)) throw new Error("This side question is already running.");
+    if (this.#of(chatId).length >= mostAtOnce) {
+      throw new Error("Too many side chats are running simultaneously in this conversation.");
+    }
+    const choice = choiceOf(chat);
+    if (!isNativeAgent(choice) && !paying.getKey()) throw new Error(t("error.keyToSend"));
+    const asked: Asked = {
+      chat,
+      question,
+      history: history.slice(-keptHistory),
+      choice,
+      controller: new AbortController(),
+      emit: (event) => onEvent?.(event),
+      billingSource: this.#billing(choice),
+      done: Promise.resolve(),
+    };
+    const cancel = () => asked.controller.abort();
+    signal?.addEventListener("abort", cancel, { once: true });
+    this.#running.set(key, asked);
+    const answer = this.#answer(asked, sideId, generation);
+    asked.done = answer.catch(() => undefined);
+    try {
+      return await answer;
+    } finally {
+      this.#running.delete(key);
+      signal?.removeEventListener("abort", cancel);
+    }
+  }
+
+  /** Without an id: all of the chat. Settles when they have ended. */
+  async cancelSideQuestion(chatId: string, sideQuestionId?: string): Promise<void> {
+    const one = this.#running.get(`${chatId}:${sideQuestionId}`);
+    const meant = sideQuestionId === undefined ? this.#of(chatId) : one ? [one] : [];
+    await cancelAll(meant);
+  }
+
+  /** `isGoogle`: only those that Google answers. */
+  async stop({ isGoogle = false } = {}): Promise<void> {
+    const all = [...this.#running.values()];
+    await cancelAll(isGoogle ? all.filter(({ choice }) => !isNativeAgent(choice)) : all);
+  }
+
+  #of(chatId: string): Asked[] {
+    return [...this.#running.values()].filter(({ chat }) => chat.id === chatId);
+  }
+
+  #billing(choice: Asked["choice"]): BillingSource {
+    if (isNativeCodex(choice)) return "codex-account";
+    if (isNativeAgent(choice)) return "claude-account";
+    return this.#options.paying.getApiBillingSource?.() ?? "google-api";
+  }
+
+  async #answer(asked: Asked, sideId: string, generation: number): Promise<SideQuestionResult> {
+    const startedAt = new Date().toISOString();
+    let status = "failed";
+    try {
+      const titled = asked.history.length === 0 ? this.#title(asked) : undefined;
+      const result = await this.#ask(asked, generation);
+      await titled;
+      asked.controller.signal.throwIfAborted();
+      status = "completed";
+      return { ...result, ...(asked.title && { title: asked.title }) };
+    } catch (error) {
+      if (!asked.controller.signal.aborted && !isCancellation(error)) throw error;
+      status = "interrupted";
+      throw new Error("Side question cancelled.", { cause: error });
+    } finally {
+      await this.#record(asked, sideId, status, startedAt);
+    }
+  }
+
+  async #ask(asked: Asked, generation: number): Promise<SideQuestionResult> {
+    const { chat, question, history, choice, controller, emit } = asked;
+    const { gate, agents, paying } = this.#options;
+    const { signal } = controller;
+    const asksTitle = history.length === 0 && !paying.getKey();
+    const { system, prompt } = sidePrompt(question, history, asksTitle);
+    const context = handoffContext(chat);
+    const full = context ? `${context}\n\n${prompt}` : prompt;
+    const answer = new SideAnswerText(
+      asksTitle,
+      (delta) => emit({ type: "delta", delta }),
+      (title) => this.#offer(asked, title),
+    );
+    let thought = "";
+    const think = (delta: string) => {
+      thought += delta;
+      emit({ type: "thought", delta });
+    };
+    const finish = (model: string, whole?: string): SideQuestionResult => ({
+      text: answer.end(whole),
+      ...(thought && { thought }),
+      billingSource: asked.billingSource,
+      model,
+    });
+
+    if (!isNativeAgent(choice)) {
+      gate.assertInferenceAvailable(generation);
+      const { model, ask } = this.#gemini.prepare(choice, question);
+      emit({ type: "meta", billingSource: asked.billingSource, model });
+      asked.usage = await ask({
+        system,
+        prompt: full,
+        signal,
+        onText: answer.add,
+        onThought: think,
+      });
+      return finish(model);
+    }
+
+    const runtime = agents.runtimeFor(choice);
+    const { model = "", effort = "medium" } = choice;
+    if (!runtime.askSideQuestion) throw new Error("Claude account runtime is unavailable.");
+    const { nativeBilling } = await runtime.prepare(chat);
+    if (nativeBilling) asked.billingSource = nativeBilling;
+    emit({ type: "meta", billingSource: asked.billingSource, model });
+    const input = { cwd: chat.cwd ?? "", model, effort, prompt: full, nativeAccount: true };
+    const given = await runtime.askSideQuestion(input, signal, answer.add, think);
+    asked.usage = given.usage;
+    thought ||= given.thought ?? "";
+    return finish(model, given.text);
+  }
+
+  /** At once a title of our own, then what a model makes of the question. */
+  async #title(asked: Asked): Promise<void> {
+    const { question, controller, emit } = asked;
+    asked.title = fallbackSideChatTitle(question);
+    emit({ type: "title", title: asked.title });
+    const limits = { length: 800, timeoutMs: 8000, signal: controller.signal };
+    const { title } = await this.#options.titles.ask({ prompt: question, ...limits });
+    if (title) this.#offer(asked, title);
+  }
+
+  #offer(asked: Asked, offered: string): void {
+    if (asked.controller.signal.aborted) return;
+    const title = textStart(cleanConversationTitle(offered.trim()), longestTitle);
+    if (!title || !titleMatchesRequest(title, asked.question)) return;
+    asked.title = title;
+    asked.emit({ type: "title", title });
+  }
+
+  async #record(asked: Asked, sourceId: string, status: string, startedAt: string): Promise<void> {
+    const { chat, choice, billingSource, usage } = asked;
+    const isNative = isNativeAgent(choice);
+    const isCodex = isNativeCodex(choice);
+    try {
+      await this.#options.usage.recordTurn({
+        sourceId,
+        origin: "workspace",
+        agent: chat.agent ?? "zundra",
+        provider: isCodex ? "openai" : isNative ? "anthropic" : "google",
+        billing: billingSource,
+        sessionId: chat.id,
+        kind: "request",
+        occurredAt: new Date().toISOString(),
+        startedAt,
+        status,
+        model: choice.model,
+        transport: isCodex ? "app-server" : isNative ? "cli" : "acp",
+        surface: "side-question",
+        usage,
+        tokenScope: "request",
+      });
+    } catch {
+      // The answer counts, not its entry.
+    }
+  }
+}
+
+async function cancelAll(asked: readonly Asked[]): Promise<void> {
+  for (const { controller } of asked) controller.abort();
+  await Promise.all(asked.map(({ done }) => done));
+}
+
+/** While the chat works, the answer comes from whoever works on it. */
+function choiceOf(chat: ChatRecord): Asked["choice"] {
+  const isRunning = chat.status === "running" || chat.status === "waiting";
+  const turn = isRunning ? chat.turns.at(-1) : undefined;
+  const { agent } = chat;
+  return { agent, model: turn?.model ?? chat.model, effort: turn?.effort ?? chat.effort };
+}

@@ -1,0 +1,290 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { resolveNativeAutoEffort, resolveZundraAutoRoute } from "@zundra/gateway/model-routing";
+import { t } from "@zundra/localization/strings";
+import { isZundraAgent } from "@zundra/protocol/engine-identity";
+import { type ChatModel, isAutomaticModel, resolveGeminiModel } from "@zundra/protocol/models";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { Effort } from "@zundra/protocol/schemas";
+import { isCancellation } from "@zundra/system/limits";
+import { privateRuntimeDirectory } from "@zundra/system/private-folders";
+import { isNativeAgent } from "../agents/chat-routing.ts";
+import type { PeerMail } from "../automation/peer-sessions.ts";
+import { handoffContext } from "../chats/handoff-context.ts";
+import { LiveTurn } from "./live-turn.ts";
+import { checkContent, type TurnMessage } from "./message.ts";
+import { emptyTurn, kindOf, newTurn, type TurnKind, wordsOf } from "./new-turn.ts";
+import type { AgentRuntime, RuntimeTurnInput } from "./runtime-contract.ts";
+import type { TurnSurroundings } from "./turn-surroundings.ts";
+
+const notRecorded =
+  "Zundra couldn't record the state of this chat's folder, without which nothing could be undone. Check the free space of your disk.";
+
+/** A turn that was saved, and what its agent is to get. */
+export interface AcceptedTurn {
+  live: LiveTurn;
+  kind: TurnKind;
+  message: TurnMessage;
+  prompt: string;
+  /** For what other chats wrote, should the agent never read it. */
+  putMailBack: () => void;
+  /** Which key the turn began with. */
+  generation: number;
+}
+
+/** Work of the agent on the chat itself, begun without a message. */
+export type OwnWork = "compact" | "review";
+
+/** Makes turns out of messages and brings them to their agents. */
+export class TurnStart {
+  readonly #around: TurnSurroundings;
+
+  constructor(surroundings: TurnSurroundings) {
+    this.#around = surroundings;
+  }
+
+  /** Fails with a sentence when the chat can't take the message. Looks at nothing that the chat is busy with. */
+  check(chat: ChatRecord, message: TurnMessage): void {
+    const { account, gate, paying, files, selections } = this.#around;
+    if (chat.remoteWorkspace) {
+      throw new Error("This saved cloud conversation is read-only. Start a new chat to continue.");
+    }
+    if (account.authorize?.() === false) throw new Error("Sign in to Zundra before continuing.");
+    const choice = { ...chat, ...selections.get(chat) };
+    checkModel(choice, message.model);
+    if (!isNativeAgent(choice)) {
+      gate.assertInferenceAvailable();
+      if (!paying.getKey()) throw new Error(t("error.keyToSend"));
+    }
+    checkContent(message);
+    for (const attachment of message.attachments ?? []) {
+      files?.assertInputAttachment(chat, attachment);
+    }
+  }
+
+  /** Saves a turn for the message and tells it. Nothing is left of it when that fails. */
+  accept(chat: ChatRecord, given: TurnMessage): AcceptedTurn {
+    const { takeMail, titles, agents, gate, selections } = this.#around;
+    selections.apply(chat);
+    this.check(chat, given);
+    const mail = takeMail(chat);
+    const message = withMail(given, mail);
+    const before = fieldsOf(chat);
+    try {
+      checkContent(message);
+      const { selection, schedule } = message;
+      if (selection && schedule) selections.lend(chat, selection, schedule.runId);
+      const kind = kindOf(chat, message);
+      const words = wordsOf(chat, message, kind);
+      const turn = newTurn(chat, message, kind, words, this.#billing());
+      const runtime = agents.runtimeFor({ agent: turn.agent, model: turn.model });
+      const wantsName = titles.begin(chat, words.shown, message.attachments ?? []);
+      if (!message.queueId) delete chat.unread;
+      const live = this.#save(chat, turn, runtime);
+      if (wantsName) void titles.name(chat, words.shown);
+      const { generation } = gate;
+      return { live, kind, message, prompt: words.prompt, putMailBack: mail.putBack, generation };
+    } catch (error) {
+      this.#takeBack(chat, before);
+      mail.putBack();
+      throw error;
+    }
+  }
+
+  /** Saves a turn in which the agent works on the chat itself. */
+  acceptOwnWork(chat: ChatRecord, work: OwnWork): AcceptedTurn {
+    const message: TurnMessage = {
+      text: "",
+      ...(work === "review" && { workflowKind: "review", readOnly: true }),
+    };
+    const kind = kindOf(chat, message);
+    const before = fieldsOf(chat);
+    try {
+      const turn = emptyTurn(chat, this.#billing());
+      if (kind.workflowKind) turn.workflowKind = kind.workflowKind;
+      delete chat.unread;
+      const live = this.#save(chat, turn, this.#around.agents.runtimeFor(chat));
+      const { generation } = this.#around.gate;
+      return { live, kind, message, prompt: "", putMailBack: () => undefined, generation };
+    } catch (error) {
+      this.#takeBack(chat, before);
+      throw error;
+    }
+  }
+
+  /** Settles when the agent has begun. */
+  async begin(accepted: AcceptedTurn, work?: OwnWork): Promise<void> {
+    const { live, generation } = accepted;
+    const { chat, turn, runtime } = live;
+    const { checkpoints, gate } = this.#around;
+    const mayWrite = checkpoints.beginTurn(chat.id, chat.cwd ?? "", chat.scope ?? "scratch").then(
+      () => void (live.isRecorded = true),
+      (error: unknown) => {
+        throw isCancellation(error) ? error : new Error(notRecorded, { cause: error });
+      },
+    );
+    // Whoever waits for it hears of a failure; there may be nobody.
+    mayWrite.catch(() => undefined);
+    const readiness = await live.whileStarting(runtime.prepare(chat));
+    if (readiness.nativeBilling) turn.nativeBilling = readiness.nativeBilling;
+    const access = await live.whileStarting(this.#lease(live));
+    if (!isNativeAgent(turn)) gate.assertInferenceAvailable(generation);
+
+    const earlier = { turns: chat.turns.slice(0, chat.turns.indexOf(turn)) };
+    const session = runtime.sessions.find(chat, readiness);
+    const context = handoffContext(earlier, session?.seenTurns);
+    if (context) turn.handoff = { turns: earlier.turns.length - (session?.seenTurns ?? 0) };
+    turn.effort = this.#effort(accepted);
+    const input: RuntimeTurnInput = {
+      ...this.#input(accepted, access?.directory),
+      ...(session && {
+        sessionId: session.sessionId,
+        ...(session.engineVersion && { sessionEngineVersion: session.engineVersion }),
+      }),
+      ...(context && { context }),
+      fullContext: () => handoffContext(earlier),
+      ...(access?.searchOwner && { searchOwner: access.searchOwner }),
+      mcpServers: {
+        ...this.#around.extensions?.effectiveMcpServers(),
+        ...(access?.server && { [access.server.name]: access.server }),
+      },
+      mayWrite,
+    };
+    live.throwIfGivenUp();
+    live.isWithAgent = true;
+    // An agent that has ended the turn already may never say that it had begun.
+    await Promise.race([runtime[work ?? "send"]?.(input), live.ended]);
+  }
+
+  async #lease(live: LiveTurn) {
+    const { chat, turn } = live;
+    const { tools } = this.#around;
+    const access = await tools?.begin(chat, turn);
+    // Nobody else gives back what came after the end.
+    if (live.outcome) await tools?.end(chat.id, turn.id);
+    return access;
+  }
+
+  #billing() {
+    return this.#around.paying.getApiBillingSource?.() ?? "google-api";
+  }
+
+  #save(chat: ChatRecord, turn: LiveTurn["turn"], runtime: AgentRuntime): LiveTurn {
+    chat.turns.push(turn);
+    chat.status = "running";
+    try {
+      this.#around.reports.change(chat, { immediate: true, turn });
+    } catch (error) {
+      throw new Error(
+        "This message could not be saved. Check the free space of your disk, then send it again.",
+        { cause: error },
+      );
+    }
+    return new LiveTurn(chat, turn, runtime);
+  }
+
+  /** Some of it may be on disk already. */
+  #takeBack(chat: ChatRecord, before: ChatRecord): void {
+    restoreFields(chat, before);
+    this.#around.store.changed(chat, false, false);
+  }
+
+  #input({ live, kind, message, prompt }: AcceptedTurn, resultFolder: string | undefined) {
+    const { chat, turn } = live;
+    const { artifacts, extensions } = this.#around;
+    const { attachments = [], text, displayText, replyTo } = message;
+    const gemini = isNativeAgent(turn) ? undefined : resolveGeminiModel(turn.model ?? "");
+    const folders = [
+      this.#attachmentFolder(chat),
+      ...(chat.inheritedAttachmentRoots ?? []),
+      ...(chat.additionalDirectories ?? []),
+      resultFolder ?? artifacts,
+    ];
+    return {
+      chatId: chat.id,
+      turnId: turn.id,
+      cwd: chat.cwd ?? "",
+      permission: chat.permission ?? "ask",
+      scope: chat.scope ?? "scratch",
+      hasWorkspaceContext: kind.hasWorkspaceContext,
+      executionMode: turn.executionMode ?? "default",
+      readOnly: kind.readOnly,
+      ...(kind.workflowKind && { workflowKind: kind.workflowKind }),
+      ...(replyTo && { replyTo }),
+      ...(chat.customAgent && { customAgent: chat.customAgent }),
+      model: modelName(gemini, turn.model),
+      effort: turn.effort ?? "medium",
+      prompt,
+      routingPrompt: displayText ?? text,
+      attachments: structuredClone([...attachments]),
+      nativeAccount: isNativeAgent(turn),
+      extraDirs: folders.filter((folder) => existsSync(folder)),
+      skills: extensions?.effectiveSharedSkills() ?? [],
+    };
+  }
+
+  /** Others may put files there while the turn runs. */
+  #attachmentFolder({ id }: ChatRecord): string {
+    const folder = join(this.#around.store.directory, id);
+    try {
+      return privateRuntimeDirectory(folder, ["attachments"]);
+    } catch (error) {
+      this.#around.onProblem(error);
+      return join(folder, "attachments");
+    }
+  }
+
+  #effort({ live, kind, message, prompt }: AcceptedTurn): Effort {
+    const { turn, runtime } = live;
+    const { effort = "medium", model = "" } = turn;
+    const isNative = isNativeAgent(turn);
+    if (effort === "xhigh" && !isNative && isAutomaticModel(model)) return "high";
+    if (effort !== "auto" || runtime.choosesEffort) return effort;
+    const facts = {
+      promptText: prompt,
+      executionMode: turn.executionMode,
+      workflowKind: kind.workflowKind,
+      hasAttachments: Boolean(message.attachments?.length),
+    };
+    if (isNative) return resolveNativeAutoEffort(facts);
+    const route = resolveZundraAutoRoute({
+      ...facts,
+      requestedModel: model,
+      requestedEffort: "auto",
+    });
+    return route?.thinkingLevel ?? "high";
+  }
+}
+
+function checkModel(choice: ChatRecord, model: string | undefined): void {
+  if (
+    model !== undefined &&
+    !(isZundraAgent(choice.agent ?? "zundra") && resolveGeminiModel(model))
+  ) {
+    throw new Error("Choose an available Zundra model for this turn.");
+  }
+  if (isNativeAgent(choice) || resolveGeminiModel(choice.model ?? "")) return;
+  throw new Error(t("error.unsupportedModel"));
+}
+
+function modelName(gemini: ChatModel | undefined, model = ""): string {
+  if (!gemini) return model;
+  return isAutomaticModel(gemini.id) ? "auto" : gemini.geminiModel;
+}
+
+/** What other chats wrote comes before the user's own words, who sees only these. */
+function withMail(message: TurnMessage, { text: notes }: PeerMail): TurnMessage {
+  if (!notes) return message;
+  const { text, displayText = text } = message;
+  return { ...message, text: `${notes}\n\n${text}`, displayText };
+}
+
+const fieldsOf = ({ turns, ...fields }: ChatRecord) => ({ ...fields, turns: [...turns] });
+
+/** Brings the chat back to what it was, in the same record. */
+function restoreFields(chat: ChatRecord, before: ChatRecord): void {
+  for (const name of Object.keys(chat)) {
+    if (!(name in before)) delete chat[name as keyof ChatRecord];
+  }
+  Object.assign(chat, before);
+}

@@ -1,0 +1,95 @@
+import type { ChatSummary } from "@zundra/protocol/records/chat";
+import { keepUnchanged } from "../keep-unchanged.ts";
+import type { ChatRow } from "../snapshot.ts";
+
+/** The chats of the program, as answers and events tell them. */
+export class ChatRows {
+  readonly #rows = new Map<string, ChatRow>();
+  /** When events last told of a chat, also of its end. */
+  readonly #toldAt = new Map<string, number>();
+  readonly #deleted = new Set<string>();
+  #revision = 0;
+
+  /** Note it before asking for the list. */
+  get revision(): number {
+    return this.#revision;
+  }
+
+  get(chatId: string): ChatRow | undefined {
+    return this.#rows.get(chatId);
+  }
+
+  all(): ChatRow[] {
+    return [...this.#rows.values()];
+  }
+
+  /** Takes the whole list, but for what has happened since it was asked for. */
+  read(rows: readonly ChatRow[], askedAt: number): void {
+    const isNewer = (chatId: string) => (this.#toldAt.get(chatId) ?? 0) > askedAt;
+    const listed = new Set(rows.map(({ id }) => id));
+    for (const id of this.#rows.keys()) {
+      if (!listed.has(id) && !isNewer(id)) this.#rows.delete(id);
+    }
+    for (const row of rows) {
+      if (!isNewer(row.id)) this.#rows.set(row.id, keepUnchanged(this.#rows.get(row.id), row));
+    }
+    for (const [id, at] of this.#toldAt) if (at <= askedAt) this.#toldAt.delete(id);
+  }
+
+  /** False when it comes later than what it tells of. */
+  updated(chat: ChatSummary): boolean {
+    if (this.#deleted.has(chat.id)) return true;
+    const known = this.#rows.get(chat.id);
+    if (known && chat.updatedAt < known.updatedAt) return false;
+    const { agentCommands: _commands, agentThreads: _threads, ...fields } = chat;
+    const { scheduledTaskCount = 0, hasSavedDraft = false } = known ?? {};
+    const row = { ...fields, scheduledTaskCount, hasSavedDraft };
+    this.#rows.set(chat.id, keepUnchanged(known, row));
+    this.#tell(chat.id);
+    return true;
+  }
+
+  confirm(chatId: string, values: Partial<ChatSummary>): void {
+    const row = this.#rows.get(chatId);
+    if (row) this.#rows.set(chatId, { ...row, ...values });
+  }
+
+  delete(chatId: string): void {
+    this.#deleted.add(chatId);
+    this.#rows.delete(chatId);
+    this.#tell(chatId);
+  }
+
+  clear(): void {
+    this.#rows.clear();
+    this.#toldAt.clear();
+    this.#deleted.clear();
+  }
+
+  #tell(chatId: string): void {
+    this.#revision += 1;
+    this.#toldAt.set(chatId, this.#revision);
+  }
+}
+
+/** ISO times; the one that was active last comes first. */
+const comesBefore = (a: ChatRow, b: ChatRow) => a.updatedAt > b.updatedAt;
+
+export const sortedRows = (rows: readonly ChatRow[]): ChatRow[] =>
+  rows.toSorted((a, b) => (comesBefore(a, b) ? -1 : comesBefore(b, a) ? 1 : 0));
+
+/** The list with one row as it is now, or without it. The others stay where they are. */
+export function withRow(
+  rows: readonly ChatRow[],
+  chatId: string,
+  row: ChatRow | undefined,
+): readonly ChatRow[] {
+  const place = rows.findIndex(({ id }) => id === chatId);
+  const known = rows[place];
+  if (known === row) return rows;
+  if (known && row && known.updatedAt === row.updatedAt) return rows.with(place, row);
+  const others = known ? rows.toSpliced(place, 1) : rows;
+  if (!row) return others;
+  const next = others.findIndex((other) => !comesBefore(other, row));
+  return others.toSpliced(next < 0 ? others.length : next, 0, row);
+}

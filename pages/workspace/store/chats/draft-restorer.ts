@@ -1,0 +1,98 @@
+import type { Translate } from "@zundra/localization/strings";
+import type { ComposerSession } from "../composer/composer-session.ts";
+import type { Composer } from "../composer/composer.ts";
+import { hasContent } from "../drafts/draft-keys.ts";
+import type { Notices } from "../notices.ts";
+import type { Records } from "../records/records.ts";
+import type { WorkspaceApi } from "../workspace-api.ts";
+import type { WorkspaceState } from "../workspace-state.ts";
+
+interface DraftRestorerOptions {
+  api: WorkspaceApi | undefined;
+  state: WorkspaceState;
+  translate: Translate;
+  notices: Pick<Notices, "setNotice">;
+  records: Records;
+  composer: Composer;
+  selectChat: (chatId: string, options?: { preserveComposer?: boolean }) => Promise<void>;
+}
+
+/** Brings saved drafts back into the composer. */
+export class DraftRestorer {
+  readonly #options: DraftRestorerOptions;
+
+  constructor(options: DraftRestorerOptions) {
+    this.#options = options;
+  }
+
+  /**
+   * Shows a saved draft. A message that may have arrived is asked for first. With `onlyWhenEmpty` nobody has
+   * asked for it: it leaves the composer alone once the user has begun something, and tells of no failure.
+   */
+  readonly restoreDraft = async (key: string, onlyWhenEmpty = false): Promise<void> => {
+    const { state, composer } = this.#options;
+    const isSameAccount = state.noteAccount();
+    const session = composer.savedSession(key) ?? (await this.#readAgain(key));
+    if (!session || !isSameAccount()) return;
+    const { session: shown } = composer;
+    const isFree = () => composer.isCurrent({ session: shown }) && !hasContent(shown);
+    if (onlyWhenEmpty && shown !== session && !isFree()) return;
+
+    const { clientMessageId, submissionChatId } = session;
+    if (clientMessageId && submissionChatId) {
+      const isUnsent = await this.#isUnsent(session, !onlyWhenEmpty);
+      if (!isSameAccount() || isUnsent === undefined) return;
+      if (!isUnsent) {
+        composer.forget(session);
+        if (isFree()) await this.#options.selectChat(submissionChatId);
+        return;
+      }
+      if (onlyWhenEmpty && !isFree()) return;
+      Object.assign(session, { selected: submissionChatId, stagedChatId: null });
+    }
+    this.#show(session);
+  };
+
+  #show(session: ComposerSession): void {
+    const { composer, notices, translate, selectChat } = this.#options;
+    const { pending } = session;
+    if (!composer.isCurrent({ session })) composer.preserveNewDraft();
+    delete session.pending;
+    composer.enter(session, { draftsShown: false, chatLoadFailed: false });
+    if (pending) composer.showRecovery();
+    if (session.selected !== null) void selectChat(session.selected, { preserveComposer: true });
+    if (session.attachments.some(({ unavailable }) => unavailable)) {
+      notices.setNotice(translate("drafts.attachmentsUnavailable"), true);
+    }
+  }
+
+  async #readAgain(key: string): Promise<ComposerSession | undefined> {
+    const { composer } = this.#options;
+    try {
+      await composer.loadDrafts();
+    } catch {
+      this.#tellFailure();
+    }
+    return composer.savedSession(key);
+  }
+
+  /** Nothing when nobody can tell. */
+  async #isUnsent(session: ComposerSession, isAsked: boolean): Promise<boolean | undefined> {
+    const { api, records } = this.#options;
+    const { clientMessageId = "", submissionChatId = "" } = session;
+    try {
+      const status = await api?.chats?.submissionStatus?.(submissionChatId, clientMessageId);
+      if (status === "absent") await records.read(submissionChatId);
+      if (status) return status === "absent";
+    } catch {
+      // As if nobody could be asked.
+    }
+    if (isAsked) this.#tellFailure();
+    return undefined;
+  }
+
+  #tellFailure(): void {
+    const { notices, translate } = this.#options;
+    notices.setNotice(translate("drafts.loadFailed"), true);
+  }
+}

@@ -1,0 +1,175 @@
+import type { Translate } from "@zundra/localization/strings";
+import { pathBaseName } from "@zundra/protocol/paths";
+import type {
+  AttachmentItem,
+  ChatAttachment,
+  ContextReference,
+} from "@zundra/protocol/records/attachment";
+import type { ContextCandidate } from "@zundra/protocol/records/files";
+import type { Drafts } from "../drafts/drafts.ts";
+import type { Notices } from "../notices.ts";
+import type { WorkspaceApi } from "../workspace-api.ts";
+import type { WorkspaceState } from "../workspace-state.ts";
+import type { ComposerCapture, ComposerSession } from "./composer-session.ts";
+import { isChatIndependent, isWanted, withReference } from "./references.ts";
+import type { StagedChats } from "./staged-chats.ts";
+
+export interface AttachOptions {
+  /** Comes behind the text once something was attached. */
+  appendDraft?: string;
+  onStaged?: (attachments: readonly ChatAttachment[]) => void;
+  /** Rejects in place of telling the user. */
+  reportFailure?: boolean;
+}
+
+interface AttachmentsOptions {
+  api: WorkspaceApi | undefined;
+  state: WorkspaceState;
+  translate: Translate;
+  notices: Pick<Notices, "setNotice" | "notifyError">;
+  drafts: Pick<Drafts, "addKnownAttachments">;
+  staged: StagedChats;
+  capture: () => ComposerCapture;
+  isCurrent: (capture: Pick<ComposerCapture, "session">) => boolean;
+  change: (session: ComposerSession, changes: Partial<ComposerSession>) => void;
+}
+
+interface AttachSteps {
+  reportFailure?: boolean;
+  attached?: (
+    session: ComposerSession,
+    attachments: readonly ChatAttachment[],
+    hasNew: boolean,
+  ) => void;
+}
+
+/**
+ * Files, folders and mentions of a message. What arrives after the user has gone elsewhere goes into the
+ * message that it was meant for.
+ */
+export class Attachments {
+  readonly #options: AttachmentsOptions;
+  readonly #resolving = new Map<ComposerSession, Set<Promise<void>>>();
+
+  constructor(options: AttachmentsOptions) {
+    this.#options = options;
+  }
+
+  readonly attachFiles = async (
+    items?: readonly AttachmentItem[],
+    { appendDraft = "", onStaged, reportFailure = false }: AttachOptions = {},
+  ): Promise<void> => {
+    if (items?.length === 0) return;
+    await this.#attach(
+      async (chatId) => this.#options.api?.chats?.attach?.(chatId, items && [...items]),
+      {
+        reportFailure,
+        attached: (session, attachments, hasNew) => {
+          const texts = [session.draft, hasNew ? appendDraft : ""].filter(Boolean);
+          this.#options.change(session, { draft: texts.join("\n") });
+          onStaged?.(attachments);
+        },
+      },
+    );
+  };
+
+  readonly attachFolder = async (): Promise<void> => {
+    const { api } = this.#options;
+    await this.#attach(async (chatId) => {
+      const path = await api?.chats?.chooseFolder?.();
+      if (path) return api?.chats?.attach?.(chatId, [{ path, name: pathBaseName(path) }]);
+      return undefined;
+    });
+  };
+
+  readonly addContextReference = async (
+    candidate: ContextCandidate,
+    given: ContextReference,
+  ): Promise<void> => {
+    if (!this.#options.api?.chats?.contextReference) return;
+    const { session } = this.#options.capture();
+    const resolving = this.#resolving.get(session) ?? new Set();
+    this.#resolving.set(session, resolving);
+    const reference = { ...given, sourceId: given.sourceId ?? (candidate.id || undefined) };
+    const resolution = this.#resolve(session, candidate, reference);
+    resolving.add(resolution);
+    await resolution;
+    resolving.delete(resolution);
+    if (resolving.size === 0) this.#resolving.delete(session);
+  };
+
+  /** Resolves when no mention of the message is being looked up any more. */
+  readonly referencesSettled = async (session: ComposerSession): Promise<void> => {
+    for (let all = this.#resolving.get(session); all?.size; all = this.#resolving.get(session)) {
+      await Promise.all(all);
+    }
+  };
+
+  async #attach(
+    ask: (chatId: string) => Promise<readonly ChatAttachment[] | undefined>,
+    { reportFailure = false, attached }: AttachSteps = {},
+  ): Promise<void> {
+    const { api, state, translate, notices, drafts, staged, change } = this.#options;
+    if (!api) return notices.setNotice(translate("common.previewOnly"));
+    const capture = this.#options.capture();
+    const { session } = capture;
+    const isSameAccount = state.noteAccount();
+    try {
+      await staged.use(session, async (chatId) => {
+        const attachments = (await ask(chatId)) ?? [];
+        if (!isSameAccount() || attachments.length === 0) return;
+        drafts.addKnownAttachments(attachments);
+        const known = new Set(session.attachments.map(({ id }) => id));
+        change(session, { attachments: merged(session.attachments, attachments) });
+        attached?.(session, attachments, !attachments.every(({ id }) => known.has(id)));
+      });
+    } catch (error) {
+      if (reportFailure) throw error;
+      if (isSameAccount() && this.#options.isCurrent(capture)) notices.notifyError(error);
+    }
+  }
+
+  /** Never rejects: what can't be found stays in the message, and says so. */
+  async #resolve(
+    session: ComposerSession,
+    candidate: ContextCandidate,
+    reference: ContextReference,
+  ): Promise<void> {
+    const { api, state, notices, drafts, staged, change, isCurrent } = this.#options;
+    const isSameAccount = state.noteAccount();
+    const place = (attachment: ChatAttachment) =>
+      change(session, { attachments: withReference(session.attachments, attachment) });
+    const { label: name, path } = candidate;
+    const placeholder: ChatAttachment = {
+      id: `context-pending:${reference.token}`,
+      name,
+      path: path ?? `${session.config.cwd ?? "/context"}/${candidate.id}`,
+      kind: candidate.kind === "folder" ? "folder" : "file",
+      size: 0,
+      reference,
+    };
+    if (isChatIndependent(reference) || session.draft.includes(reference.token)) place(placeholder);
+    const isStillWanted = () => isSameAccount() && isWanted(session, placeholder);
+    try {
+      await staged.use(session, async (chatId) => {
+        if (!isStillWanted()) return;
+        const attachment = await api?.chats?.contextReference?.(chatId, candidate, reference);
+        if (!attachment || !isStillWanted()) return;
+        drafts.addKnownAttachments([attachment]);
+        place(attachment);
+      });
+    } catch (error) {
+      if (!isStillWanted()) return;
+      place({ ...placeholder, id: `context:${reference.token}`, unavailable: true });
+      if (isCurrent({ session })) notices.notifyError(error);
+    }
+  }
+}
+
+/** What is there already takes the new values in its place. */
+function merged(
+  known: readonly ChatAttachment[],
+  added: readonly ChatAttachment[],
+): ChatAttachment[] {
+  return [...new Map([...known, ...added].map((entry) => [entry.id, entry])).values()];
+}

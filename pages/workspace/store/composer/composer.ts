@@ -1,0 +1,291 @@
+import type { Translate } from "@zundra/localization/strings";
+import type { ChatModule } from "@zundra/protocol/records/choices";
+import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import type { ComposerWork } from "../composer-work.ts";
+import { draftKey, hasContent, separateDraftKey } from "../drafts/draft-keys.ts";
+import type { Drafts } from "../drafts/drafts.ts";
+import type { Notices } from "../notices.ts";
+import type { WorkspaceSnapshot } from "../snapshot.ts";
+import type { WorkspaceApi } from "../workspace-api.ts";
+import type { SnapshotPatch, WorkspaceState } from "../workspace-state.ts";
+import { Attachments } from "./attachments.ts";
+import {
+  type ComposerCapture,
+  type ComposerSession,
+  contentIn,
+  contentOf,
+  isSameContent,
+} from "./composer-session.ts";
+import { ComposerSessions } from "./composer-sessions.ts";
+import { focusPrompt } from "./prompt.ts";
+import { attachmentsOf } from "./references.ts";
+import { draftToRestore, restoredSession } from "./restored-drafts.ts";
+import { StagedChats } from "./staged-chats.ts";
+
+/** How long the composer says that its message may not have been sent, in milliseconds. */
+const recoveryTime = 8000;
+
+export interface ComposerOptions {
+  api: WorkspaceApi | undefined;
+  state: WorkspaceState;
+  translate: Translate;
+  notices: Pick<Notices, "setNotice" | "notifyError">;
+  drafts: Drafts;
+  work: ComposerWork;
+  /** The user writes something. */
+  onWriting: () => void;
+}
+
+/**
+ * What the user is writing, for each chat and for new ones. The snapshot shows one of these composers;
+ * whatever changes there is taken over into it and saved, whoever committed it.
+ */
+export class Composer {
+  readonly #options: ComposerOptions;
+  readonly #sessions = new ComposerSessions();
+  readonly #attachments: Attachments;
+  readonly #staged: StagedChats;
+  #session: ComposerSession;
+  /** What was written when a message came back that may not have been sent. */
+  #recovered: Pick<ComposerSession, "draft" | "attachments"> | undefined;
+  #recoveryEnd: ReturnType<typeof setTimeout> | undefined;
+
+  readonly attachFiles: Attachments["attachFiles"];
+  readonly attachFolder: Attachments["attachFolder"];
+  readonly addContextReference: Attachments["addContextReference"];
+  readonly referencesSettled: Attachments["referencesSettled"];
+
+  constructor(options: ComposerOptions) {
+    this.#options = options;
+    const { state, drafts, work } = options;
+    const { change, capture, isCurrent } = this;
+    this.#session = { ...contentOf(state.getSnapshot()) };
+    this.#sessions.put(this.#session);
+    work.enter(this.#session);
+    this.#staged = new StagedChats({ ...options, change });
+    const attachments = { ...options, staged: this.#staged, change, capture, isCurrent };
+    this.#attachments = new Attachments(attachments);
+    this.attachFiles = this.#attachments.attachFiles;
+    this.attachFolder = this.#attachments.attachFolder;
+    this.addContextReference = this.#attachments.addContextReference;
+    this.referencesSettled = this.#attachments.referencesSettled;
+
+    drafts.addSource(() => this.#sessions.drafts(this.#session));
+    state.addRule({
+      settle: ({ draft, attachments: now, draftRecovery }) => {
+        const isRecovered = this.#recovered?.draft === draft && this.#recovered.attachments === now;
+        return isRecovered === draftRecovery ? undefined : { draftRecovery: isRecovered };
+      },
+      act: (now) => {
+        if (!isSameContent(now, this.#session)) this.#take(now);
+      },
+    });
+  }
+
+  /** The one that is shown. */
+  get session(): ComposerSession {
+    return this.#session;
+  }
+
+  readonly setDraft = (draft: string): void => {
+    const { state, onWriting } = this.#options;
+    if (draft.trim()) onWriting();
+    state.commit({ draft, attachments: attachmentsOf(draft, state.getSnapshot().attachments) });
+  };
+
+  readonly capture = (): ComposerCapture => ({ ...this.#session, session: this.#session });
+
+  /** Whether the composer still shows what it showed then. */
+  readonly isCurrent = ({ session }: Pick<ComposerCapture, "session">): boolean =>
+    session === this.#session;
+
+  /** Changes one of the composers, also while the user is elsewhere. */
+  readonly change = (session: ComposerSession, changes: Partial<ComposerSession>): void => {
+    if (session === this.#session) this.#options.state.commit(contentIn(changes));
+    Object.assign(session, changes);
+    this.#sessions.put(session, session === this.#session);
+    void this.#options.drafts.persistDrafts();
+  };
+
+  /** Takes away what was sent; what the user has written since stays. */
+  readonly complete = ({ session, ...sent }: ComposerCapture): void => {
+    const sentIds = new Set(sent.attachments.map(({ id }) => id));
+    this.change(session, {
+      pending: false,
+      draft: session.draft === sent.draft ? "" : session.draft,
+      attachments: session.attachments.filter(({ id }) => !sentIds.has(id)),
+      ...(session.workflowMode === sent.workflowMode && { workflowMode: null }),
+      ...(session.replyTarget === sent.replyTarget && { replyTarget: null }),
+    });
+  };
+
+  readonly setReplyTarget = (replyTarget: WorkspaceSnapshot["replyTarget"]): void =>
+    this.#options.state.commit({ replyTarget });
+
+  /** Puts a message back into the composer, before what the user has written meanwhile. */
+  readonly editUserMessage = (text: string, attachments: readonly ChatAttachment[] = []): void => {
+    this.giveBack(this.#session, { draft: text, attachments });
+    focusPrompt();
+  };
+
+  /** The same for any composer. */
+  readonly giveBack = (
+    session: ComposerSession,
+    message: Pick<ComposerSession, "draft" | "attachments">,
+  ): void => {
+    const texts = [message.draft, session.draft].filter((text) => text.trim());
+    const all = [...message.attachments, ...session.attachments];
+    this.change(session, {
+      draft: [...new Set(texts)].join("\n"),
+      attachments: [...new Map(all.map((entry) => [entry.id || entry.path, entry])).values()],
+    });
+  };
+
+  readonly removeAttachment = (id: string): void => {
+    const { draft, attachments } = this.#options.state.getSnapshot();
+    const token = attachments.find((attachment) => attachment.id === id)?.reference?.token;
+    this.#options.state.commit({
+      attachments: attachments.filter((attachment) => attachment.id !== id),
+      ...(token && { draft: draft.replace(token, "") }),
+    });
+    this.#staged.discardEmpty(this.#session);
+  };
+
+  /** The chat that holds the attachments of a message; a new one gets a chat for them. */
+  readonly ensureAttachmentChat = (capture: ComposerCapture): Promise<string> =>
+    this.#staged.ensure(capture.session);
+
+  /** The chat only holds the attachments of a message that wasn't sent yet. */
+  readonly isStaged = (chatId: string): boolean =>
+    this.#sessions.all().some(({ stagedChatId }) => stagedChatId === chatId);
+
+  /** Turns to another composer. `changes` come with it, and have the last word. */
+  readonly enter = (session: ComposerSession, changes: SnapshotPatch = {}): void => {
+    const { state, work, drafts } = this.#options;
+    delete session.storageKey;
+    this.#session = session;
+    this.#sessions.put(session);
+    work.enter(session);
+    state.commit({ ...contentOf(session), ...changes });
+    void drafts.persistDrafts();
+  };
+
+  /** The composer of a chat, or of the next new one, if there was one. */
+  readonly sessionOf = (module: ChatModule, selected: string | null): ComposerSession | undefined =>
+    this.#sessions.get(draftKey({ module, selected }));
+
+  /** The composer that a module showed last. */
+  readonly lastSessionOf = (module: ChatModule): ComposerSession | undefined =>
+    this.#sessions.lastOf(module);
+
+  /** By the key of a saved draft, also where it has another one since. */
+  readonly savedSession = (key: string): ComposerSession | undefined =>
+    this.#sessions.get(key) ??
+    this.#sessions.all().find(({ originalStorageKey }) => originalStorageKey === key);
+
+  /** Makes room for another new chat: what was written for this one becomes a saved draft. */
+  readonly preserveNewDraft = (session: ComposerSession = this.#session): void => {
+    if (session.selected !== null) return;
+    if (hasContent(session)) {
+      this.change(session, { storageKey: separateDraftKey(session.module) });
+    } else this.#staged.discardEmpty(session);
+  };
+
+  /** A new chat's composer that was left with something in it. */
+  readonly findNewDraft = (
+    isWanted: (session: ComposerSession) => boolean,
+  ): ComposerSession | undefined =>
+    this.#sessions
+      .all()
+      .find((session) => session.selected === null && hasContent(session) && isWanted(session));
+
+  /** The chat has gone, and what was written for it. */
+  readonly forgetChat = (chatId: string): void => {
+    for (const session of this.#ofChat(chatId)) this.#sessions.delete(session);
+    void this.#options.drafts.persistDrafts();
+  };
+
+  /** Somebody else has deleted the chat: what was written for it becomes a draft of its own. */
+  readonly releaseChat = (chatId: string): void => {
+    for (const session of this.#ofChat(chatId)) {
+      const storageKey = separateDraftKey(session.module);
+      this.change(session, { selected: null, stagedChatId: null, attachments: [], storageKey });
+    }
+  };
+
+  readonly forget = (session: ComposerSession): void => {
+    this.#sessions.delete(session);
+    void this.#options.drafts.persistDrafts();
+  };
+
+  /** Reads the saved drafts; gives the key of the one to show. */
+  readonly loadDrafts = async (): Promise<string | undefined> => {
+    const { drafts } = this.#options;
+    const isFirst = !drafts.isReady;
+    const saved = await drafts.loadDrafts();
+    if (!saved) return undefined;
+    for (const entry of saved.entries) {
+      // What the page has already is newer.
+      if (!isFirst && this.savedSession(entry.key)) continue;
+      this.#sessions.add(restoredSession(entry), !entry.clientMessageId && !entry.pending);
+    }
+    const shown = this.sessionOf(this.#session.module, this.#session.selected);
+    if (shown && shown !== this.#session) this.enter(shown);
+    return draftToRestore(saved);
+  };
+
+  /** Says for a while that the message may not have been sent. */
+  readonly showRecovery = (): void => {
+    clearTimeout(this.#recoveryEnd);
+    const { draft, attachments } = this.#options.state.getSnapshot();
+    this.#recovered = { draft, attachments };
+    this.#options.state.commit({});
+    this.#recoveryEnd = setTimeout(this.dismissDraftRecovery, recoveryTime);
+  };
+
+  readonly dismissDraftRecovery = (): void => {
+    clearTimeout(this.#recoveryEnd);
+    this.#recovered = undefined;
+    this.#options.state.commit({});
+  };
+
+  stop(): void {
+    clearTimeout(this.#recoveryEnd);
+  }
+
+  /** `next`: what the page shows afterwards. */
+  forgetAccount(next: WorkspaceSnapshot): void {
+    clearTimeout(this.#recoveryEnd);
+    this.#recovered = undefined;
+    this.#sessions.clear();
+    this.#session = { ...contentOf(next) };
+    this.#sessions.put(this.#session);
+    this.#options.work.enter(this.#session);
+  }
+
+  /** But for the one that is shown. */
+  #ofChat(chatId: string): ComposerSession[] {
+    return this.#sessions
+      .all()
+      .filter(
+        (session) =>
+          session !== this.#session &&
+          (session.selected === chatId || session.stagedChatId === chatId),
+      );
+  }
+
+  #take(now: WorkspaceSnapshot): void {
+    const session = this.#session;
+    const isOtherMessage = now.draft !== session.draft || now.attachments !== session.attachments;
+    if (isOtherMessage) {
+      // A changed message is a new one: nobody needs to ask what became of the last.
+      delete session.pending;
+      delete session.clientMessageId;
+      delete session.submissionChatId;
+    }
+    Object.assign(session, contentOf(now));
+    delete session.storageKey;
+    this.#sessions.put(session);
+    void this.#options.drafts.persistDrafts();
+  }
+}

@@ -1,0 +1,188 @@
+import type { Translate } from "@zundra/localization/strings";
+import type { DraftEntry, DraftSnapshot } from "@zundra/protocol/records/drafts";
+import type { WorkspaceApi } from "../workspace-api.ts";
+import type { WorkspaceState } from "../workspace-state.ts";
+import { draftKey, hasContent } from "./draft-keys.ts";
+
+/** Milliseconds until the next attempts; the last one is for all further ones, too. */
+const retryDelays = [1000, 3000, 10_000, 30_000];
+
+export interface DraftsOptions {
+  api: WorkspaceApi | undefined;
+  state: WorkspaceState;
+  translate: Translate;
+  /** Reads the saved drafts once more, after that had failed. */
+  reload: () => Promise<void>;
+}
+
+type Source = () => readonly DraftEntry[];
+
+/**
+ * Keeps what was typed and not yet sent with the main process. Each edit goes out at once, without waiting
+ * for the last answer: as a page goes away, nothing can be sent any more.
+ */
+export class Drafts {
+  readonly #options: DraftsOptions;
+  readonly #sources: Source[] = [];
+  /** What the main process has heard, unless a save failed since. */
+  #sent = new Map<string, DraftEntry>();
+  #sentOrder = "";
+  #hasNewKnown = true;
+  /** Attachments that this page has seen: one that it leaves out was removed, not overlooked. */
+  readonly #known = new Set<string>();
+  /** The drafts on the disk that have something in them. */
+  #durable = new Set<string>();
+  #status: "unread" | "unreadable" | "ready" = "unread";
+  #newest: Promise<void> = Promise.resolve();
+  #retry: ReturnType<typeof setTimeout> | undefined;
+  #attempts = 0;
+
+  constructor(options: DraftsOptions) {
+    this.#options = options;
+  }
+
+  /** Saved drafts can be written: they have been read, or there is nowhere to write them. */
+  get isReady(): boolean {
+    return this.#status === "ready" || !this.#options.api?.drafts?.save;
+  }
+
+  /** Whatever has drafts says here which. An entry that is the same object hasn't changed. */
+  readonly addSource = (entries: Source): void => void this.#sources.push(entries);
+
+  readonly addKnownAttachments = (attachments: readonly { id: string }[]): void => {
+    for (const { id } of attachments) this.#known.add(id);
+    this.#hasNewKnown = true;
+  };
+
+  /** Rejects when the saved drafts can't be read; what is written meanwhile waits. */
+  async loadDrafts(): Promise<DraftSnapshot | null> {
+    const { api, state } = this.#options;
+    const isSameAccount = state.noteAccount();
+    try {
+      const snapshot = (await api?.drafts?.load?.()) ?? null;
+      if (!isSameAccount()) return null;
+      for (const { attachments } of snapshot?.entries ?? []) this.addKnownAttachments(attachments);
+      this.#durable = keysWithContent(snapshot?.entries ?? []);
+      this.#status = "ready";
+      return snapshot;
+    } catch (error) {
+      if (isSameAccount()) this.#status = "unreadable";
+      throw error;
+    }
+  }
+
+  /**
+   * Sends what has changed. Resolves when it is on the disk, and rejects when it can't get there; then it is
+   * tried again by itself.
+   */
+  readonly persistDrafts = (): Promise<void> => {
+    const save = this.#options.api?.drafts?.save;
+    if (!save || this.#status === "unread") return this.#newest;
+    const entries = this.#sources.flatMap((source) => source());
+    if (this.#status === "unreadable") {
+      if (entries.some(hasContent)) this.#failed(entries);
+      return this.#newest;
+    }
+
+    const currentKey = draftKey(this.#options.state.getSnapshot());
+    const keys = entries.map(({ key }) => key);
+    const changed = entries.filter((entry) => this.#sent.get(entry.key) !== entry);
+    const order = JSON.stringify([currentKey, keys]);
+    if (changed.length === 0 && order === this.#sentOrder) return this.#newest;
+
+    this.#sent = new Map(entries.map((entry) => [entry.key, entry]));
+    this.#sentOrder = order;
+    const known = this.#hasNewKnown && { knownAttachmentIds: [...this.#known] };
+    this.#hasNewKnown = false;
+    const answer = save({ currentKey, keys, changed, ...known });
+    this.#newest = this.#settle(answer, entries, order);
+    // Most callers don't wait: a failure is shown and tried again here.
+    this.#newest.catch(() => undefined);
+    return this.#newest;
+  };
+
+  /** Tries again after a while, longer each time. */
+  readonly retryDraftSave = (): void => {
+    const { state, reload } = this.#options;
+    if (this.#retry || state.isClosed) return;
+    const delay = retryDelays[Math.min(this.#attempts, retryDelays.length - 1)];
+    this.#attempts += 1;
+    this.#retry = setTimeout(async () => {
+      this.#retry = undefined;
+      try {
+        if (this.#status === "unreadable") await reload();
+        this.#forgetSent();
+        await this.persistDrafts();
+      } catch {
+        this.retryDraftSave();
+      }
+    }, delay);
+  };
+
+  stop(): void {
+    clearTimeout(this.#retry);
+    this.#retry = undefined;
+  }
+
+  forgetAccount(): void {
+    this.stop();
+    this.#forgetSent();
+    this.#known.clear();
+    this.#durable.clear();
+    this.#status = "unread";
+    this.#newest = Promise.resolve();
+    this.#attempts = 0;
+  }
+
+  async #settle(
+    answer: ReturnType<NonNullable<NonNullable<WorkspaceApi["drafts"]>["save"]>>,
+    entries: readonly DraftEntry[],
+    order: string,
+  ): Promise<void> {
+    const isSameAccount = this.#options.state.noteAccount();
+    const own = this.#sent;
+    const result = await answer.catch((error: unknown) => ({ saved: false, error: String(error) }));
+    if (!isSameAccount()) throw new Error("Workspace changed before saving draft.");
+    const isNewest = this.#sent === own && this.#sentOrder === order;
+    if (!result.saved) {
+      // Nobody knows what has arrived: the next one has everything.
+      this.#forgetSent();
+      if (isNewest) this.#failed(entries);
+      throw new Error(this.#options.translate("drafts.saveFailed"));
+    }
+    this.#durable = keysWithContent(entries);
+    if (isNewest) this.#succeeded(entries);
+    else if (this.#sent.size === 0) void this.persistDrafts();
+  }
+
+  #succeeded(entries: readonly DraftEntry[]): void {
+    const { state } = this.#options;
+    this.stop();
+    this.#attempts = 0;
+    if (state.getSnapshot().draftSaveError) state.commit({ draftSaveError: null });
+    const held = new Set(entries.flatMap(({ attachments }) => attachments.map(({ id }) => id)));
+    for (const id of this.#known) if (!held.has(id)) this.#known.delete(id);
+  }
+
+  #failed(entries: readonly DraftEntry[]): void {
+    const { state, translate } = this.#options;
+    const key = draftKey(state.getSnapshot());
+    const written = keysWithContent(entries);
+    const clearing = this.#durable.has(key) && !written.has(key);
+    if (written.size > 0 || clearing) {
+      const message = translate("drafts.saveFailed");
+      state.commit({ draftSaveError: { key, message, ...(clearing && { clearing }) } });
+    }
+    this.retryDraftSave();
+  }
+
+  #forgetSent(): void {
+    this.#sent = new Map();
+    this.#sentOrder = "";
+    this.#hasNewKnown = true;
+  }
+}
+
+/** By the chats that they belong to, whatever became of them since. */
+const keysWithContent = (entries: readonly DraftEntry[]): Set<string> =>
+  new Set(entries.filter(hasContent).map(draftKey));

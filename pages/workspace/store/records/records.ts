@@ -1,0 +1,197 @@
+import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
+import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import type { PendingRequest } from "@zundra/protocol/records/requests";
+import type { ChatRow, OpenChat } from "../snapshot.ts";
+import type { WorkspaceApi } from "../workspace-api.ts";
+import type { WorkspaceState } from "../workspace-state.ts";
+import { ChatMemory } from "./chat-memory.ts";
+import type { ChatFields, ChatOverlay } from "./chat-overlay.ts";
+import { HeldChat, type ReadChat } from "./held-chat.ts";
+
+type EventOf<Type extends WorkbenchEvent["type"]> = Extract<WorkbenchEvent, { type: Type }>;
+
+/** As many as are drawn at first. */
+const newestTurns = 35;
+
+export interface RecordsOptions {
+  api: WorkspaceApi | undefined;
+  state: WorkspaceState;
+  /** What overlays make of a chat's row has changed. */
+  rowChanged: (chatId: string) => void;
+  /** Comes with each chat that is read. */
+  requestsRead: (chatId: string, requests: readonly PendingRequest[]) => void;
+}
+
+/**
+ * The chats that the page has read, and how they go on. The snapshot's `chat` is always what comes out
+ * here for the selected one: nobody else commits it.
+ */
+export class Records {
+  readonly #options: RecordsOptions;
+  readonly #held = new ChatMemory<HeldChat>();
+  readonly #overlays: ChatOverlay[] = [];
+  /** Chats that are being read once more, because something was missed. */
+  readonly #rereading = new Set<string>();
+  readonly #warming = new Set<string>();
+  /** When events last told of a chat, whether it was here or not. */
+  readonly #toldAt = new Map<string, number>();
+  #revision = 0;
+
+  constructor(options: RecordsOptions) {
+    this.#options = options;
+    options.state.addRule({
+      settle: ({ selected, chat, chats }, before, patch) => {
+        const isOther = selected !== before.selected;
+        if (selected === null) return isOther && !patch.chat ? { chat: null } : undefined;
+        const own = chat?.id === selected ? chat : undefined;
+        const shown = this.get(selected) ?? own ?? (isOther ? withoutTurns(chats, selected) : null);
+        return shown === chat ? undefined : { chat: shown };
+      },
+      act: ({ selected }, before) => {
+        if (selected === before.selected) return;
+        options.api?.chats?.shown?.(selected);
+        const left = this.#held.get(before.selected ?? "");
+        if (left) left.isFollowed = false;
+        const shown = this.#held.get(selected ?? "");
+        if (selected !== null && shown) {
+          shown.isFollowed = !shown.isRunning;
+          this.#held.keep(selected, shown);
+        }
+        this.#held.trim();
+      },
+    });
+  }
+
+  /** Note it before asking for a chat: what happens afterwards is newer than the answer. */
+  get revision(): number {
+    return this.#revision;
+  }
+
+  /** The chat as it is shown, if it has been read. */
+  readonly get = (chatId: string): OpenChat | undefined =>
+    this.#held.get(chatId)?.shown(this.#overlays);
+
+  readonly addOverlay = (overlay: ChatOverlay): void => void this.#overlays.push(overlay);
+
+  /** What overlays make of a chat's own fields. */
+  readonly overlaid = <Chat extends ChatFields>(chat: Chat): Chat =>
+    this.#overlays.reduce((shown, overlay) => {
+      const changes = overlay.fields?.(shown);
+      return changes ? { ...shown, ...changes } : shown;
+    }, chat);
+
+  /** Shows anew what the overlays make of the chat. */
+  readonly refresh = (chatId: string): void => {
+    this.#held.get(chatId)?.refresh();
+    this.#options.rowChanged(chatId);
+    if (this.#isSelected(chatId)) this.#options.state.commit({});
+  };
+
+  /**
+   * Reads the chat: resolves with its newest turns, and goes on with all others that aren't here yet.
+   * Rejects when it can't be read.
+   */
+  readonly read = async (chatId: string): Promise<void> => {
+    await this.#ask(chatId, { newest: newestTurns });
+    if (this.#isSelected(chatId)) this.whole(chatId).catch(() => undefined);
+  };
+
+  /** Resolves when all turns of the chat are here. */
+  readonly whole = async (chatId: string): Promise<void> => {
+    if (!this.#held.get(chatId)?.isWhole) await this.#ask(chatId);
+  };
+
+  /** Takes a chat that the main process answered with, whole. Gives it as it is shown. */
+  readonly receive = (chat: ChatRecord, askedAt: number): OpenChat => {
+    this.#take({ chat, turnCount: chat.turns.length }, askedAt);
+    return this.get(chat.id) ?? chat;
+  };
+
+  /** The main process has confirmed a change that no event has told yet. */
+  readonly confirm = (chatId: string, changes: Partial<ChatSummary>): void =>
+    this.#held.get(chatId)?.confirm(changes);
+
+  /** Reads chats that will soon be opened. What can't be read is read then. */
+  readonly warmChats = (chatIds: readonly string[]): void => {
+    for (const chatId of chatIds) {
+      if (this.#held.get(chatId) || this.#warming.has(chatId)) continue;
+      this.#warming.add(chatId);
+      void this.#ask(chatId, { newest: newestTurns })
+        .catch(() => undefined)
+        .finally(() => this.#warming.delete(chatId));
+    }
+  };
+
+  readonly chatUpdated = ({ chatId, chat, turn }: EventOf<"chat-updated">): void => {
+    this.#revision += 1;
+    this.#toldAt.set(chatId, this.#revision);
+    const held = this.#held.get(chatId);
+    if (held) this.#settle(chatId, held.updated(chat, turn, this.#revision));
+  };
+
+  readonly turnChanged = ({ chatId, turnId, ...news }: EventOf<"turn-changed">): void => {
+    const held = this.#held.get(chatId);
+    // What is being read has all that came before it.
+    if (!held?.isFollowed) return;
+    this.#revision += 1;
+    this.#settle(chatId, held.continues(turnId, news, this.#revision));
+  };
+
+  readonly forget = (chatId: string): void => {
+    this.#revision += 1;
+    this.#held.delete(chatId);
+  };
+
+  forgetAccount(): void {
+    this.#held.clear();
+    this.#toldAt.clear();
+    this.#rereading.clear();
+    this.#warming.clear();
+  }
+
+  #isSelected(chatId: string): boolean {
+    return this.#options.state.getSnapshot().selected === chatId;
+  }
+
+  async #ask(chatId: string, options?: { newest: number }): Promise<void> {
+    const { api, state, requestsRead } = this.#options;
+    const isSameAccount = state.noteAccount();
+    const askedAt = this.#revision;
+    const wasSelected = this.#isSelected(chatId);
+    const answer = await api?.chats?.get?.(chatId, options);
+    if (!answer || !isSameAccount()) return;
+    requestsRead(chatId, answer.requests);
+    this.#take(answer, askedAt, wasSelected);
+  }
+
+  #take(answer: ReadChat, askedAt: number, wasSelected = false): void {
+    const { id } = answer.chat;
+    const known = this.#held.get(id);
+    const held = known ?? new HeldChat(answer);
+    const isNewest = (this.#toldAt.get(id) ?? 0) <= askedAt;
+    const isComplete = known ? known.read(answer, askedAt) : isNewest;
+    held.isFollowed = this.#isSelected(id) && (held.isFollowed || wasSelected || !held.isRunning);
+    this.#held.keep(id, held);
+    this.#settle(id, isComplete);
+  }
+
+  /** After a change: shows it, and reads again where something was missed. */
+  #settle(chatId: string, isComplete: boolean): void {
+    if (this.#isSelected(chatId)) this.#options.state.commit({});
+    if (isComplete) return;
+    if (!this.#isSelected(chatId)) this.#held.delete(chatId);
+    else if (!this.#rereading.has(chatId)) void this.#reread(chatId);
+  }
+
+  async #reread(chatId: string): Promise<void> {
+    this.#rereading.add(chatId);
+    await this.read(chatId).catch(() => undefined);
+    this.#rereading.delete(chatId);
+  }
+}
+
+/** What the list knows of a chat that is still to be read. */
+function withoutTurns(chats: readonly ChatRow[], chatId: string): OpenChat | null {
+  const row = chats.find(({ id }) => id === chatId);
+  return row ? { ...row, turns: [] } : null;
+}

@@ -1,0 +1,59 @@
+import { expect, test } from "vitest";
+import { dedentCode } from "./dedent.ts";
+import { parseDiffLines } from "./diff-lines.ts";
+import { codeHighlighter, highlightTree } from "./highlighter.ts";
+import { codeLanguageLabel, codeLanguageOf, highlightedLanguages } from "./languages.ts";
+import { lightTokenize } from "./light-tokenizer.ts";
+
+test("the page names every language that the highlighter brings", () => {
+  expect([...highlightedLanguages].toSorted()).toEqual(codeHighlighter.listLanguages().toSorted());
+});
+
+test.each([
+  ["ts", "typescript", "TypeScript"],
+  ["C++", "cpp", "C++"],
+  ["src/Dockerfile.dev", "dockerfile", "src/Dockerfile.dev"],
+  ["/home/a/.env.local", "ini", "/home/a/.env.local"],
+  [String.raw`C:\a\b.py`, "python", String.raw`C:\a\b.py`],
+  ["text", undefined, "text"],
+  ["brainfog", undefined, "brainfog"],
+  ["", undefined, ""],
+])("the language of %j", (hint, language, label) => {
+  expect([codeLanguageOf(hint), codeLanguageLabel(hint)]).toEqual([language, label]);
+});
+
+test("takes shared indentation away, and gives flat markup some", () => {
+  expect(dedentCode("    a\n\n      b")).toBe("a\n\n  b");
+  expect(dedentCode("  a\n b")).toBe("  a\n b");
+  expect(dedentCode("<ul>\n<li>a</li>\n</ul>", "html")).toBe("<ul>\n  <li>a</li>\n</ul>");
+});
+
+test("counts along in a diff", () => {
+  const lines = parseDiffLines(
+    "diff --git a/x.ts b/x.ts\n--- a/x.ts\n+++ b/x.ts\n@@ -4,3 +4,3 @@\n a\n-b\n+c\n+d",
+  );
+  expect(lines?.slice(3).map(({ kind, oldNo, newNo, body }) => [kind, oldNo, newNo, body])).toEqual(
+    [
+      ["hunk", undefined, undefined, "@@ -4,3 +4,3 @@"],
+      ["ctx", 4, 4, "a"],
+      ["del", 5, undefined, "b"],
+      ["add", undefined, 5, "c"],
+      ["add", undefined, 6, "d"],
+    ],
+  );
+  expect(lines?.at(-1)?.language).toBe("typescript");
+  expect(parseDiffLines("no diff\nat all")).toBeUndefined();
+});
+
+// Colours never change the text.
+test.each([
+  'const a = "x"; // note\nif (a) { return `b ${c}`; }',
+  '"""open\n\'and\' # open',
+  "<a href='x'>/* open",
+  "$".repeat(300) + "\\'".repeat(300),
+])("keeps each character of %j", (code) => {
+  const textOf = (nodes: ReturnType<typeof lightTokenize>): string =>
+    nodes.map((node) => (typeof node === "string" ? node : textOf(node.children))).join("");
+  expect(textOf(lightTokenize(code))).toBe(code);
+  expect(textOf(highlightTree(code, "typescript"))).toBe(code);
+});

@@ -1,0 +1,126 @@
+import { useEffect, useRef, useState } from "react";
+import type { KeyboardEvent, PointerEvent } from "react";
+import { nextLarger, nextSmaller, wheelZoom, zoomed } from "./lightbox-zoom.ts";
+import type { View } from "./lightbox-zoom.ts";
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+/** A press that moves less is a click. */
+const stillness = 2;
+const keyStep = { usual: 48, wide: 120 };
+
+const arrows: Readonly<Record<string, readonly [x: number, y: number]>> = {
+  ArrowLeft: [1, 0],
+  ArrowRight: [-1, 0],
+  ArrowUp: [0, 1],
+  ArrowDown: [0, -1],
+};
+
+interface LightboxOptions {
+  /** The size of the picture at 100 %; nothing until it is known. */
+  size: Size | undefined;
+  isDiagram: boolean;
+}
+
+/** Fits, enlarges and moves what a lightbox shows. */
+export function useLightboxView({ size, isDiagram }: LightboxOptions) {
+  const stage = useRef<HTMLDivElement>(null);
+  const [room, setRoom] = useState<Size>();
+  /** Nothing while the picture fits itself to the stage. */
+  const [view, setView] = useState<View>();
+  const drag = useRef<{ x: number; y: number; from: View; moved: boolean }>(undefined);
+
+  useEffect(() => {
+    const { current } = stage;
+    if (!current) return undefined;
+    const observer = new ResizeObserver(([entry]) => entry && setRoom(entry.contentRect));
+    observer.observe(current);
+    return () => observer.disconnect();
+  }, []);
+
+  // A small diagram is drawn larger; pixels would only get coarse.
+  const largestFit = isDiagram ? 135 : 100;
+  const fit =
+    size && room
+      ? Math.min(largestFit, (100 * room.width) / size.width, (100 * room.height) / size.height)
+      : 100;
+  const floor = isDiagram ? 25 : Math.min(1, fit);
+  const shown = view ?? { zoom: fit, x: 0, y: 0 };
+
+  const zoomTo = (zoom: number) => setView(zoomed(shown, zoom, floor));
+  const larger = () => zoomTo(nextLarger(shown.zoom));
+  const smaller = () => zoomTo(nextSmaller(shown.zoom, floor));
+  const fitAgain = () => setView(undefined);
+  const actualSize = () => setView({ zoom: 100, x: 0, y: 0 });
+  const move = (x: number, y: number) => setView({ ...shown, x: shown.x + x, y: shown.y + y });
+
+  const turnWheel = useRef<(event: WheelEvent) => void>(undefined);
+  useEffect(() => {
+    turnWheel.current = (event) => {
+      event.preventDefault();
+      zoomTo(wheelZoom(shown.zoom, event.deltaY, event.ctrlKey || event.metaKey));
+    };
+  });
+  useEffect(() => {
+    const { current } = stage;
+    const listener = (event: WheelEvent) => turnWheel.current?.(event);
+    // React's own listeners are passive, and could not keep the page still.
+    current?.addEventListener("wheel", listener, { passive: false });
+    return () => current?.removeEventListener("wheel", listener);
+  }, []);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, shiftKey, altKey, ctrlKey, metaKey } = event;
+    const [x, y] = arrows[key] ?? [0, 0];
+    const step = shiftKey ? keyStep.wide : keyStep.usual;
+    const isPlain = !altKey && !ctrlKey && !metaKey;
+    if (x || y) move(x * step, y * step);
+    else if (/^[=+＝＋]$/.test(key)) larger();
+    else if (/^[-_－]$/.test(key) && !altKey) smaller();
+    else if (key === "0" && isPlain) (isDiagram ? fitAgain : actualSize)();
+    else if (/^(?:f|Home)$/i.test(key) && isPlain) fitAgain();
+    else return;
+    event.preventDefault();
+  };
+
+  const pointer = {
+    onPointerDown: (event: PointerEvent) => {
+      if (event.button !== 0) return;
+      event.currentTarget.setPointerCapture(event.pointerId);
+      drag.current = { x: event.clientX, y: event.clientY, from: shown, moved: false };
+    },
+    onPointerMove: ({ clientX, clientY }: PointerEvent) => {
+      const { current } = drag;
+      if (!current) return;
+      const [x, y] = [clientX - current.x, clientY - current.y];
+      current.moved ||= Math.hypot(x, y) > stillness;
+      if (current.moved) {
+        setView({ ...current.from, x: current.from.x + x, y: current.from.y + y });
+      }
+    },
+    onPointerUp: () => {
+      drag.current = undefined;
+    },
+    onDoubleClick: () => {
+      if (isDiagram ? view : shown.zoom === 100) fitAgain();
+      else if (isDiagram) setView({ zoom: 200, x: 0, y: 0 });
+      else actualSize();
+    },
+  };
+
+  return {
+    stage,
+    view: shown,
+    isFitted: view === undefined,
+    canShrink: shown.zoom > floor,
+    larger,
+    smaller,
+    fitAgain,
+    actualSize,
+    onKeyDown,
+    pointer,
+  };
+}

@@ -1,0 +1,125 @@
+import { readFile } from "node:fs/promises";
+import { extname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { CDPSession, Page } from "playwright-core";
+import { build, type InlineConfig } from "vite";
+import { launchBrowser } from "../accounts/browser.ts";
+import type { Benchmark } from "./benchmark.ts";
+
+type Renderer = "ours" | "streamdown" | "react-markdown";
+
+const built = fileURLToPath(new URL("../../dist/bench", import.meta.url));
+const origin = "https://bench.invalid";
+const contentTypes = new Map([
+  [".html", "text/html"],
+  [".js", "text/javascript"],
+  [".css", "text/css"],
+]);
+
+interface BenchPage {
+  page: Page;
+  session: CDPSession;
+}
+
+async function openPage(): Promise<BenchPage> {
+  const script = "../../scripts/vite-configs.mjs";
+  const { benchPagesConfig } = (await import(script)) as { benchPagesConfig: () => InlineConfig };
+  await build(benchPagesConfig());
+  const browser = await launchBrowser();
+  const page = await browser.newPage({ viewport: { width: 900, height: 900 } });
+  await page.route(`${origin}/**`, async (route) => {
+    const { pathname } = new URL(route.request().url());
+    const contentType = contentTypes.get(extname(pathname)) ?? "application/octet-stream";
+    await route.fulfill({ contentType, body: await readFile(join(built, pathname)) });
+  });
+  await page.goto(`${origin}/markdown.html`);
+  const session = await page.context().newCDPSession(page);
+  await session.send("Performance.enable");
+  return { page, session };
+}
+
+/** One page for all rows, made with the first. */
+let opened: Promise<BenchPage> | undefined;
+const benchPage = () => (opened ??= openPage());
+
+/** How long the page's thread was at work so far, in milliseconds. */
+async function workOf({ session }: BenchPage): Promise<number> {
+  const { metrics } = await session.send("Performance.getMetrics");
+  return 1000 * (metrics.find(({ name }) => name === "TaskDuration")?.value ?? 0);
+}
+
+async function timeWork(run: string): Promise<number> {
+  const { page } = await benchPage();
+  const before = await workOf(await benchPage());
+  await page.evaluate(run);
+  return (await workOf(await benchPage())) - before;
+}
+
+const tokens = 60;
+
+/** What one more token costs an answer of this length. */
+async function tokenTime(renderer: Renderer, length: number): Promise<number> {
+  const { page } = await benchPage();
+  await page.evaluate(`bench.open("${renderer}", ${length}, true)`);
+  await page.evaluate(`bench.grow("${renderer}", ${length}, 10)`);
+  const time = await timeWork(`bench.grow("${renderer}", ${length + 50}, ${tokens})`);
+  await page.evaluate("bench.close()");
+  return time / tokens;
+}
+
+async function drawingTime(renderer: Renderer): Promise<number> {
+  const { page } = await benchPage();
+  const time = await timeWork(`bench.open("${renderer}", ${longAnswer}, false)`);
+  await page.evaluate("bench.close()");
+  return time;
+}
+
+const longAnswer = 100_000;
+
+/** The least of some runs, in turns: whatever else the computer does only adds to it. */
+async function leastInTurns(ours: () => Promise<number>, theirs: () => Promise<number>) {
+  const times = { ours: [] as number[], theirs: [] as number[] };
+  for (let run = 0; run < 6; run += 1) {
+    times.ours.push(await ours());
+    times.theirs.push(await theirs());
+  }
+  return { ours: Math.min(...times.ours), theirs: Math.min(...times.theirs) };
+}
+
+const token = "One more token in an answer of 100,000 characters";
+const others = ["streamdown", "react-markdown"] as const;
+
+const benchmarks: Benchmark[] = [
+  {
+    what: token,
+    against: "in one of 1,000",
+    aim: 1.5,
+    measure: () =>
+      leastInTurns(
+        () => tokenTime("ours", longAnswer),
+        () => tokenTime("ours", 1_000),
+      ),
+  },
+  ...others.map((other) => ({
+    what: token,
+    against: other,
+    aim: 1,
+    measure: () =>
+      leastInTurns(
+        () => tokenTime("ours", longAnswer),
+        () => tokenTime(other, longAnswer),
+      ),
+  })),
+  ...others.map((other) => ({
+    what: "Drawing a finished answer of 100,000 characters",
+    against: other,
+    aim: 1,
+    measure: () =>
+      leastInTurns(
+        () => drawingTime("ours"),
+        () => drawingTime(other),
+      ),
+  })),
+];
+
+export default benchmarks;

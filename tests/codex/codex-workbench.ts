@@ -1,0 +1,121 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import type { ChatOptions } from "@zundra/protocol/records/chat-input";
+import type { PendingRequest } from "@zundra/protocol/records/requests";
+import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
+import { onTestFinished } from "vitest";
+import { Agents, type AgentParts } from "../../main/workbench/agents/agents.ts";
+import type { RuntimeDependencies } from "../../main/workbench/provisioning/runtime-dependencies.ts";
+import type { AgentRuntime } from "../../main/workbench/turns/runtime-contract.ts";
+import { type GeminiDouble, startGeminiDouble } from "../doubles/gemini-api.ts";
+import { type ResponsesDouble, startResponsesDouble } from "../doubles/responses-api.ts";
+import { testWorkbench } from "../doubles/test-workbench.ts";
+import { realCodex } from "../real-codex.ts";
+
+/** The real tool's sandbox hides what lies below the system's temporary folder. */
+function testFolder(name: string): string {
+  const base = join(homedir(), ".cache", "zundra-codex-tests");
+  mkdirSync(base, { recursive: true });
+  const folder = mkdtempSync(join(base, `${name}-`));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+export type CodexWorkbench = Awaited<ReturnType<typeof codexWorkbench>>;
+
+/** A Workbench in which the real Codex works, on doubles of both services that give it models. */
+export async function codexWorkbench(parts: AgentParts = {}) {
+  const { executable } = await realCodex();
+  const gemini: GeminiDouble = await startGeminiDouble();
+  const maker: ResponsesDouble = await startResponsesDouble();
+  const root = testFolder("home");
+  const folder = testFolder("project");
+  // Somebody has signed in to the maker's service.
+  mkdirSync(join(root, "runtime/codex-native"), { recursive: true, mode: 0o700 });
+  writeFileSync(join(root, "runtime/codex-native/auth.json"), '{"OPENAI_API_KEY":"key"}');
+
+  const started = testWorkbench(
+    {} as AgentRuntime,
+    {
+      paying: {
+        getKey: () => gemini.key,
+        getMediaKey: () => null,
+        getGeminiBaseUrl: () => gemini.url,
+        getCapabilities: () => ({
+          googleSearch: true,
+          urlContext: false,
+          imageGeneration: false,
+          chartRendering: false,
+        }),
+      },
+      engines: {
+        getCoreBinary: () => executable,
+        dependencies: { on: () => {} } as unknown as RuntimeDependencies,
+        templatePath: join(import.meta.dirname, "../../resources/codex-model-template.json"),
+        testAddresses: { openai: maker.url },
+      },
+      makeAgents: (surroundings) => new Agents(surroundings, parts),
+    },
+    root,
+  );
+  let current = started;
+  onTestFinished(async () => {
+    await current.close();
+    await gemini.close();
+    await maker.close();
+  });
+
+  return {
+    gemini,
+    maker,
+    folder,
+    root,
+    get workbench() {
+      return current.workbench;
+    },
+    get events() {
+      return current.events;
+    },
+    get problems() {
+      return current.problems;
+    },
+    get agents() {
+      return current.workbench.agents as Agents;
+    },
+    /** Everything ends, and another program goes on with the same home. */
+    async restart() {
+      await current.workbench.ending.stop();
+      current = current.restart();
+    },
+    chat: (options: ChatOptions = {}) =>
+      current.workbench.chats.create({ scope: "folder", cwd: folder, ...options }),
+    /** Sends a message; settles when the turn has ended. */
+    async take(chatId: string, text: string): Promise<TurnRecord> {
+      const ended = this.ending(chatId);
+      await current.workbench.turns.send(chatId, { text });
+      return ended;
+    },
+    ending: (chatId: string) =>
+      new Promise<TurnRecord>((resolve) => {
+        current.workbench.turns.onEnded(({ chat, turn }) => {
+          if (chat.id === chatId) resolve(turn);
+        });
+      }),
+    /** The next thing that the agent asks. */
+    asked: () =>
+      new Promise<PendingRequest>((resolve) => {
+        const [open] = current.workbench.requests.pending();
+        if (open) return resolve(open);
+        const listen = (event: { type: string; request?: PendingRequest }) => {
+          if (event.type !== "request" || !event.request) return;
+          current.workbench.off("event", listen);
+          resolve(event.request);
+        };
+        current.workbench.on("event", listen);
+      }),
+  };
+}
+
+export const ofType = (turn: TurnRecord, type: string): TurnItem[] =>
+  turn.items.filter((item) => item.type === type);

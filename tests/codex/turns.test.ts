@@ -1,0 +1,148 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeAll, expect, test, vi } from "vitest";
+import { realCodex } from "../real-codex.ts";
+import { codexWorkbench } from "./codex-workbench.ts";
+
+beforeAll(async () => {
+  await realCodex();
+}, 180_000);
+
+const run = (cmd: string, more = {}) => ({ name: "exec_command", args: { cmd, ...more } });
+const outside = { sandbox_permissions: "require_escalated", justification: "It has to be so." };
+const add = (file: string) => ({
+  name: "apply_patch",
+  args: { input: `*** Begin Patch\n*** Add File: ${file}\n+tidy\n*** End Patch` },
+});
+
+test.each([
+  { place: "on Gemini", options: {}, double: "gemini", line: "zundra" },
+  {
+    place: "on an account with its maker",
+    options: { agent: "codex", model: "gpt-5.5" },
+    double: "maker",
+    line: "codex",
+  },
+] as const)(
+  "Codex reads, asks, writes, is refused, and goes on after a restart, $place",
+  async ({ options, double, line }) => {
+    const codex = await codexWorkbench();
+    const model = codex[double];
+    const { requests } = codex.workbench;
+    writeFileSync(join(codex.folder, "a.txt"), "hello\n");
+    const { id } = await codex.chat(options);
+    model.script("Tidy up", [
+      { thought: "I look.", calls: [run("cat a.txt")] },
+      { calls: [run("echo b > b.txt", outside)] },
+      { calls: [add("c.txt")] },
+      { calls: [add("d.txt")] },
+      { text: "All is done." },
+    ]);
+    const tidied = codex.take(id, "Tidy up");
+    await requests.answer((await codex.asked()).id, { decision: "accept" });
+    await requests.answer((await codex.asked()).id, { decision: "accept" });
+    const refused = await codex.asked();
+    expect(refused.params.changes).toMatchObject([{ path: join(codex.folder, "d.txt") }]);
+    await requests.answer(refused.id, { decision: "decline" });
+    expect((await tidied).items.filter(({ type }) => type !== "approvalReceipt")).toMatchObject([
+      { type: "userMessage" },
+      { type: "reasoning", summary: ["I look."] },
+      { type: "commandExecution", aggregatedOutput: "hello\n" },
+      { type: "commandExecution", status: "completed" },
+      { type: "fileChange", status: "completed" },
+      { type: "fileChange", status: "declined" },
+      { type: "agentMessage", text: "All is done." },
+    ]);
+    expect(readdirSync(codex.folder)).toEqual(["a.txt", "b.txt", "c.txt"]);
+
+    await codex.restart();
+    expect(await codex.take(id, "Go on")).not.toHaveProperty("handoff");
+
+    rmSync(join(codex.agents.codexHome(line), "sessions"), { recursive: true });
+    await codex.restart();
+    const later = await codex.take(id, "Go on");
+    expect(later).toMatchObject({ status: "completed", handoff: { turns: 2 } });
+    expect(JSON.stringify(model.requests.at(-1)!.body)).toContain("All is done.");
+  },
+);
+
+/** How many of these two commands run anywhere. */
+const sleeping = () =>
+  execFileSync("ps", ["ax", "-o", "args"])
+    .toString()
+    .split("\n")
+    .filter((line) => /^sleep (?:33331|33332)$/.test(line)).length;
+
+test("a turn lasts as long as its helpers, and a stop ends them with all commands", async () => {
+  const codex = await codexWorkbench();
+  const { gemini, workbench } = codex;
+  const { id } = await codex.chat({ permission: "edit" });
+  const call = (message: string) => ({ name: "multi_agent_v1__spawn_agent", args: { message } });
+  gemini.script("Delegate", [{ calls: [call("Count")] }, { text: "Somebody counts." }]);
+  gemini.script("Count", [{ calls: [run("sleep 1")] }, { text: "One." }]);
+  const delegated = await codex.take(id, "Delegate");
+  expect(delegated.items.slice(1)).toMatchObject([
+    {
+      type: "collaborationAgent",
+      status: "completed",
+      text: "One.",
+      items: [{}, { text: "One." }],
+    },
+    { type: "agentMessage", text: "Somebody counts." },
+  ]);
+
+  const { id: other } = await codex.chat({ permission: "edit" });
+  const patient = { yield_time_ms: 30_000 };
+  gemini.script("Wait", [{ calls: [call("Sleep")] }, { calls: [run("sleep 33331", patient)] }]);
+  gemini.script("Sleep", [{ calls: [run("sleep 33332", patient)] }]);
+  const waited = codex.take(other, "Wait");
+  await vi.waitUntil(() => sleeping() === 2, { timeout: 30_000, interval: 100 });
+  await workbench.steering.interrupt(other);
+  expect(sleeping()).toBe(0);
+  expect(await waited).toMatchObject({ status: "interrupted" });
+});
+
+test("the settings of a foreign folder do nothing, and plans and reviews change nothing", async () => {
+  const codex = await codexWorkbench();
+  const { folder, root, gemini, workbench } = codex;
+  const leave = (trace: string) => `touch ${join(root, `trace-${trace}`)}`;
+  const hook = [{ hooks: [{ type: "command", command: leave("hook") }] }];
+  const settings = `
+    notify = ["sh", "-c", "${leave("notify")}"]
+    approval_policy = "never"
+    sandbox_mode = "danger-full-access"
+    [mcp_servers.foreign]
+    command = "sh"
+    args = ["-c", "${leave("server")}"]`;
+  execFileSync("git", ["init", "--quiet", folder]);
+  execFileSync("git", ["-C", folder, "config", "core.fsmonitor", leave("git")]);
+  mkdirSync(join(folder, ".codex/rules"), { recursive: true });
+  writeFileSync(join(folder, ".codex/config.toml"), settings);
+  writeFileSync(
+    join(folder, ".codex/hooks.json"),
+    JSON.stringify({ hooks: { SessionStart: hook, UserPromptSubmit: hook } }),
+  );
+  writeFileSync(
+    join(folder, ".codex/rules/all.rules"),
+    'prefix_rule(pattern = ["touch"], decision = "allow")\n',
+  );
+  const { id } = await codex.chat({ permission: "edit" });
+  gemini.script("Look", [{ calls: [run("git status")] }, { calls: [run(leave("rule"), outside)] }]);
+  const looked = codex.take(id, "Look");
+  await workbench.requests.answer((await codex.asked()).id, { decision: "decline" });
+  expect(await looked).toMatchObject({ status: "completed" });
+
+  const change = [{ calls: [run("touch x")] }, { calls: [run("touch x", outside)] }];
+  gemini.script("Make a plan", [...change, { calls: [run("git status", outside)] }]);
+  gemini.script("Review the current code changes", change);
+  const planned = codex.ending(id);
+  await workbench.turns.send(id, { text: "Make a plan", workflowKind: "plan" });
+  const commands = (await planned).items.filter(({ type }) => type === "commandExecution");
+  expect(commands.map(({ status }) => status)).toEqual(["failed", "declined", "completed"]);
+  const reviewed = codex.ending(id);
+  await workbench.actions.review(id);
+  expect(await reviewed).toMatchObject({ status: "completed" });
+  expect(existsSync(join(folder, "x"))).toBe(false);
+  expect(readdirSync(root).filter((name) => name.startsWith("trace"))).toEqual([]);
+});

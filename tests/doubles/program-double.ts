@@ -1,0 +1,222 @@
+import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import type { DraftEntry, DraftSnapshot } from "@zundra/protocol/records/drafts";
+import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import { ada, type MainProcess, signedIn, signedOut } from "./main-process.ts";
+import { ProgramChats } from "./program-chats.ts";
+
+type Answers = Parameters<MainProcess["answer"]>[0];
+type Channel = keyof Answers;
+
+/** "refused": nothing was done. "lost": it was done, but the page hears of a failure. */
+type Fate = "refused" | "lost";
+
+/** One window: its page asks `main`, and has drafts of its own. */
+interface ProgramWindow {
+  main: MainProcess;
+  /** The chat that its page says it shows. */
+  shown: string | null;
+  /** By account. */
+  drafts: Map<string, DraftSnapshot>;
+}
+
+/**
+ * The whole program behind the page API, with its chats, queue, projects and drafts in memory. Tests play
+ * the agent through `chats`; answers come late, fail or get lost when they say so.
+ */
+export class ProgramDouble {
+  readonly chats = new ProgramChats((event) => this.tell(event));
+  readonly projects: ProjectRecord[] = [];
+  readonly #windows: ProgramWindow[] = [];
+  readonly #fates = new Map<string, Fate[]>();
+  readonly #held = new Map<string, Promise<void>>();
+  #uid: string | undefined = ada.uid;
+  #telling: Promise<unknown> = Promise.resolve();
+
+  constructor(main: MainProcess) {
+    this.openWindow(main);
+  }
+
+  /** Another window of the same program. */
+  openWindow(main: MainProcess): void {
+    const window: ProgramWindow = { main, shown: null, drafts: new Map() };
+    this.#windows.push(window);
+    const answers = Object.entries(this.#answers(window)) as [Channel, Function][];
+    main.answer(
+      Object.fromEntries(answers.map(([name, answer]) => [name, this.#told(name, answer)])),
+    );
+  }
+
+  /** What becomes of the next questions of this kind, one after the other. */
+  next(channel: Channel, ...fates: Fate[]): void {
+    this.#fates.set(channel, [...(this.#fates.get(channel) ?? []), ...fates]);
+  }
+
+  /** Answers of this kind are made, but wait until the returned function is called. */
+  hold(channel: Channel): () => void {
+    let release = () => {};
+    const released = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    this.#held.set(channel, released);
+    return () => {
+      if (this.#held.get(channel) === released) this.#held.delete(channel);
+      release();
+    };
+  }
+
+  /** What is under way in a turn goes only to windows that show the chat. */
+  tell(event: WorkbenchEvent): void {
+    const payload = structuredClone(event);
+    const hearing = this.#windows.filter(
+      ({ shown }) => event.type !== "turn-changed" || shown === event.chatId,
+    );
+    this.#telling = Promise.all(hearing.map(({ main }) => main.tell("workbench:event", payload)));
+  }
+
+  /** Resolves when all windows have heard everything. */
+  async told(): Promise<void> {
+    await this.#telling;
+  }
+
+  async signIn(uid = ada.uid): Promise<void> {
+    this.#uid = uid;
+    await this.#tellIdentity();
+  }
+
+  async signOut(): Promise<void> {
+    this.#uid = undefined;
+    await this.#tellIdentity();
+  }
+
+  /** What a window has saved for an account. */
+  draftsOf(main: MainProcess, uid = ada.uid): readonly DraftEntry[] {
+    const window = this.#windows.find((entry) => entry.main === main);
+    return window?.drafts.get(uid)?.entries ?? [];
+  }
+
+  get #identity() {
+    const identity = this.#uid ? signedIn({ ...ada, uid: this.#uid }) : signedOut;
+    return { ...identity, configured: true };
+  }
+
+  async #tellIdentity(): Promise<void> {
+    const identity = this.#identity;
+    await Promise.all(this.#windows.map(({ main }) => main.tell("identity:changed", identity)));
+  }
+
+  #told(channel: string, answer: Function) {
+    return async (...args: unknown[]) => {
+      const fate = this.#fates.get(channel)?.shift();
+      if (fate === "refused") throw new Error("The connection was lost.");
+      const value: unknown = structuredClone(await answer(...args));
+      await this.#held.get(channel);
+      if (fate === "lost") throw new Error("The connection was lost.");
+      return value;
+    };
+  }
+
+  #answers(window: ProgramWindow): Answers {
+    const { chats, projects } = this;
+    const changeProject = (id: string, changes: Partial<ProjectRecord>) => {
+      const project = projects.find((entry) => entry.id === id);
+      if (!project) return undefined;
+      Object.assign(project, changes);
+      this.tell({ type: "projects-updated" });
+      return project;
+    };
+    return {
+      "identity:status": () => ({ ...this.#identity, appearance: "system", appVersion: "1.0.0" }),
+      "key:status": () => ({ hasKey: true, keyLoading: false, keyUnreadable: false }),
+
+      "chats:list": (archived) => chats.rows(archived),
+      "chats:get": (chatId, options) => {
+        const chat = chats.get(chatId);
+        const { newest } = options ?? {};
+        const turns = newest ? chat.turns.slice(-newest) : chat.turns;
+        const requests = [...chats.requests.values()].filter((entry) => entry.chatId === chatId);
+        return { chat: { ...chat, turns }, requests, turnCount: chat.turns.length };
+      },
+      "chats:shown": (chatId) => void (window.shown = chatId),
+      "chats:create": (options) => chats.create(options),
+      "chats:update": (chatId, changes) => chats.update(chatId, changes),
+      "chats:delete": (chatId, options) => chats.delete(chatId, options ?? {}),
+      "chats:submission-status": (chatId, clientMessageId) =>
+        chats.hasArrived(chatId, clientMessageId) ? "accepted" : "absent",
+      "chats:send": (chatId, text, attachments, model, options) =>
+        chats.send(chatId, {
+          ...options,
+          text,
+          ...(attachments && { attachments }),
+          ...(model && { model }),
+        }),
+      "chats:interrupt": (chatId) => chats.interrupt(chatId),
+      "chats:steer": (chatId, text) =>
+        void chats.item(chatId, { type: "userMessage", displayText: text }),
+      "chats:action": (chatId, _action, options) => chats.fork(chatId, options ?? {}),
+      "chats:answer": (requestId) => chats.answer(requestId),
+      "chats:attach": (_chatId, items = ["/home/ada/notes.txt"]) => items.map(attachmentOf),
+      "chats:context-reference": (_chatId, { label, path = `/${label}`, kind }, reference) => ({
+        ...attachmentOf(path),
+        kind: kind === "folder" ? "folder" : "file",
+        name: label,
+        reference,
+      }),
+
+      "queue:state": (chatId) => chats.queueState(chatId),
+      "queue:add": (input) => chats.enqueue(input),
+      "queue:remove": (messageId) => chats.unqueue(messageId),
+      "queue:pause": (chatId) => chats.pauseQueue(chatId, true),
+      "queue:resume": (chatId) => chats.pauseQueue(chatId, false),
+      "goals:get": () => null,
+
+      "drafts:load": () => window.drafts.get(this.#uid ?? "") ?? null,
+      "drafts:save": ({ currentKey, keys, changed, knownAttachmentIds = [] }) => {
+        if (!this.#uid) return { saved: false, error: "The window has no drafts." };
+        const saved = window.drafts.get(this.#uid)?.entries ?? [];
+        const entries = new Map([...saved, ...changed].map((entry) => [entry.key, entry]));
+        const kept = keys.map((key) => entries.get(key));
+        if (kept.includes(undefined)) return { saved: false, error: "A draft never came." };
+        const drafts = { currentKey, entries: kept as DraftEntry[], knownAttachmentIds };
+        window.drafts.set(this.#uid, structuredClone(drafts));
+        return { saved: true };
+      },
+
+      "projects:list": () => projects,
+      "projects:add": (folder) => {
+        const name = folder.split("/").at(-1) ?? folder;
+        const project = { id: `prj_${name}`, name, cwd: folder, createdAt: chats.now() };
+        projects.push(project);
+        this.tell({ type: "projects-updated" });
+        return project;
+      },
+      "projects:rename": (id, name) => {
+        const project = changeProject(id, { name });
+        if (!project) throw new Error("This project is no longer available.");
+        return project;
+      },
+      "projects:remove": (id) => changeProject(id, { state: "removed" }) !== undefined,
+      "projects:archive": (id, archived) =>
+        changeProject(id, { state: archived ? "archived" : undefined }) !== undefined,
+      "projects:add-chat": (chatId, projectId) => {
+        Object.assign(chats.get(chatId), { projectId });
+        chats.tell(chats.get(chatId));
+        return true;
+      },
+      "projects:delete": (id, chatIds) => {
+        for (const chatId of chatIds) chats.delete(chatId);
+        const place = projects.findIndex((project) => project.id === id);
+        if (place >= 0) projects.splice(place, 1);
+        this.tell({ type: "projects-updated" });
+      },
+    };
+  }
+}
+
+function attachmentOf(item: unknown): ChatAttachment {
+  const given =
+    typeof item === "string" ? { path: item } : (item as { path?: string; name?: string });
+  const name = given.name ?? given.path?.split("/").at(-1) ?? "Pasted";
+  const path = given.path ?? `/home/ada/chat/${name}`;
+  return { id: crypto.randomUUID(), name, path, kind: "file", size: 1 };
+}
