@@ -68,7 +68,7 @@ export function openWorkbench(options: WorkbenchStart) {
     dependencies,
     startupCheck: startupCheckWith(makeProbeWorkbench),
   });
-  let agents: Agents | undefined;
+  let agents!: Agents;
   const workbench = new Workbench({
     root: home,
     paying: {
@@ -93,7 +93,9 @@ export function openWorkbench(options: WorkbenchStart) {
     },
     makeAgents: (surroundings) =>
       (agents = new Agents(surroundings, {
-        claude: new ClaudeCode(surroundings),
+        claude: new ClaudeCode(surroundings, {
+          peerBoundary: (chatId, turnId) => workbench.peers.peerBoundaryText(chatId, turnId),
+        }),
         repositoryFolder,
       })),
     onProblem: (error) => console.error(error),
@@ -152,7 +154,7 @@ export function openWorkbench(options: WorkbenchStart) {
   });
   return {
     workbench,
-    agents: { core, status: () => (agents as Agents).status() },
+    agents: { core, status: () => agents.status() },
     inspectAgents,
     titleOf: (chatId: string) => store.summary(chatId)?.title,
     services: [
@@ -178,7 +180,7 @@ export function openWorkbench(options: WorkbenchStart) {
       exportOperations({ store, dialogs: shell.dialogs, isAvailable: () => false }),
       agentOperations({
         windows,
-        agents: agents as Agents | undefined as Agents,
+        agents,
         openAddress: (address) => shell.system.openAddress(address),
       }),
     ],

@@ -41,7 +41,7 @@ function Sidebar() {
 }
 
 function Search() {
-  return <output>{useWorkspace().snapshot.search}</output>;
+  return <output id="search">{useWorkspace().snapshot.search}</output>;
 }
 
 /** Nothing in it is memoised: whoever draws it again for no reason draws everything. */
@@ -73,7 +73,7 @@ function commitTime(commits: number): number {
     flushSync(() => store.ui.setUi({ search: `Word ${count}` }));
   }
   const time = (performance.now() - start) / commits;
-  if (document.querySelector("output")?.textContent !== `Word ${commits}`) {
+  if (document.getElementById("search")?.textContent !== `Word ${commits}`) {
     throw new Error("The page doesn't show the last change.");
   }
   return time;

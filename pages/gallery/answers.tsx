@@ -1,3 +1,4 @@
+import { useEffect, useState } from "react";
 import { TerminalCard } from "../workspace/activity/terminal/terminal-card.tsx";
 import { Markdown } from "../workspace/transcript/markdown/markdown.tsx";
 import arabic from "./answers/arabic.txt?raw";
@@ -13,6 +14,17 @@ const output = [
   "1 failed, 4 passed in 3.9s",
 ].join("\n");
 
+/** An answer that the test writes: it sends the whole text again and again, as "answer" events. */
+function GrowingAnswer() {
+  const [answer, setAnswer] = useState({ text: "", streaming: true });
+  useEffect(() => {
+    const take = (event: Event) => setAnswer((event as CustomEvent<typeof answer>).detail);
+    addEventListener("answer", take);
+    return () => removeEventListener("answer", take);
+  }, []);
+  return <Markdown chatId="gallery" {...answer} />;
+}
+
 /** Whole answers, as they stand in a conversation, and commands. */
 export function Answers() {
   return (
@@ -24,6 +36,9 @@ export function Answers() {
           </div>
         </section>
       ))}
+      <section id="growing" aria-label="growing">
+        <GrowingAnswer />
+      </section>
       <section id="commands" aria-label="commands">
         <TerminalCard command="python3 -m pytest --quiet tests" output={output} exitCode={1} />
         <TerminalCard command={"echo one\n".repeat(9)} output="" exitCode={0} />

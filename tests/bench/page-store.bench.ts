@@ -9,7 +9,7 @@ export default [
     aim: 1,
     async measure() {
       const page = await openBenchPage("store.html");
-      await page.locator("output").waitFor({ state: "attached" });
+      await page.locator("#search").waitFor({ state: "attached" });
       const ours = await middleOf(() => page.evaluate<number>("commitTime(200)"));
       await page.context().browser()?.close();
       return { ours, theirs: 2 };

@@ -132,8 +132,10 @@ test("a disk that is full for a moment costs nothing but the step that failed", 
     const program = openProgram(root);
     const { calls } = await doSteps(program, "disk full", failAt);
     await program.chats.flush();
-    const { chats } = await contentOf(openProgram(root));
+    const reopened = openProgram(root);
+    const { chats } = await contentOf(reopened);
     expect(chats, `call ${failAt}`).toEqual((await contentOf(program)).chats);
+    await reopened.chats.stop();
     expect(unfinishedFiles(root)).toEqual([]);
     return calls;
   });

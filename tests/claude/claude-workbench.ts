@@ -8,7 +8,10 @@ import { onTestFinished } from "vitest";
 import { Agents } from "../../main/workbench/agents/agents.ts";
 import { ClaudeCode, type ClaudeParts } from "../../main/workbench/claude/claude-code.ts";
 import type { RuntimeDependencies } from "../../main/workbench/provisioning/runtime-dependencies.ts";
-import type { AgentRuntime } from "../../main/workbench/turns/runtime-contract.ts";
+import type {
+  AgentRuntime,
+  RuntimeTurnInput,
+} from "../../main/workbench/turns/runtime-contract.ts";
 import { startGeminiDouble } from "../doubles/gemini-api.ts";
 import { startMessagesDouble } from "../doubles/messages-api.ts";
 import { testWorkbench } from "../doubles/test-workbench.ts";
@@ -20,8 +23,14 @@ function testFolder(name: string): string {
   return folder;
 }
 
+export interface ClaudeWorkbenchOptions {
+  parts?: ClaudeParts;
+  /** What each turn has besides, such as skills. */
+  turns?: Partial<RuntimeTurnInput>;
+}
+
 /** A Workbench in which the real Claude Code works, on doubles of both services that give it models. */
-export async function claudeWorkbench(parts: ClaudeParts = {}) {
+export async function claudeWorkbench({ parts, turns }: ClaudeWorkbenchOptions = {}) {
   const { executable } = await realClaude();
   const gemini = await startGeminiDouble();
   const maker = await startMessagesDouble();
@@ -63,10 +72,15 @@ export async function claudeWorkbench(parts: ClaudeParts = {}) {
         engineEnv: async () => ({ IS_SANDBOX: "1" }),
         testAddresses: { anthropic: maker.url },
       },
-      makeAgents: (surroundings) =>
-        new Agents(surroundings, {
-          claude: new ClaudeCode(surroundings, { local: () => [], ...parts }),
-        }),
+      makeAgents: (surroundings) => {
+        const claude = new ClaudeCode(surroundings, { local: () => [], ...parts });
+        for (const model of ["gemini-4-neon", "claude-sonnet-5-5"]) {
+          const runtime = claude.runtimeFor({ agent: "claude", model });
+          const send = runtime.send.bind(runtime);
+          runtime.send = (input) => send({ ...input, ...turns });
+        }
+        return new Agents(surroundings, { claude });
+      },
     },
     root,
   );

@@ -56,6 +56,7 @@ test.each([
     ]);
     expect(readdirSync(codex.folder)).toEqual(["a.txt", "b.txt", "c.txt"]);
 
+    model.script("Go on", [{ text: "Gladly." }]);
     await codex.restart();
     expect(await codex.take(id, "Go on")).not.toHaveProperty("handoff");
 

@@ -230,6 +230,10 @@ const methods = {
     if (!existsSync(file)) throw new Error(`no rollout found for thread id ${threadId}`);
     return openThread(threadId, JSON.parse(readFileSync(file, "utf8")));
   },
+  "thread/read": ({ threadId }) => ({ thread: { id: threadId } }),
+  "thread/loaded/list": () => ({ data: [...threads.keys()] }),
+  "thread/backgroundTerminals/list": () => ({ data: [] }),
+  "thread/backgroundTerminals/clean": () => ({}),
   "thread/unsubscribe": ({ threadId }) => ({
     status: threads.delete(threadId) ? "unsubscribed" : "notLoaded",
   }),
@@ -278,6 +282,8 @@ const orders = {
     const child = spawn("sleep", ["30"], { stdio, ...own });
     notify("double/child", { pid: child.pid });
   },
+  /** Takes no orders any more. */
+  "double/go-deaf": () => lines.close(),
   /** Falls silent for good, and goes on living. */
   "double/close-output": () => [1, 2].forEach((output) => closeSync(output)),
   "double/exit": ({ code = 1 }) => process.exit(code),
@@ -301,10 +307,12 @@ function receive(message) {
   else if (id !== undefined) answer(message);
 }
 
+let lines;
+
 if (process.argv.includes("--version")) {
   console.log("codex-cli 0.166.0");
 } else {
-  const lines = createInterface({ input: process.stdin });
+  lines = createInterface({ input: process.stdin });
   lines.on("line", (line) => receive(JSON.parse(line)));
-  lines.on("close", () => process.exit(0));
+  process.stdin.on("end", () => process.exit(0));
 }

@@ -31,7 +31,7 @@ class TestWindow {
   /** By account, and there by place. */
   readonly #written = new Map<string, Map<Place, string>>();
   #newChats = 0;
-  /** What was written for these chats goes with them; what other windows have stays. */
+  /** By account: what was written for these chats has gone with them; what others wrote stays. */
   readonly deleted = new Set<string>();
 
   async open(): Promise<void> {
@@ -56,8 +56,8 @@ class TestWindow {
 
 test("whatever happens to pages, chats and accounts, no text is lost and each page shows what is", () =>
   doRandomSteps({
-    steps: 70, seeds: Array.from({ length: 300 }, (_, at) => at * 7919 + 5),
-    begin: (chance) => begin(chance),
+    steps: 70, seeds: Array.from({ length: 1500 }, (_, at) => at * 7919 + 11),
+    begin: (chance) => { (globalThis as any).nth = ((globalThis as any).nth ?? 0) + 1; if ((globalThis as any).nth % 50 === 0) process.stderr.write(`${(globalThis as any).nth} ${performance.now()|0}\n`); return begin(chance); },
   }));
 
 const channels = [
@@ -107,11 +107,11 @@ function begin(chance: Chance) {
       const title = `Title ${chance.below(1000)}`;
       if (chatId) store.chatList.renameChat(chatId, title).catch(() => undefined);
     },
-    "delete a chat": (window: TestWindow) => {
+    "delete a chat": (window: TestWindow, account: string) => {
       const chatId = pickChat();
       if (!chatId || program.chats.get(chatId).status === "running") return;
       window.store.chats.deleteChat(chatId).then(
-        () => window.deleted.add(chatId),
+        () => window.deleted.add(`${account} ${chatId}`),
         () => undefined,
       );
     },
@@ -142,7 +142,8 @@ function begin(chance: Chance) {
       const chatId = pickChat();
       if (chatId && program.chats.get(chatId).status === "running") program.chats.end(chatId);
     },
-    "answers come late": () => {
+    "answers come late": async () => {
+      await opened;
       const channel = chance.pick(channels);
       if (channel) late.push(program.hold(channel));
     },
@@ -192,8 +193,8 @@ function begin(chance: Chance) {
     }
     const saved = program.draftsOf(window.main, uid).map((entry) => entry.draft);
     const texts = window.textsOf(uid);
-    for (const chatId of window.deleted) {
-      if (!program.chats.records.has(chatId)) texts.delete(chatId);
+    for (const chatId of texts.keys()) {
+      if (window.deleted.has(`${uid} ${chatId}`)) texts.delete(chatId);
     }
     const written = [...texts.values()];
     expect(saved.filter(Boolean).toSorted()).toEqual(written.toSorted());

@@ -93,7 +93,7 @@ export class ClaudeOwnAccount {
     void attempt.ended.then((succeeded) => {
       if (this.#signIn === attempt) this.#signIn = undefined;
       if (turn !== this.#signIns) return;
-      this.#forget();
+      this.forget();
       onEnd(succeeded);
     });
     return { authUrl };
@@ -105,16 +105,17 @@ export class ClaudeOwnAccount {
     this.#signIn = undefined;
   }
 
+  /** It may be another, or none. */
+  forget(): void {
+    this.#status = undefined;
+    this.#models = undefined;
+  }
+
   async stop(): Promise<void> {
     this.#stops += 1;
     await this.cancelConnection();
     await Promise.all([...this.#readers].map((reader) => reader.stop()));
     await this.#reading?.catch(() => {});
-  }
-
-  #forget(): void {
-    this.#status = undefined;
-    this.#models = undefined;
   }
 
   async #ask(): Promise<ClaudeAccount> {

@@ -73,6 +73,7 @@ export class ClaudeCode implements ClaudeAgent {
         const { authMethod = "" } = await account.status();
         return { nativeBilling: authMethod.includes("api") ? "anthropic-api" : "claude-account" };
       },
+      onSignedOut: () => account.forget(),
       peerBoundary,
       instructions,
     });

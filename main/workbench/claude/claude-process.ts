@@ -1,5 +1,5 @@
+import { type Clock, systemClock } from "@zundra/system/clock";
 import { readJsonLines } from "@zundra/system/json-lines";
-import { settlesWithin } from "@zundra/system/limits";
 import { launch, type OwnedProcess } from "@zundra/system/owned-process";
 import type { Environment } from "../../network/child-network-env.ts";
 import { type ClaudeNews, type ClaudeResult, readClaudeNews } from "./claude-news.ts";
@@ -29,11 +29,15 @@ export class ClaudeProcess {
   readonly ended: Promise<ClaudeEnd>;
   readonly #program: OwnedProcess;
 
-  constructor({ path, args, cwd, env }: ClaudeStart, onNews: (news: ClaudeNews) => void) {
+  constructor(
+    { path, args, cwd, env }: ClaudeStart,
+    onNews: (news: ClaudeNews) => void,
+    clock: Clock = systemClock,
+  ) {
     this.#program = launch(path, args, { cwd, env });
     // It can hold prompts and keys: nobody keeps it.
     this.#program.stderr.resume();
-    this.ended = this.#listen(onNews);
+    this.ended = this.#listen(onNews, clock);
   }
 
   say(message: string | object): void {
@@ -60,7 +64,7 @@ export class ClaudeProcess {
     return this.#program.stop();
   }
 
-  async #listen(onNews: (news: ClaudeNews) => void): Promise<ClaudeEnd> {
+  async #listen(onNews: (news: ClaudeNews) => void, clock: Clock): Promise<ClaudeEnd> {
     const program = this.#program;
     let error: string | undefined;
     try {
@@ -77,23 +81,29 @@ export class ClaudeProcess {
     } catch {
       error = "Claude Code sent an invalid protocol message.";
     }
-    const isOver = !error && (await settlesWithin(program.exited, silenceMs));
-    if (!isOver) await program.stop().catch(() => {});
+    const stop = () => void program.stop().catch(() => {});
+    if (error) stop();
+    const disarm = clock.after(silenceMs, stop);
     const { code, error: startError } = await program.exited;
+    disarm();
     await program.ended.catch(() => {});
     if (startError) error = "Claude Code could not be started.";
     return { code, ...(error !== undefined && { error }) };
   }
 }
 
-/** Why the tool's work failed, in its own words where it has any. */
+export const signedOut = "Sign in to your Claude account in Settings, then send the message again.";
+
+/** Why the tool's work failed, in its own words where it has any that help. */
 export function resultError(result: ClaudeResult | undefined, code: number | null): string {
   const { errors = [], text, subtype } = result ?? {};
-  if (errors.length > 0) return withoutStatus(errors.join("; "));
-  if (text) return withoutStatus(text);
+  const words = errors.join("; ") || text;
+  if (words) {
+    // There is no such command here.
+    if (/run \/login/.test(words)) return signedOut;
+    // The gateway's texts begin with what pages know them by; the tool puts a status in front.
+    return words.replace(/^API Error: \d+ (?=\[zundra:)/, "");
+  }
   if (subtype && subtype !== "success") return `Claude Code: ${subtype}`;
   return `Claude Code exited before completing the turn${code === null ? "" : ` (exit ${code})`}.`;
 }
-
-/** The gateway's texts begin with what pages know them by; the tool puts a status in front. */
-const withoutStatus = (text: string) => text.replace(/^API Error: \d+ (?=\[zundra:)/, "");

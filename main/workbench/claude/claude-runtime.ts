@@ -12,9 +12,11 @@ import type {
   SideQuestionInput,
   TurnHappening,
 } from "../turns/runtime-contract.ts";
+import { signedOut } from "./claude-process.ts";
 import { ClaudeTurn, LostSessionError, type PeerBoundary } from "./claude-turn.ts";
 import type { ClaudeLauncher } from "./launcher.ts";
 import {
+  checkFullAccess,
   type ClaudeSession,
   geminiVariables,
   turnArguments,
@@ -27,6 +29,8 @@ export interface ClaudeRuntimeOptions {
   launcher: ClaudeLauncher;
   /** What a turn needs besides the tool; fails with a sentence for the user. */
   prepare: () => Promise<Omit<AgentReadiness, "engineVersion">>;
+  /** The account that the tool works on is no longer signed in. */
+  onSignedOut?: (() => void) | undefined;
   peerBoundary?: PeerBoundary | undefined;
   /** What the agent must know to work together with other chats. */
   instructions?: string | undefined;
@@ -164,7 +168,10 @@ export class ClaudeRuntime implements AgentRuntime {
   }
 
   #tell({ chatId, turnId }: RuntimeTurnInput, happening: TurnHappening): void {
-    if (happening.type === "completed") this.#active.delete(chatId);
+    if (happening.type === "completed") {
+      this.#active.delete(chatId);
+      if (happening.error === signedOut) this.#options.onSignedOut?.();
+    }
     const event = { ...happening, chatId, turnId } as RuntimeEvent;
     for (const listener of this.#listeners) listener(event);
   }

@@ -1,5 +1,6 @@
 import { t } from "@zundra/localization/strings";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
+import { isRecord } from "@zundra/protocol/values";
 import { type Clock, systemClock } from "@zundra/system/clock";
 import { settlesWithin } from "@zundra/system/limits";
 import type { RuntimeTurnInput, TurnHappening } from "../turns/runtime-contract.ts";
@@ -62,6 +63,7 @@ export class ClaudeTurn {
   /** The last one: helpers that are done make the agent speak again. */
   #result: ClaudeResult | undefined;
   #error: string | undefined;
+  #hasMessage = false;
   #isStopped = false;
   #isClosing = false;
   /** All was said, and the tool only had to end. */
@@ -77,7 +79,7 @@ export class ClaudeTurn {
     this.#answered = new Promise((resolve) => {
       this.#settleAnswered = resolve;
     });
-    this.#process = new ClaudeProcess(options.start, (news) => this.#hear(news));
+    this.#process = new ClaudeProcess(options.start, (news) => this.#hear(news), this.#clock);
     this.ended = this.#process.ended.then((end) => this.#finish(end));
     const hooks = options.peerBoundary ? { PostToolUse: [{ hookCallbackIds: [peerHook] }] } : null;
     this.#process.ask(initializeId, { subtype: "initialize", hooks, forwardSubagentText: true });
@@ -96,6 +98,7 @@ export class ClaudeTurn {
     }
     const content = await userMessage(input, context);
     await input.mayWrite;
+    this.#hasMessage = true;
     this.#process.say({
       type: "user",
       session_id: session.id,
@@ -115,9 +118,11 @@ export class ClaudeTurn {
   /** Settles when the tool has ended, with all that it started. */
   async stop(): Promise<void> {
     this.#isStopped = true;
-    // Told by a signal alone, it would still ask its model what to do about the end of its commands.
-    this.#process.ask("zundra_interrupt", { subtype: "interrupt" });
-    await settlesWithin(this.#answered, interruptMs);
+    if (this.#hasMessage) {
+      // Told by a signal alone, it would still ask its model what to do about the end of its commands.
+      this.#process.ask("zundra_interrupt", { subtype: "interrupt" });
+      await settlesWithin(this.#answered, interruptMs);
+    }
     await this.#process.stop();
     await this.ended;
   }
@@ -182,9 +187,9 @@ export class ClaudeTurn {
   /** Between two of its steps, the agent hears what other chats want of it. */
   async #bringMail(id: string, call: unknown): Promise<void> {
     const { peerBoundary, input } = this.#options;
-    const isHelper = typeof call === "object" && call !== null && "agent_id" in call;
+    const isForAgent = isRecord(call) && call.agent_id === undefined && !this.#isStopped;
     try {
-      const text = isHelper ? "" : await peerBoundary?.(input.chatId, input.turnId);
+      const text = isForAgent ? await peerBoundary?.(input.chatId, input.turnId) : "";
       const output = { hookEventName: "PostToolUse", additionalContext: text };
       this.#process.reply(id, { response: text ? { hookSpecificOutput: output } : {} });
     } catch {

@@ -97,6 +97,7 @@ export class CodexRuntime implements AgentRuntime {
       if (await this.#engine.isAlive()) throw error;
       // It serves none of its chats any more.
       await this.#engine.stop();
+      turn.end({ status: "interrupted" });
       this.#endAll();
     }
   }

@@ -12,3 +12,8 @@ export function trimmedText(value: unknown): string {
 export function textStart(text: string, length: number): string {
   return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, "");
 }
+
+/** "" for what is no text. */
+export function textOf(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}

@@ -49,7 +49,9 @@ export class ChatList {
       update: async (chatId, changes) => {
         const update = api?.chats?.update;
         if (!update) throw new Error("This chat can't be changed here.");
-        return update(chatId, changes);
+        const askedAt = this.#rows.revision;
+        const summary = await update(chatId, changes);
+        return this.#rows.isNewerThan(chatId, askedAt) ? undefined : summary;
       },
       isSameAccount: state.noteAccount,
       confirmed: (chatId, values) => {

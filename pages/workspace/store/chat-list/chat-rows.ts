@@ -23,17 +23,21 @@ export class ChatRows {
     return [...this.#rows.values()];
   }
 
+  /** Events have told of the chat since. */
+  isNewerThan(chatId: string, revision: number): boolean {
+    return (this.#toldAt.get(chatId) ?? 0) > revision;
+  }
+
   /** Takes the whole list, but for what has happened since it was asked for. */
   read(rows: readonly ChatRow[], askedAt: number): void {
-    const isNewer = (chatId: string) => (this.#toldAt.get(chatId) ?? 0) > askedAt;
     const listed = new Set(rows.map(({ id }) => id));
     for (const id of this.#rows.keys()) {
-      if (!listed.has(id) && !isNewer(id)) this.#rows.delete(id);
+      if (!listed.has(id) && !this.isNewerThan(id, askedAt)) this.#rows.delete(id);
     }
     for (const row of rows) {
-      if (!isNewer(row.id)) this.#rows.set(row.id, keepUnchanged(this.#rows.get(row.id), row));
+      if (!this.isNewerThan(row.id, askedAt))
+        this.#rows.set(row.id, keepUnchanged(this.#rows.get(row.id), row));
     }
-    for (const [id, at] of this.#toldAt) if (at <= askedAt) this.#toldAt.delete(id);
   }
 
   /** False when it comes later than what it tells of. */

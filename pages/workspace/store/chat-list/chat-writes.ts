@@ -17,7 +17,8 @@ const isSelection = (changes: ChatChanges) =>
 
 interface ChatWritesOptions {
   stored: StoredSettings;
-  update: (chatId: string, changes: ChatChanges) => Promise<ChatSummary>;
+  /** Resolves with the chat as it is then, or with nothing when events have told it already. */
+  update: (chatId: string, changes: ChatChanges) => Promise<ChatSummary | undefined>;
   isSameAccount: () => () => boolean;
   /** The values that hold now, as far as the change named them. */
   confirmed: (chatId: string, values: Partial<ChatSummary>) => void;
@@ -89,10 +90,8 @@ export class ChatWrites {
     try {
       const summary = await update(chatId, changes);
       const names = Object.keys(changes).filter((name) => !marks.includes(name));
-      confirmed(
-        chatId,
-        Object.fromEntries(names.map((name) => [name, summary[name as keyof ChatSummary]])),
-      );
+      const values = names.map((name) => [name, summary?.[name as keyof ChatSummary]]);
+      if (summary) confirmed(chatId, Object.fromEntries(values));
       if (changes.agent && changes.model) stored.save(unconfirmedKey(chatId), false);
     } catch (error) {
       if (isSelection(changes)) stored.save(unconfirmedKey(chatId), true);

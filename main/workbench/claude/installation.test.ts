@@ -1,0 +1,103 @@
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { sha256 } from "@zundra/system/sha256";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { ClaudeInstallations, type ClaudeInstallationsOptions } from "./installation.ts";
+
+let root: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "zundra-claude-tool-"));
+  onTestFinished(() => rmSync(root, { recursive: true, force: true }));
+});
+
+function tool(name: string, version: string): string {
+  const path = join(root, name);
+  writeFileSync(path, `#!/bin/sh\n# ${name}\necho "${version} (Claude Code)"\n`, { mode: 0o755 });
+  return path;
+}
+
+const installations = (changes: Partial<ClaudeInstallationsOptions>) =>
+  new ClaudeInstallations({
+    runtime: join(root, "runtime"),
+    included: () => undefined,
+    managed: () => undefined,
+    local: () => [],
+    ...changes,
+  });
+
+test("the first copy of a known version is chosen, and no other in its place", async () => {
+  const good = tool("good", "2.1.318");
+  const local = () => [join(root, "missing"), tool("old", "1.0.0"), good];
+  const found = installations({ local, managed: () => tool("fetched", "2.1.316") });
+  const [first, second] = await Promise.all([found.inspect(), found.inspect()]);
+  expect(first).toBe(second);
+  expect(first).toMatchObject({ allowed: true, version: "2.1.318", installedSource: "local" });
+  const chosen = await found.require();
+  appendFileSync(good, "# better\n");
+  expect(() => found.checkUnchanged(chosen)).toThrow("changed after qualification");
+  const changed = "The selected Claude Code installation changed. Reopen Zundra to verify it.";
+  expect(await found.inspect()).toMatchObject({ allowed: false, detail: changed });
+  await expect(found.require()).rejects.toThrow(changed);
+});
+
+test("where the maker's own files are known, no other counts", async () => {
+  const [forged, real, other] = ["forged", "real", "other"].map((name) => tool(name, "2.1.316"));
+  const text = `#!/bin/sh\n# forged\necho "2.1.316 (Claude Code)"\n`;
+  const official = {
+    "2.1.318": sha256(text),
+    "2.1.316": sha256(text.replace("forged", "real")),
+  };
+  const found = installations({ local: () => [other!, forged!, real!], official });
+  await found.inspect();
+  expect((await found.require()).path).toBe(real);
+});
+
+test.each([
+  ["nothing is there", () => ({}), { installed: false, detail: /needs to be prepared/ }],
+  ["the version is unknown", () => ({ local: () => [tool("new", "9.0.0")] }), { version: "9.0.0" }],
+  [
+    "the program's own copy doesn't pass",
+    () => ({ included: () => tool("own", "9.0.0"), local: () => [tool("good", "2.1.316")] }),
+    { installed: true, detail: /included Claude Code runtime/ },
+  ],
+  [
+    "a prepared copy was exchanged",
+    () => ({
+      managed: () => {
+        throw new Error("redirected");
+      },
+    }),
+    { detail: /metadata could not be verified/ },
+  ],
+])("no tool is run when %s", async (_what, changes, { detail = /./, ...expected }) => {
+  const status = await installations(changes()).inspect();
+  expect(status).toMatchObject({ allowed: false, ...expected });
+  expect(status.detail).toMatch(detail);
+});
+
+test("a home that isn't the version's own is left alone", async () => {
+  const engines = join(root, "runtime/engines");
+  const local = () => [tool("good", "2.1.316")];
+  mkdirSync(engines, { recursive: true });
+  symlinkSync(root, join(engines, "2.1.316"));
+  expect(await installations({ local }).inspect()).toMatchObject({ allowed: false });
+  rmSync(join(engines, "2.1.316"));
+
+  const chosen = await installations({ local }).require();
+  expect(existsSync(join(engines, "2.1.316"))).toBe(false);
+  const { config } = chosen.home.open(true);
+  expect(config).toBe(join(engines, "2.1.316/native/config"));
+  writeFileSync(join(engines, "2.1.316/.zundra-runtime.json"), '{"format":2}');
+  expect(() => chosen.home.open(true)).toThrow("Unknown Claude runtime data format");
+  rmSync(join(engines, "2.1.316/.zundra-runtime.json"));
+  expect(() => chosen.home.open(true)).toThrow("Unidentified Claude runtime data was preserved.");
+});

@@ -1,0 +1,96 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { t } from "@zundra/localization/strings";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { codexDouble } from "../../../tests/doubles/codex.ts";
+import type { RuntimeEvent, RuntimeTurnInput } from "../turns/runtime-contract.ts";
+import { CodexEngine } from "./engine.ts";
+import { CodexRuntime } from "./codex-runtime.ts";
+
+/** A runtime on the scripted tool, and what it tells. */
+function openRuntime() {
+  const root = mkdtempSync(join(tmpdir(), "zundra-codex-"));
+  const engine: CodexEngine = new CodexEngine({
+    line: "codex",
+    root,
+    findBinary: async () => codexDouble,
+    isBusy: () => runtime.isBusy,
+  });
+  const runtime: CodexRuntime = new CodexRuntime({ engine });
+  const events: RuntimeEvent[] = [];
+  runtime.onEvent((event) => events.push(event));
+  onTestFinished(async () => {
+    await runtime.stop();
+    rmSync(root, { recursive: true, force: true });
+  });
+  const input = (prompt: string, more: Partial<RuntimeTurnInput> = {}) => ({
+    chatId: "chat",
+    turnId: "turn",
+    cwd: root,
+    permission: "edit",
+    scope: "folder",
+    executionMode: "default",
+    readOnly: false,
+    model: "gpt-double",
+    effort: "medium",
+    prompt,
+    fullContext: () => "All that was said.",
+    attachments: [],
+    extraDirs: [],
+    mayWrite: Promise.resolve(),
+    ...more,
+  });
+  return {
+    engine,
+    runtime,
+    events,
+    send: (...order: Parameters<typeof input>) =>
+      runtime.send(input(...order) as unknown as RuntimeTurnInput),
+    ends: () => events.filter(({ type }) => type === "completed"),
+  };
+}
+
+test("a tool that dies ends its turns with a sentence, and the next message starts it again", async () => {
+  const { send, ends } = openRuntime();
+  await send("crash");
+  await vi.waitFor(() => expect(ends()).toHaveLength(1));
+  expect(ends()[0]).toMatchObject({ status: "failed", error: t("error.engineStopped") });
+  await send("hello");
+  await vi.waitFor(() => expect(ends()[1]).toMatchObject({ status: "completed" }));
+});
+
+test("a start that is stopped while the folder is recorded never reaches the tool", async () => {
+  const { runtime, send, events } = openRuntime();
+  const begun = send("hello", { mayWrite: new Promise(() => {}) });
+  begun.catch(() => {});
+  await vi.waitFor(() => expect(events).toHaveLength(1));
+  await runtime.cancel("chat");
+  await expect(begun).rejects.toMatchObject({ name: "AbortError" });
+  expect(events).toMatchObject([{ type: "session" }]);
+  expect(runtime.isBusy).toBe(false);
+});
+
+test("a question is asked in its turn and answered once", async () => {
+  const { runtime, send, events, ends } = openRuntime();
+  await send("run ls");
+  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ type: "request" }));
+  const { request } = events.at(-1) as Extract<RuntimeEvent, { type: "request" }>;
+  runtime.answer("chat", request.id, { decision: "acceptForSession" });
+  expect(() => runtime.answer("chat", request.id, { decision: "accept" })).toThrow(
+    t("error.requestExpired"),
+  );
+  await vi.waitFor(() => expect(ends()).toMatchObject([{ status: "completed" }]));
+});
+
+test("a stop ends the turn of a tool that takes no orders any more", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { engine, runtime, send, ends } = openRuntime();
+  await send("think");
+  void engine.request("double/go-deaf").catch(() => {});
+  const stopped = runtime.cancel("chat");
+  await vi.advanceTimersByTimeAsync(20_000);
+  await stopped;
+  expect(ends()).toMatchObject([{ status: "interrupted" }]);
+});

@@ -1,0 +1,160 @@
+import { type Dirent, realpathSync, statSync } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { basename, join, relative, resolve, sep } from "node:path";
+import { parseLineQuery, rankPathMatch } from "@zundra/protocol/mentions";
+import { type Clock, steadyClock } from "@zundra/system/clock";
+import { doInSteps, type PausingWork } from "@zundra/system/steps";
+import { isWithin } from "./chat-scope.ts";
+import { isSecretName } from "./secret-names.ts";
+import { skippedFolders } from "./skipped-folders.ts";
+
+const patienceMs = 1200;
+const mostEntries = 40_000;
+/** While somebody types, each further letter searches what the first one found. */
+const keptMs = 10_000;
+const keptListings = 4;
+const mostItems = 60;
+
+export interface FoundPath {
+  /** Relative to the root; a folder's ends with "/". */
+  label: string;
+  path: string;
+  kind: "file" | "folder";
+}
+
+interface Listing {
+  entries: FoundPath[];
+  partial: boolean;
+  readAt: number;
+}
+
+export interface PathSearch {
+  items: FoundPath[];
+  partial: boolean;
+}
+
+/** Finds files and folders by what somebody types after an "@". */
+export class ContextSearch {
+  readonly #clock: Clock;
+  readonly #listings = new Map<string, Listing>();
+
+  constructor(clock: Clock = steadyClock) {
+    this.#clock = clock;
+  }
+
+  async search(folder: string, text: string, signal: AbortSignal): Promise<PathSearch> {
+    const root = realpathSync(folder);
+    const query = parseLineQuery(text).query.replaceAll("\\", "/").replace(/^\.\//, "");
+    const start = startOf(root, query);
+    const { entries, partial } = await this.#list(root, start, query, signal);
+    const found = await doInSteps(rank(entries, query));
+    signal.throwIfAborted();
+    const items = found.toSorted(byFit).map(({ entry }) => entry);
+    return {
+      items: items.slice(0, mostItems),
+      partial: partial || items.length > mostItems,
+    };
+  }
+
+  async #list(root: string, start: string, query: string, signal: AbortSignal): Promise<Listing> {
+    const depth = query === "" ? 2 : query.endsWith("/") ? 1 : Infinity;
+    const hidden = query.split("/").some((part) => part.startsWith("."));
+    const key = JSON.stringify([root, start, depth, hidden]);
+    const known = this.#listings.get(key);
+    if (known && this.#clock.now() - known.readAt < keptMs) return known;
+    const listing = await this.#read({ root, start, depth, hidden }, signal);
+    this.#listings.delete(key);
+    this.#listings.set(key, listing);
+    for (const oldest of this.#listings.keys()) {
+      if (this.#listings.size <= keptListings) break;
+      this.#listings.delete(oldest);
+    }
+    return listing;
+  }
+
+  async #read(
+    { root, start, depth, hidden }: { root: string; start: string; depth: number; hidden: boolean },
+    signal: AbortSignal,
+  ): Promise<Listing> {
+    const readAt = this.#clock.now();
+    const entries: FoundPath[] = [];
+    const waiting = [{ folder: start, depth: 1 }];
+    let seen = 0;
+    for (const next of waiting) {
+      signal.throwIfAborted();
+      if (seen >= mostEntries || this.#clock.now() - readAt > patienceMs) {
+        return { entries, partial: true, readAt };
+      }
+      const children = await readdir(next.folder, { withFileTypes: true }).catch(
+        (): Dirent[] => [],
+      );
+      for (const child of children) {
+        if (skippedFolders.has(child.name) || (child.name.startsWith(".") && !hidden)) continue;
+        seen += 1;
+        if (seen > mostEntries) return { entries, partial: true, readAt };
+        const path = join(next.folder, child.name);
+        const kind = kindOf(child, path, root);
+        if (!kind) continue;
+        const label = relative(root, path).split(sep).join("/");
+        entries.push({ label: kind === "folder" ? `${label}/` : label, path, kind });
+        if (child.isDirectory() && next.depth < depth) {
+          waiting.push({ folder: path, depth: next.depth + 1 });
+        }
+      }
+    }
+    return { entries, partial: false, readAt };
+  }
+}
+
+/** A link counts as what it leads to, if that lies in the same folder. */
+function kindOf(entry: Dirent, path: string, root: string): FoundPath["kind"] | undefined {
+  if (entry.isDirectory()) return "folder";
+  if (entry.isFile()) return "file";
+  if (!entry.isSymbolicLink()) return undefined;
+  try {
+    const target = realpathSync(path);
+    if (!isWithin(root, target)) return undefined;
+    const status = statSync(target);
+    return status.isDirectory() ? "folder" : status.isFile() ? "file" : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The folder that the query names itself; else everything is searched. */
+function startOf(root: string, query: string): string {
+  const end = query.lastIndexOf("/");
+  if (end < 0) return root;
+  try {
+    const folder = realpathSync(resolve(root, query.slice(0, end + 1)));
+    if (isWithin(root, folder) && statSync(folder).isDirectory()) return folder;
+  } catch {
+    // There is none of that name.
+  }
+  return root;
+}
+
+interface Ranked {
+  entry: FoundPath;
+  score: number;
+}
+
+function* rank(entries: readonly FoundPath[], query: string): PausingWork<Ranked[]> {
+  const wantedName = query.slice(query.lastIndexOf("/") + 1).toLowerCase();
+  const found: Ranked[] = [];
+  for (const [index, entry] of entries.entries()) {
+    if (index % 500 === 499) yield;
+    const name = basename(entry.path);
+    // A secret is offered only to whoever types its whole name.
+    if (isSecretName(name) && name.toLowerCase() !== wantedName) continue;
+    const score = rankPathMatch(entry.label, query);
+    if (score !== Infinity) found.push({ entry, score });
+  }
+  return found;
+}
+
+function byFit(a: Ranked, b: Ranked): number {
+  const folders = Number(b.entry.kind === "folder") - Number(a.entry.kind === "folder");
+  const length = a.entry.label.length - b.entry.label.length;
+  return a.score - b.score || folders || length || a.entry.label.localeCompare(b.entry.label);
+}
