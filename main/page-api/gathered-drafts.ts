@@ -46,6 +46,11 @@ export class GatheredDrafts {
     });
   }
 
+  /** Something else has changed what is on the disk. */
+  replace(drafts: DraftSnapshot): void {
+    this.#drafts = drafts;
+  }
+
   /** Writes at once what isn't on the disk. How it went is told to whoever made the edits. */
   flush(): void {
     if (this.#waiting.length === 0) return;

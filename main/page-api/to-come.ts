@@ -40,10 +40,6 @@ export const channelsToCome = [
   "zundra:attachment-image",
   "zundra:workspace-request",
 
-  // chatDirectories
-  "chat-directories:add",
-  "chat-directories:remove",
-
   // agentTasks
   "agent-tasks:background",
   "agent-tasks:action",
@@ -82,16 +78,6 @@ export const channelsToCome = [
   "project-preview:action",
   "project-preview:browser",
   "project-preview:folder",
-
-  // chats
-  "chats:attach",
-  "chats:context-candidates",
-  "chats:context-reference",
-  "chats:image",
-  "chats:media",
-  "chats:read-file",
-  "chats:read-html-preview-link",
-  "chats:reveal",
 
   // extensions
   "extensions:sync-cloud",

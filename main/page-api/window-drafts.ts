@@ -78,6 +78,19 @@ export class WindowDrafts {
     return saved;
   }
 
+  /** Keeps new attachments with the window's draft, whatever becomes of its page. False without a draft. */
+  attached(window: OpenWindow, chatId: string, attachments: readonly ChatAttachment[]): boolean {
+    const { store } = this.#options;
+    const binding = this.#bindings.get(window);
+    if (!store || !binding) return false;
+    const { account, owner, drafts } = binding;
+    drafts.flush();
+    if (!store.appendAttachments(account, owner, chatId, attachments)) return false;
+    const saved = store.load(account, owner);
+    if (saved) drafts.replace(saved);
+    return true;
+  }
+
   /** Writes at once what isn't on the disk. */
   flush(): void {
     for (const { drafts } of this.#bindings.values()) drafts.flush();

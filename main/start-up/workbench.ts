@@ -11,6 +11,7 @@ import { chatOperations } from "../page-api/chat-operations.ts";
 import { ChatOwners } from "../page-api/chat-owners.ts";
 import { conversationOperations } from "../page-api/conversation-operations.ts";
 import { exportOperations } from "../page-api/export-operations.ts";
+import { fileOperations } from "../page-api/file-operations.ts";
 import { goalOperations } from "../page-api/goal-operations.ts";
 import { projectOperations } from "../page-api/project-operations.ts";
 import { queueOperations } from "../page-api/queue-operations.ts";
@@ -22,7 +23,6 @@ import { WorkspaceSearch } from "../workbench/chats/workspace-search.ts";
 import { ClaudeCode } from "../workbench/claude/claude-code.ts";
 import { makeProbeWorkbench } from "../workbench/codex/startup-probe.ts";
 import { repositoryFolder } from "../workbench/projects/branches.ts";
-import { WorkingFolders } from "../workbench/projects/working-folders.ts";
 import { CoreEngine } from "../workbench/provisioning/core-engine.ts";
 import { RuntimeDependencies } from "../workbench/provisioning/runtime-dependencies.ts";
 import { startupCheckWith } from "../workbench/provisioning/startup-check.ts";
@@ -145,13 +145,6 @@ export function openWorkbench(options: WorkbenchStart) {
   // Proving that the tool works takes seconds, which the first window must not wait for.
   const inspectAgents = () => inBackground(core.inspectInstalled());
 
-  const folders = new WorkingFolders({
-    root: home,
-    workspaceDirectory: join(home, "workspaces"),
-    chats: () => store.summaries(true),
-    projects: () => workbench.projects.list().filter(({ state }) => state !== "removed"),
-    addProject: (folder) => workbench.projects.add(folder),
-  });
   return {
     workbench,
     agents: { core, status: () => agents.status() },
@@ -170,14 +163,32 @@ export function openWorkbench(options: WorkbenchStart) {
         openWindow: (chatId) => maker.createWindow(chatId ? { chatId } : {}),
       }),
       queueOperations(workbench),
-      projectOperations({ projects: workbench.projects, folders, owners, system: shell.system }),
+      projectOperations({
+        projects: workbench.projects,
+        folders: workbench.folders,
+        owners,
+        system: shell.system,
+      }),
       goalOperations(workbench),
       conversationOperations({
         workbench,
         windows,
         search: new WorkspaceSearch(store, workbench.projects),
       }),
-      exportOperations({ store, dialogs: shell.dialogs, isAvailable: () => false }),
+      exportOperations({
+        store,
+        dialogs: shell.dialogs,
+        isAvailable: workbench.files.attachments.isAvailable,
+      }),
+      fileOperations({
+        shell,
+        life,
+        windows,
+        store,
+        chats,
+        files: workbench.files,
+        drafts: drafts.drafts,
+      }),
       agentOperations({
         windows,
         agents,

@@ -19,6 +19,7 @@ import { StagedSelections } from "./chats/staged-selections.ts";
 import { TitleRequests } from "./chats/title-requests.ts";
 import { CheckpointStore } from "./checkpoints/checkpoint-store.ts";
 import { Ending } from "./ending.ts";
+import { ChatFiles } from "./files/chat-files.ts";
 import { InferenceGate } from "./inference-gate.ts";
 import { ProjectStore } from "./projects/project-store.ts";
 import { Projects } from "./projects/projects.ts";
@@ -59,6 +60,7 @@ export class Workbench extends EventEmitter<{ event: [WorkbenchEvent] }> {
   readonly usage: UsageStore;
   readonly agents: AgentRoom;
   readonly chats: Chats;
+  readonly files: ChatFiles;
   readonly settings: ChatSettings;
   readonly queue: ChatQueue;
   readonly turns: Turns;
@@ -114,6 +116,15 @@ export class Workbench extends EventEmitter<{ event: [WorkbenchEvent] }> {
       rename: (chat) => agents.runtimeFor(chat).rename?.(chat),
     });
 
+    const files = (this.files = new ChatFiles({
+      root,
+      store,
+      projects: () => projectStore.list(true),
+      // To come: the user's own skills.
+      skills: () => [],
+      forgetLoaded: agents.forgetLoaded,
+      workspaceRoot: (path) => this.folders.workspaceRoot(path),
+    }));
     const turns = (this.turns = new Turns({
       store,
       reports,
@@ -128,6 +139,7 @@ export class Workbench extends EventEmitter<{ event: [WorkbenchEvent] }> {
       account,
       takeMail: (chat) => this.peers.takeMail(chat),
       itemChanged: (live, item) => this.peers.itemChanged(live, item),
+      files: files.attachments,
       artifacts: join(root, "artifacts"),
       emit,
       onProblem,
@@ -229,6 +241,7 @@ export class Workbench extends EventEmitter<{ event: [WorkbenchEvent] }> {
       emit,
       workspaceDirectory,
       scheduledTasks: (chatId) => (schedules.available ? schedules.list(chatId).length : 0),
+      forgetLoaded: agents.forgetLoaded,
       retitle: titles.retitle,
     }));
     const projects = (this.projects = new Projects({

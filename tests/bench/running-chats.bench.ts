@@ -10,12 +10,12 @@ const collectGarbage = runInNewContext("gc") as () => void;
 
 const chats = 100;
 const wordsPerSecond = 50;
-let isOver = false;
+const speech = { isOver: false };
 
 /** Speaks until it is told that it is over. */
 const agent = new ScriptedRuntime(async (turn) => {
   const itemId = turn.item({ type: "agentMessage", text: "", status: "inProgress" });
-  while (!isOver) {
+  while (!speech.isOver) {
     turn.tell({ type: "delta", itemId, kind: "text", delta: "word " });
     await sleep(1000 / wordsPerSecond);
   }
@@ -31,7 +31,7 @@ async function runAll() {
   const { workbench, events, close } = testWorkbench(agent);
   const ids = Array.from({ length: chats }, () => workbench.chats.create().id);
   const take = async () => {
-    isOver = false;
+    speech.isOver = false;
     // Nobody starts a hundred in the same moment.
     for (const id of ids) {
       await workbench.turns.send(id, { text: "Speak" });
@@ -42,8 +42,8 @@ async function runAll() {
       await sleep(1000);
       return longestPause();
     });
-    isOver = true;
-    await Promise.all(ids.map((id) => workbench.turns.running(id)?.ended));
+    speech.isOver = true;
+    for (const id of ids) await workbench.turns.running(id)?.ended;
     await workbench.turns.settled();
     await workbench.store.flush();
     // The test alone remembers them.

@@ -1,7 +1,10 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { CodexRpc } from "../../main/workbench/codex/app-server-connection.ts";
+import {
+  type AppServerMessage,
+  CodexRpc,
+} from "../../main/workbench/codex/app-server-connection.ts";
 import type { RuntimeDependencies } from "../../main/workbench/provisioning/runtime-dependencies.ts";
 import type { AgentRuntime } from "../../main/workbench/turns/runtime-contract.ts";
 import { startResponsesDouble } from "../doubles/responses-api.ts";
@@ -34,7 +37,7 @@ function makeFolder(files: number): string {
 }
 
 /** The tool alone. Gives the time from a message to the last word of its answer. */
-async function bareTool(cwd: string): Promise<() => Promise<number>> {
+async function bareTool(cwd: string) {
   const codexHome = join(home, "bare");
   signIn(codexHome);
   writeFileSync(join(codexHome, "config.toml"), `openai_base_url = "${maker.url}"\n`);
@@ -42,10 +45,10 @@ async function bareTool(cwd: string): Promise<() => Promise<number>> {
   await rpc.start({ bin: executable, codexHome, token: "", cwd });
   const started = await rpc.request("thread/start", { cwd, model, sandbox: "read-only" });
   const { id: threadId } = (started as { thread: { id: string } }).thread;
-  return () =>
-    new Promise((resolve) => {
+  const run = () =>
+    new Promise<number>((resolve) => {
       const start = performance.now();
-      const listen = ({ method, params }: { method: string; params?: unknown }) => {
+      const listen = ({ method, params }: AppServerMessage) => {
         const { item } = (params ?? {}) as { item?: { type: string } };
         if (method !== "item/completed" || item?.type !== "agentMessage") return;
         rpc.off("message", listen);
@@ -54,6 +57,7 @@ async function bareTool(cwd: string): Promise<() => Promise<number>> {
       rpc.on("message", listen);
       void rpc.request("turn/start", { threadId, input: [{ type: "text", text: "Hi" }] });
     });
+  return { run, stop: () => rpc.stop() };
 }
 
 const root = join(home, "workbench");
@@ -90,9 +94,12 @@ function chatIn(cwd: string): () => Promise<number> {
 
 async function measure(files: number, allowedMs: number) {
   const folder = makeFolder(files);
-  const [ours, theirs] = [chatIn(folder), await bareTool(folder)];
-  for (const run of [ours, theirs, ours, theirs]) await run();
-  const times = await inTurns(9, ours, theirs);
+  const tool = await bareTool(folder);
+  const ours = chatIn(folder);
+  for (const run of [ours, tool.run, ours, tool.run]) await run();
+  const times = await inTurns(9, ours, tool.run);
+  await tool.stop();
+  await workbench.ending.stop();
   return { ours: times.ours, theirs: times.theirs + allowedMs };
 }
 

@@ -129,7 +129,10 @@ export async function claudeWorkbench({ parts, turns }: ClaudeWorkbenchOptions =
     asked: () =>
       new Promise<PendingRequest>((resolve) => {
         const [open] = current.workbench.requests.pending();
-        if (open) return resolve(open);
+        if (open) {
+          resolve(open);
+          return;
+        }
         const listen = (event: { type: string; request?: PendingRequest }) => {
           if (event.type !== "request" || !event.request) return;
           current.workbench.off("event", listen);

@@ -29,7 +29,7 @@ test.each(places)(
     const claude = await claudeWorkbench();
     const { [double]: service, folder } = claude;
     writeFileSync(join(folder, "a.txt"), "hello\n");
-    const { id } = await claude.chat({ model });
+    const { id } = claude.chat({ model });
     service.script("Look", [
       {
         thought: "I look.",
@@ -89,7 +89,7 @@ const sleepers = () =>
 test("a stop ends all that the agent and its helpers have started", async () => {
   const claude = await claudeWorkbench();
   const { gemini } = claude;
-  const { id } = await claude.chat({ permission: "full" });
+  const { id } = claude.chat({ permission: "full" });
   gemini.script("Wait", [
     {
       calls: [
@@ -136,7 +136,7 @@ test("opening a folder runs nothing of it", async () => {
   writeFileSync(join(folder, ".git/info/attributes"), "* filter=own\n");
   writeFileSync(join(folder, "a.txt"), "hullo\n");
 
-  const { id } = await claude.chat({});
+  const { id } = claude.chat({});
   gemini.script("Look", [{ calls: [run("ls")] }, { calls: [run("touch b.txt")] }]);
   const ended = claude.take(id, "Look");
   const { id: request } = await claude.asked();
@@ -160,7 +160,7 @@ test("the agent has the user's skills, the program's tools, a plan and questions
     turns: { skills: [{ path: skill }], mcpServers: { zundra_tools: server } },
   });
   const { gemini } = claude;
-  const { id } = await claude.chat({ permission: "full" });
+  const { id } = claude.chat({ permission: "full" });
   const questions = [
     {
       question: "Which?",

@@ -2,9 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { ChatOptions } from "@zundra/protocol/records/chat-input";
-import type { PendingRequest } from "@zundra/protocol/records/requests";
-import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
-import { onTestFinished } from "vitest";
+import type { TurnRecord } from "@zundra/protocol/records/turn";
+import { onTestFinished, vi } from "vitest";
 import { Agents, type AgentParts } from "../../main/workbench/agents/agents.ts";
 import type { RuntimeDependencies } from "../../main/workbench/provisioning/runtime-dependencies.ts";
 import type { AgentRuntime } from "../../main/workbench/turns/runtime-contract.ts";
@@ -22,8 +21,6 @@ function testFolder(name: string): string {
   return folder;
 }
 
-export type CodexWorkbench = Awaited<ReturnType<typeof codexWorkbench>>;
-
 /** A Workbench in which the real Codex works, on doubles of both services that give it models. */
 export async function codexWorkbench(parts: AgentParts = {}) {
   const { executable } = await realCodex();
@@ -35,6 +32,7 @@ export async function codexWorkbench(parts: AgentParts = {}) {
   mkdirSync(join(root, "runtime/codex-native"), { recursive: true, mode: 0o700 });
   writeFileSync(join(root, "runtime/codex-native/auth.json"), '{"OPENAI_API_KEY":"key"}');
 
+  let agents!: Agents;
   const started = testWorkbench(
     {} as AgentRuntime,
     {
@@ -55,7 +53,7 @@ export async function codexWorkbench(parts: AgentParts = {}) {
         templatePath: join(import.meta.dirname, "../../resources/codex-model-template.json"),
         testAddresses: { openai: maker.url },
       },
-      makeAgents: (surroundings) => new Agents(surroundings, parts),
+      makeAgents: (surroundings) => (agents = new Agents(surroundings, parts)),
     },
     root,
   );
@@ -81,7 +79,7 @@ export async function codexWorkbench(parts: AgentParts = {}) {
       return current.problems;
     },
     get agents() {
-      return current.workbench.agents as Agents;
+      return agents;
     },
     /** Everything ends, and another program goes on with the same home. */
     async restart() {
@@ -102,20 +100,11 @@ export async function codexWorkbench(parts: AgentParts = {}) {
           if (chat.id === chatId) resolve(turn);
         });
       }),
-    /** The next thing that the agent asks. */
+    /** What the agent asks, as soon as it asks. */
     asked: () =>
-      new Promise<PendingRequest>((resolve) => {
-        const [open] = current.workbench.requests.pending();
-        if (open) return resolve(open);
-        const listen = (event: { type: string; request?: PendingRequest }) => {
-          if (event.type !== "request" || !event.request) return;
-          current.workbench.off("event", listen);
-          resolve(event.request);
-        };
-        current.workbench.on("event", listen);
+      vi.waitUntil(() => current.workbench.requests.pending()[0], {
+        timeout: 30_000,
+        interval: 20,
       }),
   };
 }
-
-export const ofType = (turn: TurnRecord, type: string): TurnItem[] =>
-  turn.items.filter((item) => item.type === type);

@@ -11,6 +11,10 @@ beforeAll(async () => {
 
 const run = (cmd: string, more = {}) => ({ name: "exec_command", args: { cmd, ...more } });
 const outside = { sandbox_permissions: "require_escalated", justification: "It has to be so." };
+const delegate = (message: string) => ({
+  name: "multi_agent_v1__spawn_agent",
+  args: { message },
+});
 const add = (file: string) => ({
   name: "apply_patch",
   args: { input: `*** Begin Patch\n*** Add File: ${file}\n+tidy\n*** End Patch` },
@@ -31,7 +35,7 @@ test.each([
     const model = codex[double];
     const { requests } = codex.workbench;
     writeFileSync(join(codex.folder, "a.txt"), "hello\n");
-    const { id } = await codex.chat(options);
+    const { id } = codex.chat(options);
     model.script("Tidy up", [
       { thought: "I look.", calls: [run("cat a.txt")] },
       { calls: [run("echo b > b.txt", outside)] },
@@ -78,9 +82,8 @@ const sleeping = () =>
 test("a turn lasts as long as its helpers, and a stop ends them with all commands", async () => {
   const codex = await codexWorkbench();
   const { gemini, workbench } = codex;
-  const { id } = await codex.chat({ permission: "edit" });
-  const call = (message: string) => ({ name: "multi_agent_v1__spawn_agent", args: { message } });
-  gemini.script("Delegate", [{ calls: [call("Count")] }, { text: "Somebody counts." }]);
+  const { id } = codex.chat({ permission: "edit" });
+  gemini.script("Delegate", [{ calls: [delegate("Count")] }, { text: "Somebody counts." }]);
   gemini.script("Count", [{ calls: [run("sleep 1")] }, { text: "One." }]);
   const delegated = await codex.take(id, "Delegate");
   expect(delegated.items.slice(1)).toMatchObject([
@@ -93,9 +96,9 @@ test("a turn lasts as long as its helpers, and a stop ends them with all command
     { type: "agentMessage", text: "Somebody counts." },
   ]);
 
-  const { id: other } = await codex.chat({ permission: "edit" });
+  const { id: other } = codex.chat({ permission: "edit" });
   const patient = { yield_time_ms: 30_000 };
-  gemini.script("Wait", [{ calls: [call("Sleep")] }, { calls: [run("sleep 33331", patient)] }]);
+  gemini.script("Wait", [{ calls: [delegate("Sleep")] }, { calls: [run("sleep 33331", patient)] }]);
   gemini.script("Sleep", [{ calls: [run("sleep 33332", patient)] }]);
   const waited = codex.take(other, "Wait");
   await vi.waitUntil(() => sleeping() === 2, { timeout: 30_000, interval: 100 });
@@ -117,7 +120,9 @@ test("the settings of a foreign folder do nothing, and plans and reviews change 
     command = "sh"
     args = ["-c", "${leave("server")}"]`;
   execFileSync("git", ["init", "--quiet", folder]);
-  execFileSync("git", ["-C", folder, "config", "core.fsmonitor", leave("git")]);
+  const programs = ["core.fsmonitor", "filter.foreign.clean", "diff.foreign.textconv"];
+  for (const name of programs) execFileSync("git", ["-C", folder, "config", name, leave(name)]);
+  writeFileSync(join(folder, ".gitattributes"), "* filter=foreign diff=foreign\n");
   mkdirSync(join(folder, ".codex/rules"), { recursive: true });
   writeFileSync(join(folder, ".codex/config.toml"), settings);
   writeFileSync(
@@ -128,7 +133,7 @@ test("the settings of a foreign folder do nothing, and plans and reviews change 
     join(folder, ".codex/rules/all.rules"),
     'prefix_rule(pattern = ["touch"], decision = "allow")\n',
   );
-  const { id } = await codex.chat({ permission: "edit" });
+  const { id } = codex.chat({ permission: "edit" });
   gemini.script("Look", [{ calls: [run("git status")] }, { calls: [run(leave("rule"), outside)] }]);
   const looked = codex.take(id, "Look");
   await workbench.requests.answer((await codex.asked()).id, { decision: "decline" });

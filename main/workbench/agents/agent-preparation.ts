@@ -27,9 +27,9 @@ export class AgentPreparation {
     const { dependencies, core, emit } = options;
     this.#options = options;
     dependencies.on("progress", (progress) => {
-      emit({ type: "runtime-preparation", ...progress } as WorkbenchEvent);
+      emit({ type: "runtime-preparation", ...progress });
       if (progress.agent !== "codex") return;
-      emit({ type: "runtime-preparation", ...progress, agent: "zundra" } as WorkbenchEvent);
+      emit({ type: "runtime-preparation", ...progress, agent: "zundra" });
     });
     let phase = core?.snapshot.phase;
     core?.on("changed", (snapshot) => {

@@ -215,7 +215,7 @@ export class Agents implements AgentRoom {
 
 /** Waits for all, and then fails as the first that did. */
 async function allEnded(ends: (Promise<void> | undefined)[]): Promise<void> {
-  const results = await Promise.allSettled(ends);
+  const results = await Promise.allSettled(ends.flatMap((end) => end ?? []));
   const failed = results.find((result) => result.status === "rejected");
   if (failed) throw failed.reason as Error;
 }

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { rmdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { t } from "@zundra/localization/strings";
+import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { resolveGeminiModel } from "@zundra/protocol/models";
 import { normalizeProjectPath } from "@zundra/protocol/paths";
 import type { ChatOptions } from "@zundra/protocol/records/chat-input";
@@ -45,6 +46,8 @@ export interface ChatsOptions {
   emit: (event: WorkbenchEvent) => void;
   workspaceDirectory: string;
   scheduledTasks: (chatId: string) => number;
+  /** The chat's agent must learn of its new folders. */
+  forgetLoaded: (chatId: string) => void;
   /** A first title that doesn't fit its message gets another. */
   retitle: (chat: ChatRecord) => void;
 }
@@ -101,6 +104,41 @@ export class Chats {
     if (model && model.id !== chat.model) {
       chat.model = model.id;
       reports.change(chat, { immediate: true, touch: false });
+    }
+    return chat;
+  }
+
+  /** Lets the chat work in one more folder. */
+  async addDirectory(chatId: string, path: unknown): Promise<ChatRecord> {
+    const chat = await this.#idleZundraChat(chatId);
+    const folder = existingFolder(path, "Choose an existing working folder.");
+    const folders = chat.additionalDirectories ?? [];
+    const isNew = !folders.includes(folder) && folder !== chat.cwd;
+    if (isNew) chat.additionalDirectories = [...folders, folder];
+    return this.#changeFolders(chat);
+  }
+
+  async removeDirectory(chatId: string, path: string): Promise<ChatRecord> {
+    const chat = await this.#idleZundraChat(chatId);
+    const folders = chat.additionalDirectories ?? [];
+    chat.additionalDirectories = folders.filter((folder) => folder !== path);
+    delete chat.agentSessions;
+    return this.#changeFolders(chat);
+  }
+
+  #changeFolders(chat: ChatRecord): ChatRecord {
+    this.#options.forgetLoaded(chat.id);
+    this.#options.reports.change(chat, { immediate: true, touch: false });
+    return chat;
+  }
+
+  async #idleZundraChat(chatId: string): Promise<ChatRecord> {
+    const chat = await this.#options.store.open(chatId);
+    if (!isZundraAgent(chat.agent ?? "zundra")) {
+      throw new Error("Additional working folders belong to a Zundra chat.");
+    }
+    if (chat.status === "running" || chat.status === "waiting") {
+      throw new Error("Finish or stop the current turn before changing working folders.");
     }
     return chat;
   }

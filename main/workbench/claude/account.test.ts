@@ -55,14 +55,18 @@ test("the browser gets the address that needs no code, and the account's models 
   const { account, config } = await open(
     `console.log("Visit ${address("code")} "); open("${address("port")}");`,
   );
-  const onEnd = vi.fn();
+  const onEnd = vi.fn<(succeeded: boolean) => void>();
   expect(await account.connect(onEnd)).toEqual({ authUrl: address("port") });
   await vi.waitFor(() => expect(onEnd).toHaveBeenCalledWith(true));
   expect(readdirSync(config)).toEqual([]);
   expect(await account.status()).toEqual({ signedIn: true, authMethod: "claude.ai" });
-  const levels = (...efforts: string[]) => efforts.map((reasoningEffort) => ({ reasoningEffort }));
   expect(await account.models()).toEqual([
-    { id: "opus", displayName: "Opus", description: "", supportedReasoningEfforts: levels("low") },
+    {
+      id: "opus",
+      displayName: "Opus",
+      description: "",
+      supportedReasoningEfforts: [{ reasoningEffort: "low" }],
+    },
     { id: "haiku", displayName: "haiku", description: "", supportedReasoningEfforts: [] },
   ]);
   expect(account.knownModels.map(({ id }) => id)).toContain("claude-opus-5-5");
@@ -72,7 +76,7 @@ test("an address that is only printed counts when the browser gets none", async 
   const { account, clock } = await open(
     `console.log("https://claude.ai.evil.test/ ${address("code")} "); setInterval(() => {}, 1000);`,
   );
-  const onEnd = vi.fn();
+  const onEnd = vi.fn<(succeeded: boolean) => void>();
   const connected = account.connect(onEnd);
   const passing = setInterval(() => void clock.pass(80), 5);
   expect(await connected).toEqual({ authUrl: address("code") });

@@ -1,5 +1,4 @@
 import type { AgentModel } from "@zundra/protocol/records/agents";
-import { isRecord } from "@zundra/protocol/values";
 import { type Clock, systemClock } from "@zundra/system/clock";
 import { CancelledError } from "@zundra/system/limits";
 import { run } from "@zundra/system/run";
@@ -32,7 +31,7 @@ const discoveryArguments = [
 export class ClaudeOwnAccount {
   readonly #launcher: ClaudeLauncher;
   readonly #clock: Clock;
-  #status: Promise<ClaudeAccount> | undefined;
+  #status: Promise<ClaudeAccount | undefined> | undefined;
   #models: { list: readonly AgentModel[]; readAt: number } | undefined;
   #reading: Promise<readonly AgentModel[]> | undefined;
   readonly #readers = new Set<ClaudeProcess>();
@@ -47,15 +46,12 @@ export class ClaudeOwnAccount {
   }
 
   /** Kept until somebody signs in. */
-  status(): Promise<ClaudeAccount> {
-    if (!this.#status) {
-      const asked = this.#ask();
-      this.#status = asked;
-      // What isn't there yet may come at any time.
-      const forget = () => void (this.#status === asked && (this.#status = undefined));
-      asked.then(({ signedIn }) => signedIn || forget(), forget);
-    }
-    return this.#status;
+  async status(): Promise<ClaudeAccount> {
+    const asked = (this.#status ??= this.#ask());
+    const account = await asked;
+    // A tool that gave no answer may give one next time.
+    if (!account && this.#status === asked) this.#status = undefined;
+    return account ?? { signedIn: false };
   }
 
   /** At once: those of the last reading, and what is known without an account. */
@@ -90,12 +86,14 @@ export class ClaudeOwnAccount {
     checkStillWanted();
     const attempt = (this.#signIn = signIn(start, config, this.#clock));
     const authUrl = await attempt.address;
-    void attempt.ended.then((succeeded) => {
+    const finish = async () => {
+      const succeeded = await attempt.ended;
       if (this.#signIn === attempt) this.#signIn = undefined;
       if (turn !== this.#signIns) return;
       this.forget();
       onEnd(succeeded);
-    });
+    };
+    void finish();
     return { authUrl };
   }
 
@@ -118,26 +116,21 @@ export class ClaudeOwnAccount {
     await this.#reading?.catch(() => {});
   }
 
-  async #ask(): Promise<ClaudeAccount> {
-    const claude = await this.#launcher.open().catch(() => undefined);
-    if (!claude) return { signedIn: false };
-    const { path, args, cwd, env } = await this.#launcher.start(
-      claude,
-      ["auth", "status", "--json"],
-      claude.folders.user,
-    );
+  async #ask(): Promise<ClaudeAccount | undefined> {
     try {
+      const claude = await this.#launcher.open();
+      const question = ["auth", "status", "--json"];
+      const start = await this.#launcher.start(claude, question, claude.folders.user);
+      const { cwd, env } = start;
       const limits = { timeoutMs: statusMs, maximumBytes: 1024 * 1024 };
-      const { stdout } = await run(path, args, { cwd, env, ...limits });
-      const told: unknown = JSON.parse(stdout.toString());
-      if (!isRecord(told)) return { signedIn: false };
-      const { loggedIn, authMethod } = told;
+      const { stdout } = await run(start.path, start.args, { cwd, env, ...limits });
+      const { loggedIn, authMethod } = JSON.parse(stdout.toString()) as Record<string, unknown>;
       return {
         signedIn: loggedIn === true,
         ...(typeof authMethod === "string" && { authMethod }),
       };
     } catch {
-      return { signedIn: false };
+      return undefined;
     }
   }
 

@@ -101,13 +101,15 @@ function commandResult(item: TurnItem, result: CallResult, text: string): Partia
   };
 }
 
+const hunkNumbers = ["oldStart", "oldLines", "newStart", "newLines"];
+
 /** The tool tells the lines that really changed, and whether the file was there before. */
 function changesMade({ changes = [] }: TurnItem, details: Fields): FileChange[] | undefined {
   const hunks = recordsIn(details.structuredPatch).flatMap((hunk) => {
-    const { oldStart, oldLines, newStart, newLines, lines } = hunk;
+    const [oldStart, oldLines, newStart, newLines] = hunkNumbers.map((name) => Number(hunk[name]));
     return [
       `@@ -${oldStart},${oldLines} +${newStart},${newLines} @@`,
-      ...[lines].flat().map(textOf),
+      ...[hunk.lines].flat().map(textOf),
     ];
   });
   if (hunks.length === 0) return undefined;

@@ -149,12 +149,13 @@ function readSystem(message: Fields): ClaudeNews | undefined {
   }
 }
 
+const agentTasks = ["local_agent", "local_workflow", "agent"];
+
 /** Helpers, and what else works on beside the agent. Commands that do are no work of an agent. */
 function readTask(message: Fields): ClaudeNews | undefined {
   const { task_id: taskId, task_type: kind, status, subtype } = message;
   if (typeof taskId !== "string") return undefined;
-  const isAgent =
-    kind === undefined || ["local_agent", "local_workflow", "agent"].includes(String(kind));
+  const isAgent = kind === undefined || agentTasks.some((name) => name === kind);
   const ending = ["completed", "failed", "stopped"].find((name) => name === status);
   const state = subtype === "task_started" ? "started" : ending;
   if (!isAgent || !state) return undefined;

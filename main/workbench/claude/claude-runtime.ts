@@ -2,6 +2,7 @@ import { rmSync } from "node:fs";
 import { t } from "@zundra/localization/strings";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import { CancelledError, withLimits } from "@zundra/system/limits";
+import { isUuid } from "../chats/uuid.ts";
 import { agentSessions } from "../turns/agent-sessions.ts";
 import type {
   AgentReadiness,
@@ -119,6 +120,7 @@ export class ClaudeRuntime implements AgentRuntime {
   async #begin(input: RuntimeTurnInput, active: ActiveTurn): Promise<ClaudeTurn> {
     const { sessionId } = input;
     if (sessionId === undefined) return this.#beginIn(newSession(), input, active);
+    if (!isUuid(sessionId)) return this.#beginIn(newSession(), input, active, true);
     try {
       return await this.#beginIn({ id: sessionId, isNew: false }, input, active);
     } catch (error) {
@@ -144,7 +146,6 @@ export class ClaudeRuntime implements AgentRuntime {
     const tell = (happening: TurnHappening) =>
       this.#tell(input, happening.type === "session" ? { ...happening, ...facts } : happening);
     const files = writeTurnFiles(input, claude.folders);
-    const forgetFiles = () => rmSync(files.toolServers, { force: true });
     let turn: ClaudeTurn | undefined;
     try {
       const args = turnArguments(input, session, claude.folders, files, instructions);
@@ -152,18 +153,18 @@ export class ClaudeRuntime implements AgentRuntime {
       const start = await launcher.start(claude, args, input.cwd, variables);
       checkFullAccess(input, start.env);
       signal.throwIfAborted();
-      const begun =
-        (turn =
-        active.turn =
-          new ClaudeTurn({ input, session, start, peerBoundary, tell }));
-      void turn.ended.then(forgetFiles);
-      await withLimits({ signal }, () => begun.begin(context));
-      return turn;
+      const started = new ClaudeTurn({ input, session, start, peerBoundary, tell });
+      turn = started;
+      active.turn = started;
+      await withLimits({ signal }, () => started.begin(context));
+      return started;
     } catch (error) {
       delete active.turn;
       await turn?.stop().catch(() => {});
-      forgetFiles();
       throw error;
+    } finally {
+      // The tool has read it, and it may hold keys.
+      rmSync(files.toolServers, { force: true });
     }
   }
 
@@ -172,7 +173,7 @@ export class ClaudeRuntime implements AgentRuntime {
       this.#active.delete(chatId);
       if (happening.error === signedOut) this.#options.onSignedOut?.();
     }
-    const event = { ...happening, chatId, turnId } as RuntimeEvent;
+    const event: RuntimeEvent = { ...happening, chatId, turnId };
     for (const listener of this.#listeners) listener(event);
   }
 }

@@ -1,3 +1,4 @@
+import { t } from "@zundra/localization/strings";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
 import type { RuntimeTurnInput, TurnHappening } from "../turns/runtime-contract.ts";
@@ -65,9 +66,11 @@ test("a turn that can't begin says why, and sends nothing", async () => {
     "Claude Code rejected the SDK initialization.",
   );
   const silent = open(`onMessage = () => result();`);
-  const begun = expect(silent.turn.begin(undefined)).rejects.toThrow("did not initialize in time");
-  await silent.clock.pass(30_000);
-  await begun;
+  const begun = silent.turn.begin(undefined);
+  await Promise.all([
+    expect(begun).rejects.toThrow("Claude Code did not initialize in time."),
+    silent.clock.pass(30_000),
+  ]);
   await silent.turn.stop();
   expect(await silent.turn.ended).toEqual({ status: "interrupted" });
 });
@@ -90,7 +93,7 @@ test("the tool may end only when nothing waits for the user and no helper works"
   await turn.begin(undefined);
   await vi.waitFor(() => expect(told.map(({ type }) => type)).toContain("request"));
   turn.answer("q", { decision: "accept" });
-  expect(() => turn.answer("q", { decision: "accept" })).toThrow();
+  expect(() => turn.answer("q", { decision: "accept" })).toThrow(t("error.requestExpired"));
   expect(await turn.ended).toEqual(failed("allow"));
 });
 

@@ -8,7 +8,7 @@ import { type ClaudeNews, type ClaudeResult, initializeId } from "./claude-news.
 import { type ClaudeEnd, ClaudeProcess, type ClaudeStart, resultError } from "./claude-process.ts";
 import { type ClaudeSession, mayOnlyLook } from "./turn-arguments.ts";
 import { type ClaudeQuestion, replyAtOnce, replyTo, requestForUser } from "./questions.ts";
-import { ClaudeTurnItems } from "./turn-items.ts";
+import { ClaudeTurnItems, type ItemNews } from "./turn-items.ts";
 import { TurnUsage } from "./turn-usage.ts";
 import { userMessage } from "./user-message.ts";
 
@@ -62,7 +62,6 @@ export class ClaudeTurn {
   #sessionId: string | undefined;
   /** The last one: helpers that are done make the agent speak again. */
   #result: ClaudeResult | undefined;
-  #error: string | undefined;
   #hasMessage = false;
   #isStopped = false;
   #isClosing = false;
@@ -130,58 +129,64 @@ export class ClaudeTurn {
   #hear(news: ClaudeNews): void {
     switch (news.type) {
       case "initialized":
-        return this.#settleInitialized(
+        this.#settleInitialized(
           news.error === undefined
             ? undefined
             : new Error("Claude Code rejected the SDK initialization."),
         );
+        break;
       case "session":
-        if (news.sessionId !== this.#sessionId) {
-          this.#sessionId = news.sessionId;
-          this.#options.tell({ type: "session", sessionId: news.sessionId });
-        }
-        return;
+        if (news.sessionId === this.#sessionId) break;
+        this.#sessionId = news.sessionId;
+        this.#options.tell({ type: "session", sessionId: news.sessionId });
+        break;
       case "state":
         this.#isIdle = news.isIdle;
-        return this.#closeWhenDone();
+        break;
       case "question":
-        return this.#ask(news);
+        this.#ask(news);
+        break;
       case "question-withdrawn":
-        if (!this.#questions.delete(news.id)) return;
-        return this.#options.tell({ type: "request-cancelled", requestId: news.id });
+        if (!this.#questions.delete(news.id)) break;
+        this.#options.tell({ type: "request-cancelled", requestId: news.id });
+        break;
       case "result":
         this.#result = news;
         this.#settleAnswered();
         this.#usage.addResult(news.usage);
-        return this.#closeWhenDone();
+        break;
       case "usage":
         if (news.helper === undefined) this.#usage.changeStep(news.usage);
-        return;
+        break;
       default:
-        if (news.type === "message" && news.helper === undefined) this.#usage.beginStep(news.usage);
-        if (news.type === "task") this.#follow(news);
-        // How its work ends now says nothing about the work.
-        if (this.#isStopped) return;
-        for (const happening of this.#items.hear(news)) this.#options.tell(happening);
+        this.#hearWork(news);
     }
+    this.#closeWhenDone();
   }
 
-  #follow({ taskId, state }: Extract<ClaudeNews, { type: "task" }>): void {
-    if (state === "started") this.#tasks.add(taskId);
-    else this.#tasks.delete(taskId);
-    this.#closeWhenDone();
+  #hearWork(news: ItemNews): void {
+    if (news.type === "message" && news.helper === undefined) this.#usage.beginStep(news.usage);
+    if (news.type === "task" && news.state === "started") this.#tasks.add(news.taskId);
+    else if (news.type === "task") this.#tasks.delete(news.taskId);
+    // How the work ends after a stop says nothing about the work.
+    if (this.#isStopped) return;
+    for (const happening of this.#items.hear(news)) this.#options.tell(happening);
   }
 
   #ask(question: ClaudeQuestion): void {
     const { id, subtype, request } = question;
     const { input, tell } = this.#options;
     if (subtype === "hook_callback" && request.callback_id === peerHook) {
-      return void this.#bringMail(id, request.input);
+      void this.#bringMail(id, request.input);
+      return;
     }
     const reply = replyAtOnce(question, mayOnlyLook(input));
-    if (reply) return this.#process.reply(id, reply);
-    this.#questions.set(id, question);
-    return tell({ type: "request", request: requestForUser(question, input.cwd) });
+    if (reply) {
+      this.#process.reply(id, reply);
+    } else if (!this.#isStopped) {
+      this.#questions.set(id, question);
+      tell({ type: "request", request: requestForUser(question, input.cwd) });
+    }
   }
 
   /** Between two of its steps, the agent hears what other chats want of it. */

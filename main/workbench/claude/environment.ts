@@ -37,6 +37,8 @@ const settings = {
   CLAUDE_CODE_DISABLE_FILE_MENTIONS: "1",
   // Else each session begins with `git status`, which runs the filters that the folder's settings name.
   CLAUDE_CODE_DISABLE_GIT_INSTRUCTIONS: "1",
+  // Nobody could see or delete what it remembers of one chat for another.
+  CLAUDE_CODE_DISABLE_AUTO_MEMORY: "1",
   // Plans for all models, in the form that a transcript can show.
   CLAUDE_CODE_ENABLE_TODO_TOOLS: "1",
   CLAUDE_CODE_ENABLE_TASKS: "0",

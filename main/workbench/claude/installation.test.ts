@@ -78,15 +78,19 @@ test.each([
     }),
     { detail: /metadata could not be verified/ },
   ],
-])("no tool is run when %s", async (_what, changes, { detail = /./, ...expected }) => {
-  const status = await installations(changes()).inspect();
-  expect(status).toMatchObject({ allowed: false, ...expected });
-  expect(status.detail).toMatch(detail);
-});
+] as [string, () => Partial<ClaudeInstallationsOptions>, { detail?: RegExp }][])(
+  "no tool is run when %s",
+  async (_what, changes, { detail = /./, ...expected }) => {
+    const status = await installations(changes()).inspect();
+    expect(status).toMatchObject({ allowed: false, ...expected });
+    expect(status.detail).toMatch(detail);
+  },
+);
 
 test("a home that isn't the version's own is left alone", async () => {
   const engines = join(root, "runtime/engines");
-  const local = () => [tool("good", "2.1.316")];
+  const good = tool("good", "2.1.316");
+  const local = () => [good];
   mkdirSync(engines, { recursive: true });
   symlinkSync(root, join(engines, "2.1.316"));
   expect(await installations({ local }).inspect()).toMatchObject({ allowed: false });

@@ -32,11 +32,12 @@ const turn = (changes: Partial<RuntimeTurnInput>) =>
     ...changes,
   }) as unknown as RuntimeTurnInput;
 
+const argumentsOf = (changes: Partial<RuntimeTurnInput>) => {
+  const files = { toolServers: "servers.json", skillPlugin: undefined };
+  return turnArguments(turn(changes), { id: "s", isNew: false }, folders(), files);
+};
+
 test("a turn that may only look has no rights, whatever the chat allows", () => {
-  const argumentsOf = (changes: Partial<RuntimeTurnInput>) => {
-    const files = { toolServers: "servers.json", skillPlugin: undefined };
-    return turnArguments(turn(changes), { id: "s", isNew: false }, folders(), files);
-  };
   const full = "--dangerously-skip-permissions";
   expect(argumentsOf({})).toEqual(expect.arrayContaining([full, "--effort=low", "--resume=s"]));
   for (const changes of [{ readOnly: true }, { executionMode: "plan" as const }]) {
@@ -74,6 +75,8 @@ test.each<[string, Partial<RuntimeToolServer>, string]>([
   expect(readdirSync(folder)).toEqual([]);
 });
 
+const text = (words: string) => ({ type: "text", text: words });
+
 test("the agent reads what belongs to the message, and no command of the tool", async () => {
   const picture = join(folder, "a.PNG");
   writeFileSync(picture, Buffer.from("89504e470d0a1a0a", "hex"));
@@ -84,7 +87,6 @@ test("the agent reads what belongs to the message, and no command of the tool", 
     { kind: "image", path: join(folder, "b.png") },
     { kind: "file", path: "/c", reference },
   ] as ChatAttachment[];
-  const text = (words: string) => ({ type: "text", text: words });
   expect(await userMessage(turn({ prompt: "/clear", attachments }), "Before")).toEqual([
     text("Before"),
     text(" /clear"),

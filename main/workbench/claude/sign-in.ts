@@ -3,7 +3,7 @@ import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { settings } from "@zundra/protocol/settings";
 import { type Clock, systemClock } from "@zundra/system/clock";
-import { launch } from "@zundra/system/owned-process";
+import { launch, type OwnedProcess, type ProcessEnd } from "@zundra/system/owned-process";
 import type { ClaudeStart } from "./claude-process.ts";
 
 export interface SignIn {
@@ -26,39 +26,8 @@ export function signIn(start: ClaudeStart, config: string, clock: Clock = system
   const tool = launch(start.path, start.args, { cwd: start.cwd, env });
   tool.stdin.end();
   tool.stderr.resume();
-  let output = "";
-  tool.stdout.on("data", (piece: Buffer) => (output = (output + piece.toString()).slice(-20_000)));
-
-  const begun = clock.now();
-  let printedAt: number | undefined;
-  let disarm = () => {};
-  const address = new Promise<string>((resolve, reject) => {
-    const look = () => {
-      const printed = addressIn(output);
-      if (printed) printedAt ??= clock.now();
-      const isLate = printedAt !== undefined && clock.now() - printedAt >= browserMs;
-      const found = browser.address ?? (isLate ? printed : undefined);
-      if (found) return resolve(found);
-      if (clock.now() - begun < patienceMs) return void (disarm = clock.after(lookEveryMs, look));
-      void tool.stop().catch(() => {});
-      reject(new Error("Claude Code sign-in timed out before returning a sign-in URL."));
-    };
-    look();
-    void tool.exited.then(({ code, error }) => {
-      disarm();
-      const status = code === null ? "" : ` (exit ${code})`;
-      const last = browser.address ?? addressIn(output);
-      if (last) resolve(last);
-      else
-        reject(
-          error ?? new Error(`Claude Code sign-in exited before returning a sign-in URL${status}.`),
-        );
-    });
-  });
-  const forget = () => browser.remove();
-  address.then(forget, forget);
   return {
-    address,
+    address: findAddress(tool, browser, clock).finally(() => browser.remove()),
     ended: tool.ended.then(
       ({ code }) => code === 0,
       () => false,
@@ -66,6 +35,34 @@ export function signIn(start: ClaudeStart, config: string, clock: Clock = system
     stop: () => tool.stop(),
   };
 }
+
+async function findAddress(
+  tool: OwnedProcess,
+  browser: AddressCatcher,
+  clock: Clock,
+): Promise<string> {
+  let output = "";
+  tool.stdout.on("data", (piece: Buffer) => (output = (output + piece.toString()).slice(-20_000)));
+  let end: ProcessEnd | undefined;
+  const exited = tool.exited.then((how) => (end = how));
+  const begun = clock.now();
+  let printedAt: number | undefined;
+  while (clock.now() - begun < patienceMs) {
+    const printed = addressIn(output);
+    if (printed) printedAt ??= clock.now();
+    const isLate = end ?? (printedAt !== undefined && clock.now() - printedAt >= browserMs);
+    const found = browser.address ?? (isLate ? printed : undefined);
+    if (found) return found;
+    if (end) throw end.error ?? new Error(`Claude Code sign-in exited ${withoutAddress(end)}`);
+    const pause = new Promise<void>((resolve) => void clock.after(lookEveryMs, resolve));
+    await Promise.race([exited, pause]);
+  }
+  await tool.stop();
+  throw new Error("Claude Code sign-in timed out before returning a sign-in URL.");
+}
+
+const withoutAddress = ({ code }: ProcessEnd) =>
+  `before returning a sign-in URL${code === null ? "" : ` (exit ${code})`}.`;
 
 /** Stands in for the browser that the tool would open, and keeps the address that it is given. */
 class AddressCatcher {
@@ -98,9 +95,10 @@ class AddressCatcher {
 }
 
 /** The first address of the maker's own in what the tool has printed. */
-export function addressIn(output: string): string | undefined {
-  const isSignIn = (address: string) =>
-    URL.canParse(address) && settings.agents.claudeSignInHosts.includes(new URL(address).hostname);
+function addressIn(output: string): string | undefined {
   // One that nothing follows may still be on its way.
   return output.match(/https:\/\/[^\s"'<>]+(?=[\s"'<>])/gi)?.find(isSignIn);
 }
+
+const isSignIn = (address: string) =>
+  URL.canParse(address) && settings.agents.claudeSignInHosts.includes(new URL(address).hostname);

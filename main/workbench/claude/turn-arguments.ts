@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { lstatSync } from "node:fs";
+import { lstatSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { resolveNativeAutoEffort, resolveZundraAutoRoute } from "@zundra/gateway/model-routing";
 import { replaceFile } from "@zundra/system/replace-file";
@@ -12,6 +12,8 @@ import { toolServersFile } from "./tool-servers.ts";
 
 /** Tools that promise what would end with the turn. */
 const withheldTools = ["CronCreate", "CronDelete", "CronList", "ScheduleWakeup", "Monitor"];
+
+const longestStartMs = 120_000;
 
 /** Gemini's, which the tool doesn't know. In tokens. */
 const geminiWindow = { total: "1048576", compactAt: "800000" };
@@ -32,9 +34,19 @@ export interface TurnFiles {
 export function writeTurnFiles(input: RuntimeTurnInput, folders: ClaudeFolders): TurnFiles {
   const servers = toolServersFile(input.mcpServers);
   const plugin = skillPlugin(folders.root, input.skills);
+  removeAbandoned(folders.config);
   const toolServers = join(folders.config, `mcp-${randomUUID()}.json`);
   replaceFile(toolServers, servers);
   return { toolServers, skillPlugin: plugin };
+}
+
+/** A program that was killed while a tool started has left its file, with keys. */
+function removeAbandoned(folder: string): void {
+  for (const name of readdirSync(folder).filter((name) => /^mcp-.*\.json$/.test(name))) {
+    const path = join(folder, name);
+    const writtenAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+    if (Date.now() - writtenAt > longestStartMs) rmSync(path, { force: true });
+  }
 }
 
 /** The arguments of everything that speaks with a model, before those of its own. */

@@ -132,9 +132,10 @@ test.each([
   expect(items).toMatchObject([item]);
 });
 
+const plan = (status: string) =>
+  said("m", call(status, "TodoWrite", { todos: [{ content: "Sweep", status }] }));
+
 test("a plan is one item that changes", () => {
-  const plan = (status: string) =>
-    said("m", call(status, "TodoWrite", { todos: [{ content: "Sweep", status }] }));
   const { items } = turnAfter([
     plan("in_progress"),
     result("in_progress", "ok"),

@@ -6,7 +6,7 @@ import { callFields, isPlanTool, planOf, resultFields, resultText } from "./call
 import type { CallResult, ClaudeNews, SaidBlock } from "./claude-news.ts";
 
 type NewsOf<Type extends ClaudeNews["type"]> = Extract<ClaudeNews, { type: Type }>;
-type ItemNews = NewsOf<
+export type ItemNews = NewsOf<
   "message" | "piece" | "call-begun" | "said" | "results" | "task" | "compacted" | "retry"
 >;
 
@@ -55,7 +55,7 @@ export class ClaudeTurnItems {
         return this.#follow(news);
       case "compacted":
         return [this.#tell({ id: news.id, type: "contextCompaction", status: "completed" })];
-      case "retry":
+      default:
         // The answer begins anew, under another name.
         this.#open = this.#open.filter(({ helper }) => helper !== undefined);
         return [{ type: "recovery", recovery: "retrying" }];

@@ -6,10 +6,10 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { codexDouble } from "../../../tests/doubles/codex.ts";
 import type { RuntimeEvent, RuntimeTurnInput } from "../turns/runtime-contract.ts";
 import { CodexEngine } from "./engine.ts";
-import { CodexRuntime } from "./codex-runtime.ts";
+import { CodexRuntime, type CodexRuntimeOptions } from "./codex-runtime.ts";
 
 /** A runtime on the scripted tool, and what it tells. */
-function openRuntime() {
+function openRuntime(options: Partial<CodexRuntimeOptions> = {}) {
   const root = mkdtempSync(join(tmpdir(), "zundra-codex-"));
   const engine: CodexEngine = new CodexEngine({
     line: "codex",
@@ -17,7 +17,7 @@ function openRuntime() {
     findBinary: async () => codexDouble,
     isBusy: () => runtime.isBusy,
   });
-  const runtime: CodexRuntime = new CodexRuntime({ engine });
+  const runtime: CodexRuntime = new CodexRuntime({ engine, ...options });
   const events: RuntimeEvent[] = [];
   runtime.onEvent((event) => events.push(event));
   onTestFinished(async () => {
@@ -84,13 +84,9 @@ test("a question is asked in its turn and answered once", async () => {
 });
 
 test("a stop ends the turn of a tool that takes no orders any more", async () => {
-  vi.useFakeTimers({ toFake: ["setTimeout"] });
-  onTestFinished(() => void vi.useRealTimers());
-  const { engine, runtime, send, ends } = openRuntime();
+  const { engine, runtime, send, ends } = openRuntime({ patienceMs: 100 });
   await send("think");
-  void engine.request("double/go-deaf").catch(() => {});
-  const stopped = runtime.cancel("chat");
-  await vi.advanceTimersByTimeAsync(20_000);
-  await stopped;
+  engine.request("double/go-deaf").catch(() => {});
+  await runtime.cancel("chat");
   expect(ends()).toMatchObject([{ status: "interrupted" }]);
 });

@@ -12,12 +12,12 @@ import type {
   RuntimeTurnInput,
   SideAnswer,
   SideQuestionInput,
+  TurnHappening,
 } from "../turns/runtime-contract.ts";
 import type { AnswerEngine, AppServerMessage } from "./app-server-connection.ts";
 import { CodexTurn } from "./codex-turn.ts";
 import type { CodexEngine } from "./engine.ts";
 import { SideThread } from "./side-thread.ts";
-import type { TurnHappening } from "./thread-items.ts";
 import { readThreadNews, type ThreadNews, threadOf } from "./thread-news.ts";
 import { bindThread, enterNamespace, threadSessions } from "./thread-sessions.ts";
 import { CodexThreads, type CodexThreadsOptions } from "./threads.ts";
@@ -32,13 +32,19 @@ interface ActiveTurn {
   isWithEngine: boolean;
 }
 
+export interface CodexRuntimeOptions extends CodexThreadsOptions {
+  /** How long the tool may need for what takes a moment. */
+  patienceMs?: number;
+}
+
 type Begin = (turn: CodexTurn, context: string) => Promise<void>;
 
 /** Has one of the two Codex tools work on the turns of its chats. */
 export class CodexRuntime implements AgentRuntime {
   readonly sessions: AgentSessions;
   readonly #engine: CodexEngine;
-  readonly #options: CodexThreadsOptions;
+  readonly #options: CodexRuntimeOptions;
+  readonly #patienceMs: number;
   readonly #threads: CodexThreads;
   readonly #active = new Map<string, ActiveTurn>();
   readonly #sideThreads = new Map<string, SideThread>();
@@ -46,8 +52,9 @@ export class CodexRuntime implements AgentRuntime {
   readonly #lastTurns = new Map<string, { chatId: string; turnId: string }>();
   readonly #listeners = new Set<(event: RuntimeEvent) => void>();
 
-  constructor(options: CodexThreadsOptions) {
+  constructor(options: CodexRuntimeOptions) {
     this.#options = options;
+    this.#patienceMs = options.patienceMs ?? 10_000;
     this.#engine = options.engine;
     this.#threads = new CodexThreads(options);
     this.sessions = threadSessions(this.#engine.line, () => this.#engine.binding);
@@ -94,7 +101,7 @@ export class CodexRuntime implements AgentRuntime {
     try {
       await turn.stop();
     } catch (error) {
-      if (await this.#engine.isAlive()) throw error;
+      if (await this.#engine.isAlive(this.#patienceMs)) throw error;
       // It serves none of its chats any more.
       await this.#engine.stop();
       turn.end({ status: "interrupted" });
@@ -204,6 +211,7 @@ export class CodexRuntime implements AgentRuntime {
         threadId: thread.id,
         request: (...order) => this.#engine.request(...order),
         tell: (happening) => this.#tell(active, happening),
+        patienceMs: this.#patienceMs,
         tools: this.#options.tools,
       }));
       this.#lastTurns.set(thread.id, { chatId, turnId });
@@ -226,7 +234,7 @@ export class CodexRuntime implements AgentRuntime {
       this.#active.delete(chatId);
       this.#threads.release((id) => !this.#active.has(id)).catch(() => {});
     }
-    this.#emit({ ...happening, chatId, turnId } as RuntimeEvent);
+    this.#emit({ ...happening, chatId, turnId });
   }
 
   #emit(event: RuntimeEvent): void {
@@ -234,38 +242,41 @@ export class CodexRuntime implements AgentRuntime {
   }
 
   #hear(message: AppServerMessage, answer?: AnswerEngine): void {
-    const threadId = threadOf(message);
-    const news = answer ? undefined : readThreadNews(message);
-    if (threadId === undefined) return this.#hearNobody(message, answer);
-    const side = this.#sideThreads.get(threadId);
-    const turn = side ? undefined : this.#turnOf(threadId, news);
-    if (answer && turn && message.method !== "currentTime/read") turn.hearQuestion(message, answer);
-    else if (answer) this.#hearNobody(message, answer);
+    const threadId = threadOf(message) ?? "";
+    if (answer) this.#hearQuestion(threadId, message, answer);
     else if (message.method === "serverRequest/resolved") {
-      turn?.withdrawQuestion(message.params?.requestId);
-    } else if (news && side) side.hear(news);
-    else if (news && turn) turn.hear(threadId, news);
-    else if (news) this.#hearLate(threadId, news);
-  }
-
-  #hearNobody({ method }: AppServerMessage, answer?: AnswerEngine): void {
-    if (method === "currentTime/read") {
-      answer?.({ result: { currentTimeAt: Math.floor(Date.now() / 1000) } });
+      this.#turnOf(threadId)?.withdrawQuestion(message.params?.requestId);
     } else {
-      answer?.({ refusal: "No active chat owns this request" });
+      const news = readThreadNews(message);
+      if (news) this.#hearNews(threadId, news);
     }
   }
 
-  #turnOf(threadId: string, news: ThreadNews | undefined): CodexTurn | undefined {
-    for (const { turn } of this.#active.values()) if (turn?.owns(threadId, news)) return turn;
-    return undefined;
+  #hearQuestion(threadId: string, message: AppServerMessage, answer: AnswerEngine): void {
+    const turn = this.#turnOf(threadId);
+    if (message.method === "currentTime/read") {
+      answer({ result: { currentTimeAt: Math.floor(Date.now() / 1000) } });
+    } else if (turn) {
+      turn.hearQuestion(message, answer);
+    } else {
+      answer({ refusal: "No active chat owns this request" });
+    }
   }
 
-  /** No turn works in this thread any more. */
-  #hearLate(threadId: string, news: ThreadNews): void {
-    if (news.type === "turn-started") return this.#drop(threadId, news.turnId);
+  #hearNews(threadId: string, news: ThreadNews): void {
+    const listener = this.#sideThreads.get(threadId);
+    const turn = this.#turnOf(threadId, news);
     const last = this.#lastTurns.get(threadId);
-    if (last && news.type === "usage") this.#emit({ ...last, type: "usage", usage: news.usage });
+    if (listener) listener.hear(news);
+    else if (turn) turn.hear(threadId, news);
+    else if (news.type === "turn-started") this.#drop(threadId, news.turnId);
+    else if (last && news.type === "usage")
+      this.#emit({ ...last, type: "usage", usage: news.usage });
+  }
+
+  #turnOf(threadId: string, news?: ThreadNews): CodexTurn | undefined {
+    for (const { turn } of this.#active.values()) if (turn?.owns(threadId, news)) return turn;
+    return undefined;
   }
 
   /** Ends work that nobody has asked for, or asks for any more. */
@@ -277,7 +288,7 @@ export class CodexRuntime implements AgentRuntime {
   /** The tool has ended, and its turns with it. */
   #endAll(status: "failed" | "interrupted" = "failed"): void {
     const error = t("error.engineStopped");
-    for (const { turn } of [...this.#active.values()]) {
+    for (const { turn } of this.#active.values()) {
       turn?.end({ status, ...(status === "failed" && { error }) });
     }
     for (const side of this.#sideThreads.values()) side.fail(new Error(error));

@@ -3,10 +3,9 @@ import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import { settlesWithin } from "@zundra/system/limits";
 import type { CodexLine } from "../agents/chat-routing.ts";
 import { turnPolicy } from "../permissions/permission-modes.ts";
-import type { RuntimeTurnInput } from "../turns/runtime-contract.ts";
+import type { RuntimeTurnInput, TurnHappening } from "../turns/runtime-contract.ts";
 import type { AnswerEngine, AppServerMessage } from "./app-server-connection.ts";
-import { type CodexTools, isOwnNamespace } from "./dynamic-tools.ts";
-import type { TurnHappening } from "./thread-items.ts";
+import { callOwnTool, type CodexTools } from "./dynamic-tools.ts";
 import type { ThreadNews, TurnEndStatus } from "./thread-news.ts";
 import { HelperWorker, ThreadWorker } from "./thread-worker.ts";
 import { turnInput } from "./turn-input.ts";
@@ -14,8 +13,6 @@ import { TurnQuestions } from "./turn-questions.ts";
 
 /** The tool takes no longer messages, but longer memories. In characters. */
 const longestMessage = 1_000_000;
-/** How long the tool may need to do what it was asked for, where that takes a moment. */
-const patienceMs = 10_000;
 
 type Fields = Record<string, unknown>;
 
@@ -27,6 +24,8 @@ export interface CodexTurnOptions {
   place: Fields;
   request: (method: string, params?: Fields, timeoutMs?: number) => Promise<unknown>;
   tell: (happening: TurnHappening) => void;
+  /** How long the tool may need for what takes a moment. */
+  patienceMs: number;
   tools?: CodexTools | undefined;
 }
 
@@ -44,8 +43,8 @@ export class CodexTurn {
   readonly #own: ThreadWorker;
   readonly #helpers = new Map<string, HelperWorker>();
   readonly #questions: TurnQuestions;
-  /** Called after everything that the tool tells. */
-  readonly #watchers = new Set<() => void>();
+  /** What is waited for. Looked at after everything that the tool tells. */
+  readonly #awaited = new Map<() => boolean, () => void>();
   /** How the chat's own agent has ended. */
   #outcome: Outcome | undefined;
   #lastError: string | undefined;
@@ -98,7 +97,7 @@ export class CodexTurn {
   async steer(text: string): Promise<void> {
     const own = this.#own;
     const input = turnInput(text, []);
-    await this.#until(() => own.work !== "", patienceMs);
+    await this.#until(() => own.work !== "");
     if (own.work !== undefined) {
       try {
         await this.#request("turn/steer", { expectedTurnId: own.work, input });
@@ -150,9 +149,13 @@ export class CodexTurn {
 
   hearQuestion(message: AppServerMessage, answer: AnswerEngine): void {
     const { method, params = {} } = message;
-    if (method === "item/tool/call") return void this.#callTool(params, answer);
-    const asker = this.#helpers.get(String(params.threadId)) ?? this.#own;
-    this.#questions.ask(message, answer, asker);
+    if (method === "item/tool/call") {
+      const { tools, input } = this.#options;
+      void callOwnTool(tools, input, params).then(answer);
+    } else {
+      const asker = this.#helpers.get(String(params.threadId)) ?? this.#own;
+      this.#questions.ask(message, answer, asker);
+    }
   }
 
   withdrawQuestion(id: unknown): void {
@@ -187,18 +190,21 @@ export class CodexTurn {
     this.#helpers.set(threadId, helper);
     this.#tell(helper.card());
     void this.#askName(helper);
-    void this.#until(() => helper.work !== "", patienceMs).then((hasBegun) => {
-      if (hasBegun) return;
-      helper.work = undefined;
-      this.#settle();
-    });
+    void this.#expect(helper);
     return helper;
+  }
+
+  /** Waits no longer for a helper that doesn't begin. */
+  async #expect(helper: HelperWorker): Promise<void> {
+    if (await this.#until(() => helper.work !== "")) return;
+    helper.work = undefined;
+    this.#settle();
   }
 
   async #askName(helper: HelperWorker): Promise<void> {
     const { threadId } = helper;
-    const answer = await this.#options.request("thread/read", { threadId }).catch(() => undefined);
-    const { agentNickname: name, agentRole: role } = (answer as { thread?: Fields })?.thread ?? {};
+    const answer = await this.#options.request("thread/read", { threadId }).catch(() => ({}));
+    const { agentNickname: name, agentRole: role } = (answer as { thread?: Fields }).thread ?? {};
     if (typeof name !== "string") return;
     this.#tell(helper.card({ name, ...(typeof role === "string" && { role }) }));
   }
@@ -225,40 +231,30 @@ export class CodexTurn {
       await Promise.all(working.map((worker) => this.#interrupt(worker)));
     }
     // The tool goes on with the commands of a turn that was interrupted.
-    const clean = this.#workers.map(({ threadId }) =>
-      this.#options.request("thread/backgroundTerminals/clean", { threadId }, patienceMs),
+    const clean = "thread/backgroundTerminals/clean";
+    await Promise.allSettled(
+      this.#workers.map(({ threadId }) => this.#tellSoon(clean, { threadId })),
     );
-    await Promise.allSettled(clean);
     this.end(this.#outcome?.status === "failed" ? this.#outcome : { status: "interrupted" });
   }
 
   async #interrupt(worker: ThreadWorker): Promise<void> {
     // What hasn't begun can't be interrupted, and would begin.
-    await this.#until(() => worker.work !== "", patienceMs);
-    const { threadId, work } = worker;
-    if (work === undefined) return;
+    await this.#until(() => worker.work !== "");
+    const { threadId, work: turnId } = worker;
+    if (turnId === undefined) return;
     try {
-      await this.#options.request("turn/interrupt", { threadId, turnId: work }, patienceMs);
+      if (turnId) await this.#tellSoon("turn/interrupt", { threadId, turnId });
     } catch (error) {
-      if (worker.work === work) throw error;
+      if (worker.work === turnId) throw error;
     }
-    const hasEnded = await this.#until(() => worker.work !== work, patienceMs);
+    const hasEnded = turnId !== "" && (await this.#until(() => worker.work !== turnId));
     if (!hasEnded) throw new Error(t("error.engineTimeout"));
   }
 
-  async #callTool(params: Fields, answer: AnswerEngine): Promise<void> {
-    const { tools, input } = this.#options;
-    const { callId, tool, namespace } = params;
-    if (!tools || !isOwnNamespace(namespace)) {
-      return answer({ refusal: "No exact active media owner matches this dynamic tool call." });
-    }
-    try {
-      const { chatId, turnId } = input;
-      const call = { callId: String(callId), tool: String(tool), arguments: params.arguments };
-      answer({ result: await tools.call({ chatId, turnId, ...call }) });
-    } catch {
-      answer({ refusal: "The owned media operation could not be completed." });
-    }
+  /** Asks for what takes the tool no more than a moment. */
+  #tellSoon(method: string, params: Fields): Promise<unknown> {
+    return this.#options.request(method, params, this.#options.patienceMs);
   }
 
   #request(method: string, params: Fields = {}): Promise<unknown> {
@@ -288,23 +284,19 @@ export class CodexTurn {
   }
 
   #wake(): void {
-    for (const watch of this.#watchers) watch();
+    for (const [isTrue, resolve] of this.#awaited) if (this.#isOver || isTrue()) resolve();
   }
 
-  /** Whether it comes true in time; looked at again after everything that the tool tells. */
-  async #until(isTrue: () => boolean, milliseconds: number): Promise<boolean> {
+  /** Whether it comes true in time, or the turn is over before. */
+  async #until(isTrue: () => boolean): Promise<boolean> {
     if (isTrue()) return true;
-    let watch = () => {};
     const truth = new Promise<void>((resolve) => {
-      watch = () => {
-        if (isTrue() || this.#isOver) resolve();
-      };
+      this.#awaited.set(isTrue, resolve);
     });
-    this.#watchers.add(watch);
     try {
-      return await settlesWithin(truth, milliseconds);
+      return await settlesWithin(truth, this.#options.patienceMs);
     } finally {
-      this.#watchers.delete(watch);
+      this.#awaited.delete(isTrue);
     }
   }
 }

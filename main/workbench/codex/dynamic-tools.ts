@@ -1,5 +1,6 @@
 import { ownToolServers, isPeerToolName } from "@zundra/protocol/tool-names";
 import type { CodexLine } from "../agents/chat-routing.ts";
+import type { EngineReply } from "./app-server-connection.ts";
 
 /** One of the program's own tools. */
 export interface OfferedTool {
@@ -71,7 +72,19 @@ export function toolNamespace(offered: readonly OfferedTool[], line: CodexLine) 
   };
 }
 
-/** Whether a call is meant for the program's own tools. */
-export function isOwnNamespace(name: unknown): boolean {
-  return name === ownToolServers[0] || name === ownToolServers[1];
+/** Lets the program's own tools answer a call that came from a turn. Never fails. */
+export async function callOwnTool(
+  tools: CodexTools | undefined,
+  { chatId, turnId }: Pick<OwnToolCall, "chatId" | "turnId">,
+  { callId, tool, namespace, arguments: given }: Record<string, unknown>,
+): Promise<EngineReply> {
+  if (!tools || !ownToolServers.slice(0, 2).includes(String(namespace))) {
+    return { refusal: "No exact active media owner matches this dynamic tool call." };
+  }
+  try {
+    const call = { callId: String(callId), tool: String(tool), arguments: given };
+    return { result: await tools.call({ chatId, turnId, ...call }) };
+  } catch {
+    return { refusal: "The owned media operation could not be completed." };
+  }
 }

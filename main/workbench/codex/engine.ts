@@ -58,8 +58,6 @@ export interface EngineBinding {
   version: string;
 }
 
-const aliveMs = 5_000;
-
 const homeNames = { zundra: "codex", codex: "codex-native" } as const;
 
 /**
@@ -119,8 +117,8 @@ export class CodexEngine {
   }
 
   /** Whether the tool still answers. */
-  isAlive(): Promise<boolean> {
-    const answer = this.rpc.request("thread/loaded/list", {}, aliveMs);
+  isAlive(timeoutMs: number): Promise<boolean> {
+    const answer = this.rpc.request("thread/loaded/list", {}, timeoutMs);
     return answer.then(
       () => true,
       () => false,

@@ -1,10 +1,6 @@
 import type { TurnItem } from "@zundra/protocol/records/turn";
-import type { RuntimeEvent } from "../turns/runtime-contract.ts";
+import type { TurnHappening } from "../turns/runtime-contract.ts";
 import type { ThreadNews } from "./thread-news.ts";
-
-/** An event that doesn't say yet to which turn it belongs. */
-type Told<Event> = Event extends RuntimeEvent ? Omit<Event, "chatId" | "turnId"> : never;
-export type TurnHappening = Told<RuntimeEvent>;
 
 type ItemNews = Extract<ThreadNews, { type: "item" | "delta" | "plan" }>;
 

@@ -102,7 +102,7 @@ function readItem(item: unknown, isNew: boolean): ThreadNews | undefined {
     return undefined;
   }
   const fields = Object.entries(item).filter(
-    ([name, value]) => value !== null && !/Ms$/.test(name),
+    ([name, value]) => value !== null && !name.endsWith("Ms"),
   );
   const { contentItems, ...told } = Object.fromEntries(fields) as TurnItem & Fields;
   const status = isNew ? "inProgress" : textOf(item.status) || "completed";

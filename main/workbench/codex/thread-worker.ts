@@ -1,7 +1,8 @@
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { isRecord } from "@zundra/protocol/values";
 import type { CodexLine } from "../agents/chat-routing.ts";
-import { ThreadItems, type TurnHappening } from "./thread-items.ts";
+import type { TurnHappening } from "../turns/runtime-contract.ts";
+import { ThreadItems } from "./thread-items.ts";
 import type { ThreadNews } from "./thread-news.ts";
 
 /** One thread that works for a turn: the chat's own, or that of a helper which an agent has called. */
@@ -102,7 +103,9 @@ export class HelperWorker extends ThreadWorker {
 
   #wordsIn({ id, type, text, content }: TurnItem) {
     if (type === "userMessage" && Array.isArray(content)) {
-      const parts = content.flatMap((part) => (isRecord(part) ? (part.text ?? "") : ""));
+      const parts = content.flatMap((part) =>
+        isRecord(part) && typeof part.text === "string" ? part.text : [],
+      );
       return { prompt: parts.join("\n") };
     }
     if (type !== "agentMessage" || !text) return undefined;

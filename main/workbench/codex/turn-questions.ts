@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { t } from "@zundra/localization/strings";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
+import type { TurnHappening } from "../turns/runtime-contract.ts";
 import type { AnswerEngine, AppServerMessage } from "./app-server-connection.ts";
 import {
   type EngineQuestion,
@@ -9,7 +10,6 @@ import {
   replyOfReader,
   replyTo,
 } from "./questions.ts";
-import type { TurnHappening } from "./thread-items.ts";
 import { HelperWorker, type ThreadWorker } from "./thread-worker.ts";
 
 export interface TurnQuestionsOptions {
@@ -39,8 +39,11 @@ export class TurnQuestions {
     const question: EngineQuestion = { method, params };
     const { readOnly, cwd, tell } = this.#options;
     const refusal = refusalOf(question);
-    const reply = refusal ? { refusal } : readOnly ? replyOfReader(question) : undefined;
-    if (reply) return answer(reply);
+    const reply = refusal ? { refusal } : readOnly && replyOfReader(question);
+    if (reply) {
+      answer(reply);
+      return;
+    }
     const shown = questionForUser(question, asker.openCalls);
     const requestId = randomUUID();
     this.#open.set(requestId, { question, id, answer });

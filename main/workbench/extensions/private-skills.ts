@@ -159,7 +159,10 @@ function refuseForeign(folder: string, wanted: Copies, before: Copies): void {
 
 function retire(path: string, { hash }: Copy, saved: string): void {
   if (!statusOf(path)) return;
-  if (skillHash(path) === hash) return rmSync(path, { recursive: true });
+  if (skillHash(path) === hash) {
+    rmSync(path, { recursive: true });
+    return;
+  }
   mkdirSync(saved, { recursive: true, mode: 0o700 });
   renameSync(path, join(saved, `${basename(path)}-${crypto.randomUUID()}`));
 }

@@ -67,6 +67,16 @@ export class Attachments {
     if (!isOfKind(path, kind)) throw new Error("The referenced item changed. Select it again.");
   };
 
+  /** Whether a file of an open chat is still there, and may be used. */
+  readonly isAvailable = (chatId: string, attachment: ChatAttachment): boolean => {
+    try {
+      this.assertInputAttachment(this.#options.store.get(chatId), attachment);
+      return isOfKind(attachment.path, attachment.kind);
+    } catch {
+      return false;
+    }
+  };
+
   /** What a draft held, with what became of it since. */
   async restoreDraftAttachments(
     chatId: string,
@@ -74,15 +84,10 @@ export class Attachments {
   ): Promise<ChatAttachment[]> {
     const chat = await this.#options.store.open(chatId).catch(() => undefined);
     return attachments.map((attachment) => {
-      try {
-        if (!chat) throw new Error("The chat is gone.");
-        this.assertInputAttachment(chat, attachment);
-        if (!isOfKind(attachment.path, attachment.kind)) throw new Error("It is something else.");
-        const size = attachment.kind === "folder" ? 0 : statSync(attachment.path).size;
-        return { ...attachment, size, unavailable: false };
-      } catch {
+      if (!chat || !this.isAvailable(chatId, attachment))
         return { ...attachment, unavailable: true };
-      }
+      const size = attachment.kind === "folder" ? 0 : statSync(attachment.path).size;
+      return { ...attachment, size, unavailable: false };
     });
   }
 

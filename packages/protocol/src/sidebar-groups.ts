@@ -111,7 +111,8 @@ function groupTime(group: SidebarGroup<ListedChat, ListedProject>): number {
   return Math.max(timeValue(group.createdAt), timeValue(newest && chatActivityTime(newest)));
 }
 
-class ProjectFinder<Project extends ListedProject> {
+/** Finds the projects of many chats. */
+export class ProjectFinder<Project extends ListedProject> {
   readonly projects: readonly Project[];
   readonly #byId = new Map<string, Project>();
   readonly #byPath = new Map<string, Project>();

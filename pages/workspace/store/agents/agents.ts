@@ -1,56 +1,253 @@
+import type { Translate } from "@zundra/localization/strings";
+import { isKnownAgent } from "@zundra/protocol/agents";
+import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import type { ChatChanges } from "@zundra/protocol/records/chat-input";
 import type { ChatAgent } from "@zundra/protocol/records/choices";
+import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { Effort } from "@zundra/protocol/schemas";
-import type { AuthSource } from "../../gemini-access.ts";
-import type { ComposerCapture } from "../composer/composer-session.ts";
+import { availableModels } from "../../chat-view/models.ts";
+import { type AuthSource, enabledAuthSources } from "../../gemini-access.ts";
+import { chatOrConfig } from "../../layout-rules.ts";
+import type { ChatList } from "../chat-list/chat-list.ts";
+import type { ComposerCapture, ComposerSession } from "../composer/composer-session.ts";
+import type { Composer } from "../composer/composer.ts";
+import { NewestRequest } from "../newest-request.ts";
+import type { Notices } from "../notices.ts";
 import type { WorkflowMode } from "../snapshot.ts";
+import type { StoredSettings } from "../stored-settings.ts";
+import type { Ui } from "../ui.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
+import { AccountConnections } from "./account-connections.ts";
+import {
+  firstSelection,
+  rememberedAuth,
+  toggledSources,
+  withAuth,
+  worksOnOwnAccount,
+} from "./agent-choice.ts";
+import { geminiAccessNotice } from "./gemini-access-notice.ts";
+import { ModelEfforts } from "./model-efforts.ts";
+import { NativeModels } from "./native-models.ts";
+import { RuntimePreparations } from "./runtime-preparations.ts";
+
+export type { AccountAgent } from "./account-connections.ts";
 
 export interface AgentsOptions {
   api: WorkspaceApi | undefined;
   state: WorkspaceState;
+  stored: StoredSettings;
+  translate: Translate;
+  notices: Pick<Notices, "setNotice" | "notifyError" | "friendlyError">;
+  ui: Pick<Ui, "setUi">;
+  composer: Composer;
+  chatList: Pick<ChatList, "updateChatMetadata">;
+  refreshSettings: () => Promise<void>;
 }
-
-/** An agent that has an account of its own. */
-export type AccountAgent = "codex" | "claude";
 
 /** Who answers: agent, model and effort, how the agent is prepared and signed in. */
 export class Agents {
-  readonly #state: WorkspaceState;
+  readonly #options: AgentsOptions;
+  readonly #efforts: ModelEfforts;
+  readonly #models: NativeModels;
+  readonly #preparations: RuntimePreparations;
+  readonly #connections: AccountConnections;
+  readonly #choices = new NewestRequest();
+  /** A new chat whose agent had no model yet. */
+  #withoutModel: ComposerSession | undefined;
 
-  constructor({ state }: AgentsOptions) {
-    this.#state = state;
+  readonly prepareAgent: RuntimePreparations["prepareAgent"];
+  readonly cancelPreparation: RuntimePreparations["cancelPreparation"];
+  readonly preparationProgressed: RuntimePreparations["progressed"];
+  readonly refreshNativeModels: NativeModels["refresh"];
+  readonly connectNativeAccount: AccountConnections["connectNativeAccount"];
+  readonly cancelAccountConnection: AccountConnections["cancelAccountConnection"];
+
+  constructor(options: AgentsOptions) {
+    this.#options = options;
+    this.#efforts = new ModelEfforts(options.stored);
+    this.#models = new NativeModels({ ...options, onModels: () => this.#chooseFirstModel() });
+    const preparations = (this.#preparations = new RuntimePreparations(options));
+    this.#connections = new AccountConnections({ ...options, preparations });
+    this.prepareAgent = preparations.prepareAgent;
+    this.cancelPreparation = preparations.cancelPreparation;
+    this.preparationProgressed = preparations.progressed;
+    this.refreshNativeModels = this.#models.refresh;
+    this.connectNativeAccount = this.#connections.connectNativeAccount;
+    this.cancelAccountConnection = this.#connections.cancelAccountConnection;
   }
 
-  readonly setWorkflowMode = (workflowMode: WorkflowMode | null): void =>
-    this.#state.commit({ workflowMode });
+  /** A workflow and the planning of one exclude each other. */
+  readonly setWorkflowMode = (workflowMode: WorkflowMode | null): void => {
+    const { state } = this.#options;
+    const snapshot = state.getSnapshot();
+    const leavesPlan = workflowMode !== null && chatOrConfig(snapshot).executionMode === "plan";
+    if (snapshot.workflowMode !== workflowMode) state.commit({ workflowMode });
+    if (leavesPlan) void this.changeChat({ executionMode: "default" });
+  };
 
   /** Changes the open chat, or what the next one begins with. A failure is told. */
   readonly changeChat = async (
-    _changes: ChatChanges,
-    _capture?: ComposerCapture,
-  ): Promise<void> => {};
+    changes: ChatChanges,
+    capture: ComposerCapture = this.#options.composer.capture(),
+  ): Promise<void> => {
+    const { state, stored, composer, chatList } = this.#options;
+    const { session, selected } = capture;
+    const before = selected === null ? session.config : this.#chatOf(capture);
+    const { model, permission, executionMode } = changes;
+    if (model && this.#withoutModel === session) this.#withoutModel = undefined;
+    const agent = changes.agent ?? session.agent;
+    const effort =
+      changes.effort ?? (model && this.#efforts.effortFor(state.getSnapshot(), model, agent));
+    const complete: ChatChanges = {
+      ...changes,
+      ...(model && selected !== null && { agent }),
+      ...(effort && { effort }),
+    };
+
+    if (permission) stored.save("permission", permission);
+    if (executionMode === "plan") composer.change(session, { workflowMode: null });
+    if (selected === null || permission) this.#changeConfig(session, complete, selected === null);
+    if (selected !== null) {
+      try {
+        await chatList.updateChatMetadata(selected, complete);
+      } catch {
+        // Whoever writes tells of it, and takes it back.
+        return;
+      }
+    }
+    const now = { model: model ?? before?.model, effort: effort || before?.effort };
+    if (model || effort) this.#efforts.remember(agent, before ?? {}, now);
+  };
 
   /** The effort with which the user last chose the model. */
-  readonly manualModelEffort = (_model: string, _agent?: ChatAgent): Effort => "medium";
+  readonly manualModelEffort = (
+    model: string,
+    agent: ChatAgent = this.#options.state.getSnapshot().agent,
+  ): Effort => this.#efforts.manualEffortFor(this.#options.state.getSnapshot(), model, agent);
 
-  readonly toggleAgentAuth = async (_agent: ChatAgent, _source: AuthSource): Promise<void> => {};
-  readonly setAgent = async (_agent: ChatAgent, _source?: AuthSource): Promise<void> => {};
+  readonly toggleAgentAuth = async (agent: ChatAgent, source: AuthSource): Promise<void> => {
+    const snapshot = this.#options.state.getSnapshot();
+    if (!isKnownAgent(agent) || snapshot.busy || isZundraAgent(agent)) return;
+    const enabled = toggledSources(snapshot, agent, source);
+    this.#setAuth(agent, enabled, enabled.includes("login") ? "login" : "apiKey");
+    await this.setAgent(agent);
+  };
 
-  /** Never rejects: `runtimePreparationDetails` tells what went wrong. */
-  readonly prepareAgent = async (_agent?: ChatAgent): Promise<boolean> => false;
-  readonly cancelPreparation = async (_agent?: ChatAgent): Promise<void> => {};
-
-  readonly refreshNativeModels = async (): Promise<void> => {};
-
-  /** With `inline`, whoever asked shows how it goes. */
-  readonly connectNativeAccount = async (
-    _agent: AccountAgent,
-    _options?: { inline?: boolean },
-  ): Promise<void> => {};
-  readonly cancelAccountConnection = async (_agent: AccountAgent): Promise<void> => {};
+  readonly setAgent = async (agent: ChatAgent, source?: AuthSource): Promise<void> => {
+    const { state, composer, notices } = this.#options;
+    const snapshot = state.getSnapshot();
+    if (!isKnownAgent(agent) || snapshot.busy) return;
+    this.#withoutModel = undefined;
+    if (source) this.#useSource(agent, source);
+    const isNewest = this.#choices.begin();
+    const capture = composer.capture();
+    const isWanted = () => isNewest() && composer.isCurrent(capture);
+    try {
+      await this.#readModels(agent);
+      if (isWanted()) await this.#choose(agent, capture);
+    } catch (error) {
+      if (isWanted()) notices.notifyError(error);
+    }
+  };
 
   /** Leads to where the user can pay for Gemini, or says what is missing. */
-  readonly openGeminiAccess = (_options?: { fromSendAttempt?: boolean }): void => {};
+  readonly openGeminiAccess = ({ fromSendAttempt = false } = {}): void => {
+    const { state, translate, ui } = this.#options;
+    const notice = geminiAccessNotice(state.getSnapshot(), translate, fromSendAttempt);
+    if (notice !== undefined) state.commit({ notice });
+    ui.setUi({ settingsOpen: true, settingsTab: "account" });
+  };
+
+  readonly accountUpdated = (
+    event: Extract<WorkbenchEvent, { type: "account-updated" }>,
+  ): void => {
+    this.#connections.accountUpdated(event);
+    this.refreshNativeModels().catch(() => undefined);
+  };
+
+  /** Takes up what the account's pages were told last time. */
+  begin(): void {
+    const { state, stored } = this.#options;
+    state.commit(rememberedAuth(stored, state.getSnapshot()));
+  }
+
+  forgetAccount(): void {
+    this.#withoutModel = undefined;
+    this.#choices.overtake();
+    this.#preparations.forgetAccount();
+    this.#connections.forgetAccount();
+  }
+
+  #chatOf({ selected }: Pick<ComposerCapture, "selected">) {
+    const { chat, chats } = this.#options.state.getSnapshot();
+    return chat?.id === selected ? chat : chats.find(({ id }) => id === selected);
+  }
+
+  /** Of an open chat only what counts for the next one, too. */
+  #changeConfig(session: ComposerSession, changes: ChatChanges, isNew: boolean): void {
+    const { composer } = this.#options;
+    const { agent, customAgent, permission, model, effort, executionMode, scope, cwd } = changes;
+    const own = { model, effort, permission, executionMode, scope, cwd };
+    const given = isNew ? own : { permission };
+    const known = Object.entries(given).filter(([, value]) => value !== undefined);
+    const config = { ...session.config, ...Object.fromEntries(known) };
+    if (isNew && customAgent !== undefined) config.customAgent = customAgent || undefined;
+    composer.change(session, { config, ...(isNew && agent && { agent }) });
+  }
+
+  #useSource(agent: ChatAgent, source: AuthSource): void {
+    if (isZundraAgent(agent)) return this.#setAuth(agent, ["apiKey"], "apiKey");
+    const enabled = enabledAuthSources(this.#options.state.getSnapshot(), agent);
+    const all = (["login", "apiKey"] as const).filter(
+      (other) => other === source || enabled.includes(other),
+    );
+    this.#setAuth(agent, enabled.includes(source) ? enabled : all, source);
+  }
+
+  #setAuth(agent: ChatAgent, enabled: readonly AuthSource[], chosen: AuthSource): void {
+    const { state, stored } = this.#options;
+    const auth = withAuth(state.getSnapshot(), agent, enabled, chosen);
+    stored.save("agentAuth", auth.agentAuth);
+    stored.save("agentAuthSources", auth.agentAuthSources);
+    state.commit(auth);
+  }
+
+  /** The user only waits for the agent's models when there are none to choose from. */
+  async #readModels(agent: ChatAgent): Promise<void> {
+    const snapshot = this.#options.state.getSnapshot();
+    const hasOwnModels = Boolean(snapshot.settings.agentModels?.[agent]?.length);
+    if (!worksOnOwnAccount(snapshot, agent) || hasOwnModels) return;
+    const reading = this.#models.read(agent);
+    if (availableModels({ ...snapshot, agent }).length === 0) await reading;
+    else reading.catch(() => undefined);
+  }
+
+  async #choose(agent: ChatAgent, { session, selected }: ComposerCapture): Promise<void> {
+    const { state, translate, notices, ui, composer, chatList } = this.#options;
+    const selection = firstSelection(state.getSnapshot(), agent);
+    if (selection && selected !== null) {
+      const changes = { agent, ...selection };
+      // Whoever writes tells of a failure, and takes it back.
+      await chatList.updateChatMetadata(selected, changes).catch(() => undefined);
+    } else if (selection) {
+      composer.change(session, { agent, config: { ...session.config, ...selection } });
+    } else if (selected !== null) {
+      ui.setUi({ settingsOpen: true, settingsTab: "models", settingsSection: "agentAccounts" });
+      notices.setNotice(translate("feedback.modelUnavailable.body"));
+    } else {
+      this.#withoutModel = session;
+      composer.change(session, { agent });
+    }
+  }
+
+  #chooseFirstModel(): void {
+    const { state, composer } = this.#options;
+    const { session } = composer;
+    if (this.#withoutModel !== session || session.selected !== null) return;
+    const selection = firstSelection(state.getSnapshot(), session.agent);
+    if (!selection) return;
+    this.#withoutModel = undefined;
+    composer.change(session, { config: { ...session.config, ...selection } });
+  }
 }

@@ -142,23 +142,16 @@ export class Chats {
 
   readonly newChat = (): void => {
     const { state, composer, stored } = this.#options;
-    const { isStepping } = this.#navigation;
     const before = state.getSnapshot();
-    const module = isStepping ? before.module : "work";
     composer.preserveNewDraft();
-    const other = composer.sessionOf(module, null);
+    const other = composer.sessionOf("work", null);
     if (other) composer.preserveNewDraft(other);
-    this.#reads.overtake();
 
-    const { agent, projectId } = before;
     const permission = normalizePermission(stored.read("permission"), before.config.permission);
-    const config = { ...offeredConfig(before), permission };
-    const place = isStepping
-      ? { config, projectId }
-      : { config: { ...config, scope: "scratch" as const, cwd: null }, projectId: null };
-    const session = { ...emptyComposer, module, selected: null, agent, ...place };
-    composer.enter(session, { ...freshView, taskPanelOpen: false, archived: false });
-    if (!isStepping) stored.save("module", module);
+    const scope = { scope: "scratch" as const, cwd: null };
+    const config = { ...offeredConfig(before), permission, ...scope };
+    this.#enterNew({ ...this.#emptySession("work"), config });
+    stored.save("module", "work");
     this.#navigation.record();
   };
 
@@ -222,13 +215,16 @@ export class Chats {
   };
 
   /** -1: back, 1: forward. */
-  readonly stepNavigation = (step: -1 | 1): void =>
-    this.#navigation.step(step, ({ module, chatId }) => {
-      if (chatId !== null) return void this.selectChat(chatId, { history: false });
-      const isOther = module !== this.#options.state.getSnapshot().module;
-      if (isOther) void this.activateModule(module, { restore: false, history: false });
-      this.newChat();
-    });
+  readonly stepNavigation = (step: -1 | 1): void => {
+    const { composer, stored } = this.#options;
+    const entry = this.#navigation.step(step);
+    if (!entry) return;
+    const { module, chatId } = entry;
+    if (chatId !== null) return void this.selectChat(chatId, { history: false });
+    // With what was begun there.
+    this.#enterNew(composer.sessionOf(module, null) ?? this.#emptySession(module));
+    stored.save("module", module);
+  };
 
   /** Brings a turn of the open chat into view. */
   readonly revealTurn = (target: TurnTarget): void => {
@@ -280,6 +276,12 @@ export class Chats {
   forgetAccount(): void {
     this.#reads.overtake();
     this.#targets.overtake();
+  }
+
+  #enterNew(session: ComposerSession): void {
+    this.#reads.overtake();
+    const view = { ...freshView, taskPanelOpen: false, archived: false };
+    this.#options.composer.enter(session, view);
   }
 
   /** The composer of a chat, as it was left or as it begins. */

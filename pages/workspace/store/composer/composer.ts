@@ -1,6 +1,7 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { ChatModule } from "@zundra/protocol/records/choices";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import type { DraftEntry } from "@zundra/protocol/records/drafts";
 import type { ComposerWork } from "../composer-work.ts";
 import { draftKey, hasContent, separateDraftKey } from "../drafts/draft-keys.ts";
 import type { Drafts } from "../drafts/drafts.ts";
@@ -117,6 +118,19 @@ export class Composer {
       ...(session.workflowMode === sent.workflowMode && { workflowMode: null }),
       ...(session.replyTarget === sent.replyTarget && { replyTarget: null }),
     });
+  };
+
+  /** A message that had come back into its composer has arrived all the same. */
+  readonly arrived = (clientMessageId: string): void => {
+    for (const session of this.#sessions.all()) {
+      if (session.clientMessageId === clientMessageId) this.complete({ ...session, session });
+    }
+  };
+
+  /** Keeps a message among the saved drafts, since its composer holds another one. */
+  readonly keepAside = (entry: DraftEntry): void => {
+    this.#sessions.add(restoredSession(entry), false);
+    void this.#options.drafts.persistDrafts();
   };
 
   readonly setReplyTarget = (replyTarget: WorkspaceSnapshot["replyTarget"]): void =>

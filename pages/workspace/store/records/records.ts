@@ -1,6 +1,7 @@
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
+import type { TurnRecord } from "@zundra/protocol/records/turn";
 import type { ChatRow, OpenChat } from "../snapshot.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
@@ -70,6 +71,10 @@ export class Records {
   /** The chat as it is shown, if it has been read. */
   readonly get = (chatId: string): OpenChat | undefined =>
     this.#held.get(chatId)?.shown(this.#overlays);
+
+  /** The turns as the main process told them, without what the page adds. */
+  readonly told = (chatId: string): readonly TurnRecord[] | undefined =>
+    this.#held.get(chatId)?.turns;
 
   readonly addOverlay = (overlay: ChatOverlay): void => void this.#overlays.push(overlay);
 

@@ -1,23 +1,231 @@
+import type { Translate } from "@zundra/localization/strings";
+import { isChatActive } from "@zundra/protocol/chat-list";
+import type { Agents } from "../agents/agents.ts";
+import type { ChatList } from "../chat-list/chat-list.ts";
+import type { Chats } from "../chats/chats.ts";
+import type { ComposerCapture, ComposerSession } from "../composer/composer-session.ts";
+import type { Composer } from "../composer/composer.ts";
+import type { ComposerWork } from "../composer-work.ts";
+import type { Goals } from "../goals/goals.ts";
+import type { Notices } from "../notices.ts";
+import type { SideQuestions } from "../side-questions/side-questions.ts";
+import type { Turns } from "../turns/turns.ts";
+import { isEmptyMessage, userMessageOf } from "../turns/user-message.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
+import type { Deliveries } from "./deliveries.ts";
+import { NewTurns } from "./new-turns.ts";
+import type { Outbox } from "./outbox.ts";
+import type { Message } from "./outgoing.ts";
+import type { Refusals } from "./refusals.ts";
+import { SelectionCheck } from "./selection-check.ts";
+import { decideSend } from "./send-refusals.ts";
+import { WorkerMessages } from "./worker-messages.ts";
 
 export interface SendingOptions {
   api: WorkspaceApi | undefined;
   state: WorkspaceState;
+  translate: Translate;
+  notices: Pick<Notices, "setNotice" | "notifyError">;
+  composer: Composer;
+  work: ComposerWork;
+  chatList: ChatList;
+  chats: Chats;
+  agents: Agents;
+  turns: Turns;
+  goals: Goals;
+  sideQuestions: SideQuestions;
+  outbox: Outbox;
+  deliveries: Deliveries;
+  refusals: Refusals;
+  /** False when the text is no command for the program. */
+  runSlashCommand: (text: string) => Promise<boolean>;
 }
+
+const planApproval =
+  "Implement the plan above completely and run the relevant verification checks.";
 
 /** Turns what the composer holds into work. */
 export class Sending {
-  constructor(_options: SendingOptions) {}
+  readonly #options: SendingOptions;
+  readonly #newTurns: NewTurns;
+  readonly #selection: SelectionCheck;
+  readonly #workers: WorkerMessages;
+  /** Composers whose message is still being looked at. */
+  readonly #checking = new Set<ComposerSession>();
+
+  constructor(options: SendingOptions) {
+    this.#options = options;
+    this.#newTurns = new NewTurns(options);
+    this.#selection = new SelectionCheck(options);
+    this.#workers = new WorkerMessages(options);
+  }
 
   /** What can't be sent comes back into the composer, and the user hears why. */
-  readonly send = async (): Promise<void> => {};
+  readonly send = async (): Promise<void> => {
+    const { session } = this.#options.composer;
+    // A second click comes while the first one is still being looked at.
+    if (this.#checking.has(session)) return;
+    this.#checking.add(session);
+    let sending: Promise<void> | undefined;
+    try {
+      const capture = await this.#messageForTurn(session);
+      sending = capture && this.#newTurns.sendDraft(capture, this.#messageOf(capture));
+    } finally {
+      this.#checking.delete(session);
+    }
+    await sending;
+  };
 
-  /** False when the text is no command for the program, and goes to the agent. May reject. */
-  readonly runSlashCommand = async (_text: string): Promise<boolean> => false;
+  readonly approveAndExecutePlan = async (): Promise<void> => {
+    const { state, agents } = this.#options;
+    const { chat } = state.getSnapshot();
+    if (!chat || isChatActive(chat)) return;
+    await agents.changeChat({ executionMode: "default" });
+    const { chat: now } = state.getSnapshot();
+    const isReady = now?.id === chat.id && now.executionMode !== "plan";
+    if (isReady) await this.#sendBeside({ text: planApproval, attachments: [] });
+  };
 
-  readonly approveAndExecutePlan = async (): Promise<void> => {};
-  readonly resendAssistantTurn = async (_turnId: string): Promise<void> => {};
-  readonly startImageDraft = async (): Promise<void> => {};
-  readonly continueInNewChat = (_text: string): void => {};
+  readonly resendAssistantTurn = async (turnId: string): Promise<void> => {
+    const { chat } = this.#options.state.getSnapshot();
+    const turn = chat?.turns.find(({ id }) => id === turnId);
+    const message = turn && userMessageOf(turn);
+    if (!message || isEmptyMessage(message)) return;
+    const { replyTo } = turn;
+    await this.#sendBeside({ ...message, ...(replyTo && { replyTo }) });
+  };
+
+  readonly startImageDraft = async (): Promise<void> => {
+    const { translate, composer, chats, agents } = this.#options;
+    chats.newChat();
+    const { session } = composer;
+    await agents.setAgent("zundra");
+    const isUntouched = composer.isCurrent({ session }) && !session.draft;
+    if (isUntouched && session.agent === "zundra") {
+      composer.setDraft(translate("composer.imagePrompt"));
+    }
+  };
+
+  readonly continueInNewChat = (text: string): void => {
+    const { composer, chats } = this.#options;
+    chats.newChat();
+    if (text.trim()) composer.setDraft(text);
+  };
+
+  /** What is to become a turn now. Nothing when the draft has been seen to, or stays. */
+  async #messageForTurn(session: ComposerSession): Promise<ComposerCapture | undefined> {
+    const { composer, work } = this.#options;
+    const isForAgent = await this.#isForAgent(composer.capture());
+    if (!isForAgent || !composer.isCurrent({ session }) || work.isBusy(session)) return undefined;
+    const capture = composer.capture();
+    const isRetry = capture.clientMessageId !== undefined;
+    const decision = await this.#decide(this.#messageOf(capture), isRetry);
+    if (decision === "queued") composer.complete(capture);
+    return decision === "send" ? capture : undefined;
+  }
+
+  /** Does with the draft whatever else is to be done with it; true when it is a message for the agent. */
+  async #isForAgent(capture: ComposerCapture): Promise<boolean> {
+    const { api, translate, notices, composer, runSlashCommand } = this.#options;
+    const { session } = capture;
+    await composer.referencesSettled(session);
+    const { draft, attachments } = session;
+    if (attachments.some(({ unavailable }) => unavailable)) {
+      notices.setNotice(translate("drafts.attachmentsUnavailable"), true);
+      return false;
+    }
+    if (!api) {
+      notices.setNotice(translate("common.previewOnly"));
+      return false;
+    }
+    const isCommand = attachments.length === 0 && draft.trim().startsWith("/");
+    return (
+      composer.isCurrent(capture) &&
+      (await this.#isUnsent(composer.capture())) &&
+      (await this.#selection.isConfirmed(composer.capture())) &&
+      !(await this.#workers.send(composer.capture())) &&
+      !(isCommand && (await runSlashCommand(draft))) &&
+      !(await this.#isDoneByMode(composer.capture()))
+    );
+  }
+
+  /** A text that was sent before may have arrived: then it isn't sent again. */
+  async #isUnsent(capture: ComposerCapture): Promise<boolean> {
+    const { api, notices, composer, chats } = this.#options;
+    const { session, clientMessageId, submissionChatId } = capture;
+    if (!clientMessageId || !submissionChatId) return true;
+    try {
+      const status = await api?.chats?.submissionStatus?.(submissionChatId, clientMessageId);
+      if (!status) throw new Error("Submission acknowledgement unavailable.");
+      const isUnchanged =
+        composer.isCurrent(capture) && session.clientMessageId === clientMessageId;
+      if (!isUnchanged || status === "absent") return isUnchanged;
+      composer.complete(capture);
+      await chats.selectChat(submissionChatId, { preserveComposer: true });
+    } catch (error) {
+      if (composer.isCurrent(capture)) notices.notifyError(error);
+    }
+    return false;
+  }
+
+  async #isDoneByMode(capture: ComposerCapture): Promise<boolean> {
+    const { state, translate, notices, composer, turns, goals, sideQuestions } = this.#options;
+    const { workflowMode, draft, attachments } = capture;
+    const { chat } = state.getSnapshot();
+    const isActive = chat !== null && isChatActive(chat);
+    const refuse = (key: string) => notices.setNotice(translate(key), true);
+    if (workflowMode === null || workflowMode === "review") return false;
+    if (draft.trim() === "") {
+      if (workflowMode === "side" && isActive) await turns.stopCurrent();
+    } else if (workflowMode === "schedule") notices.setNotice(translate("common.previewOnly"));
+    else if (workflowMode === "goal" && isActive) refuse("local.send.goalBusy");
+    else if (workflowMode === "goal") await goals.startGoal(draft);
+    else if (attachments.length > 0) refuse("local.send.sideAttachments");
+    else if (await sideQuestions.askSideQuestion(draft)) composer.complete(capture);
+    return true;
+  }
+
+  #messageOf({ draft, attachments, replyTarget, workflowMode }: ComposerCapture): Message {
+    const instructions = draft.trim();
+    return {
+      text: draft,
+      attachments,
+      ...(replyTarget && { replyTo: replyTarget }),
+      ...(workflowMode === "review" && {
+        isReview: true,
+        text: instructions,
+        displayText: instructions || this.#options.translate("composer.modeReviewLabel"),
+      }),
+    };
+  }
+
+  /** What is in the composer stays there. */
+  async #sendBeside(message: Message): Promise<void> {
+    const { api, translate, notices, work, composer } = this.#options;
+    if (!api) notices.setNotice(translate("common.previewOnly"));
+    else if (!work.isBusy(composer.session) && (await this.#decide(message)) === "send") {
+      await this.#newTurns.sendBeside(message);
+    }
+  }
+
+  /** "send" when the message can become a turn now. Otherwise it has been seen to. */
+  async #decide(message: Message, isRetry = false): Promise<"send" | "queued" | undefined> {
+    const { api, state, notices, turns, refusals } = this.#options;
+    const { text, attachments, isReview = false } = message;
+    const add = api?.messageQueue?.add;
+    const snapshot = { ...state.getSnapshot(), draft: text, attachments };
+    const decision = decideSend({ snapshot, isReview, isRetry, hasQueue: Boolean(add) });
+    if (decision.do === "send") return "send";
+    if (decision.do === "refuse") refusals.tell(decision.refusal);
+    if (decision.do === "stop") await turns.stopCurrent();
+    if (decision.do !== "queue") return undefined;
+    try {
+      await add?.({ chatId: snapshot.selected ?? "", text, attachments: [...attachments] });
+      return "queued";
+    } catch (error) {
+      notices.notifyError(error);
+      return undefined;
+    }
+  }
 }

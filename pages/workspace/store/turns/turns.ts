@@ -1,48 +1,96 @@
-import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { QueuedMessage } from "@zundra/protocol/records/queue";
-import type { WorkspaceApi } from "../workspace-api.ts";
-import type { WorkspaceState } from "../workspace-state.ts";
+import type { ChatList } from "../chat-list/chat-list.ts";
+import { focusPrompt } from "../composer/prompt.ts";
+import { Interrupts } from "./interrupts.ts";
+import { Replays, type ReplaysOptions } from "./replays.ts";
+import { TurnMarks } from "./turn-marks.ts";
 
-export interface TurnsOptions {
-  api: WorkspaceApi | undefined;
-  state: WorkspaceState;
-}
-
-export interface ReplayOptions {
-  /** What becomes of the files that the turns changed. */
-  restoreFiles?: "none" | "smart" | "force";
-  /** The user knows of the conflicts. */
-  skipCheck?: boolean;
+export interface TurnsOptions extends ReplaysOptions {
+  chatList: ChatList;
 }
 
 /** Stopping, editing, repeating and marking turns. */
 export class Turns {
-  constructor(_options: TurnsOptions) {}
+  readonly #options: TurnsOptions;
+  readonly #interrupts: Interrupts;
+  readonly #marks: TurnMarks;
 
-  readonly stopCurrent = async (): Promise<void> => {};
+  readonly editTurn: Replays["editTurn"];
+  readonly restoreTurn: Replays["restoreTurn"];
+  readonly regenerateTurn: Replays["regenerateTurn"];
+  readonly resolveRestoreConflict: Replays["resolveRestoreConflict"];
+
+  readonly reactTurn: TurnMarks["reactTurn"];
+  readonly rateTurn: TurnMarks["rateTurn"];
+  readonly bookmarkTurn: TurnMarks["bookmarkTurn"];
+  readonly pinTurn: TurnMarks["pinTurn"];
+
+  constructor(options: TurnsOptions) {
+    this.#options = options;
+    this.#interrupts = new Interrupts(options);
+    const replays = new Replays(options);
+    this.editTurn = replays.editTurn;
+    this.restoreTurn = replays.restoreTurn;
+    this.regenerateTurn = replays.regenerateTurn;
+    this.resolveRestoreConflict = replays.resolveRestoreConflict;
+    const marks = (this.#marks = new TurnMarks(options));
+    this.reactTurn = marks.reactTurn;
+    this.rateTurn = marks.rateTurn;
+    this.bookmarkTurn = marks.bookmarkTurn;
+    this.pinTurn = marks.pinTurn;
+  }
+
+  /** A message that hasn't left yet comes back into the composer. */
+  readonly stopCurrent = async (): Promise<void> => {
+    const { state, composer, outbox } = this.#options;
+    const { selected } = state.getSnapshot();
+    const isWithdrawn = outbox.withdraw(composer.session);
+    if (!isWithdrawn && selected !== null) await this.#interrupts.interrupt(selected);
+  };
+
   /** Sends the draft into the running turn. */
-  readonly steerCurrent = async (): Promise<void> => {};
-
-  /** False keeps the editor and its text. */
-  readonly editTurn = async (
-    _turnId: string,
-    _text: string,
-    _attachments?: readonly ChatAttachment[],
-    _options?: ReplayOptions,
-  ): Promise<boolean> => false;
-  readonly restoreTurn = async (_turnId: string, _options?: ReplayOptions): Promise<boolean> =>
-    false;
-  readonly regenerateTurn = async (_turnId: string, _options?: ReplayOptions): Promise<void> => {};
-  readonly resolveRestoreConflict = async (
-    _choice: "cancel" | "smart" | "force" | "none",
-  ): Promise<boolean> => false;
+  readonly steerCurrent = async (): Promise<void> => {
+    const { api, notices, composer, work } = this.#options;
+    const capture = composer.capture();
+    const { session, selected, draft, attachments } = capture;
+    const isPossible = selected !== null && draft.trim() !== "" && attachments.length === 0;
+    if (!isPossible || !api?.chats?.steer || work.isBusy(session)) return;
+    const endWork = work.begin(session);
+    try {
+      await api.chats.steer(selected, draft);
+      composer.complete(capture);
+    } catch (error) {
+      if (composer.isCurrent(capture)) notices.notifyError(error);
+    } finally {
+      endWork();
+    }
+  };
 
   /** Takes a waiting message back into the composer. */
-  readonly editQueuedMessage = async (_message: QueuedMessage): Promise<void> => {};
+  readonly editQueuedMessage = async (message: QueuedMessage): Promise<void> => {
+    const { api, state, notices, composer } = this.#options;
+    const remove = api?.messageQueue?.remove;
+    if (!remove) return;
+    const { session } = composer;
+    const { id, text, displayText = text, attachments } = message;
+    const isSameAccount = state.noteAccount();
+    try {
+      await remove(id);
+    } catch (error) {
+      if (isSameAccount()) notices.notifyError(error);
+      return;
+    }
+    if (!isSameAccount()) return;
+    composer.giveBack(session, { draft: displayText, attachments });
+    if (composer.isCurrent({ session })) focusPrompt();
+  };
 
-  /** The same emoji again takes it away. */
-  readonly reactTurn = async (_turnId: string, _emoji: string | null): Promise<void> => {};
-  readonly rateTurn = async (_turnId: string, _feedback: "up" | "down" | null): Promise<void> => {};
-  readonly bookmarkTurn = async (_turnId: string, _bookmarked: boolean): Promise<void> => {};
-  readonly pinTurn = async (_turnId: string, _pinned: boolean): Promise<void> => {};
+  stop(): void {
+    this.#interrupts.stop();
+  }
+
+  forgetAccount(): void {
+    this.#interrupts.stop();
+    this.#marks.forgetAccount();
+  }
 }

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
-import type { ReactNode } from "react";
+import type { CSSProperties, ReactNode } from "react";
 import { useTranslation } from "../../store/language.tsx";
 import { useNearView } from "../near-view.ts";
 import { useDiagram } from "./diagram-cache.ts";
@@ -110,7 +110,12 @@ function Picture({ preview: { dataUrl, width, height, words }, onClick, zoom }: 
   );
   if (!onClick) return picture;
   return (
-    <button type="button" className="diagram-open" onClick={onClick}>
+    <button
+      type="button"
+      className="diagram-open"
+      style={{ "--own-width": `${width}px` } as CSSProperties}
+      onClick={onClick}
+    >
       {picture}
     </button>
   );

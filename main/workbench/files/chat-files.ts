@@ -1,0 +1,45 @@
+import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import type { ChatStore } from "../chats/chat-store.ts";
+import type { RuntimeSkill } from "../turns/runtime-contract.ts";
+import { Attachments } from "./attachments.ts";
+import { ChatScope } from "./chat-scope.ts";
+import { Previews } from "./previews.ts";
+import { References } from "./references.ts";
+
+export interface ChatFilesOptions {
+  root: string;
+  store: ChatStore;
+  /** All of them, removed ones too. */
+  projects: () => readonly ProjectRecord[];
+  skills: () => readonly RuntimeSkill[];
+  forgetLoaded: (chatId: string) => void;
+  /** Admits a folder that a page names. */
+  workspaceRoot: (path: string) => string;
+}
+
+/** The files of chats: which belong to one, what messages carry, and how they are shown. */
+export class ChatFiles {
+  readonly scope: ChatScope;
+  readonly attachments: Attachments;
+  readonly references: References;
+  readonly previews: Previews;
+
+  constructor({ root, store, projects, skills, forgetLoaded, workspaceRoot }: ChatFilesOptions) {
+    const scope = (this.scope = new ChatScope({ root, store }));
+    const attachments = (this.attachments = new Attachments({
+      store,
+      scope,
+      skills,
+      forgetLoaded,
+    }));
+    this.references = new References({
+      store,
+      scope,
+      attachments,
+      projects,
+      skills,
+      workspaceRoot,
+    });
+    this.previews = new Previews({ store, scope, skills });
+  }
+}

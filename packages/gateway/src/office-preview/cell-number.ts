@@ -1,0 +1,67 @@
+const dayMs = 86_400_000;
+/** How many days before 1970 spreadsheets begin to count. */
+const firstDay = 25_569;
+
+/** A number as its spreadsheet would show it, near enough. What is no number stays as it is. */
+export function formatCellNumber(text: string, formatId: number, formatCode = ""): string {
+  const number = text.trim() === "" ? Number.NaN : Number(text);
+  if (!Number.isFinite(number)) return text;
+  const code = withoutLiterals(formatCode).toLowerCase();
+  const isWhole = Number.isInteger(number);
+
+  if (formatId === 9 || formatId === 10 || code.includes("%")) {
+    const digits = formatId === 9 ? 0 : code.includes(".00%") ? 2 : 1;
+    return `${fixed(number * 100, digits).replace(/\.0+$/, "")}%`;
+  }
+  if (formatId >= 18 && formatId <= 21) return clock(number, formatId % 2 === 1);
+  const date = isDate(number, formatId, code) ? dateText(number) : undefined;
+  if (date) return date;
+
+  const isCurrency = (formatId >= 5 && formatId <= 8) || formatId === 42 || formatId === 44;
+  const symbol = /[$¥€£]/.exec(code)?.[0] ?? (isCurrency ? "$" : "");
+  if (symbol) return symbol + grouped(number, code.includes(".00") || !isWhole ? 2 : 0);
+  if (formatId === 3 || formatId === 4 || code.includes("#,##0")) {
+    return grouped(number, formatId === 4 || code.includes(".0") || !isWhole ? 2 : 0);
+  }
+  const hasManyDigits = !isWhole && /\.\d{5}/.test(text);
+  return hasManyDigits ? String(Number(fixed(number, 4))) : text;
+}
+
+/** Texts and colours in a format are no part of its rules; a currency in brackets is one. */
+function withoutLiterals(code: string): string {
+  return code
+    .replace(/"[^"]*"|\\./g, "")
+    .replace(/\[\$([^\]-]*)[^\]]*\]/g, "$1")
+    .replace(/\[[^\]]*\]/g, "");
+}
+
+function isDate(number: number, formatId: number, code: string): boolean {
+  if (formatId >= 14 && formatId <= 22) return true;
+  return /[ymd]/.test(code) && !/[#0]/.test(code) && number > 20_000 && number < 80_000;
+}
+
+function dateText(number: number): string | undefined {
+  const time = new Date(Math.floor(number - firstDay) * dayMs);
+  return Number.isNaN(time.getTime()) ? undefined : time.toISOString().replace(/T.*$/, "");
+}
+
+function clock(number: number, hasSeconds: boolean): string {
+  const seconds = Math.round((number - Math.floor(number)) * 86_400) % 86_400;
+  return new Date(seconds * 1000).toISOString().slice(11, hasSeconds ? 19 : 16);
+}
+
+/** Rounds the number as it is stored, and a tie away from zero. */
+function fixed(number: number, digits: number): string {
+  return new Intl.NumberFormat("en-US", {
+    minimumFractionDigits: digits,
+    maximumFractionDigits: digits,
+    useGrouping: false,
+  }).format(number);
+}
+
+function grouped(number: number, digits: number): string {
+  return new Intl.NumberFormat("en-US", {
+    minimumFractionDigits: digits,
+    maximumFractionDigits: digits,
+  }).format(number);
+}

@@ -1,0 +1,123 @@
+import { deflateRawSync, inflateRawSync } from "node:zlib";
+import { expect, test } from "vitest";
+import { formatCellNumber } from "./cell-number.ts";
+import { readOfficeFile } from "./index.ts";
+import { elementsOf } from "./xml-text.ts";
+
+const inflate = (data: Uint8Array, size: number) =>
+  inflateRawSync(data, { maxOutputLength: Math.max(1, size) });
+
+interface Member {
+  name: string;
+  text: string;
+  /** What the directory says, when it lies. */
+  size?: number;
+}
+
+/** An archive as office programs write it. */
+function zip(members: readonly Member[]): Buffer {
+  const files: Buffer[] = [];
+  const directory: Buffer[] = [];
+  let offset = 0;
+  for (const { name, text, size = Buffer.byteLength(text) } of members) {
+    const packed = deflateRawSync(text);
+    const local = Buffer.alloc(30);
+    local.writeUInt32LE(0x04034b50, 0);
+    local.writeUInt16LE(name.length, 26);
+    const entry = Buffer.alloc(46);
+    entry.writeUInt32LE(0x02014b50, 0);
+    entry.writeUInt16LE(8, 10);
+    entry.writeUInt32LE(packed.length, 20);
+    entry.writeUInt32LE(size, 24);
+    entry.writeUInt16LE(name.length, 28);
+    entry.writeUInt32LE(offset, 42);
+    const file = Buffer.concat([local, Buffer.from(name), packed]);
+    files.push(file);
+    directory.push(entry, Buffer.from(name));
+    offset += file.length;
+  }
+  const end = Buffer.alloc(22);
+  end.writeUInt32LE(0x06054b50, 0);
+  end.writeUInt16LE(members.length, 10);
+  end.writeUInt32LE(offset, 16);
+  return Buffer.concat([...files, ...directory, end]);
+}
+
+test("a workbook shows its cells as a spreadsheet does", async () => {
+  const sheet = `<sheetData>
+    <row r="1"><c r="A1" t="s"><v>0</v></c><c r="C1" t="inlineStr"><is><t>A &amp; B, "x"</t></is></c></row>
+    <row r="9"><c r="A9" s="1"><v>45000</v></c><c t="b"><v>1</v></c><c s="2"><v>1234.5</v></c></row>
+  </sheetData>`;
+  const styles = `<numFmts><numFmt numFmtId="170" formatCode="[$€-407] #,##0.00"/></numFmts>
+    <cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="170"/></cellXfs>`;
+  const strings = `<si><t>東京</t><rPh><t>トウキョウ</t></rPh></si>`;
+  const file = zip([
+    { name: "xl/sharedStrings.xml", text: `<sst>${strings}</sst>` },
+    { name: "xl/styles.xml", text: styles },
+    { name: "xl/worksheets/sheet1.xml", text: sheet },
+  ]);
+  expect(await readOfficeFile(file, ".xlsx", inflate)).toEqual({
+    sheets: [
+      {
+        name: "Sheet 1",
+        headers: ["東京", "Column 2", 'A & B, "x"'],
+        rows: [["2023-03-15", "TRUE", "€1,234.50"]],
+      },
+    ],
+    content: '東京,Column 2,"A & B, ""x"""\n2023-03-15,TRUE,"€1,234.50"',
+  });
+});
+
+test("a document reads as Markdown, a presentation as slides", async () => {
+  const run = (text: string, marks = "") => `<w:r><w:rPr>${marks}</w:rPr><w:t>${text}</w:t></w:r>`;
+  const document = `<w:body>
+    <w:p><w:pPr><w:pStyle w:val="Heading2"/></w:pPr>${run("Plan")}</w:p>
+    <w:p><w:pPr><w:numPr/></w:pPr>${run("very", "<w:b/><w:i/>")}${run(" soon")}</w:p>
+    <w:tbl><w:tr><w:tc><w:p>${run("a|b")}</w:p></w:tc></w:tr><w:tr><w:tc><w:p>${run("1")}</w:p></w:tc></w:tr></w:tbl>
+  </w:body>`;
+  const text = zip([{ name: "word/document.xml", text: document }]);
+  expect(await readOfficeFile(text, ".docx", inflate)).toEqual({
+    content: "## Plan\n\n- ***very*** soon\n\n| a\\|b |\n| --- |\n| 1 |",
+  });
+
+  const shape = (type: string, words: string) =>
+    `<p:sp><p:nvPr><p:ph type="${type}"/></p:nvPr><a:p><a:r><a:t>${words}</a:t></a:r></a:p></p:sp>`;
+  const slides = zip([
+    { name: "ppt/slides/slide2.xml", text: shape("body", "Only a point") },
+    { name: "ppt/slides/slide1.xml", text: shape("title", "Hello") + shape("body", "One") },
+    { name: "ppt/notesSlides/notesSlide1.xml", text: "<a:p><a:t>Smile</a:t></a:p>" },
+  ]);
+  expect(await readOfficeFile(slides, ".pptx", inflate)).toMatchObject({
+    slides: [{ title: "Hello", bullets: ["One"], notes: "Smile" }, { title: "Only a point" }],
+    content: "## 1. Hello\n- One\n\n> Smile\n\n## 2. Only a point",
+  });
+});
+
+test.each<[string, readonly Member[]]>([
+  ["a name that comes twice", [1, 2].map(() => ({ name: "word/document.xml", text: "" }))],
+  ["more than it says", [{ name: "word/document.xml", text: "x".repeat(9999), size: 10 }]],
+  ["more than anybody could read", [{ name: "a.xml", text: "", size: 17 * 1024 * 1024 }]],
+])("an archive with %s is refused", async (_what, members) => {
+  await expect(readOfficeFile(zip(members), ".docx", inflate)).rejects.toThrow();
+});
+
+test.each([
+  ["0.25", 9, undefined, "25%"],
+  ["0.125", 0, "0.0%", "12.5%"],
+  ["0.39583333", 20, undefined, "09:30"],
+  ["45000", 0, "[$-409]d mmm yyyy", "2023-03-15"],
+  ["-5", 5, undefined, "$-5"],
+  ["1234", 4, undefined, "1,234.00"],
+  ["3.14159", 2, undefined, "3.1416"],
+  ["abc", 9, undefined, "abc"],
+])("%s under format %s %s shows as %s", (text, id, code, shown) => {
+  expect(formatCellNumber(text, id, code)).toBe(shown);
+});
+
+test("a megabyte of unclosed tags takes no time", () => {
+  const started = performance.now();
+  for (const text of ["<p>", "<p", "</p"]) {
+    expect([...elementsOf(text.repeat(400_000), "p", "r")]).toEqual([]);
+  }
+  expect(performance.now() - started).toBeLessThan(2000);
+});

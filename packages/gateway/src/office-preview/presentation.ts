@@ -1,0 +1,70 @@
+import type { OfficeArchive } from "./archive.ts";
+import {
+  type OfficeSlide,
+  type OfficeTable,
+  type PresentationPreview,
+  sameWidth,
+} from "./office-preview.ts";
+import { attributeOf, elementsOf, firstElement, xmlElementText } from "./xml-text.ts";
+
+const mostSlides = 60;
+
+export function readPresentation(archive: OfficeArchive): PresentationPreview {
+  const slides = [...archive]
+    .flatMap(([path, xml]) => {
+      const number = /^ppt\/slides\/slide(\d+)\.xml$/i.exec(path)?.[1];
+      return number === undefined ? [] : [{ index: Number(number), xml }];
+    })
+    .toSorted((a, b) => a.index - b.index)
+    .slice(0, mostSlides)
+    .map(({ index, xml }) => readSlide(index, xml, archive));
+  return { slides, content: slides.map(outline).join("\n\n") };
+}
+
+function readSlide(index: number, xml: string, archive: OfficeArchive): OfficeSlide {
+  let title = "";
+  let subtitle = "";
+  const bullets: string[] = [];
+  for (const { content: shape } of elementsOf(xml, "sp")) {
+    const kind = attributeOf(firstElement(shape, "ph")?.attributes ?? "", "type")?.toLowerCase();
+    for (const text of paragraphsOf(shape)) {
+      if (!title && (kind === "title" || kind === "ctrtitle")) title = text;
+      else if (!subtitle && kind === "subtitle") subtitle = text;
+      else bullets.push(text);
+    }
+  }
+  const tables = [...elementsOf(xml, "tbl")].flatMap(({ content }) => readTable(content));
+  const notes = paragraphsOf(archive.get(`ppt/notesSlides/notesSlide${index}.xml`) ?? "")
+    .filter((line) => line !== String(index))
+    .join("\n");
+  return {
+    index,
+    title: title || bullets.shift() || `Slide ${index}`,
+    ...(subtitle && { subtitle }),
+    bullets,
+    ...(tables.length > 0 && { tables }),
+    ...(notes && { notes }),
+  };
+}
+
+function paragraphsOf(xml: string): string[] {
+  const texts = [...elementsOf(xml, "p")].map(({ content }) => xmlElementText(content, "t").trim());
+  return texts.filter(Boolean);
+}
+
+function readTable(table: string): OfficeTable[] {
+  const rows = [...elementsOf(table, "tr")]
+    .map(({ content }) =>
+      [...elementsOf(content, "tc")].map((cell) => xmlElementText(cell.content, "t").trim()),
+    )
+    .filter((row) => row.some(Boolean));
+  const [first, ...rest] = sameWidth(rows);
+  if (!first) return [];
+  return [{ headers: first.map((text, column) => text || `Col ${column + 1}`), rows: rest }];
+}
+
+function outline({ index, title, bullets, notes }: OfficeSlide): string {
+  const lines = [`## ${index}. ${title}`, ...bullets.map((bullet) => `- ${bullet}`)];
+  if (notes) lines.push("", ...notes.split("\n").map((line) => `> ${line}`));
+  return lines.join("\n");
+}

@@ -1,0 +1,99 @@
+export interface XmlElement {
+  /** In lower case, without its prefix. */
+  name: string;
+  /** The text between the name and the end of the tag. */
+  attributes: string;
+  content: string;
+}
+
+const longestName = 80;
+
+/**
+ * The elements with one of these names, in order. Prefixes and letter case don't matter. An element ends at
+ * the first end tag of its name, and what is inside it isn't looked through.
+ */
+export function* elementsOf(xml: string, ...names: string[]): Generator<XmlElement> {
+  const wanted = new Set(names);
+  let at = 0;
+  for (;;) {
+    const start = xml.indexOf("<", at);
+    const end = start < 0 ? -1 : xml.indexOf(">", start);
+    if (end < 0) return;
+    at = end + 1;
+    const tag = readName(xml, start + 1, end);
+    if (!tag || !wanted.has(tag.name)) continue;
+    const { name } = tag;
+    const isEmpty = xml[end - 1] === "/";
+    const attributes = xml.slice(tag.end, isEmpty ? end - 1 : end);
+    if (isEmpty) {
+      yield { name, attributes, content: "" };
+      continue;
+    }
+    const close = findEnd(xml, name, at);
+    if (!close) {
+      // No later one can have an end either.
+      wanted.delete(name);
+      continue;
+    }
+    yield { name, attributes, content: xml.slice(at, close.start) };
+    at = close.end;
+  }
+}
+
+export function firstElement(xml: string, name: string): XmlElement | undefined {
+  for (const element of elementsOf(xml, name)) return element;
+  return undefined;
+}
+
+export const hasElement = (xml: string, name: string) => firstElement(xml, name) !== undefined;
+
+function readName(
+  xml: string,
+  from: number,
+  to: number,
+): { name: string; end: number } | undefined {
+  let end = from;
+  const limit = Math.min(to, from + longestName);
+  while (end < limit && !/[\s/]/.test(xml.charAt(end))) end += 1;
+  const name = xml.slice(from, end).toLowerCase();
+  return /^[a-z_]/.test(name) ? { name: name.slice(name.indexOf(":") + 1), end } : undefined;
+}
+
+function findEnd(xml: string, name: string, from: number) {
+  for (let start = xml.indexOf("</", from); start >= 0; start = xml.indexOf("</", start + 2)) {
+    const end = xml.indexOf(">", start);
+    if (end < 0) return undefined;
+    if (readName(xml, start + 2, end)?.name === name) return { start, end: end + 1 };
+  }
+  return undefined;
+}
+
+/** The value of a double-quoted attribute, decoded; its name is given whole, in lower case. */
+export function attributeOf(attributes: string, name: string): string | undefined {
+  for (const [, found = "", value = ""] of attributes.matchAll(/([\w:.-]+)\s*=\s*"([^"]*)"/g)) {
+    if (found.toLowerCase() === name) return decodeXmlText(value);
+  }
+  return undefined;
+}
+
+/** The texts of all elements of a name, joined. */
+export function xmlElementText(xml: string, name: string): string {
+  return [...elementsOf(xml, name)].map(({ content }) => decodeXmlText(content)).join("");
+}
+
+const named: Readonly<Record<string, string>> = { quot: '"', apos: "'", lt: "<", gt: ">" };
+
+export function decodeXmlText(text: string): string {
+  if (!text.includes("&") && !text.includes("_x000")) return text;
+  return text
+    .replace(/_x000d_/gi, "")
+    .replace(/&#(?:x([\da-f]{1,8})|(\d{1,10}));/gi, (_all, hex?: string, decimal?: string) =>
+      characterOf(hex ? Number.parseInt(hex, 16) : Number(decimal)),
+    )
+    .replace(/&(quot|apos|lt|gt);/g, (_all, name: string) => named[name] ?? "")
+    .replaceAll("&amp;", "&");
+}
+
+function characterOf(code: number): string {
+  return code <= 0x10ffff && !(code >= 0xd800 && code <= 0xdfff) ? String.fromCodePoint(code) : "";
+}

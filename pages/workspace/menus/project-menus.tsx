@@ -1,0 +1,165 @@
+import { chatInProject, isAbsolutePath, projectHasPath } from "@zundra/protocol/paths";
+import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import { buildSidebarGroups, type SidebarGroup } from "@zundra/protocol/sidebar-groups";
+import type { MenuPoint, MenuRow } from "../kit/menus/menu-items.ts";
+import { referencePathTooltip } from "../mentions/references.ts";
+import { confirmDeleteProject } from "../projects/delete-project.tsx";
+import { projectKindIcon } from "../projects/project-kind-icon.ts";
+import type { ChatRow, WorkspaceSnapshot } from "../store/snapshot.ts";
+import type { MenuTools } from "./menu-tools.ts";
+
+/** A project of the sidebar, or a folder that it shows like one. */
+export type ProjectGroup = SidebarGroup<ChatRow, ProjectRecord>;
+
+const separator = { separator: true } as const;
+
+function projectGroups(snapshot: WorkspaceSnapshot): ProjectGroup[] {
+  const { chats, projects, pinnedProjects, pinnedOrder, pinSort } = snapshot;
+  const options = { pinnedProjects, pinnedOrder, sort: pinSort };
+  return buildSidebarGroups(chats, projects, "code", options).allProjects;
+}
+
+/** Where the open chat works, or the next one. */
+function isCurrent(snapshot: WorkspaceSnapshot, group: ProjectGroup): boolean {
+  const { chat, config, projectId, module } = snapshot;
+  if (chat) return chatInProject(chat, group);
+  if (config.scope !== "folder") return false;
+  return projectId
+    ? group.id === projectId
+    : module === "code" && projectHasPath(group, config.cwd);
+}
+
+/** Choosing a project, making one, and what can be done with each. */
+export function projectMenus(tools: MenuTools) {
+  const { store, t, openMenu, dialog } = tools;
+
+  /** The user picks a folder. */
+  const addNewProject = (): void => void store.projects.addProject();
+
+  const projectMenuItems = (): MenuRow[] => {
+    const snapshot = store.getSnapshot();
+    const groups = projectGroups(snapshot);
+    const current = groups.find((group) => isCurrent(snapshot, group));
+    const canAdd = store.api?.chats?.chooseFolder && store.api.projects?.add;
+    const heading: MenuRow[] = [{ heading: t("shell.projects") }];
+    const add: MenuRow = {
+      id: "project:new",
+      label: t("shell.newProject"),
+      icon: "plus",
+      action: addNewProject,
+    };
+    return [
+      ...(groups.length > 0 ? heading : []),
+      ...groups.map((group): MenuRow => ({
+        id: `project:${group.id}`,
+        label: group.name,
+        title: referencePathTooltip(group.cwd, group.name),
+        icon: projectKindIcon(group),
+        checked: group === current,
+        action: () => store.projects.useProject(group.id),
+      })),
+      ...(groups.length > 0 ? [separator] : []),
+      ...(canAdd ? [add] : []),
+      {
+        id: "project:none",
+        label: t("shell.noProject"),
+        icon: "folderOff",
+        checked: !current,
+        action: store.projects.clearProject,
+      },
+    ];
+  };
+
+  const rename = ({ id, name }: ProjectGroup) =>
+    dialog({
+      title: t("shell.renameProject"),
+      label: t("shell.projectName"),
+      initial: name,
+      submit: (typed) => void store.projects.renameProject(id, typed).catch(() => undefined),
+    });
+
+  const folderRows = ({ cwd }: ProjectGroup): MenuRow[] => {
+    if (!isAbsolutePath(cwd)) return [];
+    const { reveal } = store.api?.projects ?? {};
+    const show: MenuRow = {
+      label: t("chatMenu.showInFinder"),
+      icon: "folderOpen",
+      action: () => reveal?.(cwd),
+    };
+    const copy: MenuRow = {
+      label: t("shell.copyPath"),
+      icon: "copy",
+      action: () => navigator.clipboard.writeText(cwd),
+    };
+    return [...(reveal ? [show] : []), copy];
+  };
+
+  const projectRowItems = (group: ProjectGroup): MenuRow[] => {
+    const { id } = group;
+    const { projects, pinnedProjects } = store.getSnapshot();
+    const { archive, deleteInfo, delete: remove } = store.api?.projects ?? {};
+    const isArchived = group.state === "archived";
+    const pin: MenuRow = {
+      id: "project:pin",
+      label: t(pinnedProjects.includes(id) ? "shell.unpin" : "shell.pin"),
+      icon: "pin",
+      action: () => store.chatList.toggleProjectPin(id),
+    };
+    const archiveRow: MenuRow = {
+      id: "project:archive",
+      label: t(isArchived ? "chatMenu.unarchive" : "chatMenu.archive"),
+      icon: isArchived ? "unarchive" : "archive",
+      action: () => store.projects.setProjectArchived(id, !isArchived),
+    };
+    const removeRow: MenuRow = {
+      id: "project:remove",
+      label: t("shell.removeProject"),
+      title: t("shell.removeProjectDesc"),
+      icon: "x",
+      action: () => store.projects.removeProject(id),
+    };
+    const deleteRow: MenuRow = {
+      id: "project:delete",
+      label: t("chatMenu.delete"),
+      icon: "trash",
+      tone: "danger",
+      action: () => confirmDeleteProject(group as ProjectRecord, tools),
+    };
+    return [
+      ...(isArchived ? [] : [pin]),
+      {
+        id: "project:rename",
+        label: t("chatMenu.rename"),
+        icon: "pencil",
+        disabled: !projects.some((project) => project.id === id),
+        action: () => rename(group),
+      },
+      ...folderRows(group),
+      separator,
+      ...(archive ? [archiveRow] : []),
+      ...(isArchived ? [] : [removeRow]),
+      ...(deleteInfo && remove ? [deleteRow] : []),
+    ];
+  };
+
+  const sortItems = (): MenuRow[] => {
+    const { pinSort } = store.getSnapshot();
+    const choice = (value: typeof pinSort, key: string): MenuRow => ({
+      id: `sort:${value}`,
+      label: t(key),
+      checked: pinSort === value,
+      action: () => store.ui.setUi({ pinSort: value }),
+    });
+    return [choice("updated", "shell.sortLastUpdated"), choice("manual", "shell.sortManual")];
+  };
+
+  return {
+    addNewProject,
+    /** Where the chat works. */
+    projectMenu: (anchor: HTMLElement): void => openMenu(anchor, projectMenuItems, true),
+    projectRowMenu: (group: ProjectGroup, anchor: HTMLElement, point?: MenuPoint): void =>
+      openMenu(anchor, projectRowItems(group), false, false, point),
+    /** The order of what is pinned. */
+    sortMenu: (anchor: HTMLElement): void => openMenu(anchor, sortItems, false, true),
+  };
+}

@@ -1,0 +1,83 @@
+import type { ChatAgent } from "@zundra/protocol/records/choices";
+import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import type { Notices } from "../notices.ts";
+import type { RuntimePreparation } from "../snapshot.ts";
+import type { WorkspaceApi } from "../workspace-api.ts";
+import type { WorkspaceState } from "../workspace-state.ts";
+
+export interface RuntimePreparationsOptions {
+  api: WorkspaceApi | undefined;
+  state: WorkspaceState;
+  notices: Pick<Notices, "friendlyError" | "notifyError">;
+  refreshSettings: () => Promise<void>;
+}
+
+/** Gets the agents' programs ready, and shows how far they have come. */
+export class RuntimePreparations {
+  readonly #options: RuntimePreparationsOptions;
+  /** What still comes of these is of no interest, unless they are ready after all. */
+  readonly #cancelled = new Set<string>();
+
+  constructor(options: RuntimePreparationsOptions) {
+    this.#options = options;
+  }
+
+  /** Never rejects: `runtimePreparationDetails` tells what went wrong. */
+  readonly prepareAgent = async (
+    agent: ChatAgent = this.#options.state.getSnapshot().agent,
+  ): Promise<boolean> => {
+    const { api, state, notices, refreshSettings } = this.#options;
+    const prepare = api?.agents?.prepare;
+    if (!prepare) return false;
+    const isSameAccount = state.noteAccount();
+    this.#cancelled.delete(agent);
+    this.#show(agent, { phase: "preparing" });
+    const isStillWanted = () => isSameAccount() && !this.#cancelled.has(agent);
+    try {
+      await prepare(agent);
+      await refreshSettings();
+      if (isStillWanted()) this.#show(agent, { phase: "ready" });
+      return isStillWanted();
+    } catch (error) {
+      if (isStillWanted()) {
+        this.#show(agent, { phase: "failed", error: notices.friendlyError(error) });
+      }
+      return false;
+    }
+  };
+
+  readonly cancelPreparation = async (
+    agent: ChatAgent = this.#options.state.getSnapshot().agent,
+  ): Promise<void> => {
+    const { api, state, notices } = this.#options;
+    const isSameAccount = state.noteAccount();
+    this.#cancelled.add(agent);
+    try {
+      await api?.agents?.cancelPreparation?.(agent);
+    } catch (error) {
+      if (isSameAccount()) notices.notifyError(error);
+    }
+    if (isSameAccount()) this.#show(agent, { phase: "cancelled" });
+  };
+
+  readonly progressed = (event: Extract<WorkbenchEvent, { type: "runtime-preparation" }>): void => {
+    const { type: _type, agent, ...progress } = event;
+    const isReady = progress.phase === "ready";
+    if (this.#cancelled.has(agent) && !isReady) return;
+    this.#show(agent, progress);
+    if (isReady) this.#options.refreshSettings().catch(() => undefined);
+  };
+
+  forgetAccount(): void {
+    this.#cancelled.clear();
+  }
+
+  #show(agent: string, preparation: RuntimePreparation): void {
+    const { state } = this.#options;
+    const { runtimePreparations, runtimePreparationDetails } = state.getSnapshot();
+    state.commit({
+      runtimePreparations: { ...runtimePreparations, [agent]: preparation.phase },
+      runtimePreparationDetails: { ...runtimePreparationDetails, [agent]: preparation },
+    });
+  }
+}

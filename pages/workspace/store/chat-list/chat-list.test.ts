@@ -1,0 +1,101 @@
+import { expect, test } from "vitest";
+import { settled } from "../../../../tests/doubles/manual-clock.ts";
+import { openPageStore } from "../../../../tests/doubles/page-store.ts";
+import { movedBeside, movedBy, withFirst } from "./pin-order.ts";
+
+async function openChat(title = "Tides") {
+  const opened = await openPageStore();
+  const { id } = opened.program.chats.add({ title });
+  await opened.store.chatList.refreshList();
+  await opened.store.chats.selectChat(id);
+  return { ...opened, id };
+}
+
+test("of several models chosen in a row, the first and the last are written", async () => {
+  const { main, store, id } = await openChat();
+  const models = ["a", "b", "c"];
+  const writing = models.map((model) => store.chatList.updateChatMetadata(id, { model }));
+  expect(store.getSnapshot().chat?.model).toBe("c");
+  await Promise.all(writing);
+  const updates = main.asked.filter(({ channel }) => channel === "chats:update");
+  expect(updates.map(({ args }) => args[1])).toEqual([{ model: "a" }, { model: "c" }]);
+  expect(store.getSnapshot().chat?.model).toBe("c");
+});
+
+test("what can't be written is taken back where it stood, with a reason, and nothing newer with it", async () => {
+  const { program, store, id } = await openChat();
+  const shown = () => {
+    const { chat, chats } = store.getSnapshot();
+    return [chat?.title, chats[0]?.title, chat?.model];
+  };
+  program.next("chats:update", "refused");
+  const renaming = store.chatList.renameChat(id, " Moon ");
+  expect(shown()[0]).toBe("Moon");
+  const choosing = store.chatList.updateChatMetadata(id, { model: "b" });
+  await expect(renaming).rejects.toThrow("lost");
+  expect(store.getSnapshot().notice?.error).toBe(true);
+  await choosing;
+  expect(shown()).toEqual(["Tides", "Tides", "b"]);
+
+  program.next("chats:update", "refused");
+  await expect(store.chatList.updateChatMetadata(id, { model: "c" })).rejects.toThrow("lost");
+  expect([shown()[2], store.chatList.isSelectionUnconfirmed(id)]).toEqual(["b", true]);
+});
+
+test("a deleted chat is gone at once, and back in its place when it had to stay", async () => {
+  const { program, store, id } = await openChat();
+  const titles = () => store.getSnapshot().chats.map(({ title }) => title);
+  program.chats.add({ title: "Newer" });
+  await store.chatList.refreshList();
+  store.composer.setDraft("Why?");
+  program.next("chats:delete", "refused");
+  const deleting = store.chats.deleteChat(id);
+  expect([titles(), store.getSnapshot().selected]).toEqual([["Newer"], null]);
+  await expect(deleting).rejects.toThrow("lost");
+  expect(titles()).toEqual(["Newer", "Tides"]);
+  expect(store.getSnapshot()).toMatchObject({ selected: id, draft: "Why?" });
+
+  // The answer is lost, but everybody has heard that the chat is gone.
+  program.next("chats:delete", "lost");
+  await store.chats.deleteChat(id);
+  expect([titles(), store.getSnapshot().draft]).toEqual([["Newer"], ""]);
+});
+
+test("empty chats aren't listed, and old ones that nobody needs are deleted once", async () => {
+  const { main, program, store } = await openPageStore();
+  const [old, fresh] = ["2020-01-01T00:00:00.000Z", new Date().toISOString()];
+  const orphan = program.chats.add({ createdAt: old });
+  program.chats.add({ createdAt: fresh });
+  program.chats.add({ createdAt: old, pinned: true });
+  program.next("chats:delete", "refused");
+  const deleted = () => main.asked.filter(({ channel }) => channel === "chats:delete");
+  for (const count of [1, 2, 2]) {
+    await store.chatList.refreshList();
+    await settled();
+    expect(deleted()).toHaveLength(count);
+  }
+  expect(deleted()[0]?.args).toEqual([orphan.id, { onlyEmptyDraft: true }]);
+  expect(store.getSnapshot().chats).toMatchObject([{ pinned: true }]);
+});
+
+test("pinning a chat gives every pinned one its place; a failure takes it back", async () => {
+  const { program, store, id } = await openChat();
+  const other = program.chats.add({ title: "Moon", pinned: true });
+  await store.chatList.refreshList();
+  await store.chatList.togglePin(id);
+  const both = [`chat:${other.id}`, `chat:${id}`];
+  expect(store.getSnapshot().pinnedOrder).toEqual(both);
+  program.next("chats:update", "refused");
+  await expect(store.chatList.togglePin(id)).rejects.toThrow("lost");
+  expect(store.getSnapshot().pinnedOrder).toEqual(both);
+});
+
+const group = ["a", "b", "c"];
+test.each([
+  ["up", movedBy(group, "b", -1), ["b", "a", "c"]],
+  ["over the end", movedBy(group, "c", 1), group],
+  ["before another", movedBeside(group, "c", "a", "before"), ["c", "a", "b"]],
+  ["behind another", movedBeside(group, "a", "b", "after"), ["b", "a", "c"]],
+  ["beside itself", movedBeside(group, "a", "a", "after"), group],
+  ["to the top", withFirst(group, ["c"]), ["c", "a", "b"]],
+])("an entry that is moved %s", (_where, moved, expected) => expect(moved).toEqual(expected));

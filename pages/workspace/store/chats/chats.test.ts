@@ -1,0 +1,129 @@
+import { expect, test } from "vitest";
+import { settled } from "../../../../tests/doubles/manual-clock.ts";
+import { openPageStore } from "../../../../tests/doubles/page-store.ts";
+
+const turnOf = (place: number) => ({
+  id: `turn ${place}`,
+  status: "completed" as const,
+  startedAt: new Date(place * 1000).toISOString(),
+  items: [],
+});
+
+async function openWithChats(...titles: string[]) {
+  const opened = await openPageStore();
+  const ids = titles.map((title) => opened.program.chats.add({ title, turns: [turnOf(1)] }).id);
+  await opened.store.chatList.refreshList();
+  return { ...opened, ids: ids as [string, string] };
+}
+
+test("the chat that was chosen last is shown, whichever answer comes first", async () => {
+  const { program, store, ids } = await openWithChats("Tides", "Moon");
+  const release = program.hold("chats:get");
+  const first = store.chats.selectChat(ids[0]);
+  expect(store.getSnapshot()).toMatchObject({ chatLoading: true, chat: { title: "Tides" } });
+  const second = store.chats.selectChat(ids[1]);
+  release();
+  await Promise.all([first, second]);
+  const { chat, chatLoading, selected } = store.getSnapshot();
+  expect([chat?.title, chat?.turns.length, chatLoading, selected]).toEqual([
+    "Moon",
+    1,
+    false,
+    ids[1],
+  ]);
+  expect(store.records.get(ids[0])?.turns).toHaveLength(1);
+});
+
+test("a chat that can't be read says so and keeps what is known of it", async () => {
+  const { program, store, ids } = await openWithChats("Tides", "Moon");
+  program.next("chats:get", "refused");
+  await store.chats.selectChat(ids[0]);
+  expect(store.getSnapshot()).toMatchObject({
+    chatLoadFailed: true,
+    chatLoading: false,
+    chat: { title: "Tides" },
+    notice: { error: true },
+  });
+});
+
+test("what was begun stays where it was begun, and new chats don't replace each other", async () => {
+  const { main, program, store, ids } = await openWithChats("Tides", "Moon");
+  const write = (text: string) => store.composer.setDraft(text);
+  write("new");
+  await store.chats.selectChat(ids[0]);
+  write("tides");
+  await store.chats.selectChat(ids[1]);
+  expect(store.getSnapshot().draft).toBe("");
+  store.chats.stepNavigation(-1);
+  expect(store.getSnapshot()).toMatchObject({ draft: "tides", selected: ids[0] });
+  store.chats.stepNavigation(-1);
+  expect(store.getSnapshot()).toMatchObject({ draft: "new", selected: null });
+  store.chats.stepNavigation(-1);
+  store.chats.newChat();
+  write("newer");
+  await settled();
+  const drafts = program.draftsOf(main).map(({ draft }) => draft);
+  expect(drafts.toSorted()).toEqual(["new", "newer", "tides"]);
+
+  const saved = program.draftsOf(main).find(({ draft }) => draft === "new");
+  await store.chats.restoreDraft(saved?.key ?? "");
+  expect(store.getSnapshot()).toMatchObject({ draft: "new", selected: null });
+  await settled();
+  expect(program.draftsOf(main)).toHaveLength(3);
+});
+
+test("a first message makes its chat, with the files and settings of the composer", async () => {
+  const { main, program, store } = await openPageStore();
+  await store.composer.attachFiles(["/a"]);
+  const { stagedChatId, config } = store.getSnapshot();
+  store.getSnapshot();
+  store.composer.change(store.composer.session, { config: { ...config, permission: "ask" } });
+  const shown: (string | null)[] = [];
+  const before = (chatId: string) => shown.push(chatId, store.getSnapshot().selected);
+  const chatId = await store.chats.ensureChat(store.composer.capture(), before);
+  expect([chatId, ...shown]).toEqual([stagedChatId, stagedChatId, null]);
+  expect(program.chats.get(chatId).permission).toBe("ask");
+  expect(store.getSnapshot()).toMatchObject({ selected: chatId, chat: { id: chatId } });
+  expect(await store.chats.ensureChat(store.composer.capture())).toBe(chatId);
+  expect(main.howOften("chats:create")).toBe(1);
+});
+
+test("a chat that another window deletes leaves what was written for it", async () => {
+  const { program, store, ids } = await openWithChats("Tides", "Moon");
+  await store.chats.selectChat(ids[0]);
+  store.composer.setDraft("Why?");
+  program.chats.delete(ids[0]);
+  await program.told();
+  expect(store.getSnapshot()).toMatchObject({ selected: null, chat: null, draft: "Why?" });
+});
+
+test("a search result is gone to however old it is, unless another was chosen since", async () => {
+  const { program, store, ids } = await openWithChats("Tides", "Moon");
+  program.chats.get(ids[0]).turns = Array.from({ length: 90 }, (_, place) => turnOf(place));
+  const open = (chatId: string, turnId: string) =>
+    store.chats.openSearchResult({ kind: "message", chatId, turnId });
+  await open(ids[0], "turn 3");
+  expect(store.getSnapshot()).toMatchObject({
+    turnTarget: { chatId: ids[0], turnId: "turn 3" },
+    visibleTurns: 87,
+  });
+  await Promise.all([open(ids[0], "turn 4"), open(ids[1], "turn 1")]);
+  expect(store.getSnapshot().turnTarget).toMatchObject({ chatId: ids[1] });
+});
+
+test("the queue that is shown is that of the chat, as it was told last", async () => {
+  const { program, store, ids } = await openWithChats("Tides", "Moon");
+  program.chats.pauseQueue(ids[0], true);
+  program.chats.enqueue({ chatId: ids[0], text: "Why?" });
+  const release = program.hold("queue:state");
+  await store.chats.selectChat(ids[0]);
+  program.chats.enqueue({ chatId: ids[0], text: "And?" });
+  await program.told();
+  release();
+  await settled();
+  const texts = () => store.getSnapshot().queueState?.items.map(({ text }) => text);
+  expect(texts()).toEqual(["Why?", "And?"]);
+  await store.chats.selectChat(ids[1]);
+  await settled();
+  expect(texts()).toEqual([]);
+});

@@ -1,0 +1,102 @@
+import type { DraftChanges } from "@zundra/protocol/records/drafts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { openPageStore } from "../../../../tests/doubles/page-store.ts";
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
+afterEach(() => void vi.useRealTimers());
+
+const passed = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
+const clientMessageId = "5f3cbf0e-0000-4000-8000-000000000001";
+
+test("every edit goes out at once, with what it changed alone", async () => {
+  const { main, program, store } = await openPageStore();
+  const { id } = program.chats.add({ title: "Tides" });
+  await store.chatList.refreshList();
+  store.composer.setDraft("Dear");
+  store.composer.setDraft("Dear Ben");
+  await store.chats.selectChat(id);
+  store.composer.setDraft("Why?");
+
+  const saves = main.asked.filter(({ channel }) => channel === "drafts:save");
+  const changes = saves.map(({ args }) => args[0] as DraftChanges);
+  expect(changes.map(({ changed }) => changed.map(({ draft }) => draft))).toEqual([
+    ["Dear"],
+    ["Dear Ben"],
+    [""],
+    ["Why?"],
+  ]);
+  expect(changes.at(-1)).toMatchObject({
+    currentKey: `work:${id}`,
+    keys: ["work:new", `work:${id}`],
+  });
+});
+
+test("a draft that couldn't be saved is tried again, later each time, until all is saved", async () => {
+  const { main, program, store } = await openPageStore();
+  program.next("drafts:save", ...Array.from({ length: 6 }, () => "refused" as const));
+  store.composer.setDraft("Dear Ben");
+  await passed(0);
+  const { draftSaveError } = store.getSnapshot();
+  expect(draftSaveError).toEqual({ key: "work:new", message: "drafts.saveFailed" });
+  const attempts = [];
+  for (const wait of [1, 3, 10, 30, 30, 30]) {
+    await passed(wait - 0.1);
+    const before = main.howOften("drafts:save");
+    await passed(0.1);
+    attempts.push([wait, main.howOften("drafts:save") - before]);
+  }
+  expect(attempts).toEqual([1, 3, 10, 30, 30, 30].map((wait) => [wait, 1]));
+  expect(store.getSnapshot().draftSaveError).toBeNull();
+  expect(program.draftsOf(main)).toMatchObject([{ draft: "Dear Ben" }]);
+});
+
+test("saved drafts that can't be read are told, and read before anything is written over them", async () => {
+  const { main, program, store, reopen } = await openPageStore();
+  store.composer.setDraft("Dear Ben");
+  store.destroy();
+  program.next("drafts:load", "refused");
+  const next = await reopen();
+  expect(next.getSnapshot().notice).toMatchObject({ message: "drafts.loadFailed", error: true });
+  next.composer.setDraft("Dear Eve");
+  await passed(1);
+  const drafts = program.draftsOf(main).map(({ draft }) => draft);
+  expect([drafts.toSorted(), next.getSnapshot().draft]).toEqual([
+    ["Dear Ben", "Dear Eve"],
+    "Dear Eve",
+  ]);
+});
+
+test.each([
+  ["comes back, and says so for a while", false],
+  ["goes on in its chat if it has arrived", true],
+])("after a reload, a message on its way %s", async (_what, hasArrived) => {
+  const { main, program, store, reopen } = await openPageStore();
+  const { id } = program.chats.add({ title: "Tides" });
+  const { config, agent } = store.getSnapshot();
+  const place = { module: "work", selected: null, stagedChatId: null, projectId: null } as const;
+  const common = { ...place, agent, config, attachments: [] };
+  const key = "work:new:pending-1";
+  await main.pageApi().drafts.save({
+    currentKey: "work:new",
+    keys: ["work:new", key],
+    changed: [
+      { ...common, key: "work:new", draft: "" },
+      { ...common, key, draft: "Why?", pending: true, clientMessageId, submissionChatId: id },
+    ],
+  });
+  if (hasArrived) program.chats.send(id, { text: "Why?", clientMessageId });
+  store.destroy();
+
+  const next = await reopen();
+  await passed(0);
+  const shown = () => {
+    const { draft, selected, draftRecovery } = next.getSnapshot();
+    return { draft, selected, draftRecovery };
+  };
+  const recovered = { draft: "Why?", selected: id, draftRecovery: true };
+  expect(shown()).toEqual(hasArrived ? { draft: "", selected: id, draftRecovery: false } : recovered);
+  await passed(8);
+  expect(shown()).toMatchObject({ draftRecovery: false });
+  const drafts = program.draftsOf(main).map(({ draft }) => draft);
+  expect(drafts.filter(Boolean)).toEqual(hasArrived ? [] : ["Why?"]);
+});

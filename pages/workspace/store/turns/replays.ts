@@ -1,0 +1,262 @@
+import type { Translate } from "@zundra/localization/strings";
+import { countChangedFiles } from "@zundra/protocol/changed-files";
+import { isChatActive } from "@zundra/protocol/chat-list";
+import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import type { ChatActionOptions } from "@zundra/protocol/records/chat-input";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { RestorePlan } from "@zundra/protocol/records/restore-plan";
+import type { TurnRecord } from "@zundra/protocol/records/turn";
+import { isRecord } from "@zundra/protocol/values";
+import type { Composer } from "../composer/composer.ts";
+import type { ComposerWork } from "../composer-work.ts";
+import type { Notices } from "../notices.ts";
+import type { Records } from "../records/records.ts";
+import type { Deliveries } from "../sending/deliveries.ts";
+import type { Outbox } from "../sending/outbox.ts";
+import { type Outgoing, outgoingMessage } from "../sending/outgoing.ts";
+import type { Refusals } from "../sending/refusals.ts";
+import { turnRefusal } from "../sending/send-refusals.ts";
+import type { OpenChat, RestoreConflict } from "../snapshot.ts";
+import type { WorkspaceApi } from "../workspace-api.ts";
+import type { WorkspaceState } from "../workspace-state.ts";
+import type { Stops } from "./stops.ts";
+import { isEmptyMessage, type UserMessage, userMessageOf } from "./user-message.ts";
+
+export interface ReplaysOptions {
+  api: WorkspaceApi | undefined;
+  state: WorkspaceState;
+  translate: Translate;
+  notices: Pick<Notices, "setNotice" | "notifyError" | "friendlyError">;
+  records: Records;
+  composer: Composer;
+  work: ComposerWork;
+  outbox: Outbox;
+  deliveries: Deliveries;
+  refusals: Refusals;
+  stops: Stops;
+}
+
+export interface ReplayOptions {
+  /** What becomes of the files that the turns changed. */
+  restoreFiles?: "none" | "smart" | "force";
+  /** The user knows of the conflicts. */
+  skipCheck?: boolean;
+}
+
+/** What is to be done with a turn and all that came after it. */
+interface Replay extends Required<ReplayOptions> {
+  kind: RestoreConflict["kind"];
+  chat: OpenChat;
+  turn: TurnRecord;
+  message: UserMessage;
+}
+
+type CutChat = ChatRecord & { restoreResult?: { restoredFilesCount?: number } };
+
+/** Cuts a chat back to before one of its turns, and sends a message in its place. */
+export class Replays {
+  readonly #options: ReplaysOptions;
+
+  constructor(options: ReplaysOptions) {
+    this.#options = options;
+  }
+
+  /** False keeps the editor and its text. */
+  readonly editTurn = async (
+    turnId: string,
+    text: string,
+    attachments: readonly ChatAttachment[] = [],
+    { restoreFiles = "none", skipCheck = false }: ReplayOptions = {},
+  ): Promise<boolean> => {
+    const message = { text, attachments };
+    const found = this.#find(turnId);
+    if (!found || isEmptyMessage(message) || this.#isRefused()) return false;
+    return this.#replace({ kind: "edit", ...found, message, restoreFiles, skipCheck });
+  };
+
+  readonly regenerateTurn = async (turnId: string, options: ReplayOptions = {}): Promise<void> => {
+    const found = this.#find(turnId);
+    const message = found && userMessageOf(found.turn);
+    if (!message || isEmptyMessage(message)) return;
+    if (this.#isRefused(message)) return;
+    const { restoreFiles = usualMode(found), skipCheck = false } = options;
+    await this.#replace({ kind: "regenerate", ...found, message, restoreFiles, skipCheck });
+  };
+
+  /** Takes back the turn and all after it; its message is in the composer again. */
+  readonly restoreTurn = async (
+    turnId: string,
+    options: ReplayOptions = {},
+  ): Promise<boolean> => {
+    const { api, translate, notices, composer } = this.#options;
+    const found = this.#find(turnId);
+    if (!found) return false;
+    if (!api) {
+      notices.setNotice(translate("common.previewOnly"));
+      return false;
+    }
+    const message = userMessageOf(found.turn);
+    const { restoreFiles = usualMode(found), skipCheck = false } = options;
+    const restored = await this.#work(async () => {
+      const replay = { kind: "restore", ...found, message, restoreFiles, skipCheck } as const;
+      if (!this.#dropFailed(replay)) {
+        if (await this.#hasConflicts(replay)) return false;
+        const { restoreResult } = await this.#cut(replay);
+        const count = restoreResult?.restoredFilesCount ?? 0;
+        if (count > 0) notices.setNotice(translate("turn.restoreSuccess", { count }));
+      }
+      if (!isEmptyMessage(message)) composer.editUserMessage(message.text, message.attachments);
+      return true;
+    });
+    return restored ?? false;
+  };
+
+  readonly resolveRestoreConflict = async (
+    choice: "cancel" | "smart" | "force" | "none",
+  ): Promise<boolean> => {
+    const { state } = this.#options;
+    const { restoreConflict } = state.getSnapshot();
+    state.commit({ restoreConflict: null });
+    if (!restoreConflict || choice === "cancel") return false;
+    const { kind, turnId, text = "", attachments } = restoreConflict;
+    const options = { restoreFiles: choice, skipCheck: true };
+    if (kind === "edit") return this.editTurn(turnId, text, attachments, options);
+    if (kind === "restore") return this.restoreTurn(turnId, options);
+    await this.regenerateTurn(turnId, options);
+    return true;
+  };
+
+  #find(turnId: string): Pick<Replay, "chat" | "turn"> | undefined {
+    const { chat, busy } = this.#options.state.getSnapshot();
+    const turn = chat?.turns.find(({ id }) => id === turnId);
+    return chat && turn && !isChatActive(chat) && !busy ? { chat, turn } : undefined;
+  }
+
+  /** `message`: goes into the composer when the user first has to find somebody who pays. */
+  #isRefused(message?: UserMessage): boolean {
+    const { api, state, translate, notices, composer, refusals } = this.#options;
+    if (!api) {
+      notices.setNotice(translate("common.previewOnly"));
+      return true;
+    }
+    const refusal = turnRefusal(state.getSnapshot());
+    if (!refusal) return false;
+    if (message && refusal.opens === "access") {
+      composer.editUserMessage(message.text, message.attachments);
+    }
+    refusals.tell(refusal);
+    return true;
+  }
+
+  /** Keeps the composer busy meanwhile. A failure is told, and gives nothing. */
+  async #work<Result>(work: () => Promise<Result>): Promise<Result | undefined> {
+    const { state, notices, composer, work: works } = this.#options;
+    const isSameAccount = state.noteAccount();
+    const endWork = works.begin(composer.session);
+    state.commit({ notice: null, restoreConflict: null });
+    try {
+      return await work();
+    } catch (error) {
+      if (isSameAccount()) notices.notifyError(error, "agent-error");
+      return undefined;
+    } finally {
+      endWork();
+    }
+  }
+
+  /** True when the message has become a turn. */
+  async #replace(replay: Replay): Promise<boolean> {
+    const { state, composer, outbox, deliveries } = this.#options;
+    const { chat, turn, message } = replay;
+    const { agent = "zundra", model, effort, executionMode } = chat;
+    const choice = { agent, ...(model && { model }), ...(effort && { effort }), executionMode };
+    const { session } = composer;
+    const isSameAccount = state.noteAccount();
+    const replaced = await this.#work(async () => {
+      const isCut = this.#dropFailed(replay);
+      if (!isCut && (await this.#hasConflicts(replay))) return false;
+      const outgoing = outgoingMessage({ session, message, choice, replaces: turn.id });
+      outbox.add(outgoing, (fate) => {
+        if (fate !== "withdrawn") return;
+        composer.giveBack(session, { draft: message.text, attachments: message.attachments });
+      });
+      try {
+        if (!isCut) await this.#cut(replay);
+      } catch (error) {
+        if (isSameAccount()) outbox.remove(outgoing);
+        throw error;
+      }
+      const delivery = await deliveries.deliver(outgoing, message);
+      if (typeof delivery === "object") this.#fail(outgoing, delivery.error);
+      return delivery === "arrived";
+    });
+    return replaced ?? false;
+  }
+
+  /**
+   * A message that couldn't be sent after its chat had been cut back stands there as a failed turn. Whatever comes
+   * next takes its place; true when it is what the user means, so that nothing is left to cut.
+   */
+  #dropFailed({ chat, turn }: Pick<Replay, "chat" | "turn">): boolean {
+    const { composer, outbox } = this.#options;
+    const failed = outbox.in(chat.id);
+    if (!failed) return false;
+    outbox.remove(failed);
+    const isMeant = failed.turn.id === turn.id;
+    if (!isMeant) composer.keepAside(failed.draft);
+    return isMeant;
+  }
+
+  /** Shows those that there are; the user decides. */
+  async #hasConflicts(replay: Replay): Promise<boolean> {
+    const { state, stops, composer } = this.#options;
+    const { kind, chat, turn, message, restoreFiles, skipCheck } = replay;
+    const isNeeded = restoreFiles === "smart" && !skipCheck;
+    if (!isNeeded || countChangedFiles(chat.turns, turn.id) === 0) return false;
+    const { session } = composer;
+    await stops.ended(chat.id);
+    const plan = await this.#fork(replay, { restoreFiles: "check" });
+    if (!isRecord(plan) || plan.hasConflicts !== true) return false;
+    if (composer.isCurrent({ session })) {
+      const restoreConflict = { plan: plan as RestorePlan, kind, turnId: turn.id, ...message };
+      state.commit({ restoreConflict });
+    }
+    return true;
+  }
+
+  async #cut(replay: Replay): Promise<Pick<CutChat, "restoreResult">> {
+    const { records, stops } = this.#options;
+    const { chat, restoreFiles } = replay;
+    await stops.ended(chat.id);
+    const askedAt = records.revision;
+    const answer = await this.#fork(replay, restoreFiles === "none" ? {} : { restoreFiles });
+    if (!isRecord(answer) || answer.id !== chat.id) return {};
+    const { restoreResult, ...cut } = answer as CutChat;
+    records.receive(cut as ChatRecord, askedAt);
+    return { restoreResult };
+  }
+
+  #fork({ chat, turn }: Replay, options: ChatActionOptions): Promise<unknown> {
+    const action = this.#options.api?.chats?.action;
+    if (!action) throw new Error("This chat can't be changed here.");
+    const place = { turnId: turn.id, before: true, inPlace: true };
+    return action(chat.id, "fork", { ...place, ...options });
+  }
+
+  /** The chat has been cut back: the message stays where it was to be, so that it can be sent again. */
+  #fail(outgoing: Outgoing, error: unknown): void {
+    const { notices, outbox } = this.#options;
+    if (!outbox.has(outgoing)) return;
+    const turn: TurnRecord = {
+      ...outgoing.turn,
+      status: "failed",
+      completedAt: new Date().toISOString(),
+      error: notices.friendlyError(error),
+    };
+    outbox.change(outgoing, { turn });
+  }
+}
+
+/** Undoing turns undoes what they did to files, as the buttons say. */
+const usualMode = ({ chat, turn }: Pick<Replay, "chat" | "turn">) =>
+  countChangedFiles(chat.turns, turn.id) > 0 ? "smart" : "none";
