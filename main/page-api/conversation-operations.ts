@@ -43,8 +43,12 @@ export function conversationOperations(
     },
     "workspace:search": (page, query, filter) =>
       searches.run(page.window, async (signal) => {
-        const reply = await search.query(query, filter ?? {}, signal);
-        page.checkAccount("Sign in to search your workspace.");
+        const check = () => page.checkAccount("Sign in to search your workspace.");
+        const reply = await search.query(query, filter ?? {}, signal, (first) => {
+          check();
+          windows.send([page.window], "workspace:search-results", { query, reply: first });
+        });
+        check();
         return reply;
       }),
     async "chats:side-question"({ window }, chatId, question, history, givenId) {

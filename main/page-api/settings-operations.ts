@@ -55,6 +55,8 @@ export function settingsOperations(options: SettingsOperationsOptions): Handlers
     async "settings:read"() {
       inBackground(options.syncAccountEntitlements());
       const { engine, version = null } = options.primaryRuntime.status;
+      const agents = await options.agents();
+      const hasCodexAccount = agents.some(({ id, signedIn }) => id === "codex" && signedIn);
       return {
         preferences: preferences.current,
         googleSubscription: { connected: false },
@@ -64,13 +66,13 @@ export function settingsOperations(options: SettingsOperationsOptions): Handlers
         discoveredModels: [],
         imageModels: [...currentImageModels],
         modelsSource: "catalog",
-        agents: await options.agents(),
+        agents,
         checkedAt: MODEL_DOCS_CHECKED_AT,
         appVersion: application.version,
         shellVersion: application.shellVersion,
         pageEngineVersion: application.engineVersion,
-        codexLoginAvailable: readChatGPTAuth(),
-        codexInferenceAvailable: false,
+        codexLoginAvailable: hasCodexAccount || readChatGPTAuth(),
+        codexInferenceAvailable: hasCodexAccount,
         engineVersion: null,
         primaryEngine: engine,
         primaryEngineVersion: version,

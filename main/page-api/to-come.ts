@@ -87,16 +87,9 @@ export const channelsToCome = [
   "customizations:save",
   "customizations:remove",
   "extensions:list",
-  "extensions:add-mcp",
-  "extensions:remove-mcp",
-  "extensions:mcp-login",
   "extensions:marketplace",
   "extensions:remove-marketplace",
   "extensions:install-plugin",
-  "extensions:import-skill",
-  "extensions:remove-skill",
-  "extensions:mcp-enabled",
-  "extensions:skill-enabled",
   "extensions:uninstall-plugin",
 
   // browser

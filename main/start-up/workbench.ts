@@ -11,6 +11,7 @@ import { chatOperations } from "../page-api/chat-operations.ts";
 import { ChatOwners } from "../page-api/chat-owners.ts";
 import { conversationOperations } from "../page-api/conversation-operations.ts";
 import { exportOperations } from "../page-api/export-operations.ts";
+import { extensionOperations } from "../page-api/extension-operations.ts";
 import { fileOperations } from "../page-api/file-operations.ts";
 import { goalOperations } from "../page-api/goal-operations.ts";
 import { projectOperations } from "../page-api/project-operations.ts";
@@ -96,6 +97,7 @@ export function openWorkbench(options: WorkbenchStart) {
         claude: new ClaudeCode(surroundings, {
           peerBoundary: (chatId, turnId) => workbench.peers.peerBoundaryText(chatId, turnId),
         }),
+        extensions: surroundings.extensions,
         repositoryFolder,
       })),
     onProblem: (error) => console.error(error),
@@ -142,6 +144,12 @@ export function openWorkbench(options: WorkbenchStart) {
   identity.on("changed", ({ status }) => {
     if (status === "signed-in") workbench.ending.refreshCredentials();
   });
+  try {
+    workbench.extensions.curated.ensureCuratedExtensions();
+  } catch (error) {
+    // The skills of ours stay as they were.
+    console.error(error);
+  }
   // Proving that the tool works takes seconds, which the first window must not wait for.
   const inspectAgents = () => inBackground(core.inspectInstalled());
 
@@ -180,6 +188,7 @@ export function openWorkbench(options: WorkbenchStart) {
         dialogs: shell.dialogs,
         isAvailable: workbench.files.attachments.isAvailable,
       }),
+      extensionOperations(workbench.extensions, shell),
       fileOperations({
         shell,
         life,

@@ -2,6 +2,7 @@ import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { Clock } from "@zundra/system/clock";
 import type { ChatStore } from "./chats/chat-store.ts";
+import type { Extensions } from "./extensions/extensions.ts";
 import type { InferenceGate } from "./inference-gate.ts";
 import type { CoreEngine } from "./provisioning/core-engine.ts";
 import type { RuntimeDependencies } from "./provisioning/runtime-dependencies.ts";
@@ -60,6 +61,7 @@ export interface OwnEngineOptions {
 /** What the agents' room gets of the Workbench. */
 export interface AgentSurroundings {
   options: WorkbenchOptions;
+  extensions: Extensions;
   store: ChatStore;
   gate: InferenceGate;
   emit: (event: WorkbenchEvent) => void;

@@ -19,6 +19,7 @@ import { StagedSelections } from "./chats/staged-selections.ts";
 import { TitleRequests } from "./chats/title-requests.ts";
 import { CheckpointStore } from "./checkpoints/checkpoint-store.ts";
 import { Ending } from "./ending.ts";
+import { Extensions, noCodexHomes } from "./extensions/extensions.ts";
 import { ChatFiles } from "./files/chat-files.ts";
 import { InferenceGate } from "./inference-gate.ts";
 import { ProjectStore } from "./projects/project-store.ts";
@@ -61,6 +62,7 @@ export class Workbench extends EventEmitter<{ event: [WorkbenchEvent] }> {
   readonly agents: AgentRoom;
   readonly chats: Chats;
   readonly files: ChatFiles;
+  readonly extensions: Extensions;
   readonly settings: ChatSettings;
   readonly queue: ChatQueue;
   readonly turns: Turns;
@@ -87,8 +89,15 @@ export class Workbench extends EventEmitter<{ event: [WorkbenchEvent] }> {
 
     const store = (this.store = new ChatStore(root, { onProblem, ...timed }));
     const gate = new InferenceGate();
+    const extensions = (this.extensions = new Extensions({
+      root,
+      codex: () => this.agents.codexHomes ?? noCodexHomes(root),
+      isAtWork: () =>
+        store.summaries().some(({ status }) => status === "running" || status === "waiting"),
+      onProblem,
+    }));
     const { makeAgents = (around) => new Agents(around) } = options;
-    const agents = (this.agents = makeAgents({ options, store, gate, emit }));
+    const agents = (this.agents = makeAgents({ extensions, options, store, gate, emit }));
     const usage = (this.usage = new UsageStore(root, { onProblem, ...timed }));
     const recorder = new UsageRecorder(usage);
     const checkpoints = new CheckpointStore(root, desktopPlatform.isCloudPlaceholder);
@@ -120,8 +129,7 @@ export class Workbench extends EventEmitter<{ event: [WorkbenchEvent] }> {
       root,
       store,
       projects: () => projectStore.list(true),
-      // To come: the user's own skills.
-      skills: () => [],
+      skills: extensions.effectiveSharedSkills,
       forgetLoaded: agents.forgetLoaded,
       workspaceRoot: (path) => this.folders.workspaceRoot(path),
     }));
@@ -140,6 +148,7 @@ export class Workbench extends EventEmitter<{ event: [WorkbenchEvent] }> {
       takeMail: (chat) => this.peers.takeMail(chat),
       itemChanged: (live, item) => this.peers.itemChanged(live, item),
       files: files.attachments,
+      extensions,
       artifacts: join(root, "artifacts"),
       emit,
       onProblem,

@@ -21,6 +21,8 @@ function testFolder(name: string): string {
   return folder;
 }
 
+export type CodexWorkbench = Awaited<ReturnType<typeof codexWorkbench>>;
+
 /** A Workbench in which the real Codex works, on doubles of both services that give it models. */
 export async function codexWorkbench(parts: AgentParts = {}) {
   const { executable } = await realCodex();

@@ -1,8 +1,9 @@
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { DraftEntry, DraftSnapshot } from "@zundra/protocol/records/drafts";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import type { Preferences } from "@zundra/protocol/records/preferences";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
-import { ada, type MainProcess, signedIn, signedOut } from "./main-process.ts";
+import { ada, type MainProcess, settingsWith, signedIn, signedOut } from "./main-process.ts";
 import { ProgramChats } from "./program-chats.ts";
 
 type Answers = Parameters<MainProcess["answer"]>[0];
@@ -27,6 +28,8 @@ interface ProgramWindow {
 export class ProgramDouble {
   readonly chats = new ProgramChats((event) => this.tell(event));
   readonly projects: ProjectRecord[] = [];
+  /** Where the user has others than the usual ones. */
+  readonly preferences: Partial<Preferences> = {};
   readonly #windows: ProgramWindow[] = [];
   readonly #fates = new Map<string, Fate[]>();
   readonly #held = new Map<string, Promise<void>>();
@@ -54,14 +57,12 @@ export class ProgramDouble {
 
   /** Answers of this kind are made, but wait until the returned function is called. */
   hold(channel: Channel): () => void {
-    let release = () => {};
-    const released = new Promise<void>((resolve) => {
-      release = resolve;
-    });
+    const waiting: (() => void)[] = [];
+    const released = new Promise<void>((resolve) => void waiting.push(resolve));
     this.#held.set(channel, released);
     return () => {
       if (this.#held.get(channel) === released) this.#held.delete(channel);
-      release();
+      for (const release of waiting) release();
     };
   }
 
@@ -93,6 +94,14 @@ export class ProgramDouble {
   draftsOf(main: MainProcess, uid = ada.uid): readonly DraftEntry[] {
     const window = this.#windows.find((entry) => entry.main === main);
     return window?.drafts.get(uid)?.entries ?? [];
+  }
+
+  #hasDraft(chatId: string): boolean {
+    const drafts = this.#windows.flatMap((window) => [...window.drafts.values()]);
+    const entries = drafts.flatMap((snapshot) => snapshot.entries);
+    return entries.some(({ selected, stagedChatId, submissionChatId }) =>
+      [selected, stagedChatId, submissionChatId].includes(chatId),
+    );
   }
 
   get #identity() {
@@ -128,6 +137,11 @@ export class ProgramDouble {
     return {
       "identity:status": () => ({ ...this.#identity, appearance: "system", appVersion: "1.0.0" }),
       "key:status": () => ({ hasKey: true, keyLoading: false, keyUnreadable: false }),
+      "settings:read": () => settingsWith(this.preferences),
+      "settings:update": (patch) => {
+        Object.assign(this.preferences, patch);
+        return settingsWith(this.preferences).preferences;
+      },
 
       "chats:list": (archived) => chats.rows(archived),
       "chats:get": (chatId, options) => {
@@ -140,7 +154,10 @@ export class ProgramDouble {
       "chats:shown": (chatId) => void (window.shown = chatId),
       "chats:create": (options) => chats.create(options),
       "chats:update": (chatId, changes) => chats.update(chatId, changes),
-      "chats:delete": (chatId, options) => chats.delete(chatId, options ?? {}),
+      "chats:delete": (chatId, options) => {
+        const isKept = options?.onlyEmptyDraft === true && this.#hasDraft(chatId);
+        return !isKept && chats.delete(chatId, options ?? {});
+      },
       "chats:submission-status": (chatId, clientMessageId) =>
         chats.hasArrived(chatId, clientMessageId) ? "accepted" : "absent",
       "chats:send": (chatId, text, attachments, model, options) =>

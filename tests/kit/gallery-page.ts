@@ -19,12 +19,14 @@ interface GalleryOptions {
   dir?: "ltr" | "rtl";
   width?: number;
   height?: number;
+  /** Which of its pages. */
+  name?: "index" | "transcript";
 }
 
 /** The gallery in a page of its own. An error in it fails the test at the next step. */
 export async function openGallery(
   browser: Browser,
-  { theme = "light", dir = "ltr", width = 1000, height = 800 }: GalleryOptions = {},
+  { theme = "light", dir = "ltr", width = 1000, height = 800, name = "index" }: GalleryOptions = {},
 ): Promise<Page> {
   const context = await browser.newContext({ viewport: { width, height } });
   const page = await context.newPage();
@@ -36,8 +38,8 @@ export async function openGallery(
     const contentType = contentTypes[extname(pathname)] ?? "application/octet-stream";
     await route.fulfill({ contentType, body: await readFile(built + pathname) });
   });
-  await page.goto(`${origin}/index.html?theme=${theme}&dir=${dir}`);
-  await page.getByRole("heading", { name: "Gallery" }).waitFor();
+  await page.goto(`${origin}/${name}.html?theme=${theme}&dir=${dir}`);
+  await page.locator("#root > *").first().waitFor();
   return page;
 }
 

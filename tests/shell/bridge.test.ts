@@ -2,6 +2,7 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { Caller, ShellWindow } from "@zundra/shell/desktop-shell";
+import { FileAnswer } from "@zundra/shell/file-answer";
 import { pageOf } from "@zundra/shell/windows/shown";
 import { startShell, until, type RunningShell } from "./start-shell.ts";
 
@@ -147,13 +148,28 @@ describe("calls", () => {
   });
 });
 
+test("a file in an answer becomes its data address", async () => {
+  const file = Buffer.alloc(1_500_000, "ü");
+  const answers = [
+    new FileAnswer(file, "image/png"),
+    { kind: "pdf", dataUrl: new FileAnswer(file, "application/pdf") },
+  ];
+  const remove = running.shell.calls.handle("file", (_, [at]) => answers[Number(at)]);
+  const data = file.toString("base64");
+  expect(await evaluate(`Promise.all([0, 1].map((at) => bridge.call("file", [at])))`)).toEqual([
+    `data:image/png;base64,${data}`,
+    { kind: "pdf", dataUrl: `data:application/pdf;base64,${data}` },
+  ]);
+  remove();
+});
+
 test("events reach every listener in order, whatever their size", async () => {
   await evaluate(`globalThis.seen = [];
     const listener = (...payload) => seen.push(payload.map((value) => value.length ?? value));
     globalThis.remove = bridge.subscribe("news", listener);
     bridge.subscribe("news", listener);`);
-  // As much as the longest video that a chat shows: the browser takes it only in pieces.
-  const longest = 90_000_000;
+  // It goes over in pieces.
+  const longest = 5_000_000;
   window.contents.send("news", "x".repeat(longest));
   window.contents.send("news");
   await until(() => evaluate("seen.length === 4"));

@@ -42,6 +42,19 @@ test("the clipboard holds text, HTML and images, also while the page stands stil
   );
 });
 
+test("images of other kinds become PNG, and other files nothing", async () => {
+  const { images } = running.shell;
+  const header = "424d3a0000000000000036000000280000000100000001000000010018000000000004000000";
+  const bitmap = Buffer.from(`${header}${"00".repeat(16)}0000ff00`, "hex");
+  const png = await images.toPng(bitmap);
+  expect(
+    Buffer.from(png ?? [])
+      .subarray(1, 4)
+      .toString(),
+  ).toBe("PNG");
+  expect(await images.toPng(Buffer.from("text"))).toBeUndefined();
+});
+
 const isDark = () => window.contents.evaluate("matchMedia('(prefers-color-scheme: dark)').matches");
 
 test("pages follow the theme", async () => {

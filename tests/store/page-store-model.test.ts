@@ -21,187 +21,212 @@ async function settled(): Promise<void> {
   }
 }
 
-/** Where a user wrote something: a chat, or a new one. */
-type Place = string;
-
-/** One window, and what was written in it, by account. */
+/** One window, and what was written in it. */
 class TestWindow {
   readonly main = new MainProcess();
   store = createWorkspaceController(undefined);
-  /** By account, and there by place. */
-  readonly #written = new Map<string, Map<Place, string>>();
-  #newChats = 0;
-  /** By account: what was written for these chats has gone with them; what others wrote stays. */
-  readonly deleted = new Set<string>();
 
   async open(): Promise<void> {
     this.store.destroy();
     this.store = createWorkspaceController(this.main.pageApi());
     await this.store.boot();
   }
+}
 
-  textsOf(uid: string): Map<Place, string> {
-    const texts = this.#written.get(uid) ?? new Map<Place, string>();
-    this.#written.set(uid, texts);
-    return texts;
+/** Who wrote a text, and for which chat, if it was for one. */
+interface Text {
+  uid: string;
+  window: TestWindow;
+  chatId: string | null;
+}
+
+const byId = (a: { id: string }, b: { id: string }) => a.id.localeCompare(b.id);
+const channels = [
+  "drafts:save",
+  "chats:update",
+  "chats:get",
+  "chats:delete",
+  "chats:create",
+  "chats:send",
+  "chats:interrupt",
+  "queue:add",
+] as const;
+
+/** A program with two windows, and every text that must be somewhere: written, sent or waiting. */
+class TestProgram {
+  readonly windows = [new TestWindow(), new TestWindow()] as const;
+  readonly texts = new Map<string, Text>();
+  readonly program: ProgramDouble;
+  uid: string | undefined = "ada";
+  readonly #chance: Chance;
+  readonly #late: (() => void)[] = [];
+  readonly #opened: Promise<void>;
+  #lastText = 0;
+
+  constructor(chance: Chance) {
+    this.#chance = chance;
+    this.program = new ProgramDouble(this.windows[0].main);
+    this.program.openWindow(this.windows[1].main);
+    this.#opened = this.#open();
   }
 
-  /** Where the user writes now. */
-  placeFor(uid: string): Place {
-    const { selected, draft } = this.store.getSnapshot();
-    const [known] = [...this.textsOf(uid)].find(([, text]) => text === draft) ?? [];
-    return selected ?? known ?? `new ${(this.#newChats += 1)}`;
+  async settle(): Promise<void> {
+    await this.#opened;
+    for (const release of this.#late.splice(0)) release();
+    await settled();
+  }
+
+  get #chats() {
+    return this.program.chats;
+  }
+
+  async #open(): Promise<void> {
+    for (const window of this.windows) await window.open();
+  }
+
+  /** A chat that the window lists, or any. */
+  #pickChat(window?: TestWindow): string | undefined {
+    const chats = window?.store.getSnapshot().chats ?? [...this.#chats.records.values()];
+    return this.#chance.pick(chats)?.id;
+  }
+
+  /** What the user does, in one of the windows that can be used. */
+  readonly #doings = {
+    write: (window: TestWindow, uid: string) => {
+      const { draft, selected: chatId } = window.store.getSnapshot();
+      for (const text of draft.split("\n")) this.texts.delete(text);
+      const text = `text ${(this.#lastText += 1)}`;
+      this.texts.set(text, { uid, window, chatId });
+      window.store.composer.setDraft(text);
+    },
+    send: ({ store }: TestWindow) => void store.sending.send(),
+    "send at once": (window: TestWindow, uid: string) => {
+      this.#doings.write(window, uid);
+      void window.store.sending.send();
+    },
+    stop: ({ store }: TestWindow) => void store.turns.stopCurrent(),
+    "select a chat": (window: TestWindow) => {
+      const chatId = this.#pickChat(window);
+      if (chatId) void window.store.chats.selectChat(chatId);
+    },
+    "begin a new chat": ({ store }: TestWindow) => store.chats.newChat(),
+    rename: (window: TestWindow) => {
+      const chatId = this.#pickChat(window);
+      const title = `Title ${this.#chance.below(1000)}`;
+      if (chatId) window.store.chatList.renameChat(chatId, title).catch(() => undefined);
+    },
+    "delete a chat": (window: TestWindow, uid: string) => {
+      const chatId = this.#pickChat(window);
+      if (!chatId) return;
+      // What was said in the chat goes with it, and what this window has written for it.
+      const forget = () => {
+        if (this.#chats.records.has(chatId)) return;
+        for (const [text, by] of this.texts) {
+          const isOwn = by.window === window && by.uid === uid && by.chatId === chatId;
+          if (isOwn || said.includes(text)) this.texts.delete(text);
+        }
+      };
+      const said = this.#saidIn(chatId);
+      window.store.chats.deleteChat(chatId).then(forget, () => undefined);
+    },
+    reload: async (window: TestWindow) => {
+      await this.settle();
+      await window.open();
+    },
+    "sign out": async () => {
+      // What was refused is tried again within a second.
+      await this.settle();
+      this.uid = undefined;
+      await this.program.signOut();
+    },
+  };
+
+  readonly #events = {
+    "an agent says something": () => {
+      const chatId = this.#pickChat();
+      if (chatId && this.#chats.get(chatId).status === "running") this.#chats.say(chatId, "a", "b");
+    },
+    "an agent ends": () => {
+      const chatId = this.#pickChat();
+      if (chatId && this.#chats.get(chatId).status === "running") this.#chats.end(chatId);
+    },
+    "answers come late": async () => {
+      await this.#opened;
+      const channel = this.#chance.pick(channels);
+      if (channel) this.#late.push(this.program.hold(channel));
+    },
+    "a call fails": () => {
+      const channel = this.#chance.pick(channels);
+      if (channel) this.program.next(channel, this.#chance.below(2) ? "refused" : "lost");
+    },
+    "sign in": async () => {
+      await this.settle();
+      this.uid = this.#chance.below(2) ? "ada" : "ben";
+      await this.program.signIn(this.uid);
+    },
+  };
+
+  readonly steps: Record<string, () => unknown> = {
+    ...Object.fromEntries(
+      Object.entries(this.#doings).map(([name, step]) => [
+        name,
+        async () => {
+          await this.#opened;
+          const window = this.#chance.pick(this.windows);
+          const isUsable = window?.store.getSnapshot().initialized;
+          if (window && isUsable && this.uid !== undefined) await step(window, this.uid);
+        },
+      ]),
+    ),
+    ...this.#events,
+  };
+
+  #saidIn(chatId: string): string[] {
+    const turns = this.#chats.records.get(chatId)?.turns ?? [];
+    const waiting = this.#chats.queue.filter((item) => item.chatId === chatId);
+    const said = turns.map(({ items }) => items[0]?.displayText ?? "");
+    return [...said, ...waiting.map(({ text }) => text)].flatMap((text) => text.split("\n"));
+  }
+
+  /** Every text that can be found, as often as it is there. What came back may stand beside another. */
+  found(): string[] {
+    const drafts = this.windows.flatMap(({ main }) =>
+      ["ada", "ben"].flatMap((uid) => this.program.draftsOf(main, uid).map(({ draft }) => draft)),
+    );
+    const said = [...this.#chats.records.keys()].flatMap((chatId) => this.#saidIn(chatId));
+    return [...drafts.flatMap((draft) => draft.split("\n")), ...said].filter(Boolean);
   }
 }
 
 test("whatever happens to pages, chats and accounts, no text is lost and each page shows what is", () =>
   doRandomSteps({
     steps: 40,
-    begin: (chance) => begin(chance),
+    begin: (chance) => {
+      const model = new TestProgram(chance);
+      return {
+        steps: model.steps,
+        compare: async () => {
+          if (chance.below(3)) return;
+          await model.settle();
+          const { program, uid, windows, texts } = model;
+          expect(model.found().toSorted()).toEqual([...texts.keys()].toSorted());
+          for (const { store } of windows) {
+            const { chats, draft, selected, chat, chatLoadFailed, identity } = store.getSnapshot();
+            expect(identity.user?.uid).toBe(uid);
+            if (uid === undefined)
+              expect([chats, draft, selected, chat]).toEqual([[], "", null, null]);
+            else {
+              const rows = program.chats.rows(true).filter(({ title }) => title !== "New chat");
+              expect(chats.toSorted(byId)).toEqual(rows.toSorted(byId));
+            }
+            if (selected !== null && !chatLoadFailed) {
+              expect(chat?.turns).toEqual(program.chats.get(selected).turns);
+            }
+          }
+        },
+        end: () => {
+          for (const { store } of model.windows) store.destroy();
+        },
+      };
+    },
   }));
-
-const channels = [
-  "drafts:save",
-  "chats:update",
-  "chats:get",
-  "chats:delete",
-  "chats:list",
-] as const;
-
-function begin(chance: Chance) {
-  const windows = [new TestWindow(), new TestWindow()] as const;
-  const program = new ProgramDouble(windows[0].main);
-  program.openWindow(windows[1].main);
-  let uid: string | undefined = "ada";
-  let lastText = 0;
-  const opened = (async () => {
-    for (const window of windows) await window.open();
-  })();
-
-  const pick = () => chance.pick(windows) ?? windows[0];
-  const late: (() => void)[] = [];
-  const pickChat = () => chance.pick([...program.chats.records.values()])?.id;
-
-  const allSettled = async () => {
-    for (const release of late.splice(0)) release();
-    await settled();
-  };
-
-  const steps = {
-    write: (window: TestWindow, account: string) => {
-      const text = `text ${(lastText += 1)}`;
-      window.textsOf(account).set(window.placeFor(account), text);
-      window.store.composer.setDraft(text);
-    },
-    "write nothing": (window: TestWindow, account: string) => {
-      window.textsOf(account).delete(window.placeFor(account));
-      window.store.composer.setDraft("");
-    },
-    "select a chat": ({ store }: TestWindow) => {
-      const chatId = pickChat();
-      if (chatId) void store.chats.selectChat(chatId);
-    },
-    "begin a new chat": ({ store }: TestWindow) => store.chats.newChat(),
-    rename: ({ store }: TestWindow) => {
-      const chatId = pickChat();
-      const title = `Title ${chance.below(1000)}`;
-      if (chatId) store.chatList.renameChat(chatId, title).catch(() => undefined);
-    },
-    "delete a chat": (window: TestWindow, account: string) => {
-      const chatId = pickChat();
-      if (!chatId || program.chats.get(chatId).status === "running") return;
-      window.store.chats.deleteChat(chatId).then(
-        () => window.deleted.add(`${account} ${chatId}`),
-        () => undefined,
-      );
-    },
-    reload: async (window: TestWindow) => {
-      await allSettled();
-      await window.open();
-    },
-    "sign out": async () => {
-      // What was refused is tried again within a second.
-      await settled();
-      uid = undefined;
-      await program.signOut();
-    },
-  };
-
-  const events = {
-    "a chat appears": () => {
-      const { id } = program.chats.create({});
-      program.chats.update(id, { title: `Chat ${program.chats.records.size}` });
-    },
-    "an agent answers": () => {
-      const chatId = pickChat();
-      if (!chatId || program.chats.get(chatId).status === "running") return;
-      program.chats.send(chatId, { text: "Hello" });
-      program.chats.say(chatId, "One", " two", " three");
-    },
-    "an agent ends": () => {
-      const chatId = pickChat();
-      if (chatId && program.chats.get(chatId).status === "running") program.chats.end(chatId);
-    },
-    "answers come late": async () => {
-      await opened;
-      const channel = chance.pick(channels);
-      if (channel) late.push(program.hold(channel));
-    },
-    "a call fails": () => {
-      const channel = chance.pick(channels.filter((name) => name !== "chats:list"));
-      if (channel) program.next(channel, chance.below(2) ? "refused" : "lost");
-    },
-    "sign in": async () => {
-      await settled();
-      uid = chance.below(2) ? "ada" : "ben";
-      await program.signIn(uid);
-    },
-  };
-
-  return {
-    steps: {
-      ...Object.fromEntries(
-        Object.entries(steps).map(([name, step]) => [
-          name,
-          async () => {
-            await opened;
-            const window = pick();
-            const isUsable = window.store.getSnapshot().initialized;
-            if (uid !== undefined && isUsable) await step(window, uid);
-          },
-        ]),
-      ),
-      ...events,
-    },
-    compare: async () => {
-      await opened;
-      if (chance.below(3)) return;
-      await allSettled();
-      for (const window of windows) compare(window);
-    },
-    end: () => {
-      for (const { store } of windows) store.destroy();
-    },
-  };
-
-  function compare(window: TestWindow): void {
-    const { chats, draft, selected, chat, identity, chatLoadFailed } = window.store.getSnapshot();
-    expect(identity.user?.uid).toBe(uid);
-    if (uid === undefined) {
-      expect([chats, draft, selected, chat]).toEqual([[], "", null, null]);
-      return;
-    }
-    const saved = program.draftsOf(window.main, uid).map((entry) => entry.draft);
-    const texts = window.textsOf(uid);
-    for (const chatId of texts.keys()) {
-      if (window.deleted.has(`${uid} ${chatId}`)) texts.delete(chatId);
-    }
-    const written = [...texts.values()];
-    expect(saved.filter(Boolean).toSorted()).toEqual(written.toSorted());
-    const rows = program.chats.rows(true).filter(({ title }) => title !== "New chat");
-    const byId = (a: { id: string }, b: { id: string }) => a.id.localeCompare(b.id);
-    expect(chats.toSorted(byId)).toEqual(rows.toSorted(byId));
-    if (selected !== null && !chatLoadFailed)
-      expect(chat?.turns).toEqual(program.chats.get(selected).turns);
-  }
-}

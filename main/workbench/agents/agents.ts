@@ -39,6 +39,7 @@ interface Codex {
 /** Knows who works on which chat, and how every agent is made ready, signed in and ended. */
 export class Agents implements AgentRoom {
   readonly models: AccountModels;
+  readonly codexHomes = this;
   readonly preparation: AgentPreparation;
   readonly #around: AgentSurroundings;
   readonly #parts: AgentParts;
@@ -120,28 +121,20 @@ export class Agents implements AgentRoom {
     return this.#account.isSignedIn;
   }
 
-  codexHome(line: CodexLine): string {
-    return this.#codex[line].engine.home;
-  }
+  codexHome = (line: CodexLine): string => this.#codex[line].engine.home;
 
-  startCodex(line: CodexLine): Promise<void> {
-    return this.#codex[line].engine.start();
-  }
+  startCodex = (line: CodexLine): Promise<void> => this.#codex[line].engine.start();
 
   /** Asks a running tool; fails when it doesn't run. */
-  askCodex(
+  askCodex = (
     line: CodexLine,
     method: string,
     params?: Record<string, unknown>,
     timeoutMs?: number,
-  ): Promise<unknown> {
-    return this.#codex[line].engine.request(method, params, timeoutMs);
-  }
+  ): Promise<unknown> => this.#codex[line].engine.request(method, params, timeoutMs);
 
   /** Tells the tool of tool servers that have changed. */
-  writeCodexConfig(line: CodexLine): void {
-    this.#codex[line].engine.writeConfig();
-  }
+  writeCodexConfig = (line: CodexLine): void => this.#codex[line].engine.writeConfig();
 
   async stopInference(): Promise<void> {
     await allEnded([this.#codex.zundra.runtime.stop(), this.#parts.claude?.stopInference()]);

@@ -42,14 +42,10 @@ export class CodexAccount {
     return this.#isSignedIn ?? this.#hasSignIn;
   }
 
-  /** Asks the tool where somebody may be signed in. Never fails. */
+  /** Asks a running tool. Another would only read the same file, and takes seconds to start. */
   async status(): Promise<boolean> {
-    const { engine } = this.#options;
-    try {
-      this.#isSignedIn = (engine.rpc.running || this.#hasSignIn) && (await this.#askTool());
-    } catch {
-      this.#isSignedIn = undefined;
-    }
+    if (!this.#options.engine.rpc.running) return this.isSignedIn;
+    this.#isSignedIn = await this.#askTool().catch(() => undefined);
     return this.isSignedIn;
   }
 

@@ -14,6 +14,8 @@ export interface AppServerStart {
   /** What it shows to the local gateway; may be empty. */
   token: string;
   cwd: string;
+  /** A folder of programs that it finds before all others. */
+  firstPrograms?: string | undefined;
   extraEnv?: Environment;
 }
 
@@ -30,7 +32,7 @@ const join = (separator: string, parts: readonly (string | undefined)[]) =>
 /** The whole environment of an app-server that is launched from `path`. */
 export async function appServerEnvironment(
   path: string,
-  { bin, codexHome, token, extraEnv = {} }: AppServerStart,
+  { bin, codexHome, token, firstPrograms, extraEnv = {} }: AppServerStart,
 ): Promise<{ env: Environment; network: NetworkEnvSnapshot }> {
   const system = process.env;
   const env: Environment = {
@@ -38,7 +40,7 @@ export async function appServerEnvironment(
     CODEX_HOME: codexHome,
     ZUNDRA_KEY: token,
     RUST_LOG: "error",
-    PATH: join(delimiter, [dirname(path), dirname(bin), system.PATH]),
+    PATH: join(delimiter, [firstPrograms, dirname(path), dirname(bin), system.PATH]),
   };
   for (const name of Object.keys(env)) if (withheld.has(name.toUpperCase())) delete env[name];
   const network = await sanitizeChildNetworkEnv(env);

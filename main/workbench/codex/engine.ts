@@ -12,6 +12,7 @@ import type { CodexLine } from "../agents/chat-routing.ts";
 import type { InferenceGate } from "../inference-gate.ts";
 import { CodexRpc } from "./app-server-connection.ts";
 import { codexConfig, codexModelCatalog, toollessConfig } from "./config.ts";
+import { guardGit } from "./git-guard.ts";
 import { claimRuntimeVersion, codexRuntimeScope } from "./runtime-version.ts";
 
 /** What the user has added to the tool. `extensions/` gives it. */
@@ -186,6 +187,7 @@ export class CodexEngine {
         codexHome: this.home,
         token: this.#token,
         cwd: this.#options.root,
+        firstPrograms: guardGit(this.home),
         ...(extraEnv && { extraEnv }),
       });
       this.#starts += 1;

@@ -27,11 +27,12 @@ const toolCall = {
 };
 
 test.each([
-  ["/bin/bash -lc 'git status'", "accept"],
+  ["/bin/bash -lc 'rg --files | head'", "accept"],
   ["/bin/bash -lc ls", "accept"],
-  ["/bin/bash -lc 'git status; rm x'", "decline"],
+  ["/bin/bash -lc 'ls; rm x'", "decline"],
+  ["/bin/bash -lc 'git status'", "decline"],
   [`/bin/bash -lc "cat 'a b'"`, "decline"],
-  ["/tmp/bash -lc 'git status'", "decline"],
+  ["/tmp/bash -lc 'ls -l'", "decline"],
 ])("in a turn that only reads, %s is answered with %s", (line, decision) => {
   expect(replyOfReader(command({ command: line }))).toEqual({ result: { decision } });
 });

@@ -43,7 +43,9 @@ function onlyLooks({ kind = "command", command: line, ...more }: Fields): boolea
   if (kind !== "command" || typeof line !== "string") return false;
   if (more.additionalPermissions || more.networkApprovalContext) return false;
   const [, quoted, plain] = shellCall.exec(line) ?? [];
-  return isSafeReadOnlyShellCommand(quoted ?? plain ?? line);
+  const inner = quoted ?? plain ?? line;
+  // Git runs what the repository's own settings name. In the sandbox it needs no leave for that.
+  return !/\bgit\b/i.test(inner) && isSafeReadOnlyShellCommand(inner);
 }
 
 /**

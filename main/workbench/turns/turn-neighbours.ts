@@ -1,3 +1,4 @@
+import type { CodexHomes } from "../extensions/extensions.ts";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
@@ -20,6 +21,8 @@ export interface AgentRoom {
   stopInference: () => Promise<void>;
   /** Ends everything. Can be called twice; the next turn starts anew. */
   stop: () => Promise<void>;
+  /** Where the Codex tools keep what they know of tool servers and skills, if there are such. */
+  codexHomes?: CodexHomes;
 }
 
 /** The program's own tools, as far as turns need them. `tools/` gives it. */

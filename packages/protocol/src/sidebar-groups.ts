@@ -40,11 +40,11 @@ export interface SidebarGroups<Chat, Project> {
   count: number;
 }
 
-/** The lists that the sidebar shows for one module. */
+/** The lists that the sidebar shows for one module, or for all. */
 export function buildSidebarGroups<Chat extends ListedChat, Project extends ListedProject>(
   chats: readonly Chat[],
   projects: readonly Project[],
-  module: "work" | "code",
+  module: "work" | "code" | "all",
   options: SidebarOptions = {},
 ): SidebarGroups<Chat, Project> {
   const { archived = false } = options;
@@ -58,11 +58,13 @@ export function buildSidebarGroups<Chat extends ListedChat, Project extends List
       ({ chat, project }) => (chat.archived || project?.state === "archived" || false) === archived,
     )
     .filter(({ chat, project }) => matches([chat.title, chat.cwd, project?.name].join(" ")))
-    .toSorted((a, b) => (b.chat.updatedAt ?? "").localeCompare(a.chat.updatedAt ?? ""));
-  const ofModule = listed.filter((row) => moduleOf(row) === module);
+    .toSorted((a, b) => compareTexts(b.chat.updatedAt ?? "", a.chat.updatedAt ?? ""));
+  const inCode = listed.filter((row) => moduleOf(row) === "code");
+  const inWork = () => listed.filter((row) => moduleOf(row) === "work");
+  const ofModule = module === "all" ? listed : module === "code" ? inCode : inWork();
 
-  const groups = module === "code" ? new Grouping<Chat, Project>(finder, options) : undefined;
-  const inGroups = groups?.place(ofModule) ?? new Set();
+  const groups = module === "work" ? undefined : new Grouping<Chat, Project>(finder, options);
+  const inGroups = groups?.place(inCode) ?? new Set();
   const shown = (groups?.all() ?? [])
     .filter((group) => group.chats.length > 0 || matches(group.name))
     .toSorted(
@@ -90,9 +92,12 @@ interface Row<Chat, Project> {
   project: Project | undefined;
 }
 
+/** Times are written in one form, which needs no rules of a language. */
+const compareTexts = (a: string, b: string) => (a === b ? 0 : a < b ? -1 : 1);
+
 function queryTest(query = ""): (text: string) => boolean {
   const wanted = query.trim().toLocaleLowerCase();
-  return (text) => text.toLocaleLowerCase().includes(wanted);
+  return (text) => wanted === "" || text.toLocaleLowerCase().includes(wanted);
 }
 
 /** How far down the user put an entry; what has no place of its own comes last. */

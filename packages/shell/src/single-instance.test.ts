@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdtempSync, rmSync, statSync } from "node:fs";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -30,6 +31,23 @@ test.each(["short", "long/".repeat(30)])("of several starts one wins: %s path", 
   expect(heard.at(-1)).toEqual(["zundra://settings"]);
   expect(statSync(folder).mode & 0o777).toBe(0o700);
   close();
+});
+
+test("a start waits for a program that is about to end, and not for one that is silent", async () => {
+  const lock = (onStart: () => boolean) =>
+    lockInstance({ folder: home, args: [], name: "Zundra", onStart }, { answer: 100, end: 5000 });
+  const ending = await lock(() => {
+    setTimeout(() => ending?.close(), 100);
+    return false;
+  });
+  const next = await lock(() => true);
+  expect(next).toBeDefined();
+  next?.close();
+
+  const silent = createServer({ allowHalfOpen: true }).listen(join(home, "instance"));
+  await once(silent, "listening");
+  await expect(lock(() => true)).rejects.toThrow("Zundra runs already, but doesn’t answer.");
+  silent.close();
 });
 
 test("the lock of a killed program is taken over, by one", async () => {

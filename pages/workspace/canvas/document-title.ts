@@ -31,3 +31,16 @@ export function htmlDocumentTitle(html: string, fileName = ""): string | undefin
   const isTelling = title !== "" && !genericTitles.has(lower) && lower !== fileName.toLowerCase();
   return isTelling && title.length <= maxTitleLength ? title : undefined;
 }
+
+/** The same for a page that an agent has written, as far as its diff shows it. */
+export function htmlTitleFromDiff(diff: string, fileName = ""): string | undefined {
+  if (!/<title/i.test(diff)) return undefined;
+  const lines = diff
+    .split("\n")
+    .filter((line) => !/^(?:diff |index |--- |\+\+\+ |@@|-)/.test(line));
+  const title = htmlDocumentTitle(
+    lines.map((line) => line.replace(/^[+ ]/, "")).join("\n"),
+    fileName,
+  );
+  return title && /^(?:canvas|artifact)$/i.test(title) ? undefined : title;
+}

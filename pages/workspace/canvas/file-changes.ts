@@ -4,6 +4,7 @@ import { folderOf, isQaPath, resolveChatPath } from "../paths/workspace-paths.ts
 import type { ToolCallItem } from "../tools/tool-call.ts";
 import { changeContentAfter, changeDiffText, changeKind, mergeFileDiffs } from "./change-diff.ts";
 import type { FileChange } from "./change-diff.ts";
+import { rememberedByTurn } from "./remembered-by-turn.ts";
 
 interface ChangingItem extends ToolCallItem {
   id?: string | undefined;
@@ -38,44 +39,34 @@ function* changesIn(items: readonly ChangingItem[] = []): Generator<ChangeOfItem
 
 const isDeletion = (change: FileChange) => changeKind(change) === "delete";
 
-/** Records never change, so what follows from one is found out once. */
-function oncePerRecord<Key extends object, Value>(find: (record: Key) => Value) {
-  const known = new WeakMap<Key, Value>();
-  return (record: Key): Value => {
-    const value = known.get(record) ?? find(record);
-    known.set(record, value);
-    return value;
-  };
-}
-
 /**
  * The files that a chat's agents changed, each with a text that differs from one change to the next;
- * null for a file that was deleted.
+ * null for a file that was deleted. The same map as long as nothing was changed.
  */
-export const changedFilesOfChat = oncePerRecord(
-  (chat: ChangingChat): ReadonlyMap<string, string | null> => {
-    const versions = new Map<string, string | null>();
-    for (const turn of chat.turns ?? []) {
-      for (const { change, item } of changesIn(turn.items)) {
-        const path = isQaPath(change.path) ? "" : resolveChatPath(change.path, chat.cwd);
-        const isDone = item.status === undefined || item.status === "completed";
-        if (!path || !isDone) continue;
-        versions.set(path, isDeletion(change) ? null : `${turn.id}:${item.id}:${hashOf(change)}`);
-      }
-    }
-    return versions;
-  },
+export const changedFilesOfChat = rememberedByTurn<
+  ChangingItem,
+  readonly [path: string, version: string | null],
+  ReadonlyMap<string, string | null>
+>(
+  (topItem, turnId, { cwd }) =>
+    [...changesIn([topItem])].flatMap(({ change, item }) => {
+      const path = isQaPath(change.path) ? "" : resolveChatPath(change.path, cwd);
+      const isDone = item.status === undefined || item.status === "completed";
+      if (!path || !isDone) return [];
+      return [[path, isDeletion(change) ? null : `${turnId}:${item.id}:${hashOf(change)}`]];
+    }),
+  (versions) => new Map(versions),
 );
 
 /** FNV-1a over the character codes of the record's text. */
-const hashOf = oncePerRecord((change: FileChange): string => {
+function hashOf(change: FileChange): string {
   const text = JSON.stringify(change);
   let hash = 0x811c9dc5;
   for (let index = 0; index < text.length; index += 1) {
     hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193);
   }
   return (hash >>> 0).toString(36);
-});
+}
 
 /** The last change of a file, with everything that its turn did to it. */
 export interface FileChangeResult {

@@ -1,26 +1,87 @@
-import mark from "../assets/mark.svg";
-import { ScreenTitle } from "../start/screen-title.tsx";
-import { useTranslation } from "../store/language.tsx";
-import { useWorkspace } from "../store/workspace-context.tsx";
+import { t } from "@zundra/localization/strings";
+import { useCallback, useEffect } from "react";
+import type { CSSProperties } from "react";
+import { useMenuHost } from "../kit/menus/menu-host.tsx";
+import { chatViewState } from "../layout-rules.ts";
+import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
+import { WorkspaceSearchPalette } from "../palette/search-palette.tsx";
+import { WorkspaceSidebar } from "../sidebar/workspace-sidebar.tsx";
+import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
+import { useAutomaticSidebar } from "./automatic-sidebar.ts";
+import { NoticeBar } from "./notice-bar.tsx";
+import { useShortcuts } from "./shortcuts.ts";
+import { toggleStage } from "./stage-target.ts";
+import { Toolbar } from "./toolbar.tsx";
+import { windowTitleFor } from "./window-title.ts";
+import "./frame.css";
 
-/** What somebody sees who is signed in: who they are, and the way out. */
+function useWindowTitle(): void {
+  const title = useWorkspaceValue(({ chat }) => chat?.title ?? "");
+  useEffect(() => {
+    document.title = windowTitleFor(title, t("app.name"));
+  }, [title]);
+}
+
+/** A menu belongs to what is shown, and goes with it. */
+function useMenuEnd(): void {
+  const { snapshot } = useWorkspace();
+  const { closeMenu } = useMenuHost();
+  const { module, selected, canvasOpen, canvasExpanded, sidebarCollapsed, settingsOpen } = snapshot;
+  useEffect(
+    () => closeMenu(),
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each of them is another place
+    [closeMenu, module, selected, canvasOpen, canvasExpanded, sidebarCollapsed, settingsOpen],
+  );
+}
+
+function ChatWorkspace() {
+  const { store } = useWorkspace();
+  const menus = useWorkspaceMenus();
+  const isWelcome = useWorkspaceValue((snapshot) => chatViewState(snapshot).welcome);
+  const isNew = useWorkspaceValue(({ chat }) => chat === null);
+  const isCovered = useWorkspaceValue(
+    ({ canvasOpen, canvasItem, canvasExpanded }) => canvasOpen && !!canvasItem && canvasExpanded,
+  );
+  const toggle = useCallback(() => toggleStage(store, []), [store]);
+  useShortcuts({ store, menus, toggleStage: toggle });
+
+  const classes = `${isWelcome ? " empty" : ""}${isNew ? " new-conversation" : ""}`;
+  return (
+    <section id="chatWorkspace" className={`chat-workspace${classes}`} inert={isCovered}>
+      <Toolbar badgeCount={0} toggleStage={toggle} />
+      <NoticeBar />
+      <div className="conversation-stage" />
+    </section>
+  );
+}
+
+/** The frame of the window: chats and projects, the conversation, and what was made beside it. */
 export function DesktopWorkspaceShell() {
   const { store, snapshot } = useWorkspace();
-  const { t } = useTranslation();
-  const { identity, notice } = snapshot;
+  useWindowTitle();
+  useMenuEnd();
+  useAutomaticSidebar();
+  const { module, sidebarCollapsed, sidebarWidth, searchShown } = snapshot;
+  const { canvasOpen, canvasItem, canvasExpanded } = snapshot;
+  const hasCanvas = canvasOpen && canvasItem !== null;
+  const closeSearch = () => store.ui.setUi({ searchShown: false, search: "" });
   return (
-    <main className="start-page">
-      <div className="title-strip" />
-      <section className="start-message" aria-labelledby="account-name">
-        <img src={mark} width="40" height="40" alt="" />
-        <p>{t("general.accountTitle")}</p>
-        <ScreenTitle id="account-name">{identity.user?.displayName}</ScreenTitle>
-        <p>{identity.user?.email}</p>
-        <button type="button" className="button" onClick={() => void store.account.signOut()}>
-          {t("general.signOut")}
-        </button>
-        {notice && <p role={notice.error ? "alert" : "status"}>{notice.message}</p>}
-      </section>
-    </main>
+    <>
+      <div
+        id="app"
+        className="app-shell"
+        data-module={module}
+        data-sidebar-collapsed={sidebarCollapsed || undefined}
+        data-canvas-open={hasCanvas || undefined}
+        data-canvas-expanded={(hasCanvas && canvasExpanded) || undefined}
+        style={{ "--sidebar-w": `${sidebarWidth}px` } as CSSProperties}
+      >
+        <WorkspaceSidebar />
+        <main id="main" className="main">
+          <ChatWorkspace />
+        </main>
+      </div>
+      {searchShown && <WorkspaceSearchPalette close={closeSearch} />}
+    </>
   );
 }

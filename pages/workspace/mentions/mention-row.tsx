@@ -37,9 +37,7 @@ function useDescription(item: MentionItem, tab: MentionTabId): string | undefine
   const { kind, detail, timeLabel, projectName, expanded, chatCount, nestedUnderProjectId } = item;
   if (kind === "project") {
     if (tab !== "projects") return joined(t("shell.projectMenu"), timeLabel);
-    return expanded || !chatCount
-      ? undefined
-      : t("shell.projectsChatsCount", { count: chatCount });
+    return expanded || !chatCount ? undefined : t("shell.projectChatsCount", { count: chatCount });
   }
   if (kind !== "conversation") return detail;
   return tab === "chats" || nestedUnderProjectId ? timeLabel : joined(projectName, timeLabel);

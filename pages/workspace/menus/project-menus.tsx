@@ -1,15 +1,13 @@
 import { chatInProject, isAbsolutePath, projectHasPath } from "@zundra/protocol/paths";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
-import { buildSidebarGroups, type SidebarGroup } from "@zundra/protocol/sidebar-groups";
+import { buildSidebarGroups } from "@zundra/protocol/sidebar-groups";
 import type { MenuPoint, MenuRow } from "../kit/menus/menu-items.ts";
 import { referencePathTooltip } from "../mentions/references.ts";
 import { confirmDeleteProject } from "../projects/delete-project.tsx";
 import { projectKindIcon } from "../projects/project-kind-icon.ts";
-import type { ChatRow, WorkspaceSnapshot } from "../store/snapshot.ts";
+import type { ProjectGroup } from "../sidebar/sidebar-lists.ts";
+import type { WorkspaceSnapshot } from "../store/snapshot.ts";
 import type { MenuTools } from "./menu-tools.ts";
-
-/** A project of the sidebar, or a folder that it shows like one. */
-export type ProjectGroup = SidebarGroup<ChatRow, ProjectRecord>;
 
 const separator = { separator: true } as const;
 
@@ -20,7 +18,7 @@ function projectGroups(snapshot: WorkspaceSnapshot): ProjectGroup[] {
 }
 
 /** Where the open chat works, or the next one. */
-function isCurrent(snapshot: WorkspaceSnapshot, group: ProjectGroup): boolean {
+export function isCurrentProject(snapshot: WorkspaceSnapshot, group: ProjectGroup): boolean {
   const { chat, config, projectId, module } = snapshot;
   if (chat) return chatInProject(chat, group);
   if (config.scope !== "folder") return false;
@@ -33,14 +31,16 @@ function isCurrent(snapshot: WorkspaceSnapshot, group: ProjectGroup): boolean {
 export function projectMenus(tools: MenuTools) {
   const { store, t, openMenu, dialog } = tools;
 
+  const { chats, projects } = store.api ?? {};
+  const canAddProject = Boolean(chats?.chooseFolder && projects?.add);
+
   /** The user picks a folder. */
   const addNewProject = (): void => void store.projects.addProject();
 
   const projectMenuItems = (): MenuRow[] => {
     const snapshot = store.getSnapshot();
     const groups = projectGroups(snapshot);
-    const current = groups.find((group) => isCurrent(snapshot, group));
-    const canAdd = store.api?.chats?.chooseFolder && store.api.projects?.add;
+    const current = groups.find((group) => isCurrentProject(snapshot, group));
     const heading: MenuRow[] = [{ heading: t("shell.projects") }];
     const add: MenuRow = {
       id: "project:new",
@@ -59,7 +59,7 @@ export function projectMenus(tools: MenuTools) {
         action: () => store.projects.useProject(group.id),
       })),
       ...(groups.length > 0 ? [separator] : []),
-      ...(canAdd ? [add] : []),
+      ...(canAddProject ? [add] : []),
       {
         id: "project:none",
         label: t("shell.noProject"),
@@ -154,6 +154,7 @@ export function projectMenus(tools: MenuTools) {
   };
 
   return {
+    canAddProject,
     addNewProject,
     /** Where the chat works. */
     projectMenu: (anchor: HTMLElement): void => openMenu(anchor, projectMenuItems, true),

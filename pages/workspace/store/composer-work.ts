@@ -34,7 +34,10 @@ export class ComposerWork {
   readonly begin = (session: object): (() => void) => {
     this.#busy.add(session);
     this.#state.commit({});
+    let isOver = false;
     return () => {
+      if (isOver) return;
+      isOver = true;
       this.#busy.delete(session);
       this.#state.commit({});
     };

@@ -4,7 +4,10 @@ import type { WorkspaceApi } from "./workspace-api.ts";
 import type { WorkspaceController } from "./workspace-controller.ts";
 import type { WorkspaceState } from "./workspace-state.ts";
 
-interface Listeners extends Pick<WorkspaceController, "settings" | "ui" | "notices" | "chats"> {
+type Family = "settings" | "ui" | "notices" | "chats" | "sideQuestions";
+
+interface Listeners {
+  families: Pick<WorkspaceController, Family>;
   state: WorkspaceState;
   startUp: Pick<StartUp, "runtimeChanged" | "identityChanged">;
   hearWorkbench: (event: WorkbenchEvent) => void;
@@ -13,8 +16,9 @@ interface Listeners extends Pick<WorkspaceController, "settings" | "ui" | "notic
 /** Brings everything that the page hears to the family that it concerns. */
 export function listen(
   { runtime, identity, app, drafts, notifications, chats: chatEvents, ...api }: WorkspaceApi,
-  { state, startUp, settings, ui, notices, chats, hearWorkbench }: Listeners,
+  { state, startUp, families, hearWorkbench }: Listeners,
 ): (() => void)[] {
+  const { settings, ui, notices, chats, sideQuestions } = families;
   const isSignedIn = () => !identity || state.getSnapshot().identity.status === "signed-in";
   const subscriptions = [
     runtime?.onChange?.(startUp.runtimeChanged),
@@ -22,6 +26,9 @@ export function listen(
     chatEvents?.onEvent?.((event) => {
       if (isSignedIn()) state.inFrame(() => hearWorkbench(event));
     }),
+    api.agentTasks?.onSideQuestionEvent?.((event) =>
+      state.inFrame(() => sideQuestions.eventHeard(event)),
+    ),
     drafts?.onOpen?.(() => ui.setUi({ draftsShown: true })),
     drafts?.onRestore?.((key) => void chats.restoreDraft(key)),
     notifications?.onTarget?.(() => void chats.takeNotificationTarget()),
@@ -32,10 +39,11 @@ export function listen(
     app?.onDeepLink?.((link) => {
       if (link.kind === "chat") {
         const { chatId, requestId } = link;
-        return void chats.openCloudNotice({ chatId, requestId });
+        void chats.openCloudNotice({ chatId, requestId });
+      } else {
+        const { tab, section } = link;
+        ui.setUi({ settingsOpen: true, settingsTab: tab, settingsSection: section ?? null });
       }
-      const { tab, section } = link;
-      ui.setUi({ settingsOpen: true, settingsTab: tab, settingsSection: section ?? null });
     }),
     api.onLifecycleError?.((message) => notices.setNotice(message, true)),
   ];

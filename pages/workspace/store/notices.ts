@@ -31,7 +31,10 @@ export class Notices {
   readonly setNotice = (message: string, error = false, kind?: string, tone?: string): void => {
     const notice = this.#make(message.trim(), error, kind, tone);
     // The composer tells of it, for as long as it is so.
-    if (notice.message === this.#t("drafts.saveFailed")) return this.#saveDrafts();
+    if (notice.message === this.#t("drafts.saveFailed")) {
+      this.#saveDrafts();
+      return;
+    }
     const { notice: shown } = this.#state.getSnapshot();
     const isShown =
       shown?.message === notice.message &&

@@ -27,22 +27,13 @@ test("a preference is there at once; when it can't be saved, only that one goes 
 });
 
 test("settings that were read before a change don't undo it", async () => {
-  const { main, store } = await openPageStore();
-  let answer = () => {};
-  const release = new Promise<void>((resolve) => (answer = resolve));
-  main.answer({
-    "settings:read": () => settingsWith({ appearance: "light" }),
-    "settings:update": async () => {
-      await release;
-      return settingsWith().preferences;
-    },
-  });
+  const { program, store } = await openPageStore();
+  const release = program.hold("settings:read");
+  const reading = store.settings.refreshSettings();
   const changing = store.settings.updatePreferences({ appearance: "dark" });
-  await store.settings.refreshSettings();
-  expect(store.getSnapshot().settings.preferences.appearance).toBe("dark");
-  answer();
-  await changing;
   await settled();
+  release();
+  await Promise.all([reading, changing]);
   expect(store.getSnapshot().settings.preferences.appearance).toBe("dark");
 });
 

@@ -38,6 +38,8 @@ export class Settings {
   readonly #options: SettingsOptions;
   readonly #reads = new NewestRequest();
   readonly #surfaceReads = new NewestRequest();
+  /** Readings under way: what changes meanwhile isn't in them. */
+  #reading = 0;
   /** Changes that aren't confirmed yet. */
   #changes: readonly Patch[] = [];
 
@@ -49,10 +51,11 @@ export class Settings {
   readonly refreshSettings = async ({ refreshModels }: RefreshOptions = {}): Promise<void> => {
     const { api, state } = this.#options;
     const isNewest = this.#reads.begin();
+    this.#reading += 1;
     const [settings, key] = await Promise.all([
       api?.settings?.read?.(refreshModels ? { refreshModels } : undefined),
       api?.key?.status?.(),
-    ]);
+    ]).finally(() => (this.#reading -= 1));
     if (!isNewest()) return;
     const before = state.getSnapshot();
     const preferences = settings && this.#withChanges(withLanguage(settings.preferences));
@@ -79,7 +82,8 @@ export class Settings {
       await api?.settings?.update?.(patch);
       this.#forget(patch);
       if (!isSameAccount()) return;
-      if (changesAccess(patch) || changesModels(patch)) await this.refreshSettings();
+      const isMore = changesAccess(patch) || changesModels(patch);
+      if (isMore || this.#reading > 0) await this.refreshSettings();
       await this.#followModel(patch);
     } catch (error) {
       this.#forget(patch);
@@ -92,6 +96,8 @@ export class Settings {
   /** Preferences were changed, here or in another window. */
   readonly preferencesChanged = ({ preferences, models }: PushedPreferences): void => {
     this.#show(this.#withChanges(preferences), models ? { models } : {});
+    // Whatever the next event brings is read then.
+    if (this.#reading > 0) this.refreshSettings().catch(() => undefined);
   };
 
   readonly refreshSurfaces = async (): Promise<void> => {

@@ -181,7 +181,7 @@ interface AgentState {
   accountConnections: Readonly<Record<string, AccountConnection>>;
 }
 
-interface SideMessage {
+export interface SideMessage {
   role: "user" | "assistant";
   text: string;
   thought?: string;

@@ -63,6 +63,12 @@ export class Ui {
     state.commit(next);
   };
 
+  /** The user opens or closes the sidebar, and finds it so next time. */
+  readonly showSidebar = (isShown: boolean): void => {
+    this.#options.stored.save("sidebarCollapsed", !isShown);
+    this.setUi({ sidebarCollapsed: !isShown });
+  };
+
   readonly openCodeSearch = (codeSearchQuery = ""): void =>
     this.#options.state.commit({ codeSearchOpen: true, codeSearchQuery });
   readonly closeCodeSearch = (): void => this.#options.state.commit({ codeSearchOpen: false });

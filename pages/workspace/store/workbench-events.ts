@@ -1,34 +1,66 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { agentNotice } from "./event-notices.ts";
+import type { Outbox } from "./sending/outbox.ts";
+import type { Stops } from "./turns/stops.ts";
 import type { WorkspaceController } from "./workspace-controller.ts";
 import type { WorkspaceState } from "./workspace-state.ts";
 
+/** The families that hear of it. */
 type Families = Pick<
   WorkspaceController,
-  "notices" | "settings" | "records" | "chatList" | "chats" | "projects"
+  | "notices"
+  | "settings"
+  | "records"
+  | "chatList"
+  | "chats"
+  | "projects"
+  | "agents"
+  | "requests"
+  | "goals"
 >;
 
-interface WorkbenchEventOptions extends Families {
+interface WorkbenchEventOptions {
+  families: Families;
+  outbox: Pick<Outbox, "chatUpdated">;
+  stops: Pick<Stops, "chatUpdated">;
   state: WorkspaceState;
   translate: Translate;
 }
 
+/** What can't be read now is read with the next event, or when the page needs it. */
+const refresh = (reading: Promise<void>) => void reading.catch(() => undefined);
+
 /** Brings what happens in chats, agents and accounts to the families that it concerns. */
 export function hearWorkbench(event: WorkbenchEvent, options: WorkbenchEventOptions): void {
-  const { state, translate, notices, settings, records, chatList, chats, projects } = options;
-  // What can't be read now is read with the next event, or when the page needs it.
-  const refresh = (reading: Promise<void>) => void reading.catch(() => undefined);
+  const { state, translate, outbox, stops, families } = options;
+  const { notices, settings, records, chatList, chats, projects } = families;
+  const { agents, requests, goals } = families;
   switch (event.type) {
     case "chat-updated":
       records.chatUpdated(event);
       chatList.chatUpdated(event);
+      outbox.chatUpdated(event);
+      stops.chatUpdated(event);
       break;
     case "turn-changed":
       records.turnChanged(event);
       break;
     case "chat-deleted":
       chats.chatDeleted(event.chatId);
+      requests.chatDeleted(event.chatId);
+      break;
+    case "request":
+      requests.asked(event);
+      break;
+    case "request-resolved":
+      requests.resolved(event);
+      break;
+    case "goal-updated":
+      goals.goalUpdated(event);
+      break;
+    case "runtime-preparation":
+      agents.preparationProgressed(event);
       break;
     case "queue-updated":
       chats.queueUpdated(event);
@@ -45,6 +77,7 @@ export function hearWorkbench(event: WorkbenchEvent, options: WorkbenchEventOpti
       break;
     case "account-updated":
       settings.applyGoogleSubscription(event);
+      agents.accountUpdated(event);
       refresh(settings.refreshSettings());
       break;
     case "agent-notice": {

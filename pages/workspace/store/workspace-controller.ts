@@ -18,12 +18,16 @@ import { reportActivity } from "./page-activity.ts";
 import { Projects } from "./projects/projects.ts";
 import { Records } from "./records/records.ts";
 import { Requests } from "./requests/requests.ts";
+import { Deliveries } from "./sending/deliveries.ts";
+import { Outbox } from "./sending/outbox.ts";
+import { Refusals } from "./sending/refusals.ts";
 import { Sending } from "./sending/sending.ts";
 import { Settings } from "./settings.ts";
 import { SideQuestions } from "./side-questions/side-questions.ts";
 import type { WorkspaceSnapshot } from "./snapshot.ts";
 import { type BootOptions, StartUp } from "./start-up.ts";
 import { type SettingsStorage, StoredSettings } from "./stored-settings.ts";
+import { Stops } from "./turns/stops.ts";
 import { Turns } from "./turns/turns.ts";
 import { Ui } from "./ui.ts";
 import { hearWorkbench } from "./workbench-events.ts";
@@ -89,6 +93,8 @@ export class WorkspaceController {
   readonly #stored: StoredSettings;
   readonly #state: WorkspaceState;
   readonly #work: ComposerWork;
+  readonly #stops: Stops;
+  readonly #outbox: Outbox;
   readonly #translate: Translate;
   #subscriptions: (() => void)[] = [];
 
@@ -128,7 +134,7 @@ export class WorkspaceController {
     }));
     const drafts = (this.drafts = new Drafts({
       ...common,
-      reload: async () => void (await this.composer.loadDrafts()),
+      reload: () => this.composer.loadDrafts(),
     }));
     const composer = (this.composer = new Composer({
       ...common,
@@ -157,21 +163,65 @@ export class WorkspaceController {
       chats,
       useFolder: (cwd) => this.agents.changeChat({ scope: "folder", cwd }),
     });
-    this.agents = new Agents(common);
-    this.requests = new Requests(common);
-    this.canvas = new Canvas(common);
-    this.turns = new Turns(common);
-    this.goals = new Goals(common);
-    this.sideQuestions = new SideQuestions(common);
-    this.sending = new Sending(common);
+    const { refreshSettings } = this.settings;
+    const agents = (this.agents = new Agents({
+      ...common,
+      ui,
+      composer,
+      chatList,
+      refreshSettings,
+    }));
+    const stops = (this.#stops = new Stops({
+      records,
+      changed: (chatId) => {
+        records.refresh(chatId);
+        this.requests.refresh();
+      },
+    }));
+    this.requests = new Requests({ ...common, isStopped: stops.has });
+    const canvas = (this.canvas = new Canvas({
+      ...common,
+      ui,
+      clientProfile,
+      records,
+      composer,
+      sideChatShown: (id) => this.sideQuestions.select(id),
+      sideChatClosed: (id) => this.sideQuestions.forgetSideQuestion(id),
+    }));
+
+    const outbox = (this.#outbox = new Outbox({ state, records, drafts, composer }));
+    const deliveries = new Deliveries({ api, state, records, outbox, stops });
+    const refusals = new Refusals({ translate, notices, ui, agents });
+    const writing = { ...common, records, composer, work, outbox, deliveries, refusals };
+    const turns = (this.turns = new Turns({ ...writing, chatList, stops }));
+    const goals = (this.goals = new Goals({ ...common, records, composer, work, chats }));
+    const sideQuestions = (this.sideQuestions = new SideQuestions({
+      ...common,
+      composer,
+      agents,
+      canvas,
+    }));
+    this.sending = new Sending({
+      ...writing,
+      chatList,
+      chats,
+      agents,
+      turns,
+      goals,
+      sideQuestions,
+      projects: this.projects,
+      canvas,
+      ui,
+    });
 
     const startUp = new StartUp({
       api,
       state,
       notifyError,
       listen: () => {
-        const hear = (event: WorkbenchEvent) => hearWorkbench(event, { ...this, state, translate });
-        const listeners = { ...this, state, startUp, hearWorkbench: hear };
+        const hear = (event: WorkbenchEvent) =>
+          hearWorkbench(event, { families: this, outbox, stops, state, translate });
+        const listeners = { families: this, state, startUp, hearWorkbench: hear };
         if (api) this.#subscriptions = listen(api, listeners);
       },
       loadWorkspace: (asked) => this.#loadWorkspace(asked),
@@ -186,6 +236,8 @@ export class WorkspaceController {
     this.notices.stop();
     this.drafts.stop();
     this.composer.stop();
+    this.turns.stop();
+    this.canvas.stop();
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
     this.#state.close();
     this.api?.dispose?.();
@@ -197,6 +249,7 @@ export class WorkspaceController {
     const isSameAccount = state.noteAccount();
     this.#stored.account = state.getSnapshot().identity.user?.uid;
     state.commit(rememberedLayout(this.#stored));
+    this.agents.begin();
 
     const draft = this.composer.loadDrafts().catch(() => {
       if (isSameAccount()) this.setNotice(this.#translate("drafts.loadFailed"), true);
@@ -228,6 +281,12 @@ export class WorkspaceController {
     this.chatList.forgetAccount();
     this.chats.forgetAccount();
     this.projects.forgetAccount();
+    this.agents.forgetAccount();
+    this.requests.forgetAccount();
+    this.canvas.forgetAccount();
+    this.#stops.forgetAccount();
+    this.#outbox.forgetAccount();
+    this.turns.forgetAccount();
   }
 }
 

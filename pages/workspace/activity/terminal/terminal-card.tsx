@@ -4,6 +4,7 @@ import { IconButton } from "../../kit/icon-button.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { CopyButton } from "../../transcript/copy-button.tsx";
+import { ScrollGroup } from "../../transcript/scroll-group.tsx";
 import { cleanTerminalText, highlightShellCommand } from "./terminal-text.ts";
 import type { TerminalRun } from "./terminal-text.ts";
 import "../../transcript/code/code.css";
@@ -97,12 +98,11 @@ function Command({ command, exit }: { command: string; exit: ReactNode }) {
       <code className="terminal-prompt" aria-hidden="true">
         $
       </code>
-      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- so that it can be scrolled by keyboard */}
-      <section tabIndex={isFolded ? undefined : 0} aria-label={t("activity.command")}>
+      <ScrollGroup label={t("activity.command")} focusable={!isFolded}>
         <pre className={isWrapped ? "terminal-command is-wrapped" : "terminal-command"}>
           {drawRuns(runs)}
         </pre>
-      </section>
+      </ScrollGroup>
       {exit}
       <div className="terminal-cmd-actions">
         <IconButton
@@ -135,10 +135,9 @@ function Output({ plain, parts }: { plain: string; parts: readonly TerminalRun[]
   const runs = useMemo(() => drawRuns(parts), [parts]);
   return (
     <div className="terminal-section">
-      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- so that it can be scrolled by keyboard */}
-      <section tabIndex={0} aria-label={t("activity.output")}>
+      <ScrollGroup label={t("activity.output")}>
         <pre className={isWrapped ? "terminal-output is-wrapped" : "terminal-output"}>{runs}</pre>
-      </section>
+      </ScrollGroup>
       <div className="terminal-output-actions">
         <IconButton
           icon="textWrap"

@@ -86,36 +86,44 @@ export class AccountConnections {
   }
 
   async #connect(agent: AccountAgent, job: Job, inline: boolean): Promise<void> {
-    const { api, state, translate, notices, preparations } = this.#options;
+    const { state, notices } = this.#options;
     const isSameAccount = state.noteAccount();
     const isWanted = () => isSameAccount() && !job.isCancelled;
     const { notice } = state.getSnapshot();
     try {
       this.#show(agent, { phase: "checking" });
-      const { ready } = agentEntry(state.getSnapshot().settings, agent) ?? {};
-      if (!ready && api?.agents?.prepare) {
-        this.#show(agent, { phase: "preparing" });
-        const isReady = await preparations.prepareAgent(agent);
-        if (!isWanted()) return;
-        const { error } = state.getSnapshot().runtimePreparationDetails[agent] ?? {};
-        if (!isReady) {
-          const reason = error ?? translate("runtime.failed");
-          return this.#show(agent, { phase: "failed", error: reason });
-        }
-      }
-      if (isSignedIn(state.getSnapshot(), agent)) {
-        return this.#show(agent, { phase: "connected" });
-      }
-      this.#show(agent, { phase: "signing-in", browserOpened: false });
-      await api?.account?.connect?.(agent);
-      const { phase } = state.getSnapshot().accountConnections[agent] ?? {};
-      if (!isWanted() || phase !== "signing-in") return;
-      this.#show(agent, { phase: "signing-in", browserOpened: true });
-      if (!inline && state.getSnapshot().notice === notice) this.#tellToSignIn(agent);
+      await this.#prepare(agent);
+      if (!isWanted()) return;
+      if (isSignedIn(state.getSnapshot(), agent)) this.#show(agent, { phase: "connected" });
+      else await this.#signIn(agent, isWanted);
+      const isOpen = state.getSnapshot().accountConnections[agent]?.browserOpened;
+      const isSilent = inline || state.getSnapshot().notice !== notice;
+      if (isWanted() && isOpen && !isSilent) this.#tellToSignIn(agent);
     } catch (error) {
       if (isWanted()) {
         this.#show(agent, { phase: "failed", error: notices.friendlyError(error) });
       }
+    }
+  }
+
+  /** Rejects with a text for the user when the agent's program can't be made ready. */
+  async #prepare(agent: AccountAgent): Promise<void> {
+    const { api, state, translate, preparations } = this.#options;
+    const { ready } = agentEntry(state.getSnapshot().settings, agent) ?? {};
+    if (ready || !api?.agents?.prepare) return;
+    this.#show(agent, { phase: "preparing" });
+    if (await preparations.prepareAgent(agent)) return;
+    const { error } = state.getSnapshot().runtimePreparationDetails[agent] ?? {};
+    throw Object.assign(new Error(error ?? translate("runtime.failed")), { userFacing: true });
+  }
+
+  async #signIn(agent: AccountAgent, isWanted: () => boolean): Promise<void> {
+    const { api, state } = this.#options;
+    this.#show(agent, { phase: "signing-in", browserOpened: false });
+    await api?.account?.connect?.(agent);
+    const { phase } = state.getSnapshot().accountConnections[agent] ?? {};
+    if (isWanted() && phase === "signing-in") {
+      this.#show(agent, { phase: "signing-in", browserOpened: true });
     }
   }
 

@@ -75,15 +75,19 @@ export function withAuth(
   };
 }
 
+const isSource = (value: unknown): value is AuthSource => sources.some((own) => own === value);
+const isList = (value: unknown): value is AuthSource[] =>
+  Array.isArray(value) && value.length > 0 && value.every(isSource);
+
 /** What the account's pages were told last time. */
 export function rememberedAuth(stored: StoredSettings, before: WorkspaceSnapshot): SnapshotPatch {
-  const isSource = (value: unknown): value is AuthSource => sources.some((own) => own === value);
-  const isList = (value: unknown): value is AuthSource[] =>
-    Array.isArray(value) && value.length > 0 && value.every(isSource);
   const read = <Value>(name: string, isValue: (value: unknown) => value is Value) => {
     const record = stored.read(name);
     const entries = Object.entries(isRecord(record) ? record : {});
-    return Object.fromEntries(entries.filter(([, value]) => isValue(value))) as Record<string, Value>;
+    return Object.fromEntries(entries.filter(([, value]) => isValue(value))) as Record<
+      string,
+      Value
+    >;
   };
   return {
     agentAuth: { ...before.agentAuth, ...read("agentAuth", isSource) },

@@ -159,9 +159,7 @@ export class Agents {
     ui.setUi({ settingsOpen: true, settingsTab: "account" });
   };
 
-  readonly accountUpdated = (
-    event: Extract<WorkbenchEvent, { type: "account-updated" }>,
-  ): void => {
+  readonly accountUpdated = (event: Extract<WorkbenchEvent, { type: "account-updated" }>): void => {
     this.#connections.accountUpdated(event);
     this.refreshNativeModels().catch(() => undefined);
   };
@@ -197,12 +195,13 @@ export class Agents {
   }
 
   #useSource(agent: ChatAgent, source: AuthSource): void {
-    if (isZundraAgent(agent)) return this.#setAuth(agent, ["apiKey"], "apiKey");
+    const isPaidByKey = isZundraAgent(agent);
     const enabled = enabledAuthSources(this.#options.state.getSnapshot(), agent);
     const all = (["login", "apiKey"] as const).filter(
       (other) => other === source || enabled.includes(other),
     );
-    this.#setAuth(agent, enabled.includes(source) ? enabled : all, source);
+    if (isPaidByKey) this.#setAuth(agent, ["apiKey"], "apiKey");
+    else this.#setAuth(agent, enabled.includes(source) ? enabled : all, source);
   }
 
   #setAuth(agent: ChatAgent, enabled: readonly AuthSource[], chosen: AuthSource): void {

@@ -35,7 +35,7 @@ export class ModelEfforts {
   /** The same, but never "auto". */
   manualEffortFor(snapshot: WorkspaceSnapshot, model: string, agent: ChatAgent): Effort {
     const entry = availableModels({ ...snapshot, agent }).find(({ id }) => id === model);
-    const offered = (entry?.efforts ?? []).filter((effort) => effort !== "auto");
+    const offered: Effort[] = (entry?.efforts ?? []).filter((effort) => effort !== "auto");
     const current = currentEffort(snapshot, model, agent);
     const isManual = current !== undefined && current !== "auto";
     const wanted = isManual ? current : this.#remembered(agent, `${model}:manual`);

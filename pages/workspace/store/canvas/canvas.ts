@@ -1,85 +1,231 @@
+import type { Translate } from "@zundra/localization/strings";
+import { pathBaseName } from "@zundra/protocol/paths";
 import type { CanvasItem } from "../../canvas/canvas-item.ts";
-import type { CanvasViewMode } from "../../canvas/canvas-items.ts";
-import type { CanvasSurface } from "../../layout-rules.ts";
+import {
+  type CanvasViewMode,
+  defaultCanvasViewMode,
+  isSameCanvasItem,
+} from "../../canvas/canvas-items.ts";
+import type { ClientProfile } from "../client-profile.ts";
+import type { Composer } from "../composer/composer.ts";
+import { NewestRequest } from "../newest-request.ts";
+import type { Notices } from "../notices.ts";
+import type { Records } from "../records/records.ts";
+import type { WorkspaceSnapshot } from "../snapshot.ts";
+import type { StoredSettings } from "../stored-settings.ts";
+import type { Ui } from "../ui.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
+import { finishedTurn, resultOfTurn } from "./automatic-preview.ts";
+import { CanvasFiles } from "./canvas-files.ts";
+import { CanvasLayout } from "./canvas-layout.ts";
+import { canvasTabsRule, shownItem, tabAfterClosing } from "./canvas-tabs.ts";
+import { PreviewChoices } from "./preview-choices.ts";
+import { fileReference, mentionOf, quotation } from "./quoting.ts";
+import { SeenFiles } from "./seen-files.ts";
+
+export type { OpenFileOptions } from "./canvas-files.ts";
 
 export interface CanvasOptions {
   api: WorkspaceApi | undefined;
   state: WorkspaceState;
-}
-
-/** What the maker of a file's tab knows already. */
-export interface OpenFileOptions extends Partial<
-  Pick<
-    CanvasItem,
-    | "title"
-    | "subtitle"
-    | "language"
-    | "content"
-    | "diff"
-    | "turnId"
-    | "history"
-    | "lineRange"
-    | "chartType"
-    | "parentDirectory"
-    | "imageReadId"
-  >
-> {
-  viewMode?: CanvasViewMode;
-  /** The path is a path to its end, without a line. */
-  literalPath?: boolean;
-  /** Nobody has asked for it. */
-  automatic?: boolean;
+  stored: StoredSettings;
+  translate: Translate;
+  notices: Pick<Notices, "setNotice" | "notifyError">;
+  ui: Pick<Ui, "setUi">;
+  clientProfile: ClientProfile;
+  records: Pick<Records, "get">;
+  composer: Pick<Composer, "setDraft" | "addContextReference">;
+  /** The tab of a side chat is shown, or was closed. */
+  sideChatShown: (id: string) => void;
+  sideChatClosed: (id: string) => void;
 }
 
 /** What is open beside the chat. Nothing here rejects: a file that can't be read says so itself. */
 export class Canvas {
-  readonly #state: WorkspaceState;
+  readonly #options: CanvasOptions;
+  readonly #layout: CanvasLayout;
+  readonly #files: CanvasFiles;
+  readonly #seen: SeenFiles;
+  readonly #choices: PreviewChoices;
+  readonly #selections = new NewestRequest();
 
-  constructor({ state }: CanvasOptions) {
-    this.#state = state;
+  readonly openCanvasFile: CanvasFiles["openCanvasFile"];
+  readonly openCanvasHtmlLink: CanvasFiles["openCanvasHtmlLink"];
+  readonly resizeCanvas: CanvasLayout["resizeCanvas"];
+  readonly resetCanvasSurfaceWidth: CanvasLayout["resetCanvasSurfaceWidth"];
+  readonly resetLayout: CanvasLayout["resetLayout"];
+
+  constructor(options: CanvasOptions) {
+    this.#options = options;
+    const { state, stored } = options;
+    state.addRule(canvasTabsRule);
+    this.#choices = new PreviewChoices(state, stored);
+    const seen = (this.#seen = new SeenFiles({ ...options, reload: (item) => this.#reload(item) }));
+    const layout = (this.#layout = new CanvasLayout(options));
+    const files = (this.#files = new CanvasFiles({
+      ...options,
+      seen,
+      open: (item, viewMode, opened) => this.openCanvas(item, viewMode, opened),
+      noteSelection: () => this.#selections.begin(),
+    }));
+    state.addRule({
+      act: (now, before) => {
+        const turn = finishedTurn(now, before);
+        if (turn) void this.#openResult(turn);
+      },
+    });
+    this.openCanvasFile = files.openCanvasFile;
+    this.openCanvasHtmlLink = files.openCanvasHtmlLink;
+    this.resizeCanvas = layout.resizeCanvas;
+    this.resetCanvasSurfaceWidth = layout.resetCanvasSurfaceWidth;
+    this.resetLayout = layout.resetLayout;
   }
 
   readonly openCanvas = (
     canvasItem: CanvasItem,
-    canvasViewMode: CanvasViewMode = "preview",
-    _options?: { automatic?: boolean },
-  ): void => this.#state.commit({ canvasOpen: true, canvasItem, canvasViewMode });
-
-  readonly openCanvasFile = async (
-    _chatId: string,
-    _path: string,
-    _options?: OpenFileOptions,
-  ): Promise<void> => {};
-
-  /** Follows a link inside a web page of the chat. */
-  readonly openCanvasHtmlLink = async (_item: CanvasItem, _link: string): Promise<void> => {};
+    canvasViewMode: CanvasViewMode = defaultCanvasViewMode(canvasItem),
+    { automatic = false }: { automatic?: boolean | undefined } = {},
+  ): void => {
+    const { state, sideChatShown } = this.#options;
+    this.#selections.overtake();
+    if (!automatic) this.#choices.save({ manual: true });
+    const sidebar = this.#layout.roomFor(canvasItem);
+    const shown = { canvasItem, canvasViewMode, canvasSwitcherTab: null };
+    state.commit({ canvasOpen: true, ...shown, ...sidebar });
+    if (canvasItem.sideQuestionId) sideChatShown(canvasItem.sideQuestionId);
+  };
 
   /** Until the program has a browser of its own, the system's opens the address. */
-  readonly openBrowserTab = (
-    _address: string,
-    _options?: { chatId?: string; title?: string; background?: boolean },
-  ): void => {};
+  readonly openBrowserTab = (address: string): void => {
+    const { api, notices } = this.#options;
+    api?.app?.openExternal?.(address).catch(notices.notifyError);
+  };
 
-  readonly closeCanvas = (): void => this.#state.commit({ canvasOpen: false });
-  readonly closeCanvasTab = (_item: CanvasItem): void => {};
+  readonly closeCanvas = (): void => {
+    this.#selections.overtake();
+    this.#choices.save({ dismissed: true });
+    this.#options.state.commit({ canvasOpen: false });
+  };
+
+  readonly closeCanvasTab = (item: CanvasItem): void => {
+    const { state, sideChatClosed } = this.#options;
+    const { canvasTabs, canvasItem, canvasOpen } = state.getSnapshot();
+    const closed = canvasTabs.find((tab) => isSameCanvasItem(tab, item));
+    if (item.sideQuestionId) sideChatClosed(item.sideQuestionId);
+    if (!closed) return;
+    const tabs = canvasTabs.filter((tab) => tab !== closed);
+    const isShown = canvasItem !== null && isSameCanvasItem(canvasItem, closed);
+    const next = isShown ? tabAfterClosing(canvasTabs, closed) : canvasItem;
+    if (next && canvasOpen) {
+      state.commit({ canvasTabs: tabs, ...this.#layout.afterClosing(tabs, next) });
+      if (isShown) this.#showAgain(next);
+      return;
+    }
+    if (canvasOpen) this.closeCanvas();
+    // What is gone doesn't come back with the canvas.
+    const isGone = isShown && item.kind === "side-question";
+    state.commit({ canvasTabs: tabs, ...(isGone && { canvasItem: null }) });
+  };
+
   /** Opens what was open last, else `fallback`. */
-  readonly toggleCanvas = (_fallback?: CanvasItem): void => {};
-  readonly setCanvasExpanded = (canvasExpanded: boolean): void =>
-    this.#state.commit({ canvasExpanded });
-  /** Only while the item is shown. */
-  readonly updateCanvasItem = (_item: CanvasItem, _changes: Partial<CanvasItem>): void => {};
-  readonly markCanvasViewed = (_item: CanvasItem): void => {};
-  /** Names the item in the composer, with what was selected in it. */
-  readonly quoteCanvasToDraft = (_item: CanvasItem, _selection?: string): void => {};
+  readonly toggleCanvas = (fallback?: CanvasItem): void => {
+    const { canvasOpen, canvasItem, canvasViewMode, selected } = this.#options.state.getSnapshot();
+    if (canvasOpen) {
+      this.closeCanvas();
+      return;
+    }
+    const isOwn = !canvasItem?.chatId || selected === null || canvasItem.chatId === selected;
+    if (canvasItem && isOwn) this.openCanvas(canvasItem, canvasViewMode ?? undefined);
+    else if (fallback) this.openCanvas(fallback);
+  };
 
-  readonly resizeCanvas = (
-    _surface: CanvasSurface,
-    _width: number,
-    _ratio?: number,
-    _window?: { shellWidth?: number | null; kind?: string },
-  ): void => {};
-  readonly resetCanvasSurfaceWidth = (_surface: CanvasSurface): void => {};
-  readonly resetLayout = (_options?: { includeWindow?: boolean }): void => {};
+  readonly setCanvasExpanded = (canvasExpanded: boolean): void => {
+    const { state } = this.#options;
+    if (shownItem(state.getSnapshot())) state.commit({ canvasExpanded });
+  };
+
+  /** Only while the item is shown. */
+  readonly updateCanvasItem = (item: CanvasItem, changes: Partial<CanvasItem>): void => {
+    const { state } = this.#options;
+    if (shownItem(state.getSnapshot()) === item)
+      state.commit({ canvasItem: { ...item, ...changes } });
+  };
+
+  readonly markCanvasViewed = ({ id, chatId, filePath, revision }: CanvasItem): void => {
+    const item = shownItem(this.#options.state.getSnapshot());
+    const isShown = item?.id === id && item.revision === revision;
+    if (!isShown || item.history || item.error || item.loading || !filePath || !chatId) return;
+    this.#seen.see(chatId, filePath, revision);
+  };
+
+  /** Names the item in the composer, with what was selected in it. */
+  readonly quoteCanvasToDraft = (item: CanvasItem, selection?: string): void => {
+    const { state, translate, composer } = this.#options;
+    const { draft } = state.getSnapshot();
+    const mention = mentionOf(item, translate);
+    const space = draft && !/\s$/.test(draft) ? " " : "";
+    composer.setDraft(`${draft}${space}${quotation(mention, item, selection)}`);
+    const { filePath: path, title } = item;
+    if (!path || selection?.trim()) return;
+    const label = title || pathBaseName(path);
+    const candidate = { id: path, kind: "file" as const, label, path };
+    void composer.addContextReference(candidate, fileReference(item, mention));
+  };
+
+  stop(): void {
+    this.#layout.stop();
+  }
+
+  forgetAccount(): void {
+    this.#selections.overtake();
+    this.#seen.forgetAccount();
+  }
+
+  /** A tab that comes to the front shows what its file is now. */
+  #showAgain(item: CanvasItem): void {
+    const { api, state } = this.#options;
+    const { filePath, kind, history, diff, title, subtitle, turnId } = item;
+    const chatId = item.chatId ?? state.getSnapshot().selected;
+    const isMedia = ["image", "audio", "video"].includes(kind);
+    if (!filePath || isMedia || history || !chatId || !api?.chats?.readFile) {
+      this.openCanvas(item);
+      return;
+    }
+    const known = { diff, title, subtitle, turnId };
+    const told = Object.entries(known).filter(([, value]) => value !== undefined);
+    void this.openCanvasFile(chatId, filePath, Object.fromEntries(told));
+  }
+
+  /** An agent has changed the file that is shown. */
+  #reload({ chatId = "", filePath = "", title, subtitle, turnId }: CanvasItem): void {
+    const { canvasViewMode } = this.#options.state.getSnapshot();
+    void this.openCanvasFile(chatId, filePath, {
+      title,
+      ...(subtitle && { subtitle }),
+      ...(turnId && { turnId }),
+      ...(canvasViewMode && { viewMode: canvasViewMode }),
+      automatic: true,
+    });
+  }
+
+  /** Shows what a turn was about, unless the user has something else open or wants nothing. */
+  async #openResult(turn: NonNullable<ReturnType<typeof finishedTurn>>): Promise<void> {
+    const { api, state } = this.#options;
+    const snapshot: WorkspaceSnapshot = state.getSnapshot();
+    const { chat, windowActive } = snapshot;
+    const { manual, dismissed } = this.#choices.current;
+    const isWanted = windowActive !== false && !manual && !dismissed;
+    if (!isWanted || !chat || !api?.chats?.readFile) return;
+    const result = resultOfTurn(snapshot, chat, turn);
+    if (!result?.filePath) return;
+    const { filePath, diff } = result;
+    await this.openCanvasFile(chat.id, filePath, {
+      ...(diff && { diff }),
+      title: result.title,
+      turnId: turn.id,
+      viewMode: "preview",
+      automatic: true,
+    });
+  }
 }

@@ -120,11 +120,13 @@ export class ChatList {
 
   readonly toggleProjectPin = (projectId: string): void => {
     const { pinnedProjects, pinnedOrder } = this.#snapshot;
-    if (pinnedProjects.includes(projectId)) return this.forgetProjectGroup(projectId);
-    this.#options.ui.setUi({
-      pinnedProjects: [...pinnedProjects, projectId],
-      pinnedOrder: [...pinnedOrder, `project:${projectId}`],
-    });
+    if (pinnedProjects.includes(projectId)) this.forgetProjectGroup(projectId);
+    else {
+      this.#options.ui.setUi({
+        pinnedProjects: [...pinnedProjects, projectId],
+        pinnedOrder: [...pinnedOrder, `project:${projectId}`],
+      });
+    }
   };
 
   readonly forgetProjectGroup = (projectId: string): void => {
@@ -249,7 +251,7 @@ export class ChatList {
   #isUnstarted({ id, title, turnCount, threadId, status, ...row }: ChatRow): boolean {
     if (turnCount > 0 || threadId || row.scheduledTaskCount > 0) return false;
     const isMarked = title !== newChatTitle || row.pinned || row.archived;
-    return (!isMarked && status === "idle") || this.#options.isStaged(id);
+    return !isMarked && (status === "idle" || this.#options.isStaged(id));
   }
 
   /** Empty chats that nobody will come back to. What can't be deleted now is tried again next time. */

@@ -31,6 +31,8 @@ export class ChatWrites {
   readonly #options: ChatWritesOptions;
   readonly #waiting = new Map<string, readonly ChatChanges[]>();
   readonly #newest = new Map<string, Promise<void>>();
+  /** Whether agent and model of a chat are what the page shows; it is remembered for the next page. */
+  readonly #unconfirmed = new Map<string, boolean>();
 
   constructor(options: ChatWritesOptions) {
     this.#options = options;
@@ -77,26 +79,38 @@ export class ChatWrites {
   /** Agent or model of the chat may not be what the page shows. */
   isUnconfirmed(chatId: string): boolean {
     const isChanging = this.#waiting.get(chatId)?.some(isSelection) ?? false;
-    return isChanging || this.#options.stored.read(unconfirmedKey(chatId)) === true;
+    return isChanging || this.#hasFailed(chatId);
   }
 
   forgetAccount(): void {
     this.#waiting.clear();
     this.#newest.clear();
+    this.#unconfirmed.clear();
   }
 
   async #send(chatId: string, changes: ChatChanges): Promise<void> {
-    const { update, confirmed, stored } = this.#options;
+    const { update, confirmed } = this.#options;
     try {
       const summary = await update(chatId, changes);
       const names = Object.keys(changes).filter((name) => !marks.includes(name));
       const values = names.map((name) => [name, summary?.[name as keyof ChatSummary]]);
       if (summary) confirmed(chatId, Object.fromEntries(values));
-      if (changes.agent && changes.model) stored.save(unconfirmedKey(chatId), false);
+      if (changes.agent && changes.model) this.#setUnconfirmed(chatId, false);
     } catch (error) {
-      if (isSelection(changes)) stored.save(unconfirmedKey(chatId), true);
+      if (isSelection(changes)) this.#setUnconfirmed(chatId, true);
       throw error;
     }
+  }
+
+  #hasFailed(chatId: string): boolean {
+    const { stored } = this.#options;
+    return this.#unconfirmed.get(chatId) ?? stored.read(unconfirmedKey(chatId)) === true;
+  }
+
+  #setUnconfirmed(chatId: string, isUnconfirmed: boolean): void {
+    if (this.#hasFailed(chatId) === isUnconfirmed) return;
+    this.#unconfirmed.set(chatId, isUnconfirmed);
+    this.#options.stored.save(unconfirmedKey(chatId), isUnconfirmed);
   }
 
   /** The user has chosen something else since: of several choices in a row only the last is written. */

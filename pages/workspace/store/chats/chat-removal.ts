@@ -31,8 +31,8 @@ export class ChatRemoval {
   /** Rejects when it fails; with `fromDialog`, whoever asked tells the user. */
   readonly deleteChat = async (chatId: string, { fromDialog = false } = {}): Promise<void> => {
     const { api, state, translate, notices, records, composer, chatList } = this.#options;
-    if (!api) return notices.setNotice(translate("common.previewOnly"));
-    if (!api.chats?.delete || chatList.isDeleting(chatId) || this.#isActive(chatId)) return;
+    if (!api) notices.setNotice(translate("common.previewOnly"));
+    if (!api?.chats?.delete || chatList.isDeleting(chatId) || this.#isActive(chatId)) return;
     const isSameAccount = state.noteAccount();
     const bringBack = chatList.hide(chatId);
     const reopen = this.#leave(chatId);
@@ -46,7 +46,10 @@ export class ChatRemoval {
     } catch (error) {
       if (!isSameAccount()) return;
       // It was deleted all the same: the answer got lost.
-      if (!chatList.isDeleting(chatId)) return composer.forgetChat(chatId);
+      if (!chatList.isDeleting(chatId)) {
+        composer.forgetChat(chatId);
+        return;
+      }
       bringBack();
       reopen();
       if (!fromDialog) notices.notifyError(error);

@@ -1,5 +1,5 @@
 import type { Translate } from "@zundra/localization/strings";
-import { isChatActive, moduleForChat } from "@zundra/protocol/chat-list";
+import { moduleForChat } from "@zundra/protocol/chat-list";
 import type { ChatActionOptions } from "@zundra/protocol/records/chat-input";
 import type { ChatModule } from "@zundra/protocol/records/choices";
 import type { SearchReply } from "@zundra/protocol/records/search";
@@ -107,12 +107,9 @@ export class Chats {
 
   /** Shows what the page was opened for, or what was being written in it last. */
   readonly begin = ({ module, chatId, draftKey }: BeginOptions): void => {
-    const { state } = this.#options;
-    if (chatId) return void this.selectChat(chatId);
-    if (draftKey) return void this.restoreDraft(draftKey, true);
-    if (module === "code" && state.getSnapshot().module !== module) {
-      void this.activateModule(module);
-    } else this.#navigation.record();
+    if (chatId) void this.selectChat(chatId);
+    else if (draftKey) void this.restoreDraft(draftKey, true);
+    else void this.activateModule(module === "code" ? module : "work");
   };
 
   /** Shows the chat at once, as far as it is known, and resolves when it has been read. */
@@ -183,9 +180,9 @@ export class Chats {
     if (kind === "project" && projectId) {
       const { projects, collapsedProjects } = state.getSnapshot();
       const isArchived = projects.find(({ id }) => id === projectId)?.state === "archived";
-      if (!isArchived) return useProject(projectId);
       const unfolded = collapsedProjects.filter((id) => id !== projectId);
-      ui.setUi({ archived: true, collapsedProjects: unfolded });
+      if (isArchived) ui.setUi({ archived: true, collapsedProjects: unfolded });
+      else useProject(projectId);
     } else if (chatId) await this.#show({ chatId, ...(turnId && { turnId }) });
   };
 
@@ -220,10 +217,12 @@ export class Chats {
     const entry = this.#navigation.step(step);
     if (!entry) return;
     const { module, chatId } = entry;
-    if (chatId !== null) return void this.selectChat(chatId, { history: false });
-    // With what was begun there.
-    this.#enterNew(composer.sessionOf(module, null) ?? this.#emptySession(module));
-    stored.save("module", module);
+    if (chatId !== null) void this.selectChat(chatId, { history: false });
+    else {
+      // With what was begun there.
+      this.#enterNew(composer.sessionOf(module, null) ?? this.#emptySession(module));
+      stored.save("module", module);
+    }
   };
 
   /** Brings a turn of the open chat into view. */

@@ -110,7 +110,10 @@ export class Attachments {
     { reportFailure = false, attached }: AttachSteps = {},
   ): Promise<void> {
     const { api, state, translate, notices, drafts, staged, change } = this.#options;
-    if (!api) return notices.setNotice(translate("common.previewOnly"));
+    if (!api) {
+      notices.setNotice(translate("common.previewOnly"));
+      return;
+    }
     const capture = this.#options.capture();
     const { session } = capture;
     const isSameAccount = state.noteAccount();

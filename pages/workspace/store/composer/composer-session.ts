@@ -82,11 +82,12 @@ export function entryOf(session: ComposerSession): DraftEntry {
   const attachments = session.attachments
     .filter((attachment) => !isPlaceholder(attachment))
     .map(({ unavailable: _unavailable, ...attachment }) => attachment);
+  const content = { module, selected, stagedChatId, draft, attachments, projectId, agent, config };
   return {
     key: sessionKey(session),
     ...(pending && { pending }),
     ...(clientMessageId && { clientMessageId }),
     ...(submissionChatId && { submissionChatId }),
-    ...{ module, selected, stagedChatId, draft, attachments, projectId, agent, config },
+    ...content,
   };
 }

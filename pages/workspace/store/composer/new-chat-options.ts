@@ -22,10 +22,11 @@ export function newChatOptions(
   session: Place & Pick<ComposerSession, "agent">,
   projects: readonly ProjectRecord[],
 ): ChatOptions {
-  const { model, effort, permission, scope, cwd, executionMode, customAgent } = session.config;
+  const { agent, config } = session;
+  const { model, effort, permission, scope, cwd, executionMode, customAgent } = config;
+  const choices = { agent, model, effort, permission, scope };
   return {
-    agent: session.agent,
-    ...{ model, effort, permission, scope },
+    ...choices,
     ...(cwd !== null && { cwd }),
     ...(executionMode && { executionMode }),
     ...(customAgent && { customAgent }),

@@ -1,7 +1,8 @@
 /** Puts the caret where the user writes, at the end of the text. */
 export function focusPrompt(): void {
   const prompt = document.getElementById?.("prompt");
-  prompt?.focus({ preventScroll: true });
+  if (!prompt) return;
+  prompt.focus({ preventScroll: true });
   if (prompt instanceof HTMLTextAreaElement) {
     prompt.setSelectionRange(prompt.value.length, prompt.value.length);
   }

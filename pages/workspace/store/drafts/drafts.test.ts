@@ -94,7 +94,9 @@ test.each([
     return { draft, selected, draftRecovery };
   };
   const recovered = { draft: "Why?", selected: id, draftRecovery: true };
-  expect(shown()).toEqual(hasArrived ? { draft: "", selected: id, draftRecovery: false } : recovered);
+  expect(shown()).toEqual(
+    hasArrived ? { draft: "", selected: id, draftRecovery: false } : recovered,
+  );
   await passed(8);
   expect(shown()).toMatchObject({ draftRecovery: false });
   const drafts = program.draftsOf(main).map(({ draft }) => draft);

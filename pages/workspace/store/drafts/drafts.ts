@@ -1,5 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { DraftEntry, DraftSnapshot } from "@zundra/protocol/records/drafts";
+import { NewestRequest } from "../newest-request.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import { draftKey, hasContent } from "./draft-keys.ts";
@@ -12,7 +13,7 @@ export interface DraftsOptions {
   state: WorkspaceState;
   translate: Translate;
   /** Reads the saved drafts once more, after that had failed. */
-  reload: () => Promise<void>;
+  reload: () => Promise<unknown>;
 }
 
 type Source = () => readonly DraftEntry[];
@@ -33,6 +34,7 @@ export class Drafts {
   /** The drafts on the disk that have something in them. */
   #durable = new Set<string>();
   #status: "unread" | "unreadable" | "ready" = "unread";
+  readonly #saves = new NewestRequest();
   #newest: Promise<void> = Promise.resolve();
   #retry: ReturnType<typeof setTimeout> | undefined;
   #attempts = 0;
@@ -95,7 +97,7 @@ export class Drafts {
     const known = this.#hasNewKnown && { knownAttachmentIds: [...this.#known] };
     this.#hasNewKnown = false;
     const answer = save({ currentKey, keys, changed, ...known });
-    this.#newest = this.#settle(answer, entries, order);
+    this.#newest = this.#settle(answer, entries);
     // Most callers don't wait: a failure is shown and tried again here.
     this.#newest.catch(() => undefined);
     return this.#newest;
@@ -103,20 +105,10 @@ export class Drafts {
 
   /** Tries again after a while, longer each time. */
   readonly retryDraftSave = (): void => {
-    const { state, reload } = this.#options;
-    if (this.#retry || state.isClosed) return;
+    if (this.#retry || this.#options.state.isClosed) return;
     const delay = retryDelays[Math.min(this.#attempts, retryDelays.length - 1)];
     this.#attempts += 1;
-    this.#retry = setTimeout(async () => {
-      this.#retry = undefined;
-      try {
-        if (this.#status === "unreadable") await reload();
-        this.#forgetSent();
-        await this.persistDrafts();
-      } catch {
-        this.retryDraftSave();
-      }
-    }, delay);
+    this.#retry = setTimeout(() => void this.#tryAgain(), delay);
   };
 
   stop(): void {
@@ -134,25 +126,36 @@ export class Drafts {
     this.#attempts = 0;
   }
 
+  async #tryAgain(): Promise<void> {
+    this.#retry = undefined;
+    try {
+      if (this.#status === "unreadable") await this.#options.reload();
+      this.#forgetSent();
+      await this.persistDrafts();
+    } catch {
+      this.retryDraftSave();
+    }
+  }
+
   async #settle(
     answer: ReturnType<NonNullable<NonNullable<WorkspaceApi["drafts"]>["save"]>>,
     entries: readonly DraftEntry[],
-    order: string,
   ): Promise<void> {
     const isSameAccount = this.#options.state.noteAccount();
-    const own = this.#sent;
+    const isNewest = this.#saves.begin();
     const result = await answer.catch((error: unknown) => ({ saved: false, error: String(error) }));
     if (!isSameAccount()) throw new Error("Workspace changed before saving draft.");
-    const isNewest = this.#sent === own && this.#sentOrder === order;
     if (!result.saved) {
       // Nobody knows what has arrived: the next one has everything.
       this.#forgetSent();
-      if (isNewest) this.#failed(entries);
+      if (isNewest()) this.#failed(entries);
       throw new Error(this.#options.translate("drafts.saveFailed"));
     }
     this.#durable = keysWithContent(entries);
-    if (isNewest) this.#succeeded(entries);
-    else if (this.#sent.size === 0) void this.persistDrafts();
+    if (!isNewest()) return;
+    this.#succeeded(entries);
+    // An earlier one failed: what it had may be missing.
+    if (this.#sent.size === 0) void this.persistDrafts();
   }
 
   #succeeded(entries: readonly DraftEntry[]): void {

@@ -116,7 +116,10 @@ export class Goals {
   }
 
   async #ask(
-    question: (goals: GoalsApi, chatId: string) => Promise<GoalState | null> | undefined,
+    question: (
+      goals: GoalsApi,
+      chatId: string,
+    ) => Promise<GoalState | null | undefined> | undefined,
   ): Promise<void> {
     const { api, state, notices } = this.#options;
     const { selected } = state.getSnapshot();

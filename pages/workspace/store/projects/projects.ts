@@ -75,16 +75,17 @@ export class Projects {
   /** The next new chat works in no project. */
   readonly clearProject = (): void => {
     const { state, stored, chats } = this.#options;
-    if (this.#snapshot.selected !== null) return chats.newChat();
-    const config = { ...this.#snapshot.config, scope: "scratch" as const, cwd: null };
-    state.commit({ module: "work", projectId: null, config });
-    stored.save("module", "work");
+    const { selected, config } = this.#snapshot;
+    if (selected !== null) chats.newChat();
+    else {
+      const scope = { scope: "scratch" as const, cwd: null };
+      state.commit({ module: "work", projectId: null, config: { ...config, ...scope } });
+      stored.save("module", "work");
+    }
   };
 
   /** The user picks the folder. */
   readonly addProject = async (): Promise<void> => {
-    const { api, notices, translate } = this.#options;
-    if (!api) return notices.setNotice(translate("common.previewOnly"));
     const folder = await this.#pickFolder();
     if (folder) await this.addProjectAt(folder);
   };
@@ -118,10 +119,8 @@ export class Projects {
 
   /** The user picks the folder in which the chat works. */
   readonly chooseFolder = async (): Promise<void> => {
-    const { api, notices, translate, useFolder } = this.#options;
-    if (!api) return notices.setNotice(translate("common.previewOnly"));
     const folder = await this.#pickFolder();
-    if (folder) await useFolder(folder);
+    if (folder) await this.#options.useFolder(folder);
   };
 
   /** Further folders that the chat may use; without a path the user picks one. */
@@ -165,8 +164,10 @@ export class Projects {
   }
 
   async #pickFolder(): Promise<string | null | undefined> {
+    const { api, notices, translate } = this.#options;
+    if (!api) notices.setNotice(translate("common.previewOnly"));
     return this.#asLongAsHere(async (isHere) => {
-      const folder = await this.#options.api?.chats?.chooseFolder?.();
+      const folder = await api?.chats?.chooseFolder?.();
       return isHere() ? folder : undefined;
     });
   }

@@ -3,8 +3,7 @@ import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { keepUnchanged } from "../keep-unchanged.ts";
 import type { OpenChat } from "../snapshot.ts";
 import type { ChatOverlay } from "./chat-overlay.ts";
-import { hasEnded, type TurnNews, withNews } from "./turn-news.ts";
-import { sizeOfTurn } from "./turn-size.ts";
+import { hasEnded, newerTurn, type TurnNews, withNews } from "./turn-news.ts";
 
 type Fields = Omit<ChatRecord, "turns"> & { turnCount: number };
 
@@ -81,7 +80,8 @@ export class HeldChat {
     const known = new Map(this.#turns.map((turn) => [turn.id, turn]));
     const merged = read.map((turn) => {
       const own = known.get(turn.id);
-      return own && this.#isNewer(own, turn, askedAt) ? own : keepUnchanged(own, turn);
+      const isNewer = own && (this.#turnsAt.get(own.id) ?? 0) > askedAt;
+      return keepUnchanged(own, isNewer ? newerTurn(own, turn) : turn);
     });
     const readIds = new Set(read.map(({ id }) => id));
     const lastStart = read.at(-1)?.startedAt ?? "";
@@ -150,12 +150,5 @@ export class HeldChat {
       this.#turns = [...this.#turns, turn];
     } else return;
     this.#turnsAt.set(turn.id, revision);
-  }
-
-  /** Whether what events have made of a turn is newer than an answer. */
-  #isNewer(own: TurnRecord, read: TurnRecord, askedAt: number): boolean {
-    if ((this.#turnsAt.get(own.id) ?? 0) <= askedAt) return false;
-    // A running turn only grows.
-    return hasEnded(own) || (!hasEnded(read) && sizeOfTurn(own) > sizeOfTurn(read));
   }
 }

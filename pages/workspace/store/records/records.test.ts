@@ -88,7 +88,7 @@ test("a streamed word changes its own turn and item alone, and is drawn with the
   await program.told();
 
   const before = store.getSnapshot();
-  const drawn = vi.fn();
+  const drawn = vi.fn<() => void>();
   store.subscribe(drawn);
   for (const word of ["Because", " of", " the moon"]) program.chats.grow(id, item, word);
   await program.told();

@@ -34,8 +34,8 @@ export class Records {
   /** Chats that are being read once more, because something was missed. */
   readonly #rereading = new Set<string>();
   readonly #warming = new Set<string>();
-  /** When events last told of a chat, whether it was here or not. */
-  readonly #toldAt = new Map<string, number>();
+  /** When events last told of a chat what couldn't be added to it, since it was still to be read. */
+  readonly #missedAt = new Map<string, number>();
   #revision = 0;
 
   constructor(options: RecordsOptions) {
@@ -129,17 +129,16 @@ export class Records {
 
   readonly chatUpdated = ({ chatId, chat, turn }: EventOf<"chat-updated">): void => {
     this.#revision += 1;
-    this.#toldAt.set(chatId, this.#revision);
     const held = this.#held.get(chatId);
     if (held) this.#settle(chatId, held.updated(chat, turn, this.#revision));
+    else this.#missedAt.set(chatId, this.#revision);
   };
 
   readonly turnChanged = ({ chatId, turnId, ...news }: EventOf<"turn-changed">): void => {
-    const held = this.#held.get(chatId);
-    // What is being read has all that came before it.
-    if (!held?.isFollowed) return;
     this.#revision += 1;
-    this.#settle(chatId, held.continues(turnId, news, this.#revision));
+    const held = this.#held.get(chatId);
+    if (held?.isFollowed) this.#settle(chatId, held.continues(turnId, news, this.#revision));
+    else this.#missedAt.set(chatId, this.#revision);
   };
 
   readonly forget = (chatId: string): void => {
@@ -149,7 +148,7 @@ export class Records {
 
   forgetAccount(): void {
     this.#held.clear();
-    this.#toldAt.clear();
+    this.#missedAt.clear();
     this.#rereading.clear();
     this.#warming.clear();
   }
@@ -173,11 +172,12 @@ export class Records {
     const { id } = answer.chat;
     const known = this.#held.get(id);
     const held = known ?? new HeldChat(answer);
-    const isNewest = (this.#toldAt.get(id) ?? 0) <= askedAt;
-    const isComplete = known ? known.read(answer, askedAt) : isNewest;
+    const isConsistent = !known || known.read(answer, askedAt);
+    // Whoever opens the chat later reads it again.
+    const isComplete = !this.#isSelected(id) || (this.#missedAt.get(id) ?? 0) <= askedAt;
     held.isFollowed = this.#isSelected(id) && (held.isFollowed || wasSelected || !held.isRunning);
     this.#held.keep(id, held);
-    this.#settle(id, isComplete);
+    this.#settle(id, isConsistent && isComplete);
   }
 
   /** After a change: shows it, and reads again where something was missed. */

@@ -1,6 +1,7 @@
 import type { GrownText, WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { keepUnchanged } from "../keep-unchanged.ts";
+import { sizeOf } from "./turn-size.ts";
 
 type Items = readonly TurnItem[];
 export type TurnNews = Omit<
@@ -11,6 +12,20 @@ export type TurnNews = Omit<
 /** Its agent works no more. Nothing opens it again. */
 export const hasEnded = ({ status }: Pick<TurnRecord, "status">): boolean =>
   status === "completed" || status === "failed" || status === "interrupted";
+
+/** Of two states of a turn that events and an answer tell, nobody knows which came first. */
+export function newerTurn(told: TurnRecord, read: TurnRecord): TurnRecord {
+  if (hasEnded(told)) return told;
+  if (hasEnded(read)) return read;
+  // A running turn only grows.
+  const own = new Map(told.items.map((item) => [item.id, item]));
+  const items = read.items.map((item) => {
+    const known = own.get(item.id);
+    own.delete(item.id);
+    return known && sizeOf(known) > sizeOf(item) ? known : item;
+  });
+  return { ...told, items: [...items, ...own.values()] };
+}
 
 /**
  * The turn with what is new in it; what stays the same keeps its objects. Nothing comes back when the

@@ -3,7 +3,7 @@ import type { TurnRecord } from "@zundra/protocol/records/turn";
 const sizes = new WeakMap<TurnRecord, number>();
 
 /** About how many characters a value holds, names included. */
-function sizeOf(value: unknown): number {
+export function sizeOf(value: unknown): number {
   if (typeof value === "string") return value.length;
   if (typeof value !== "object" || value === null) return 8;
   let size = 16;

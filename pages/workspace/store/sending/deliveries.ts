@@ -39,8 +39,8 @@ export class Deliveries {
     try {
       const send = api?.chats?.send;
       if (!send) throw new Error("Messages can't be sent here.");
-      const { text, attachments } = message;
-      await send(chatId, text, [...attachments], undefined, optionsOf(outgoing, message));
+      const { text, attachments, model } = message;
+      await send(chatId, text, [...attachments], model, optionsOf(outgoing, message));
     } catch (error) {
       const status = await this.#statusOf(outgoing);
       if (!isSameAccount()) return "withdrawn";

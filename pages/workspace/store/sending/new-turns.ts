@@ -78,13 +78,10 @@ export class NewTurns {
 
   /** Shows the message and keeps its composer busy until it has arrived, or the returned function is called. */
   #begin(outgoing: Outgoing, onWithdrawn: () => void): () => void {
-    const { state, work, outbox } = this.#options;
-    const release = work.begin(outgoing.session);
-    let isWorking = true;
-    const endWork = () => {
-      if (isWorking) release();
-      isWorking = false;
-    };
+    const { state, composer, work, outbox } = this.#options;
+    const failed = outgoing.chatId && outbox.takeFailed(outgoing.chatId);
+    if (failed) composer.keepAside(failed.draft);
+    const endWork = work.begin(outgoing.session);
     outbox.add(outgoing, (fate) => {
       endWork();
       if (fate === "withdrawn") onWithdrawn();
@@ -113,7 +110,10 @@ export class NewTurns {
     const { session, draft, attachments, workflowMode, replyTarget } = capture;
     const isFree = !hasContent(session);
     // Together with other words it would be another message, and could arrive twice.
-    if (isUncertain && !isFree) return composer.keepAside(outgoing.draft);
+    if (isUncertain && !isFree) {
+      composer.keepAside(outgoing.draft);
+      return;
+    }
     composer.giveBack(session, { draft, attachments });
     const { id, chatId } = outgoing;
     composer.change(session, {

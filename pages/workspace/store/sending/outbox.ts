@@ -92,6 +92,14 @@ export class Outbox {
     if (this.#messages.delete(message.id)) this.#refresh(message);
   }
 
+  /** What stands in the chat since it couldn't be sent makes room. */
+  takeFailed(chatId: string): Outgoing | undefined {
+    const message = this.in(chatId);
+    if (message?.turn.status !== "failed") return undefined;
+    this.remove(message);
+    return message;
+  }
+
   readonly chatUpdated = ({ turn }: Extract<WorkbenchEvent, { type: "chat-updated" }>): void => {
     const id = turn?.clientMessageId;
     if (!id) return;

@@ -21,6 +21,8 @@ export interface Message {
   displayText?: string;
   replyTo?: ReplyTarget;
   isReview?: boolean;
+  /** For this turn alone. */
+  model?: string;
 }
 
 /** A message that the page shows as a turn before anybody has told of one. */
@@ -73,7 +75,7 @@ export function outgoingMessage(options: OutgoingOptions): Outgoing {
 }
 
 function turnOf(message: Message, choice: Choice, id: string): TurnRecord {
-  const { text, attachments, displayText = text, replyTo, isReview } = message;
+  const { text, attachments, displayText = text, replyTo, isReview, model } = message;
   const { executionMode = "default" } = choice;
   const workflowKind = isReview ? "review" : executionMode === "plan" ? "plan" : undefined;
   return {
@@ -82,6 +84,7 @@ function turnOf(message: Message, choice: Choice, id: string): TurnRecord {
     startedAt: new Date().toISOString(),
     status: "starting",
     ...choice,
+    ...(model && { model }),
     executionMode,
     ...(replyTo && { replyTo }),
     ...(workflowKind && { workflowKind }),
@@ -117,7 +120,12 @@ export function comingChat({ session, turn }: Outgoing): ChatRecord {
     updatedAt: now,
     archived: false,
     status: "running",
-    ...{ agent, module, model, effort, scope, permission },
+    agent,
+    module,
+    model,
+    effort,
+    scope,
+    permission,
     cwd: cwd ?? "",
     ...(executionMode && { executionMode }),
     ...(projectId !== null && { projectId }),

@@ -2,15 +2,18 @@ import type { Translate } from "@zundra/localization/strings";
 import { isChatActive } from "@zundra/protocol/chat-list";
 import type { Agents } from "../agents/agents.ts";
 import type { ChatList } from "../chat-list/chat-list.ts";
+import type { Canvas } from "../canvas/canvas.ts";
 import type { Chats } from "../chats/chats.ts";
 import type { ComposerCapture, ComposerSession } from "../composer/composer-session.ts";
 import type { Composer } from "../composer/composer.ts";
 import type { ComposerWork } from "../composer-work.ts";
 import type { Goals } from "../goals/goals.ts";
 import type { Notices } from "../notices.ts";
+import type { Projects } from "../projects/projects.ts";
 import type { SideQuestions } from "../side-questions/side-questions.ts";
 import type { Turns } from "../turns/turns.ts";
 import { isEmptyMessage, userMessageOf } from "../turns/user-message.ts";
+import type { Ui } from "../ui.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import type { Deliveries } from "./deliveries.ts";
@@ -20,6 +23,7 @@ import type { Message } from "./outgoing.ts";
 import type { Refusals } from "./refusals.ts";
 import { SelectionCheck } from "./selection-check.ts";
 import { decideSend } from "./send-refusals.ts";
+import { SlashCommands } from "./slash-commands.ts";
 import { WorkerMessages } from "./worker-messages.ts";
 
 export interface SendingOptions {
@@ -38,8 +42,9 @@ export interface SendingOptions {
   outbox: Outbox;
   deliveries: Deliveries;
   refusals: Refusals;
-  /** False when the text is no command for the program. */
-  runSlashCommand: (text: string) => Promise<boolean>;
+  projects: Projects;
+  canvas: Canvas;
+  ui: Ui;
 }
 
 const planApproval =
@@ -51,6 +56,10 @@ export class Sending {
   readonly #newTurns: NewTurns;
   readonly #selection: SelectionCheck;
   readonly #workers: WorkerMessages;
+
+  /** False when the text is no command for the program, and goes to the agent. */
+  readonly runSlashCommand: SlashCommands["run"];
+
   /** Composers whose message is still being looked at. */
   readonly #checking = new Set<ComposerSession>();
 
@@ -59,6 +68,14 @@ export class Sending {
     this.#newTurns = new NewTurns(options);
     this.#selection = new SelectionCheck(options);
     this.#workers = new WorkerMessages(options);
+    const commands = new SlashCommands({
+      ...options,
+      startImageDraft: () => this.startImageDraft(),
+      sendDraft: () => this.#sendDraft(options.composer.session),
+      sendWithModel: (text, model) =>
+        this.#newTurns.sendDraft(options.composer.capture(), { text, attachments: [], model }),
+    });
+    this.runSlashCommand = commands.run;
   }
 
   /** What can't be sent comes back into the composer, and the user hears why. */
@@ -67,14 +84,12 @@ export class Sending {
     // A second click comes while the first one is still being looked at.
     if (this.#checking.has(session)) return;
     this.#checking.add(session);
-    let sending: Promise<void> | undefined;
     try {
-      const capture = await this.#messageForTurn(session);
-      sending = capture && this.#newTurns.sendDraft(capture, this.#messageOf(capture));
+      if (!(await this.#isForAgent(this.#options.composer.capture()))) return;
     } finally {
       this.#checking.delete(session);
     }
-    await sending;
+    await this.#sendDraft(session);
   };
 
   readonly approveAndExecutePlan = async (): Promise<void> => {
@@ -113,21 +128,21 @@ export class Sending {
     if (text.trim()) composer.setDraft(text);
   };
 
-  /** What is to become a turn now. Nothing when the draft has been seen to, or stays. */
-  async #messageForTurn(session: ComposerSession): Promise<ComposerCapture | undefined> {
+  /** The agent gets what the composer holds: now, or when it is free. */
+  async #sendDraft(session: ComposerSession): Promise<void> {
     const { composer, work } = this.#options;
-    const isForAgent = await this.#isForAgent(composer.capture());
-    if (!isForAgent || !composer.isCurrent({ session }) || work.isBusy(session)) return undefined;
+    if (!composer.isCurrent({ session }) || work.isBusy(session)) return;
     const capture = composer.capture();
-    const isRetry = capture.clientMessageId !== undefined;
-    const decision = await this.#decide(this.#messageOf(capture), isRetry);
-    if (decision === "queued") composer.complete(capture);
-    return decision === "send" ? capture : undefined;
+    const message = this.#messageOf(capture);
+    const decision = this.#decide(message, capture.clientMessageId !== undefined);
+    if (decision === "stop") await this.#options.turns.stopCurrent();
+    if (decision === "send") await this.#newTurns.sendDraft(capture, message);
+    if (decision === "queue" && (await this.#queue(message))) composer.complete(capture);
   }
 
   /** Does with the draft whatever else is to be done with it; true when it is a message for the agent. */
   async #isForAgent(capture: ComposerCapture): Promise<boolean> {
-    const { api, translate, notices, composer, runSlashCommand } = this.#options;
+    const { api, translate, notices, composer } = this.#options;
     const { session } = capture;
     await composer.referencesSettled(session);
     const { draft, attachments } = session;
@@ -145,7 +160,7 @@ export class Sending {
       (await this.#isUnsent(composer.capture())) &&
       (await this.#selection.isConfirmed(composer.capture())) &&
       !(await this.#workers.send(composer.capture())) &&
-      !(isCommand && (await runSlashCommand(draft))) &&
+      !(isCommand && (await this.runSlashCommand(draft))) &&
       !(await this.#isDoneByMode(composer.capture()))
     );
   }
@@ -204,28 +219,36 @@ export class Sending {
   async #sendBeside(message: Message): Promise<void> {
     const { api, translate, notices, work, composer } = this.#options;
     if (!api) notices.setNotice(translate("common.previewOnly"));
-    else if (!work.isBusy(composer.session) && (await this.#decide(message)) === "send") {
-      await this.#newTurns.sendBeside(message);
-    }
+    if (!api || work.isBusy(composer.session)) return;
+    const decision = this.#decide(message);
+    if (decision === "send") await this.#newTurns.sendBeside(message);
+    if (decision === "queue") await this.#queue(message);
   }
 
-  /** "send" when the message can become a turn now. Otherwise it has been seen to. */
-  async #decide(message: Message, isRetry = false): Promise<"send" | "queued" | undefined> {
-    const { api, state, notices, turns, refusals } = this.#options;
+  /** What is left to do with the message; a refusal is told here. */
+  #decide(message: Message, isRetry = false): "send" | "queue" | "stop" | undefined {
+    const { api, state, refusals } = this.#options;
     const { text, attachments, isReview = false } = message;
-    const add = api?.messageQueue?.add;
     const snapshot = { ...state.getSnapshot(), draft: text, attachments };
-    const decision = decideSend({ snapshot, isReview, isRetry, hasQueue: Boolean(add) });
-    if (decision.do === "send") return "send";
-    if (decision.do === "refuse") refusals.tell(decision.refusal);
-    if (decision.do === "stop") await turns.stopCurrent();
-    if (decision.do !== "queue") return undefined;
+    const hasQueue = Boolean(api?.messageQueue?.add);
+    const decision = decideSend({ snapshot, isReview, isRetry, hasQueue });
+    if (decision.do !== "refuse") return decision.do === "nothing" ? undefined : decision.do;
+    refusals.tell(decision.refusal);
+    return undefined;
+  }
+
+  async #queue({ text, attachments }: Message): Promise<boolean> {
+    const { api, state, notices, work, composer } = this.#options;
+    const chatId = state.getSnapshot().selected ?? "";
+    const endWork = work.begin(composer.session);
     try {
-      await add?.({ chatId: snapshot.selected ?? "", text, attachments: [...attachments] });
-      return "queued";
+      await api?.messageQueue?.add?.({ chatId, text, attachments: [...attachments] });
+      return true;
     } catch (error) {
       notices.notifyError(error);
-      return undefined;
+      return false;
+    } finally {
+      endWork();
     }
   }
 }

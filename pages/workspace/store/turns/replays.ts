@@ -84,10 +84,7 @@ export class Replays {
   };
 
   /** Takes back the turn and all after it; its message is in the composer again. */
-  readonly restoreTurn = async (
-    turnId: string,
-    options: ReplayOptions = {},
-  ): Promise<boolean> => {
+  readonly restoreTurn = async (turnId: string, options: ReplayOptions = {}): Promise<boolean> => {
     const { api, translate, notices, composer } = this.#options;
     const found = this.#find(turnId);
     if (!found) return false;
@@ -109,6 +106,20 @@ export class Replays {
       return true;
     });
     return restored ?? false;
+  };
+
+  /** Takes back the turn and all after it, but nothing that they did. False when it can't be done. */
+  readonly rewindTo = async (turnId: string): Promise<boolean> => {
+    const found = this.#find(turnId);
+    if (!found) return false;
+    const message = userMessageOf(found.turn);
+    const mode = { restoreFiles: "none", skipCheck: true } as const;
+    const isDone = await this.#work(async () => {
+      const replay = { kind: "restore", ...found, message, ...mode } as const;
+      if (!this.#dropFailed(replay)) await this.#cut(replay);
+      return true;
+    });
+    return isDone ?? false;
   };
 
   readonly resolveRestoreConflict = async (
@@ -149,13 +160,13 @@ export class Replays {
   }
 
   /** Keeps the composer busy meanwhile. A failure is told, and gives nothing. */
-  async #work<Result>(work: () => Promise<Result>): Promise<Result | undefined> {
+  async #work<Result>(work: (endWork: () => void) => Promise<Result>): Promise<Result | undefined> {
     const { state, notices, composer, work: works } = this.#options;
     const isSameAccount = state.noteAccount();
     const endWork = works.begin(composer.session);
     state.commit({ notice: null, restoreConflict: null });
     try {
-      return await work();
+      return await work(endWork);
     } catch (error) {
       if (isSameAccount()) notices.notifyError(error, "agent-error");
       return undefined;
@@ -172,12 +183,13 @@ export class Replays {
     const choice = { agent, ...(model && { model }), ...(effort && { effort }), executionMode };
     const { session } = composer;
     const isSameAccount = state.noteAccount();
-    const replaced = await this.#work(async () => {
+    const replaced = await this.#work(async (endWork) => {
       const isCut = this.#dropFailed(replay);
       if (!isCut && (await this.#hasConflicts(replay))) return false;
       const outgoing = outgoingMessage({ session, message, choice, replaces: turn.id });
       outbox.add(outgoing, (fate) => {
-        if (fate !== "withdrawn") return;
+        endWork();
+        if (fate === "arrived") return;
         composer.giveBack(session, { draft: message.text, attachments: message.attachments });
       });
       try {
@@ -199,9 +211,8 @@ export class Replays {
    */
   #dropFailed({ chat, turn }: Pick<Replay, "chat" | "turn">): boolean {
     const { composer, outbox } = this.#options;
-    const failed = outbox.in(chat.id);
+    const failed = outbox.takeFailed(chat.id);
     if (!failed) return false;
-    outbox.remove(failed);
     const isMeant = failed.turn.id === turn.id;
     if (!isMeant) composer.keepAside(failed.draft);
     return isMeant;
@@ -232,7 +243,7 @@ export class Replays {
     const answer = await this.#fork(replay, restoreFiles === "none" ? {} : { restoreFiles });
     if (!isRecord(answer) || answer.id !== chat.id) return {};
     const { restoreResult, ...cut } = answer as CutChat;
-    records.receive(cut as ChatRecord, askedAt);
+    records.receive(cut, askedAt);
     return { restoreResult };
   }
 

@@ -16,8 +16,8 @@ interface Stop {
   /** Turns that began later are others. */
   latestStart: string;
   at: string;
-  ended: Promise<void>;
-  end: () => void;
+  /** Whoever waits for the end. */
+  waiting: Set<() => void>;
 }
 
 type ChatUpdated = Extract<WorkbenchEvent, { type: "chat-updated" }>;
@@ -47,12 +47,13 @@ export class Stops {
     if (this.#stops.has(chatId)) return;
     const last = this.#options.records.get(chatId)?.turns.at(-1);
     const at = new Date().toISOString();
-    let end = () => {};
-    const ended = new Promise<void>((resolve) => {
-      end = resolve;
-    });
-    const latestStart = last?.startedAt ?? at;
-    this.#stops.set(chatId, { turnKey: last && turnKeyOf(last), latestStart, at, ended, end });
+    const stop: Stop = {
+      turnKey: last && turnKeyOf(last),
+      latestStart: last?.startedAt ?? at,
+      at,
+      waiting: new Set(),
+    };
+    this.#stops.set(chatId, stop);
     this.#options.changed(chatId);
   }
 
@@ -61,7 +62,7 @@ export class Stops {
     const stop = this.#stops.get(chatId);
     if (!stop) return;
     this.#stops.delete(chatId);
-    stop.end();
+    for (const goOn of stop.waiting) goOn();
     this.#options.changed(chatId);
   }
 
@@ -69,12 +70,13 @@ export class Stops {
   async ended(chatId: string): Promise<void> {
     const stop = this.#stops.get(chatId);
     if (!stop) return;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const tooLong = new Promise<void>((resolve) => {
-      timer = setTimeout(resolve, longestWait);
+    await new Promise<void>((resolve) => {
+      const timer = setTimeout(resolve, longestWait);
+      stop.waiting.add(() => {
+        clearTimeout(timer);
+        resolve();
+      });
     });
-    await Promise.race([stop.ended, tooLong]);
-    clearTimeout(timer);
   }
 
   readonly chatUpdated = ({ chatId, chat, turn }: ChatUpdated): void => {
@@ -90,8 +92,9 @@ export class Stops {
   }
 
   forgetAccount(): void {
-    for (const { end } of this.#stops.values()) end();
+    const all = [...this.#stops.values()];
     this.#stops.clear();
+    for (const { waiting } of all) for (const goOn of waiting) goOn();
   }
 
   readonly #fields = ({ id, status }: Readonly<ChatFields>) =>
@@ -101,14 +104,15 @@ export class Stops {
     const stop = this.#stops.get(chatId);
     const last = turns.at(-1);
     return stop && last && !isOver(stop, last)
-      ? turns.with(-1, stoppedTurn(last, stop.at))
+      ? [...turns.slice(0, -1), stoppedTurn(last, stop.at)]
       : turns;
   };
 }
 
 /** The stopped turn has ended, or another one has begun since. */
 function isOver({ turnKey, latestStart }: Stop, turn: TurnRecord): boolean {
-  return turnKeyOf(turn) === turnKey ? hasEnded(turn) : turn.startedAt > latestStart;
+  if (turnKeyOf(turn) === turnKey) return hasEnded(turn);
+  return turn.startedAt > latestStart || (turnKey === undefined && hasEnded(turn));
 }
 
 export const stoppedTurn = (turn: TurnRecord, completedAt: string): TurnRecord => ({

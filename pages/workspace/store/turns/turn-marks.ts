@@ -18,6 +18,7 @@ export interface TurnMarksOptions {
 }
 
 const approvals = ["👍", "✅"];
+const isOwn = ({ by }: { by: string }) => by === "user";
 
 /** What the user thinks of single turns. It shows at once, and is taken back when it can't be written. */
 export class TurnMarks {
@@ -40,7 +41,6 @@ export class TurnMarks {
     const turn = this.#turn(turnId);
     if (!turn) return;
     const { reactions = [], feedback } = turn;
-    const isOwn = ({ by }: { by: string }) => by === "user";
     const isNew = emoji !== null && reactions.find(isOwn)?.emoji !== emoji;
     const own = isNew ? [{ emoji, by: "user", at: new Date().toISOString() }] : [];
     const now = [...reactions.filter((reaction) => !isOwn(reaction)), ...own];
@@ -56,11 +56,7 @@ export class TurnMarks {
   };
 
   readonly rateTurn = (turnId: string, feedback: "up" | "down" | null): Promise<void> =>
-    this.#mark(
-      turnId,
-      { feedback: feedback ?? undefined },
-      { turnFeedback: { turnId, feedback } },
-    );
+    this.#mark(turnId, { feedback: feedback ?? undefined }, { turnFeedback: { turnId, feedback } });
 
   readonly bookmarkTurn = (turnId: string, bookmarked: boolean): Promise<void> =>
     this.#mark(

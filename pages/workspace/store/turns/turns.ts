@@ -18,6 +18,7 @@ export class Turns {
   readonly editTurn: Replays["editTurn"];
   readonly restoreTurn: Replays["restoreTurn"];
   readonly regenerateTurn: Replays["regenerateTurn"];
+  readonly rewindTo: Replays["rewindTo"];
   readonly resolveRestoreConflict: Replays["resolveRestoreConflict"];
 
   readonly reactTurn: TurnMarks["reactTurn"];
@@ -32,6 +33,7 @@ export class Turns {
     this.editTurn = replays.editTurn;
     this.restoreTurn = replays.restoreTurn;
     this.regenerateTurn = replays.regenerateTurn;
+    this.rewindTo = replays.rewindTo;
     this.resolveRestoreConflict = replays.resolveRestoreConflict;
     const marks = (this.#marks = new TurnMarks(options));
     this.reactTurn = marks.reactTurn;

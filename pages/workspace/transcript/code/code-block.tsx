@@ -6,6 +6,7 @@ import { useTranslation } from "../../store/language.tsx";
 import { DiagramBlock } from "../diagrams/diagram-block.tsx";
 import type { CodeToken } from "../markdown/tokens.ts";
 import { useNearView } from "../near-view.ts";
+import { ScrollGroup } from "../scroll-group.tsx";
 import { CodeActions } from "./code-actions.tsx";
 import { CodeText } from "./code-text.tsx";
 import { CsvPreview } from "./csv-preview.tsx";
@@ -102,12 +103,7 @@ function CodeBody({ code, label, isWrapped, isGrowing, isNear }: CodeBodyProps) 
   const isNumbered = lines.length >= fewestNumbered && !isWrapped;
   return (
     <>
-      <section
-        className={isFolded ? "code-body is-collapsed" : "code-body"}
-        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- so that it can be scrolled by keyboard
-        tabIndex={0}
-        aria-label={label}
-      >
+      <ScrollGroup label={label} className={isFolded ? "code-body is-collapsed" : "code-body"}>
         {diff ? (
           <DiffLines lines={diff.slice(0, shown.length)} />
         ) : (
@@ -127,7 +123,7 @@ function CodeBody({ code, label, isWrapped, isGrowing, isNear }: CodeBodyProps) 
             </pre>
           </>
         )}
-      </section>
+      </ScrollGroup>
       {lines.length > longestOpen && (
         <button
           type="button"

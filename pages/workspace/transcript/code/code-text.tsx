@@ -15,12 +15,14 @@ const pieceLength = 100;
 
 /** The text of a code block, coloured. */
 export function CodeText({ code, language, isPlain, isGrowing }: CodeTextProps) {
-  useHighlighter();
+  const isFine = useHighlighter();
   const [growing] = useState(() => new GrowingCode());
   const lines = useMemo(
     () =>
-      isPlain ? code.split("\n").map((line) => [line]) : growing.read(code, language, isGrowing),
-    [growing, code, language, isPlain, isGrowing],
+      isPlain
+        ? code.split("\n").map((line) => [line])
+        : growing.read(code, { language, isGrowing, isFine }),
+    [growing, code, language, isPlain, isGrowing, isFine],
   );
   const pieces = [];
   for (let start = 0; start < lines.length; start += pieceLength) {

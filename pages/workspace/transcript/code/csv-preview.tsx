@@ -1,5 +1,6 @@
 import type { TableData } from "../../canvas/tables.ts";
 import { useTranslation } from "../../store/language.tsx";
+import { ScrollGroup } from "../scroll-group.tsx";
 import { useCodeOpener } from "./use-code-canvas.ts";
 import type { CodePlace } from "./use-code-canvas.ts";
 
@@ -18,8 +19,7 @@ export function CsvPreview({ table: { headers, rows }, place }: CsvPreviewProps)
   const shownRows = onOpen ? mostRows.besideCanvas : mostRows.alone;
   return (
     <>
-      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- so that it can be scrolled by keyboard */}
-      <section className="csv-scroll" tabIndex={0} aria-label={t("activity.resultTable")}>
+      <ScrollGroup label={t("activity.resultTable")} className="csv-scroll">
         <table>
           <thead>
             <tr>
@@ -43,7 +43,7 @@ export function CsvPreview({ table: { headers, rows }, place }: CsvPreviewProps)
             ))}
           </tbody>
         </table>
-      </section>
+      </ScrollGroup>
       {onOpen && rows.length > shownRows && (
         <button type="button" className="code-collapse-bar" onClick={onOpen}>
           {t("turn.moreRowsInCanvas", { count: rows.length })}

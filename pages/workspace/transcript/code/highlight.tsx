@@ -7,10 +7,8 @@ import { lightTokenize } from "./light-tokenizer.ts";
 
 const highlighter = new LoadedPart(() => import("./highlighter.ts"));
 
-/** Fetches the highlighter, and draws whoever uses it again when it has come. */
-export function useHighlighter(): void {
-  useLoadedPart(highlighter);
-}
+/** Fetches the highlighter, and draws whoever uses it again when it has come; tells whether it has. */
+export const useHighlighter = (): boolean => useLoadedPart(highlighter) !== undefined;
 
 /** The highlighter needs 29 ms for so many characters. */
 const mostHighlighted = 80_000;

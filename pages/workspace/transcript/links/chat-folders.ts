@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import { pathDisplayLabel } from "../../paths/path-labels.ts";
-import { previewProjectByRoot } from "../../paths/workspace-paths.ts";
+import { previewProjectByRoot, resolveChatPath } from "../../paths/workspace-paths.ts";
 import type { ProjectPreview } from "../../paths/workspace-paths.ts";
 import type { WorkspaceSnapshot } from "../../store/snapshot.ts";
 import { useWorkspaceValue } from "../../store/workspace-context.tsx";
@@ -10,7 +10,7 @@ export interface ChatFolders {
   /** The chat's own; nothing for a chat that isn't open. */
   cwd: string | undefined;
   previews: readonly ProjectPreview[];
-  /** By the chat and the path in its folder: "<chat>:<path>". */
+  /** By the chat and the whole path: "<chat>:<path>". */
   directories: Readonly<Record<string, unknown>>;
 }
 
@@ -44,8 +44,8 @@ export function knownFolderOf(
 ): KnownFolder | undefined {
   const preview = previews.length > 0 && previewProjectByRoot(previews, path, cwd);
   if (preview) return { kind: "project", preview };
-  const inside = cwd && path.startsWith(`${cwd}/`) ? path.slice(cwd.length + 1) : path;
-  return Object.hasOwn(directories, `${chatId}:${inside}`) ? { kind: "directory" } : undefined;
+  const isKnown = Object.hasOwn(directories, `${chatId}:${resolveChatPath(path, cwd)}`);
+  return isKnown ? { kind: "directory" } : undefined;
 }
 
 /** A path as it reads beside others of its chat. */

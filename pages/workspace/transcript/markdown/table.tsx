@@ -3,6 +3,7 @@ import { textDirection, tokenPlainText } from "../../kit/reading/reading-script.
 import { useTranslation } from "../../store/language.tsx";
 import { CopyButton } from "../copy-button.tsx";
 import { useNearView } from "../near-view.ts";
+import { ScrollGroup } from "../scroll-group.tsx";
 import { drawInlines } from "./inlines.tsx";
 import type { Drawing } from "./prose.ts";
 import { readingAttributes } from "./text-run.tsx";
@@ -61,12 +62,7 @@ export function Table({ token, drawing }: { token: TableToken; drawing: Drawing 
           <CopyButton getText={() => copyTextOf(token)} labelKey="turn.copyTable" />
         </div>
       )}
-      <section
-        className="table-scroll"
-        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- so that it can be scrolled by keyboard
-        tabIndex={0}
-        aria-label={t("activity.resultTable")}
-      >
+      <ScrollGroup label={t("activity.resultTable")} className="table-scroll">
         <table>
           <thead>
             <Row cells={header} drawing={drawing} />
@@ -78,7 +74,7 @@ export function Table({ token, drawing }: { token: TableToken; drawing: Drawing 
             ))}
           </tbody>
         </table>
-      </section>
+      </ScrollGroup>
     </div>
   );
 }

@@ -1,7 +1,8 @@
 import * as z from "zod/mini";
 import { type SearchOptions, searchReplySchema } from "../../records/search.ts";
 import { input, longText } from "../arguments.ts";
-import { call } from "../members.ts";
+import { record } from "../../records/record.ts";
+import { call, event } from "../members.ts";
 
 export const search = {
   /** Searches chats, files and projects. A newer search of the same window ends this one. */
@@ -9,5 +10,10 @@ export const search = {
     "workspace:search",
     [{ query: longText }, { options: z.nullish(input<SearchOptions>()) }],
     searchReplySchema,
+  ),
+  /** Of a search that takes long: what it has found by now. */
+  onFirstResults: event(
+    "workspace:search-results",
+    record({ query: z.string(), reply: searchReplySchema }),
   ),
 };

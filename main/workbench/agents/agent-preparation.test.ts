@@ -1,0 +1,66 @@
+import { EventEmitter } from "node:events";
+import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import { expect, test, vi } from "vitest";
+import type { CoreEngine } from "../provisioning/core-engine.ts";
+import type { RuntimeDependencies } from "../provisioning/runtime-dependencies.ts";
+import { AgentPreparation } from "./agent-preparation.ts";
+import type { ClaudeAgent, ClaudeInstallation } from "./claude-agent.ts";
+
+const missing: ClaudeInstallation = {
+  installed: false,
+  allowed: false,
+  version: null,
+  detail: "Claude Code is not installed.",
+};
+const ready: ClaudeInstallation = { ...missing, installed: true, allowed: true, version: "2" };
+
+function openPreparation(...found: ClaudeInstallation[]) {
+  const dependencies = Object.assign(new EventEmitter(), {
+    ensure: vi.fn<() => Promise<string>>(),
+  });
+  const core = Object.assign(new EventEmitter(), {
+    snapshot: { version: "1" },
+    start: () => new Promise<string>(() => {}),
+    cancelPreparation: vi.fn<() => Promise<void>>(),
+  });
+  const events: WorkbenchEvent[] = [];
+  const preparation = new AgentPreparation({
+    dependencies: dependencies as unknown as RuntimeDependencies,
+    core: core as unknown as CoreEngine,
+    claude: { inspect: async () => found.shift() ?? missing } as ClaudeAgent,
+    emit: (event) => events.push(event),
+  });
+  return { preparation, dependencies, core, events };
+}
+
+test("Claude Code is fetched where it is missing, and never in the place of the user's own", async () => {
+  const { signal } = new AbortController();
+  const fetched = openPreparation(missing, ready);
+  expect(await fetched.preparation.prepare("claude", signal)).toEqual({
+    ready: true,
+    version: "2",
+  });
+  expect(fetched.dependencies.ensure).toHaveBeenCalledOnce();
+
+  const detail = "Version 1 has not been verified.";
+  const kept = openPreparation({ ...missing, installed: true, installedSource: "local", detail });
+  await expect(kept.preparation.prepare("claude", signal)).rejects.toThrow(detail);
+  expect(kept.dependencies.ensure).not.toHaveBeenCalled();
+});
+
+test("the tool that two agents share is fetched until nobody waits for it any more", async () => {
+  const { preparation, dependencies, core, events } = openPreparation();
+  const [zundra, codex] = [new AbortController(), new AbortController()];
+  const waiting = [
+    preparation.prepare("zundra", zundra.signal),
+    preparation.prepare("codex", codex.signal),
+  ];
+  dependencies.emit("progress", { agent: "codex", phase: "downloading", percent: 5 });
+  expect(events.map((event) => "agent" in event && event.agent)).toEqual(["codex", "zundra"]);
+  zundra.abort();
+  await expect(waiting[0]).rejects.toMatchObject({ name: "AbortError" });
+  expect(core.cancelPreparation).not.toHaveBeenCalled();
+  codex.abort();
+  await expect(waiting[1]).rejects.toMatchObject({ name: "AbortError" });
+  expect(core.cancelPreparation).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,141 @@
+import { mkdirSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+import { readJsonState } from "@zundra/system/json-state";
+import { atomicJson } from "@zundra/system/replace-file";
+import { connectorTarget } from "./connectors.ts";
+import { CURATED_PLUGIN_BUNDLES, type CuratedPluginBundle } from "./curated-bundles.ts";
+import { materializeSkillBundle, retireCuratedSkill } from "./curated-folders.ts";
+import {
+  CURATED_BUILTIN_SKILLS,
+  PRIMARY_RUNTIME_SKILLS,
+  retiredSkills,
+  type SkillGroup,
+  skillMarkdown,
+} from "./curated-skills.ts";
+import type { SharedSkill } from "./private-skills.ts";
+import {
+  type McpServerRecord,
+  type McpServers,
+  recordOf,
+  type ServerRegistry,
+} from "./server-registry.ts";
+import { normalizeSkillSlug, skillFolder, type SkillList } from "./skill-list.ts";
+
+/** Below the program's data. */
+export const curatedFolders: Readonly<Record<SkillGroup, string>> = {
+  runtime: "runtime-core-skills",
+  builtin: "builtin-skills",
+  plugins: "plugin-skills",
+};
+
+export interface CuratedInstallationOptions {
+  root: string;
+  servers: ServerRegistry;
+  skills: SkillList;
+}
+
+/** Gives every user the skills that the program is shipped with, and keeps them current. */
+export class CuratedInstallation {
+  readonly #options: CuratedInstallationOptions;
+  readonly #installedPath: string;
+
+  constructor(options: CuratedInstallationOptions) {
+    this.#options = options;
+    this.#installedPath = join(options.root, "curated-plugins.json");
+  }
+
+  /** Bundles with all of their servers switched on, and those that the user has installed. */
+  activeBundles(servers = this.#options.servers.read()): CuratedPluginBundle[] {
+    const installed = this.#installed();
+    return CURATED_PLUGIN_BUNDLES.filter(({ id, mcpServers }) => {
+      return (
+        installed.includes(id) ||
+        (mcpServers.length > 0 && mcpServers.every(({ name }) => isOn(servers, name)))
+      );
+    });
+  }
+
+  /** A bundle without its server is none. */
+  serverGone(name: string): void {
+    const installed = this.#installed();
+    const kept = CURATED_PLUGIN_BUNDLES.filter(
+      ({ id, mcpServers }) =>
+        installed.includes(id) && !mcpServers.some((server) => server.name === name),
+    ).map(({ id }) => id);
+    if (kept.length !== installed.length) atomicJson(this.#installedPath, kept);
+  }
+
+  /** Brings everything in line with this version of the program; changes nothing when it is. */
+  ensureCuratedExtensions(): void {
+    const { root, servers, skills } = this.#options;
+    const wanted: Record<SkillGroup, readonly string[]> = {
+      runtime: PRIMARY_RUNTIME_SKILLS.map(({ id }) => id),
+      builtin: CURATED_BUILTIN_SKILLS.map(({ id }) => id),
+      plugins: this.activeBundles(this.#migrateServers(servers)).map(({ skillId }) => skillId),
+    };
+    const before = skills.read();
+    let listed = before;
+    for (const group of Object.keys(curatedFolders) as SkillGroup[]) {
+      const folder = join(root, curatedFolders[group]);
+      const ids = wanted[group];
+      if (ids.length > 0) mkdirSync(folder, { recursive: true, mode: 0o700 });
+      for (const id of retiredSkills[group]) {
+        if (!ids.includes(id)) retireCuratedSkill(join(folder, id));
+      }
+      listed = listed.filter(({ path }) => !isIn(folder, path) || ids.includes(slug(path)));
+      for (const id of ids) {
+        materializeSkillBundle(join(folder, id), skillMarkdown(group, id));
+        listed = withSkill(listed, join(folder, id));
+      }
+    }
+    if (JSON.stringify(listed) !== JSON.stringify(before)) skills.write(listed);
+  }
+
+  /** Entries that earlier versions saved and that work no more. What the user has added to one stays. */
+  #migrateServers(registry: ServerRegistry): McpServers {
+    const servers = registry.read();
+    const changed = Object.values(servers).flatMap((server) => migrated(server) ?? []);
+    if (changed.length === 0) return servers;
+    const next = {
+      ...servers,
+      ...Object.fromEntries(changed.map((server) => [server.name, server])),
+    };
+    registry.write(next);
+    return next;
+  }
+
+  #installed(): string[] {
+    const known = CURATED_PLUGIN_BUNDLES.map(({ id }) => id);
+    const read: unknown = readJsonState<unknown>(this.#installedPath, {
+      empty: () => [],
+      accept: (document) => document,
+      problem: "The list of installed plugins can't be read; it was preserved.",
+    });
+    return Array.isArray(read) ? known.filter((id) => read.includes(id)) : [];
+  }
+}
+
+const isOn = (servers: McpServers, name: string) =>
+  Object.hasOwn(servers, name) && servers[name]?.enabled !== false;
+const slug = normalizeSkillSlug;
+const isIn = (folder: string, path: string) => dirname(resolve(skillFolder(path))) === folder;
+
+function withSkill(skills: readonly SharedSkill[], folder: string): SharedSkill[] {
+  const isKnown = skills.some(({ path }) => slug(path) === slug(folder));
+  return isKnown ? [...skills] : [...skills, { path: folder, enabled: true }];
+}
+
+const outdated: Readonly<Record<string, readonly string[]>> = {
+  firebase: ["-y", "firebase-tools@latest", "experimental:mcp"],
+  github: ["-y", "@modelcontextprotocol/server-github"],
+  stripe: ["-y", "@stripe/mcp@latest", "--tools=all"],
+};
+
+function migrated(server: McpServerRecord): McpServerRecord | undefined {
+  const { name, url, command, args = [], env = {}, enabled } = server;
+  const old = Object.hasOwn(outdated, name) ? outdated[name] : undefined;
+  const isOutdated = old && !url && command === "npx" && args.join("\n") === old.join("\n");
+  const target = connectorTarget(name);
+  if (!isOutdated || !target || Object.keys(env).length > 0) return undefined;
+  return { ...recordOf(name, target), enabled: enabled !== false };
+}

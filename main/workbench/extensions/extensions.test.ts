@@ -1,0 +1,132 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { Extensions, noCodexHomes } from "./extensions.ts";
+import { parseSkillFrontmatter } from "./skill-list.ts";
+
+let root: string;
+let isAtWork: boolean;
+let asked: string[];
+let extensions: Extensions;
+
+const onProblem = (error: unknown) => expect.fail(String(error));
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "zundra-extensions-"));
+  isAtWork = false;
+  asked = [];
+  const homes = {
+    ...noCodexHomes(root),
+    askCodex: (line: string, method: string) => Promise.resolve(asked.push(`${line} ${method}`)),
+  };
+  extensions = new Extensions({ root, codex: () => homes, isAtWork: () => isAtWork, onProblem });
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+const pathOf = (...names: string[]) => join(root, ...names);
+const names = () => extensions.effectiveSharedSkills().map(({ path }) => path.split("/").at(-1));
+
+test("a server is saved, told to the tools, and keeps its secrets when it is edited", () => {
+  extensions.addMcp({ name: "local", command: "serve", args: ['a"b'], env: { KEY: "1" } });
+  extensions.addMcp({ name: "remote", url: "https://example.com/mcp", headers: { "X-Key": "2" } });
+  extensions.addMcp({ name: "local", command: "serve2", preserveEnv: true });
+  expect(readFileSync(pathOf("mcp.toml"), "utf8")).toBe(
+    [
+      "[mcp_servers.local]",
+      "enabled = true",
+      'command = "serve2"',
+      "args = []",
+      "[mcp_servers.local.env]",
+      '"KEY" = "1"',
+      "",
+      "[mcp_servers.remote]",
+      "enabled = true",
+      'url = "https://example.com/mcp"',
+      "[mcp_servers.remote.http_headers]",
+      '"X-Key" = "2"',
+      "",
+    ].join("\n"),
+  );
+  expect(asked).toContain("codex config/mcpServer/reload");
+});
+
+test.each([
+  [{ name: "a.b", command: "x" }, "Use only letters"],
+  [{ name: "prototype", command: "x" }, "Use only letters"],
+  [{ name: "zundra_tools_2", command: "x" }, "reserved"],
+  [{ name: "a" }, "Enter a command or an HTTPS URL."],
+  [{ name: "a", url: "http://example.com" }, "must use HTTPS"],
+  [{ name: "a", url: "https://example.com", headers: { Host: "b" } }, "MCP headers"],
+])("%j is refused, and nothing changes", (input, message) => {
+  expect(() => extensions.addMcp(input)).toThrow(message);
+  expect(existsSync(pathOf("mcp-servers.json"))).toBe(false);
+});
+
+test("a list that can't be read is kept", () => {
+  writeFileSync(pathOf("mcp-servers.json"), "{ half");
+  expect(() => extensions.addMcp({ name: "a", command: "x" })).toThrow("they were preserved");
+  expect(readFileSync(pathOf("mcp-servers.json"), "utf8")).toBe("{ half");
+});
+
+test("a sign-in goes to the address that it was made for, and to no other server of its name", () => {
+  const home = pathOf("runtime/codex");
+  mkdirSync(home, { recursive: true });
+  const credential = { server_name: "notes", server_url: "https://Notes.example/mcp/" };
+  const fresh = { ...credential, access_token: "secret", expires_at: Date.now() + 60_000 };
+  const old = { ...credential, access_token: "old", expires_at: 1 };
+  writeFileSync(join(home, ".credentials.json"), JSON.stringify({ a: old, b: fresh }));
+  extensions.addMcp({ name: "notes", url: "https://notes.example/mcp?x=1" });
+  expect(extensions.effectiveMcpServers().notes?.headers).toEqual({
+    Authorization: "Bearer secret",
+  });
+  extensions.addMcp({ name: "notes", url: "https://elsewhere.example/mcp" });
+  expect(extensions.effectiveMcpServers().notes?.headers).toBeUndefined();
+});
+
+test("everybody gets the skills of the program, and what a user has changed in one stays", () => {
+  extensions.curated.ensureCuratedExtensions();
+  expect(names()).toContain("superpowers");
+  expect(names()).not.toContain("firebase-fullstack");
+  for (const { path } of extensions.effectiveSharedSkills()) {
+    const { name, description } = parseSkillFrontmatter(path);
+    expect([name, description?.length]).toEqual([path.split("/").at(-1), expect.any(Number)]);
+  }
+  const file = pathOf("builtin-skills/superpowers/SKILL.md");
+  writeFileSync(file, "mine");
+  extensions.setMcpEnabled("firebase", true);
+  expect(names()).toContain("firebase-fullstack");
+  expect(readFileSync(file, "utf8")).toBe("mine");
+  extensions.setMcpEnabled("firebase", false);
+  expect(names()).not.toContain("firebase-fullstack");
+});
+
+test("a skill is copied in, switched off and on, and removed while nobody works", () => {
+  const folder = pathOf("My skill.v2");
+  mkdirSync(join(folder, ".git"), { recursive: true });
+  writeFileSync(join(folder, "SKILL.md"), "text");
+  extensions.importSkill(folder);
+  expect(readdirSync(pathOf("imported-skills/My-skill-v2"))).toEqual(["SKILL.md"]);
+  expect(() => extensions.importSkill(folder)).toThrow("already exists");
+  const copy = pathOf("imported-skills/My-skill-v2/SKILL.md");
+  extensions.setSkillEnabled(copy, false);
+  expect(extensions.effectiveSharedSkills()).toContainEqual({
+    path: pathOf("imported-skills/My-skill-v2"),
+    enabled: false,
+  });
+  isAtWork = true;
+  expect(() => extensions.removeSkill(copy)).toThrow("Finish or stop active chats");
+  isAtWork = false;
+  extensions.removeSkill(copy);
+  expect(existsSync(copy)).toBe(false);
+  expect(existsSync(folder)).toBe(true);
+  expect(() => extensions.removeSkill(pathOf("builtin-skills/superpowers"))).toThrow("Choose a");
+});

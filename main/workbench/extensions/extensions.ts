@@ -1,0 +1,245 @@
+import { cpSync, existsSync, mkdirSync, realpathSync, rmSync } from "node:fs";
+import { basename, dirname, isAbsolute, join, resolve } from "node:path";
+import { t } from "@zundra/localization/strings";
+import type { ToolServerInput } from "@zundra/protocol/records/extensions";
+import { isRecord, textOf } from "@zundra/protocol/values";
+import { replaceFile } from "@zundra/system/replace-file";
+import { isInside } from "../../files/inside.ts";
+import type { CodexLine } from "../agents/chat-routing.ts";
+import type { CodexExtensions } from "../codex/engine.ts";
+import type { TurnExtensions } from "../turns/turn-neighbours.ts";
+import { CuratedInstallation, curatedFolders } from "./curated-installation.ts";
+import { type SharedSkill, syncCodexSkills } from "./private-skills.ts";
+import { type McpServers, ServerRegistry } from "./server-registry.ts";
+import { ServerSignIns } from "./server-sign-ins.ts";
+import { mcpServersToml } from "./servers-toml.ts";
+import { normalizeSkillSlug, skillFolder, SkillList } from "./skill-list.ts";
+
+/** The two Codex tools, which keep what they know of tool servers and skills in homes of their own. */
+export interface CodexHomes {
+  codexHome: (line: CodexLine) => string;
+  writeCodexConfig: (line: CodexLine) => void;
+  /** Fails when the tool doesn't run. */
+  askCodex: (line: CodexLine, method: string, params?: Record<string, unknown>) => Promise<unknown>;
+  startCodex: (line: CodexLine) => Promise<void>;
+  /** All chats must load their threads anew. */
+  forgetLoaded: () => void;
+}
+
+/** For a workbench with other agents alone. */
+export const noCodexHomes = (root: string): CodexHomes => ({
+  codexHome: (line) => join(root, "runtime", line === "codex" ? "codex-native" : "codex"),
+  writeCodexConfig: () => undefined,
+  askCodex: () => Promise.reject(new Error("There is no Codex tool.")),
+  startCodex: () => Promise.reject(new Error("There is no Codex tool.")),
+  forgetLoaded: () => undefined,
+});
+
+export interface ExtensionsOptions {
+  root: string;
+  codex: () => CodexHomes;
+  /** Whether an agent is at work in any chat. */
+  isAtWork: () => boolean;
+  onProblem: (error: unknown) => void;
+}
+
+const lines: readonly CodexLine[] = ["zundra", "codex"];
+const leftOut: ReadonlySet<string> = new Set([".git", "node_modules", ".env"]);
+
+/** The tool servers and skills that the user has given to all agents. */
+export class Extensions implements TurnExtensions, CodexExtensions {
+  readonly servers: ServerRegistry;
+  readonly curated: CuratedInstallation;
+  readonly #skills: SkillList;
+  readonly #options: ExtensionsOptions;
+
+  constructor(options: ExtensionsOptions) {
+    this.#options = options;
+    this.servers = new ServerRegistry(options.root);
+    this.#skills = new SkillList(options.root);
+    this.curated = new CuratedInstallation({
+      root: options.root,
+      servers: this.servers,
+      skills: this.#skills,
+    });
+  }
+
+  addMcp(input: ToolServerInput): void {
+    this.servers.add(input);
+    if (input.enabled === false) this.curated.serverGone(input.name);
+    this.#serversChanged();
+  }
+
+  removeMcp(name: string): void {
+    this.servers.remove(name);
+    this.curated.serverGone(name);
+    this.#serversChanged();
+  }
+
+  setMcpEnabled(name: string, enabled: boolean): void {
+    this.servers.setEnabled(name, enabled);
+    if (!enabled) this.curated.serverGone(name);
+    this.#serversChanged();
+  }
+
+  /** Begins a sign-in to a remote server; gives the address at which it goes on. */
+  async connectMcp(name: string): Promise<string> {
+    // To come: the sign-in to Google Workspace.
+    if (name === "google-workspace") throw new Error("Google Workspace isn’t available yet.");
+    const codex = this.#options.codex();
+    await codex.startCodex("zundra");
+    await codex.askCodex("zundra", "config/mcpServer/reload", {}).catch(() => undefined);
+    const answer = await codex.askCodex("zundra", "mcpServer/oauth/login", { name });
+    return textOf(isRecord(answer) ? answer.authorizationUrl : undefined);
+  }
+
+  /** A sign-in to a server has ended: both tools and all other agents have it from now on. */
+  signInEnded(): void {
+    this.syncCredentials();
+  }
+
+  importSkill(directory: string): void {
+    this.#requireIdle();
+    const folder = typeof directory === "string" && isAbsolute(directory) ? directory : "";
+    const name = basename(folder).replace(/[^\w-]/g, "-");
+    const isName = name !== "" && !["__proto__", "constructor", "prototype"].includes(name);
+    if (!isName || !existsSync(join(folder, "SKILL.md"))) throw new Error(t("error.skillFolder"));
+    const [imported, ownSkills] = this.#ownFolders();
+    const target = join(imported, name);
+    if (existsSync(target) || existsSync(join(ownSkills, name))) {
+      throw new Error(t("error.skillExists"));
+    }
+    mkdirSync(imported, { recursive: true, mode: 0o700 });
+    cpSync(folder, target, {
+      recursive: true,
+      filter: (path) => path === folder || !leftOut.has(basename(path)),
+    });
+    this.#skills.write([...this.#skills.read(), { path: target, enabled: true }]);
+    this.sync();
+  }
+
+  /** Deletes what was copied here; a folder of the user's own stays where it is. */
+  removeSkill(path: string): void {
+    this.#requireIdle();
+    const skills = this.#skills.read();
+    const removed = skills.filter((skill) => isSameFolder(skill.path, path));
+    if (removed.length === 0 || removed.some((skill) => this.#isCurated(skill.path))) {
+      throw new Error(t("error.skillUnknown"));
+    }
+    this.#skills.write(skills.filter((skill) => !removed.includes(skill)));
+    for (const folder of removed.map((skill) => realPath(skillFolder(skill.path)))) {
+      const isOurs = this.#ownFolders().some(
+        (own) => folder && isInside(realPath(own) ?? "", folder),
+      );
+      if (folder && isOurs) rmSync(folder, { recursive: true });
+    }
+    this.sync();
+  }
+
+  setSkillEnabled(path: string, enabled: boolean): void {
+    if (typeof enabled !== "boolean") throw new Error(t("error.skillUnknown"));
+    this.curated.ensureCuratedExtensions();
+    const name = normalizeSkillSlug(path);
+    const skills = this.#skills.read();
+    const meant = skills.filter((skill) => normalizeSkillSlug(skill.path) === name);
+    const [first] = meant;
+    if (!first) throw new Error(t("error.skillUnknown"));
+    this.#skills.write(
+      skills.map((skill) => (meant.includes(skill) ? { ...skill, enabled } : skill)),
+    );
+    this.sync();
+    const file = join(skillFolder(first.path), "SKILL.md");
+    this.#tellCodex("skills/config/write", { path: file, enabled });
+  }
+
+  /** Those that are off stay in: every agent passes them over. Headers may hold tokens. */
+  readonly effectiveMcpServers = (): McpServers => {
+    this.syncCredentials();
+    const signIns = this.#signIns();
+    const credentials = signIns.read();
+    return Object.fromEntries(
+      Object.entries(this.servers.read()).map(([name, server]) => [
+        name,
+        signIns.authorize(server, credentials),
+      ]),
+    );
+  };
+
+  readonly effectiveSharedSkills = (): readonly SharedSkill[] => this.#skills.read();
+
+  readonly toolServers = (): string => mcpServersToml(this.servers.read());
+
+  readonly syncSkills = (home: string): void => syncCodexSkills(home, this.effectiveSharedSkills());
+
+  readonly syncCredentials = (): boolean => this.#signIns().sync();
+
+  /** The one place that tells the agents' homes of a change. The next turn of each chat sees it. */
+  sync({ reloadMcp = false } = {}): void {
+    const { root, codex, onProblem } = this.#options;
+    replaceFile(join(root, "mcp.toml"), this.toolServers());
+    this.syncCredentials();
+    const homes = codex();
+    for (const line of lines.filter((known) => existsSync(homes.codexHome(known)))) {
+      try {
+        this.syncSkills(homes.codexHome(line));
+        homes.writeCodexConfig(line);
+      } catch (error) {
+        // The change is saved all the same, and the next start of the tool tries again.
+        onProblem(error);
+      }
+    }
+    homes.forgetLoaded();
+    if (reloadMcp) this.#tellCodex("config/mcpServer/reload", {});
+  }
+
+  #serversChanged(): void {
+    this.curated.ensureCuratedExtensions();
+    this.sync({ reloadMcp: true });
+  }
+
+  /** A tool that doesn't run reads its files when it starts. */
+  #tellCodex(method: string, params: Record<string, unknown>): void {
+    for (const line of lines) {
+      this.#options
+        .codex()
+        .askCodex(line, method, params)
+        .catch(() => undefined);
+    }
+  }
+
+  #signIns(): ServerSignIns {
+    const { codexHome } = this.#options.codex();
+    return new ServerSignIns(lines.map(codexHome));
+  }
+
+  /** Where imported skills lie, today and in earlier versions. */
+  #ownFolders(): [string, string] {
+    const { root, codex } = this.#options;
+    return [join(root, "imported-skills"), join(codex().codexHome("zundra"), "skills")];
+  }
+
+  #isCurated(path: string): boolean {
+    const parent = dirname(resolve(skillFolder(path)));
+    return Object.values(curatedFolders).some(
+      (folder) => parent === join(this.#options.root, folder),
+    );
+  }
+
+  #requireIdle(): void {
+    if (this.#options.isAtWork()) throw new Error(t("error.stopBeforeTools"));
+  }
+}
+
+function isSameFolder(one: string, other: unknown): boolean {
+  if (typeof other !== "string" || other.trim() === "") return false;
+  const [a, b] = [skillFolder(one), skillFolder(other)];
+  return a === b || (realPath(a) !== undefined && realPath(a) === realPath(b));
+}
+
+function realPath(path: string): string | undefined {
+  try {
+    return realpathSync(path);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,115 @@
+import { join } from "node:path";
+import { t } from "@zundra/localization/strings";
+import type { ToolServerInput } from "@zundra/protocol/records/extensions";
+import { isRecord } from "@zundra/protocol/values";
+import { readJsonState } from "@zundra/system/json-state";
+import { atomicJson } from "@zundra/system/replace-file";
+import { connectorTarget, type ServerTarget } from "./connectors.ts";
+import { mcpEnvironment, mcpHeaders } from "./server-environment.ts";
+
+/** A tool server as it is saved. Headers and variables may hold secrets. */
+export interface McpServerRecord {
+  name: string;
+  url?: string;
+  command?: string;
+  args?: string[];
+  env?: Record<string, string>;
+  headers?: Record<string, string>;
+  enabled?: boolean;
+}
+
+export type McpServers = Readonly<Record<string, McpServerRecord>>;
+
+const noNames: readonly string[] = ["__proto__", "constructor", "prototype"];
+/** Under these, agents see the program's own tools. */
+const ownName = /^zundra_(?:tools|media)/;
+
+/** The tool servers that the user has added, in one file that holds nothing else. */
+export class ServerRegistry {
+  readonly #path: string;
+
+  constructor(root: string) {
+    this.#path = join(root, "mcp-servers.json");
+  }
+
+  /** Fails when the file can't be read; it is never written over then. */
+  read(): McpServers {
+    return readJsonState(this.#path, {
+      empty: () => ({}),
+      accept: acceptServers,
+      problem: "Tool server settings are invalid; they were preserved.",
+    });
+  }
+
+  /** The server takes the place of any other of its name. */
+  add(input: ToolServerInput): void {
+    const { name, url, command, args = [], env, headers, enabled, preserveEnv } = input;
+    checkName(name);
+    if (Boolean(url) === Boolean(command)) throw new Error(t("error.mcpTarget"));
+    if (url && new URL(url).protocol !== "https:") throw new Error(t("error.mcpHttps"));
+    if (!Array.isArray(args) || !args.every((arg) => typeof arg === "string")) {
+      throw new Error(t("error.mcpArgs"));
+    }
+    if (command) mcpEnvironment(env);
+    const givenHeaders = url ? mcpHeaders(headers) : undefined;
+
+    const servers = this.read();
+    const saved = Object.hasOwn(servers, name) ? servers[name] : undefined;
+    const givenEnv = env && Object.keys(env).length > 0 ? env : undefined;
+    const keptEnv = givenEnv ?? (preserveEnv ? saved?.env : undefined);
+    const keptHeaders = givenHeaders ?? (input.preserveHeaders ? saved?.headers : undefined);
+    const server: McpServerRecord = url
+      ? { name, url, ...(keptHeaders && { headers: keptHeaders }) }
+      : { name, command, args, ...(keptEnv && { env: keptEnv }) };
+    this.write({ ...servers, [name]: { ...server, enabled: enabled !== false } });
+  }
+
+  remove(name: string): void {
+    const { [name]: removed, ...servers } = this.#with(name);
+    if (removed) this.write(servers);
+  }
+
+  /** Also switches on a connector that was never saved. */
+  setEnabled(name: string, enabled: boolean): void {
+    if (typeof enabled !== "boolean") throw new Error(t("error.mcpUnknown"));
+    const target = Object.hasOwn(this.read(), name) ? undefined : connectorTarget(name);
+    const servers = target ? this.read() : this.#with(name);
+    const server = target ? recordOf(name, target) : (servers[name] as McpServerRecord);
+    this.write({ ...servers, [name]: { ...server, enabled } });
+  }
+
+  write(servers: McpServers): void {
+    atomicJson(this.#path, servers);
+  }
+
+  #with(name: string): McpServers {
+    const servers = this.read();
+    if (typeof name !== "string" || !Object.hasOwn(servers, name)) {
+      throw new Error(t("error.mcpUnknown"));
+    }
+    return servers;
+  }
+}
+
+export function recordOf(name: string, target: ServerTarget): McpServerRecord {
+  return "url" in target
+    ? { name, url: target.url }
+    : { name, command: target.command, args: [...target.args] };
+}
+
+function checkName(name: unknown): void {
+  const isName = typeof name === "string" && /^[\w-]{1,64}$/.test(name) && !noNames.includes(name);
+  if (!isName) throw new Error(t("error.mcpName"));
+  if (ownName.test(name)) {
+    throw new Error(
+      "zundra_tools is reserved for the built-in tools. Choose a different MCP server name.",
+    );
+  }
+}
+
+function acceptServers(document: unknown): McpServers {
+  if (!isRecord(document) || !Object.values(document).every(isRecord)) {
+    throw new Error("Unknown format.");
+  }
+  return document as unknown as McpServers;
+}

@@ -1,0 +1,60 @@
+import { readFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { isRecord, trimmedText } from "@zundra/protocol/values";
+import { readJsonState } from "@zundra/system/json-state";
+import { atomicJson } from "@zundra/system/replace-file";
+import { parse } from "yaml";
+import type { SharedSkill } from "./private-skills.ts";
+
+/** The skills that all agents get, in one file. */
+export class SkillList {
+  readonly #path: string;
+
+  constructor(root: string) {
+    this.#path = join(root, "shared-skills.json");
+  }
+
+  /** Fails when the file can't be read; it is never written over then. */
+  read(): SharedSkill[] {
+    return readJsonState(this.#path, {
+      empty: () => [],
+      accept: acceptSkills,
+      problem: "Shared skill settings are invalid; they were preserved.",
+    });
+  }
+
+  write(skills: readonly SharedSkill[]): void {
+    atomicJson(this.#path, skills);
+  }
+}
+
+const isSkill = (entry: unknown) => isRecord(entry) && typeof entry.path === "string";
+
+function acceptSkills(document: unknown): SharedSkill[] {
+  if (!Array.isArray(document) || !document.every(isSkill)) throw new Error("Unknown format.");
+  return document as SharedSkill[];
+}
+
+/** The folder of a skill that is named by it, or by its `SKILL.md`. */
+export function skillFolder(path: string): string {
+  const trimmed = path.replace(/(?<=[^\\/])[\\/]+$/, "");
+  return basename(trimmed).toLowerCase() === "skill.md" ? dirname(trimmed) : trimmed;
+}
+
+/** Two entries of one name are the same skill. */
+export const normalizeSkillSlug = (path: string) => basename(skillFolder(path));
+
+/** What a skill says of itself; nothing where it says it wrongly. */
+export function parseSkillFrontmatter(path: string): { name?: string; description?: string } {
+  try {
+    const text = readFileSync(join(skillFolder(path), "SKILL.md"), "utf8");
+    const front = /^---\r?\n([^]*?)\r?\n---/.exec(text)?.[1];
+    const fields: unknown = front === undefined ? undefined : parse(front, { maxAliasCount: 50 });
+    if (!isRecord(fields)) return {};
+    const name = trimmedText(fields.name);
+    const description = trimmedText(fields.description);
+    return { ...(name && { name }), ...(description && { description }) };
+  } catch {
+    return {};
+  }
+}

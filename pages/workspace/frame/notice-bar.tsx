@@ -1,0 +1,40 @@
+import { Callout, type CalloutTone } from "../kit/callout.tsx";
+import type { Notice } from "../store/snapshot.ts";
+import { useWorkspace } from "../store/workspace-context.tsx";
+
+const warnings = new Set([
+  "storage-quota",
+  "credits-exhausted-all",
+  "credits-exhausted-api",
+  "workspace-sync",
+]);
+
+export function noticeTone({ tone, kind, error }: Notice): CalloutTone {
+  if (tone) return tone as CalloutTone;
+  if (warnings.has(kind ?? "")) return "warning";
+  return error ? "error" : "info";
+}
+
+/** The one line in which the workspace speaks. Open settings show it themselves. */
+export function NoticeBar() {
+  const { store, snapshot } = useWorkspace();
+  const { notice, settingsOpen } = snapshot;
+  if (!notice || settingsOpen) return null;
+  const { message, action, autoDismiss } = notice;
+  const open = ({ tab, section }: NonNullable<Notice["action"]>) =>
+    store.ui.setUi({
+      settingsOpen: true,
+      settingsTab: tab,
+      settingsSection: section || null,
+    });
+  return (
+    <Callout
+      className="notice"
+      tone={noticeTone(notice)}
+      action={action && { label: action.label, onClick: () => open(action) }}
+      onDismiss={autoDismiss ? undefined : store.notices.clearNotice}
+    >
+      {message}
+    </Callout>
+  );
+}

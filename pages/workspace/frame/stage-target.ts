@@ -1,0 +1,51 @@
+import type { CanvasItem } from "../canvas/canvas-item.ts";
+import { canvasSurfaceFor } from "../layout-rules.ts";
+import type { Canvas } from "../store/canvas/canvas.ts";
+import type { WorkspaceSnapshot } from "../store/snapshot.ts";
+import type { WorkspaceController } from "../store/workspace-controller.ts";
+
+type Shown = Pick<WorkspaceSnapshot, "canvasOpen" | "canvasItem" | "canvasTabs" | "selected">;
+
+const previewed = new Set(["html", "svg", "xlsx", "docx", "pptx", "pdf", "csv", "web"]);
+
+const isOnStage = ({ kind }: CanvasItem) => canvasSurfaceFor(kind) === "stage";
+
+/** What was opened for another chat isn't brought back. */
+const isOfChat = ({ chatId }: CanvasItem, selected: string | null) =>
+  !chatId || selected === null || chatId === selected;
+
+export const isStageShown = ({ canvasOpen, canvasItem }: Shown): boolean =>
+  canvasOpen && canvasItem !== null && isOnStage(canvasItem);
+
+/** What the stage was showing, or could show. */
+export function stageItem({ canvasItem, canvasTabs, selected }: Shown): CanvasItem | undefined {
+  return [canvasItem, ...canvasTabs].find(
+    (item): item is CanvasItem => item !== null && isOnStage(item) && isOfChat(item, selected),
+  );
+}
+
+/** Opens the stage with what is most likely wanted, or closes it. `artifacts` end with the newest. */
+export function toggleStage(
+  { canvas, getSnapshot }: Pick<WorkspaceController, "canvas" | "getSnapshot">,
+  artifacts: readonly CanvasItem[],
+): void {
+  const snapshot = getSnapshot();
+  const target =
+    stageItem(snapshot) ??
+    artifacts.findLast(({ kind }) => previewed.has(kind)) ??
+    artifacts.at(-1);
+  if (isStageShown(snapshot)) canvas.closeCanvas();
+  else if (target) open(canvas, target, snapshot.selected);
+}
+
+function open(canvas: Canvas, target: CanvasItem, selected: string | null): void {
+  const { filePath, content, kind, diff, title, subtitle, turnId } = target;
+  const chatId = target.chatId ?? selected;
+  if (!filePath || !chatId || content !== undefined || kind === "image") {
+    canvas.openCanvas(target);
+    return;
+  }
+  const known = { diff, title, subtitle, turnId };
+  const told = Object.entries(known).filter(([, value]) => value !== undefined);
+  void canvas.openCanvasFile(chatId, filePath, Object.fromEntries(told));
+}

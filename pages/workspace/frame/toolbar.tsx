@@ -1,0 +1,155 @@
+import { IconButton } from "../kit/icon-button.tsx";
+import { Icon } from "../kit/icons/icon.tsx";
+import { hasCjkIdeographs } from "../kit/menus/menu-items.ts";
+import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
+import { referencePathTooltip } from "../mentions/references.ts";
+import { projectKindIcon } from "../projects/project-kind-icon.ts";
+import { useChatProject } from "../projects/use-chat-project.ts";
+import { attentionClass, attentionOf } from "../sidebar/attention.ts";
+import { useTranslation } from "../store/language.tsx";
+import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
+import { isStageShown, stageItem } from "./stage-target.ts";
+
+/** What a closed sidebar leaves behind. */
+function CollapsedControls() {
+  const { store } = useWorkspace();
+  const { t } = useTranslation();
+  const attention = useWorkspaceValue(attentionOf);
+  const hasAttention = attentionClass(attention) !== "";
+  return (
+    <div className="collapsed-controls">
+      <span className="sidebar-bell">
+        <IconButton
+          icon="sidebar"
+          className={`sidebar-open-btn${attentionClass(attention)}`}
+          label={t("sidebar.open")}
+          onClick={() => store.ui.showSidebar(true)}
+        />
+        {hasAttention && <span className="sidebar-bell-dot" />}
+      </span>
+      <IconButton icon="compose" label={t("sidebar.newChat")} onClick={store.chats.newChat} />
+    </div>
+  );
+}
+
+/** Where the open chat works. */
+function ProjectLabel() {
+  const context = useChatProject();
+  if (!context) return null;
+  const { name, cwd, project } = context;
+  return (
+    <>
+      <span
+        className="toolbar-project"
+        data-cjk={hasCjkIdeographs(name) || undefined}
+        data-tooltip={referencePathTooltip(cwd, name)}
+      >
+        <Icon name={projectKindIcon(project)} />
+        <span dir="auto">{name}</span>
+      </span>
+      <span className="toolbar-breadcrumb-sep" aria-hidden="true">
+        /
+      </span>
+    </>
+  );
+}
+
+/** The chat's exchanges beside it. */
+function SideChatButton() {
+  const { store, snapshot } = useWorkspace();
+  const { t } = useTranslation();
+  const { sideQuestions, selected, canvasOpen, canvasItem } = snapshot;
+  const own = Object.values(sideQuestions).filter(({ chatId }) => chatId === selected);
+  if (own.length === 0) return null;
+  const isShown = canvasOpen && canvasItem?.kind === "side-question";
+  const label = t(isShown ? "sideQuestion.close" : "sideQuestion.title");
+  return (
+    <button
+      type="button"
+      id="sideChatToggleBtn"
+      className="icon-button canvas-toolbar-btn side-chat-toolbar-btn"
+      aria-label={label}
+      data-tooltip={label}
+      aria-pressed={isShown}
+      onClick={() =>
+        isShown ? store.canvas.closeCanvas() : store.sideQuestions.showSideQuestion(0)
+      }
+    >
+      {own.some(({ running }) => running) ? <span className="spinner" /> : <Icon name="message" />}
+      <span className="canvas-toolbar-count">{own.length}</span>
+    </button>
+  );
+}
+
+/** What the agent made, beside the chat. */
+function StageButton({ badgeCount, toggleStage }: ToolbarProps) {
+  const { snapshot } = useWorkspace();
+  const { t } = useTranslation();
+  const { canvasOpen, canvasItem, canvasTabs, selected } = snapshot;
+  const shown = { canvasOpen, canvasItem, canvasTabs, selected };
+  if (badgeCount === 0 && !stageItem(shown)) return null;
+  const isShown = isStageShown(shown);
+  const label = t(isShown ? "canvas.close" : "canvas.open");
+  return (
+    <button
+      type="button"
+      id="canvasToggleBtn"
+      className="icon-button canvas-toolbar-btn"
+      aria-label={label}
+      data-tooltip={label}
+      aria-pressed={isShown}
+      onClick={toggleStage}
+    >
+      <Icon name="artifacts" />
+      {badgeCount > 0 && <span className="canvas-toolbar-count">{badgeCount}</span>}
+    </button>
+  );
+}
+
+interface ToolbarProps {
+  badgeCount: number;
+  toggleStage: () => void;
+}
+
+/** Which chat it is, and what can be done with it. */
+export function Toolbar(props: ToolbarProps) {
+  const { t } = useTranslation();
+  const { title: titleOf, chatMenu } = useWorkspaceMenus();
+  const chatId = useWorkspaceValue(({ chat }) => chat?.id);
+  const title = useWorkspaceValue(({ chat }) => titleOf(chat));
+  const isWaiting = useWorkspaceValue(({ chat }) => chat?.status === "waiting");
+  return (
+    <header className="toolbar">
+      <div className="toolbar-start">
+        <CollapsedControls />
+        {chatId && (
+          <>
+            <ProjectLabel />
+            <h1
+              className="toolbar-title"
+              dir="auto"
+              data-cjk={hasCjkIdeographs(title) || undefined}
+            >
+              {title}
+            </h1>
+          </>
+        )}
+      </div>
+      <div className="toolbar-actions">
+        {isWaiting && <span className="status-badge waiting">{t("chat.needsInput")}</span>}
+        <SideChatButton />
+        <StageButton {...props} />
+        {chatId && (
+          <IconButton
+            id="chatMenuBtn"
+            icon="more"
+            label={t("chat.actions")}
+            aria-haspopup="menu"
+            aria-expanded="false"
+            onClick={(event) => chatMenu(chatId, event.currentTarget, "toolbar")}
+          />
+        )}
+      </div>
+    </header>
+  );
+}

@@ -1,0 +1,153 @@
+import type { Translate } from "@zundra/localization/strings";
+import { isAbsolutePath } from "@zundra/protocol/paths";
+import type { IconName } from "../kit/icons/icon.tsx";
+import type { WorkspaceMenus } from "../menus/use-workspace-menus.ts";
+import { chatProjectContext } from "../projects/chat-project-context.ts";
+import { stageItem } from "../frame/stage-target.ts";
+import type { WorkspaceController } from "../store/workspace-controller.ts";
+
+/** Something to do, or a place of the settings. */
+export interface PaletteEntry {
+  id: string;
+  section: "actions" | "settings";
+  title: string;
+  icon: IconName;
+  shortcut?: string;
+  /** What it is also found by. */
+  keywords: string;
+  /** It shows before anything is typed. */
+  isPrimary?: boolean;
+  run: () => void;
+}
+
+interface EntryTools {
+  store: WorkspaceController;
+  menus: Pick<WorkspaceMenus, "addNewProject" | "canAddProject">;
+  t: Translate;
+  close: () => void;
+}
+
+type Action = Omit<PaletteEntry, "section" | "run" | "id"> & {
+  id: string;
+  isOffered?: boolean;
+  act: () => unknown;
+};
+
+/** What can be done now, in a fixed order. */
+export function paletteActions({ store, menus, t, close }: EntryTools): PaletteEntry[] {
+  const snapshot = store.getSnapshot();
+  const { api, ui, chats, canvas } = store;
+  const { selected, chat, canvasOpen, sidebarCollapsed, unreadOnly, identity } = snapshot;
+  const hasTurns = selected !== null && (chat?.turns.length ?? 0) > 0;
+  const isDark = document.documentElement.dataset.theme === "dark";
+  const folder = chatProjectContext(snapshot)?.cwd;
+
+  const actions: Action[] = [
+    {
+      id: "new-chat",
+      title: t("search.action.newChat"),
+      icon: "compose",
+      shortcut: "⌘N",
+      isPrimary: true,
+      keywords: "new chat create start thread conversation 新建对话 新对话",
+      act: chats.newChat,
+    },
+    {
+      id: "new-project",
+      title: t("search.action.newProject"),
+      icon: "folder",
+      shortcut: "⌘O",
+      isPrimary: true,
+      isOffered: menus.canAddProject,
+      keywords:
+        "new add project open folder local workspace directory 新建项目 添加项目 打开文件夹 目录 本地项目",
+      act: menus.addNewProject,
+    },
+    {
+      id: "saved-drafts",
+      title: t("drafts.title"),
+      icon: "file",
+      isOffered: Boolean(api?.drafts?.list),
+      keywords: "saved drafts unsent messages restore 草稿 草稿箱 未发送",
+      act: () => ui.setUi({ draftsShown: true }),
+    },
+    {
+      id: "toggle-unread",
+      title: t(unreadOnly ? "sidebar.showAllChats" : "sidebar.unreadFilter"),
+      icon: "bell",
+      keywords: "unread notifications filter chats 未读 通知 筛选",
+      act: () => ui.setUi({ unreadOnly: !unreadOnly }),
+    },
+    {
+      id: "code-search",
+      title: t("ui.c3386867cbb1"),
+      icon: "search",
+      isOffered: Boolean(api?.codeSearch?.query) && isAbsolutePath(folder),
+      keywords: "code search grep workspace find text 代码搜索 搜索代码",
+      act: () => ui.openCodeSearch(),
+    },
+    {
+      id: "share-chat",
+      title: t("search.action.shareChat"),
+      icon: "share",
+      isOffered: Boolean(api?.shares?.publish && identity.user) && hasTurns,
+      keywords: "share chat link publish snapshot artifact 分享 对话 链接",
+      act: () => ui.setUi({ shareChatId: selected, shareArtifactHint: null }),
+    },
+    {
+      id: "export-chat",
+      title: t("search.action.exportChat"),
+      icon: "download",
+      isOffered: Boolean(api?.chatExport?.save) && hasTurns,
+      keywords: "export chat markdown json save download 导出对话 保存",
+      act: () => ui.setUi({ exportChatId: selected }),
+    },
+    {
+      id: "toggle-artifacts",
+      title: t(canvasOpen ? "search.action.closeArtifacts" : "search.action.openArtifacts"),
+      icon: "sidebarRight",
+      shortcut: "⌘\\",
+      isOffered: canvasOpen || stageItem(snapshot) !== undefined,
+      keywords: "open close toggle artifacts canvas preview panel 工件 预览 面板",
+      act: () => canvas.toggleCanvas(),
+    },
+    {
+      id: "toggle-sidebar",
+      title: t(sidebarCollapsed ? "search.action.showSidebar" : "search.action.hideSidebar"),
+      icon: "sidebar",
+      shortcut: "⌘B",
+      keywords: "show hide toggle sidebar navigation collapse 侧边栏 导航",
+      act: () => ui.showSidebar(sidebarCollapsed),
+    },
+    {
+      id: "reset-layout",
+      title: t("search.action.resetLayout"),
+      icon: "layout",
+      shortcut: "⇧⌘0",
+      keywords:
+        "reset fit window layout golden ratio split size sidebar panel 恢复 重置 窗口 布局 黄金比例 分栏 尺寸",
+      act: () => canvas.resetLayout({ includeWindow: true }),
+    },
+    {
+      id: "toggle-theme",
+      title: t(isDark ? "search.action.switchToLight" : "search.action.switchToDark"),
+      icon: isDark ? "sun" : "moon",
+      keywords: "dark light theme appearance night mode 深色 暗色 浅色 亮色 主题 外观",
+      act: () =>
+        store.settings
+          .updatePreferences({ appearance: isDark ? "light" : "dark" })
+          .catch(() => undefined),
+    },
+  ];
+  return actions
+    .filter(({ isOffered }) => isOffered !== false)
+    .map(({ id, act, isOffered: _isOffered, ...entry }) => ({
+      ...entry,
+      id: `action:${id}`,
+      section: "actions",
+      run: () => {
+        close();
+        act();
+      },
+    }));
+}

@@ -1,0 +1,73 @@
+import type { SearchReply, SearchResult } from "@zundra/protocol/records/search";
+import type { PaletteEntry } from "./palette-entries.ts";
+import type { PaletteRow } from "./result-rows.tsx";
+import { queryTest } from "./search-terms.ts";
+
+export const categories = ["all", "chats", "project", "attachment", "actions"] as const;
+export type Category = (typeof categories)[number];
+
+type Results = readonly SearchResult[];
+
+const resultRow = (result: SearchResult): PaletteRow => {
+  const { kind } = result;
+  return { section: kind === "message" || kind === "chat" ? "chats" : kind, result };
+};
+
+const entryRow = (entry: PaletteEntry): PaletteRow => ({ section: entry.section, entry });
+
+/** Together in their groups, which stand in the order of their best results. */
+function grouped(rows: readonly PaletteRow[]): PaletteRow[] {
+  const sections = [...new Set(rows.map(({ section }) => section))];
+  return sections.flatMap((section) => rows.filter((row) => row.section === section));
+}
+
+/** What there is to go on with before anything is typed. */
+function beginning(entries: readonly PaletteEntry[], results: Results): PaletteRow[] {
+  const first = (kind: SearchResult["kind"], count: number) =>
+    results.filter((result) => result.kind === kind).slice(0, count);
+  const recent = [...first("chat", 5), ...first("attachment", 4), ...first("project", 4)];
+  return [...entries.filter(({ isPrimary }) => isPrimary).map(entryRow), ...recent.map(resultRow)];
+}
+
+export const matchingEntries = (
+  entries: readonly PaletteEntry[],
+  query: string,
+): PaletteEntry[] => {
+  const matches = queryTest(query);
+  return entries.filter(({ title, keywords }) => matches(`${title} ${keywords}`));
+};
+
+export interface RowsInput {
+  category: Category;
+  query: string;
+  /** Of which all match the query. */
+  entries: readonly PaletteEntry[];
+  reply: SearchReply | undefined;
+  /** Otherwise it answers an earlier question, and what still fits stands in. */
+  isCurrent: boolean;
+}
+
+export function paletteRows({
+  category,
+  query,
+  entries,
+  reply,
+  isCurrent,
+}: RowsInput): PaletteRow[] {
+  if (category === "actions") return entries.map(entryRow);
+  const matches = queryTest(query);
+  const found = (reply?.results ?? []).filter(
+    (result) =>
+      isCurrent ||
+      (matches(`${result.title} ${result.snippet}`) &&
+        (category === "all" || resultRow(result).section === category)),
+  );
+  if (category !== "all") return found.map(resultRow);
+  if (!query.trim()) return beginning(entries, found);
+  const some = (section: PaletteEntry["section"]) =>
+    entries.filter((entry) => entry.section === section).slice(0, 4);
+  return [
+    ...grouped(found.map(resultRow)),
+    ...[...some("actions"), ...some("settings")].map(entryRow),
+  ];
+}

@@ -1,0 +1,153 @@
+import { chatActivityTime, isChatActive } from "@zundra/protocol/chat-list";
+import { memo } from "react";
+import type { MouseEvent } from "react";
+import { formatRelativeTime } from "../frame/relative-time.ts";
+import { IconButton } from "../kit/icon-button.tsx";
+import { Icon } from "../kit/icons/icon.tsx";
+import { hasCjkIdeographs } from "../kit/menus/menu-items.ts";
+import { useTranslation } from "../store/language.tsx";
+import type { ChatRow } from "../store/snapshot.ts";
+import { useWorkspaceValue } from "../store/workspace-context.tsx";
+import { useMinute } from "./minute.ts";
+import { rowFrame, type RowProps, useSidebarActions } from "./sidebar-actions.ts";
+import type { ChatEntryRow } from "./sidebar-rows.ts";
+
+const indexes = new WeakMap<readonly ChatRow[], Map<string, ChatRow>>();
+
+/** Every row asks for its chat after each change: looking through thousands would be felt. */
+function chatIn(chats: readonly ChatRow[], id: string): ChatRow | undefined {
+  const index = indexes.get(chats) ?? new Map(chats.map((chat) => [chat.id, chat]));
+  indexes.set(chats, index);
+  return index.get(id);
+}
+
+function Time({ chat, isNested }: { chat: ChatRow; isNested: boolean }) {
+  const time = isNested ? chatActivityTime(chat) : chat.updatedAt;
+  return <span className="chat-row-time">{formatRelativeTime(time, useMinute())}</span>;
+}
+
+function Sign({ className, label }: { className: string; label: string }) {
+  return (
+    <span className={className}>
+      <span className="visually-hidden">{label}</span>
+    </span>
+  );
+}
+
+/** How the chat stands, in one sign. */
+function State({ chat, isNested }: { chat: ChatRow; isNested: boolean }) {
+  const { t } = useTranslation();
+  const { status, unread, archived } = chat;
+  if (status === "running") {
+    return <Sign className="spinner" label={t("status.running")} />;
+  }
+  if (status === "waiting") {
+    return <Sign className="waiting-dot" label={t("chat.needsInput")} />;
+  }
+  if (status === "error") {
+    return (
+      <span className="chat-error">
+        <Icon name="alert" />
+        <span className="visually-hidden">{t("status.failed")}</span>
+      </span>
+    );
+  }
+  if (unread && !archived) {
+    return <Sign className="unread-dot" label={t("sidebar.unread")} />;
+  }
+  return <Time chat={chat} isNested={isNested} />;
+}
+
+interface ActionsProps {
+  chat: ChatRow;
+  title: string;
+  tabIndex: number;
+}
+
+function Actions({ chat, title, tabIndex }: ActionsProps) {
+  const { id, archived } = chat;
+  const { t } = useTranslation();
+  const { menus, store } = useSidebarActions();
+  const isActive = isChatActive(chat);
+  return (
+    <span className="sidebar-actions chat-row-actions">
+      {archived && (
+        <>
+          <IconButton
+            icon="unarchive"
+            label={t("chatMenu.unarchive")}
+            tabIndex={tabIndex}
+            disabled={isActive}
+            onClick={() => void store.chats.toggleArchive(id).catch(() => undefined)}
+          />
+          <IconButton
+            icon="trash"
+            className="danger"
+            label={t("chatMenu.delete")}
+            tabIndex={tabIndex}
+            disabled={isActive}
+            onClick={() => menus.confirmDeleteChat(id)}
+          />
+        </>
+      )}
+      <IconButton
+        icon="more"
+        className="chat-row-menu"
+        label={t("sidebar.chatActions", { title })}
+        aria-haspopup="menu"
+        aria-expanded="false"
+        tabIndex={tabIndex}
+        onClick={(event) => menus.chatMenu(id, event.currentTarget)}
+      />
+    </span>
+  );
+}
+
+export const SidebarChatRow = memo(function SidebarChatRow(props: RowProps<ChatEntryRow>) {
+  const { row, marks, tabIndex } = props;
+  const { chatId, isNested } = row;
+  const { menus, openChat } = useSidebarActions();
+  const chat = useWorkspaceValue(({ chats }) => chatIn(chats, chatId));
+  const isSelected = useWorkspaceValue(({ selected }) => selected === chatId);
+  if (!chat) return null;
+
+  const { archived, unread, status } = chat;
+  const title = menus.title(chat);
+  const isUnread = unread && !archived && status !== "running";
+  const classes =
+    (isSelected ? " selected" : "") +
+    (isUnread ? " unread" : "") +
+    (isNested ? " nested" : "") +
+    (archived ? " archived-row" : "");
+
+  const openMenu = (event: MouseEvent<HTMLElement>) => {
+    const button = event.currentTarget.querySelector<HTMLElement>(".chat-row-menu");
+    if (!button) return;
+    event.preventDefault();
+    menus.chatMenu(chatId, button, "sidebar", { x: event.clientX, y: event.clientY });
+  };
+  return (
+    <div
+      {...rowFrame(props)}
+      className={`chat-row${classes}${marks}`}
+      role="presentation"
+      onContextMenu={openMenu}
+    >
+      <button
+        type="button"
+        className="chat-row-title"
+        dir="auto"
+        data-cjk={hasCjkIdeographs(title) || undefined}
+        aria-current={isSelected ? "page" : undefined}
+        tabIndex={tabIndex}
+        onClick={() => openChat(chatId)}
+      >
+        {title}
+      </button>
+      <span className="chat-row-state">
+        <State chat={chat} isNested={isNested} />
+      </span>
+      <Actions chat={chat} title={title} tabIndex={tabIndex} />
+    </div>
+  );
+});

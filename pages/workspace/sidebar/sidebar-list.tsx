@@ -1,0 +1,221 @@
+import { useLayoutEffect, useMemo, useRef, useState } from "react";
+import type { FocusEvent, KeyboardEvent, ReactNode, RefObject } from "react";
+import { isRightToLeft } from "../kit/direction.ts";
+import { Icon } from "../kit/icons/icon.tsx";
+import type { IconName } from "../kit/icons/icon.tsx";
+import { useTranslation } from "../store/language.tsx";
+import { SidebarChatRow } from "./chat-row.tsx";
+import { SidebarGroupRow } from "./group-row.tsx";
+import { rowElement, useRowDrag } from "./row-drag.ts";
+import { useRowsInView } from "./rows-in-view.ts";
+import { sectionTitles, SidebarSectionRow } from "./section-row.tsx";
+import { rowFrame, type RowProps, useSidebarActions } from "./sidebar-actions.ts";
+import type { SidebarRow } from "./sidebar-rows.ts";
+
+interface ActionProps extends RowProps<SidebarRow> {
+  icon: IconName;
+  label: string;
+  className?: string;
+  onClick: () => void;
+}
+
+function ActionRow({ icon, label, className = "", onClick, ...props }: ActionProps) {
+  return (
+    <button
+      type="button"
+      {...rowFrame(props)}
+      className={`sidebar-nav-item${className}`}
+      tabIndex={props.tabIndex}
+      onClick={onClick}
+    >
+      <Icon name={icon} />
+      <span>{label}</span>
+    </button>
+  );
+}
+
+function MoreRow({
+  projectId,
+  isAll,
+  ...props
+}: RowProps<SidebarRow> & { projectId: string; isAll: boolean }) {
+  const { t } = useTranslation();
+  const { store } = useSidebarActions();
+  const toggle = () => {
+    const limit = isAll ? 5 : Number.MAX_SAFE_INTEGER;
+    store.ui.setUi({ groupLimits: { ...store.getSnapshot().groupLimits, [projectId]: limit } });
+  };
+  return (
+    <button
+      type="button"
+      {...rowFrame(props)}
+      className="show-more"
+      tabIndex={props.tabIndex}
+      onClick={toggle}
+    >
+      {t(isAll ? "shell.showLess" : "shell.showMore")}
+    </button>
+  );
+}
+
+function Row(props: RowProps<SidebarRow>) {
+  const { row, ...place } = props;
+  const { t } = useTranslation();
+  const { menus, newChat } = useSidebarActions();
+  if (row.kind === "chat") return <SidebarChatRow {...place} row={row} />;
+  if (row.kind === "group") return <SidebarGroupRow {...place} row={row} />;
+  if (row.kind === "section") return <SidebarSectionRow {...place} row={row} />;
+  if (row.kind === "more") return <MoreRow {...props} {...row} />;
+  if (row.kind === "no-unread") {
+    return (
+      <p {...rowFrame(props)} className="sidebar-empty">
+        {t("sidebar.noUnread")}
+      </p>
+    );
+  }
+  return row.kind === "new-chat" ? (
+    <ActionRow {...props} icon="compose" label={t("sidebar.newChat")} onClick={newChat} />
+  ) : (
+    <ActionRow
+      {...props}
+      className=" sidebar-empty-action"
+      icon="newFolder"
+      label={t("shell.newProject")}
+      onClick={menus.addNewProject}
+    />
+  );
+}
+
+/** How far a key leads; nothing for other keys. */
+function stepOf(key: string, count: number): number | undefined {
+  if (key === "ArrowDown") return 1;
+  if (key === "ArrowUp") return -1;
+  if (key === "Home") return -count;
+  return key === "End" ? count : undefined;
+}
+
+const rowButton = (element: Element | null | undefined) =>
+  element?.matches("button") ? element : element?.querySelector("button");
+
+/** Where the keyboard is. With `goes`, the focus is still to follow. */
+interface Stop {
+  key: string;
+  goes: boolean;
+}
+
+/** Leads the keyboard from row to row. */
+function useRowKeys(rows: readonly SidebarRow[], list: RefObject<HTMLElement | null>) {
+  const [stop, setStop] = useState<Stop>();
+
+  useLayoutEffect(() => {
+    if (!stop?.goes) return;
+    const element = list.current?.querySelector(`[data-row="${CSS.escape(stop.key)}"]`);
+    element?.scrollIntoView({ block: "nearest" });
+    rowButton(element)?.focus({ preventScroll: true });
+  }, [list, stop]);
+
+  const goTo = (row: SidebarRow | undefined) => row && setStop({ key: row.key, goes: true });
+
+  /** Whether the row could be moved. */
+  const move = ({ key, order }: SidebarRow, step: number | undefined): boolean => {
+    const target = order?.keys[order.keys.indexOf(key) + (step ?? 0)];
+    if (!order || !target || target === key) return false;
+    order.place(key, target, step === 1 ? "after" : "before");
+    setStop({ key, goes: true });
+    return true;
+  };
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, altKey, ctrlKey, metaKey, shiftKey } = event;
+    const element = rowElement(event.target);
+    const index = rows.findIndex((row) => row.key === element?.dataset.row);
+    const row = rows[index];
+    if (!row || ctrlKey || metaKey || shiftKey) return;
+    const step = stepOf(key, rows.length);
+    const isSideways = key === "ArrowLeft" || key === "ArrowRight";
+    if (altKey) {
+      if (!move(row, step)) return;
+    } else if (step !== undefined) {
+      goTo(rows[Math.max(0, Math.min(rows.length - 1, index + step))]);
+    } else if (isSideways) {
+      const isOpening = (key === "ArrowRight") !== isRightToLeft(event.currentTarget);
+      const canTurn = "isOpen" in row && row.canFold && row.isOpen !== isOpening;
+      if (canTurn) rowButton(element)?.click();
+      else if (!isOpening)
+        goTo(rows.findLast((other, place) => place < index && "isOpen" in other));
+    } else return;
+    event.preventDefault();
+  };
+
+  const onFocus = (event: FocusEvent) => {
+    const key = rowElement(event.target)?.dataset.row;
+    if (key && key !== stop?.key) setStop({ key, goes: false });
+  };
+  return { stop: stop?.key, handlers: { onKeyDown, onFocus } };
+}
+
+/**
+ * The rows of the sidebar, of which only those in view are drawn. Tab stops at one of them; arrow keys
+ * lead on, open and close what folds, and with Alt put rows into another order.
+ */
+export function SidebarList({ rows }: { rows: readonly SidebarRow[] }) {
+  const { t } = useTranslation();
+  const list = useRef<HTMLElement>(null);
+  const { tops, height, first, last } = useRowsInView(list, rows);
+  const places = useMemo(() => new Map(rows.map(({ key }, index) => [key, index])), [rows]);
+  const placeOf = (key: string | undefined) => places.get(key ?? "") ?? -1;
+  const drag = useRowDrag((key) => rows[placeOf(key)]);
+  const keys = useRowKeys(rows, list);
+
+  const stop = Math.max(0, placeOf(keys.stop));
+  const inView = Array.from({ length: last - first }, (_row, index) => first + index);
+  // Who has the focus or is being dragged must not go, however far one scrolls.
+  const kept = [stop, placeOf(drag.source)].filter((place) => place >= 0);
+  const shown = [...new Set([...inView, ...kept])].toSorted((a, b) => a - b);
+
+  const rowAt = (place: number) => {
+    const row = rows[place];
+    return (
+      row && (
+        <Row
+          key={row.key}
+          row={row}
+          top={tops[place] ?? 0}
+          marks={drag.markOf(row.key)}
+          tabIndex={place === stop ? 0 : -1}
+        />
+      )
+    );
+  };
+  const sections = [undefined, "pinned", "projects", "chats", "archived"] as const;
+  const sectionNodes = sections.map((section): ReactNode => {
+    const own = shown.filter((place) => rows[place]?.section === section);
+    if (own.length === 0 || !section) return own.map(rowAt);
+    return (
+      <section
+        key={section}
+        id={section === "archived" ? "sidebar-archived" : undefined}
+        className="sidebar-group"
+        data-section={section}
+        aria-label={t(section === "archived" ? "sidebar.archived" : sectionTitles[section])}
+      >
+        {own.map(rowAt)}
+      </section>
+    );
+  });
+
+  return (
+    <nav
+      ref={list}
+      id="chatList"
+      className="sidebar-scroll"
+      aria-label={t("sidebar.chats")}
+      {...keys.handlers}
+      {...drag.handlers}
+    >
+      <div className="sidebar-rows" style={{ height }}>
+        {sectionNodes}
+      </div>
+    </nav>
+  );
+}

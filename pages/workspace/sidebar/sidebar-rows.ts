@@ -1,0 +1,218 @@
+import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import type { ChatRow, SidebarState } from "../store/snapshot.ts";
+import type { WorkspaceController } from "../store/workspace-controller.ts";
+import { pinnedItems } from "./pinned-items.ts";
+import { pinnedOrders, projectOrder, type RowOrder } from "./row-order.ts";
+import type { ProjectGroup, SidebarLists } from "./sidebar-lists.ts";
+
+export type SectionId = "pinned" | "projects" | "chats" | "archived";
+
+interface Row {
+  /** The same as long as it shows the same thing. */
+  key: string;
+  /** What is free above it, in pixels. */
+  gap?: number;
+  section?: SectionId;
+  /** Among its siblings it can be moved. */
+  order?: RowOrder | undefined;
+}
+
+export interface SectionRow extends Row {
+  kind: "section";
+  section: SectionId;
+  isOpen: boolean;
+  canFold: boolean;
+  /** The chats that nobody sees while it is closed. */
+  hidden: readonly string[];
+  /** What its title tells of archived ones. */
+  count: number;
+}
+
+export interface GroupRow extends Row {
+  kind: "group";
+  name: string;
+  /** Under which the user's folding is kept. */
+  foldKey: string;
+  /** Nothing for pinned chats, which stand together there without being all of the project's. */
+  project?: ProjectGroup;
+  /** Of pinned chats. */
+  place?: ProjectRecord | undefined;
+  isOpen: boolean;
+  canFold: boolean;
+  hidden: readonly string[];
+}
+
+export interface ChatEntryRow extends Row {
+  kind: "chat";
+  chatId: string;
+  isNested: boolean;
+}
+
+export interface MoreRow extends Row {
+  kind: "more";
+  projectId: string;
+  /** All are shown, and could be fewer. */
+  isAll: boolean;
+}
+
+interface PlainRow extends Row {
+  kind: "new-chat" | "new-project" | "no-unread";
+}
+
+export type SidebarRow = SectionRow | GroupRow | ChatEntryRow | MoreRow | PlainRow;
+
+export interface SidebarView extends Pick<
+  SidebarState,
+  "collapsedProjects" | "groupLimits" | "archived" | "unreadOnly"
+> {
+  foldedSections: readonly string[];
+  canAddProject: boolean;
+}
+
+/** In pixels. */
+export const rowHeight = ({ kind }: SidebarRow): number =>
+  kind === "new-chat" || kind === "new-project" || kind === "no-unread" ? 28 : 24;
+const sectionGap = 12;
+const groupGap = 4;
+
+const shownChats = 5;
+
+const idsOf = (chats: readonly ChatRow[]) => chats.map(({ id }) => id);
+
+const entry = (chat: ChatRow, isNested = false, order?: RowOrder): ChatEntryRow => ({
+  kind: "chat",
+  key: `chat:${chat.id}`,
+  chatId: chat.id,
+  isNested,
+  order,
+});
+
+/** The lists as the rows that one sees, one below the other. */
+export function sidebarRows(
+  lists: SidebarLists,
+  view: SidebarView,
+  {
+    store,
+    projects,
+  }: { store: Pick<WorkspaceController, "chatList">; projects: readonly ProjectRecord[] },
+): SidebarRow[] {
+  const { unreadOnly, collapsedProjects, groupLimits } = view;
+  const { pinned, recent, archivedProjects, archivedChats } = lists;
+
+  const section = (
+    id: SectionId,
+    hidden: () => string[],
+    rows: () => SidebarRow[],
+  ): SidebarRow[] => {
+    const isFolded = id === "archived" ? !view.archived : view.foldedSections.includes(id);
+    const isOpen = unreadOnly || !isFolded;
+    const heading: SectionRow = {
+      kind: "section",
+      key: `section:${id}`,
+      section: id,
+      gap: sectionGap,
+      isOpen,
+      canFold: !unreadOnly,
+      hidden: isOpen ? [] : hidden(),
+      count: archivedProjects.length + archivedChats.length,
+    };
+    return [heading, ...(isOpen ? rows().map((row) => ({ ...row, section: id })) : [])];
+  };
+
+  const projectRows = (project: ProjectGroup, index: number, order?: RowOrder): SidebarRow[] => {
+    const { id, chats } = project;
+    const canFold = chats.length > 0 && !unreadOnly;
+    const isOpen = !canFold || !collapsedProjects.includes(id);
+    const limit = unreadOnly ? Infinity : (groupLimits[id] ?? shownChats);
+    const heading: GroupRow = {
+      kind: "group",
+      key: `project:${id}`,
+      gap: index > 0 ? groupGap : 0,
+      name: project.name,
+      foldKey: id,
+      project,
+      isOpen,
+      canFold,
+      order,
+      hidden: isOpen ? [] : idsOf(chats),
+    };
+    const more: MoreRow = {
+      kind: "more",
+      key: `more:${id}`,
+      projectId: id,
+      isAll: limit > shownChats,
+    };
+    if (!isOpen) return [heading];
+    const hasMore = !unreadOnly && chats.length > shownChats;
+    return [
+      heading,
+      ...chats.slice(0, limit).map((chat) => entry(chat, true)),
+      ...(hasMore ? [more] : []),
+    ];
+  };
+
+  const pinnedRows = (): SidebarRow[] => {
+    const items = pinnedItems(lists.pinned, projects);
+    const orders = pinnedOrders(items, store);
+    return items.flatMap(({ key, chats, group }): SidebarRow[] => {
+      if (!group) return chats.map((chat) => entry(chat, false, orders.all));
+      const isOpen = unreadOnly || !collapsedProjects.includes(key);
+      const heading: GroupRow = {
+        kind: "group",
+        key,
+        name: group.name,
+        foldKey: key,
+        place: group.project,
+        isOpen,
+        canFold: !unreadOnly,
+        order: orders.all,
+        hidden: isOpen ? [] : idsOf(chats),
+      };
+      const within = orders.within(key);
+      return [heading, ...(isOpen ? chats.map((chat) => entry(chat, true, within)) : [])];
+    });
+  };
+
+  const groups = unreadOnly
+    ? lists.projects.filter(({ chats }) => chats.length > 0)
+    : lists.projects;
+  const groupOrder = projectOrder(
+    groups.map(({ id }) => `project:${id}`),
+    store,
+  );
+
+  const isEmpty = pinned.length + groups.length + recent.length === 0;
+  const hasArchived = archivedProjects.length + archivedChats.length > 0;
+  return [
+    { kind: "new-chat", key: "new-chat" },
+    ...(groups.length === 0 && !unreadOnly && view.canAddProject
+      ? [{ kind: "new-project", key: "new-project" } as const]
+      : []),
+    ...(pinned.length > 0 ? section("pinned", () => idsOf(pinned), pinnedRows) : []),
+    ...(groups.length > 0
+      ? section(
+          "projects",
+          () => groups.flatMap(({ chats }) => idsOf(chats)),
+          () => groups.flatMap((group, index) => projectRows(group, index, groupOrder)),
+        )
+      : []),
+    ...(recent.length > 0
+      ? section(
+          "chats",
+          () => idsOf(recent),
+          () => recent.map((chat) => entry(chat)),
+        )
+      : []),
+    ...(unreadOnly && isEmpty ? [{ kind: "no-unread", key: "no-unread" } as const] : []),
+    ...(hasArchived && !unreadOnly
+      ? section(
+          "archived",
+          () => [],
+          () => [
+            ...archivedProjects.flatMap((group, index) => projectRows(group, index)),
+            ...archivedChats.map((chat) => entry(chat)),
+          ],
+        )
+      : []),
+  ];
+}

@@ -1,0 +1,197 @@
+import { useMemo, useState } from "react";
+import { AccountAvatar } from "../frame/account-avatar.tsx";
+import { useAccountProfile } from "../frame/account-profile.ts";
+import { IconButton } from "../kit/icon-button.tsx";
+import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
+import { useTranslation } from "../store/language.tsx";
+import type { ChatRow, WorkspaceSnapshot } from "../store/snapshot.ts";
+import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
+import { type Attention, attentionClass, attentionOf, wantsAttention } from "./attention.ts";
+import { useFoldedSections } from "./folded-sections.ts";
+import { SidebarResizer } from "./resizer.tsx";
+import { sidebarActions, SidebarActionsContext } from "./sidebar-actions.ts";
+import { SidebarList } from "./sidebar-list.tsx";
+import { keepPlaces, sidebarLists } from "./sidebar-lists.ts";
+import { sidebarRows } from "./sidebar-rows.ts";
+import "./sidebar.css";
+
+function UnreadFilterButton() {
+  const { store, snapshot } = useWorkspace();
+  const { t } = useTranslation();
+  const { unreadOnly } = snapshot;
+  const attention = useWorkspaceValue(attentionOf);
+  const { waiting, unread } = attention;
+  const count = unread.size;
+  const told =
+    waiting.size > 0
+      ? t("shell.pending")
+      : count > 0
+        ? t("sidebar.unreadCount", { count })
+        : t("sidebar.unreadFilter");
+  return (
+    <span className="sidebar-bell">
+      <IconButton
+        id="unreadFilterBtn"
+        icon="bell"
+        label={unreadOnly ? t("sidebar.showAllChats") : told}
+        className={attentionClass(attention)}
+        aria-pressed={unreadOnly}
+        onClick={() => store.ui.setUi({ unreadOnly: !unreadOnly })}
+      />
+      {!unreadOnly && waiting.size + count > 0 && <span className="sidebar-bell-dot" />}
+    </span>
+  );
+}
+
+function Top() {
+  const { store, snapshot } = useWorkspace();
+  const { t } = useTranslation();
+  const { searchShown } = snapshot;
+  return (
+    <div className="sidebar-top">
+      <IconButton
+        icon="sidebar"
+        label={t("sidebar.close")}
+        aria-expanded="true"
+        onClick={() => store.ui.showSidebar(false)}
+      />
+      <span className="sidebar-top-actions">
+        <IconButton
+          icon="search"
+          label={t("sidebar.search")}
+          aria-pressed={searchShown}
+          onClick={() => store.ui.setUi({ searchShown: !searchShown, search: "" })}
+        />
+        <UnreadFilterButton />
+      </span>
+    </div>
+  );
+}
+
+/** What the list leaves out, and the way back. */
+function UnreadBar({ attention: { waiting, unread } }: { attention: Attention }) {
+  const { store } = useWorkspace();
+  const { t } = useTranslation();
+  const count = new Set([...waiting, ...unread]).size;
+  return (
+    <section className="unread-filter-bar" aria-label={t("sidebar.unreadFilter")}>
+      <span>{t("sidebar.unreadHeader", { count })}</span>
+      {unread.size > 0 && (
+        <button
+          type="button"
+          className="chip-button"
+          onClick={() => void store.chatList.markAllRead()}
+        >
+          <span>{t("sidebar.markAllRead")}</span>
+        </button>
+      )}
+      <IconButton
+        icon="x"
+        label={t("sidebar.showAllChats")}
+        onClick={() => store.ui.setUi({ unreadOnly: false })}
+      />
+    </section>
+  );
+}
+
+function Footer() {
+  const { t } = useTranslation();
+  const { settings } = useWorkspaceMenus();
+  const { name, email } = useAccountProfile();
+  return (
+    <footer className="sidebar-footer">
+      <button
+        type="button"
+        id="accountBtn"
+        aria-label={`${name}, ${t("settings.title")}`}
+        onClick={() => settings()}
+      >
+        <AccountAvatar />
+        <span className="account-text">
+          <span dir="auto">{name}</span>
+          <span className="account-detail">{email}</span>
+        </span>
+      </button>
+      <IconButton
+        icon="gear"
+        className="sidebar-settings-btn"
+        label={t("settings.title")}
+        onClick={() => settings()}
+      />
+    </footer>
+  );
+}
+
+/** Selects the chats; the same ones as long as each stands where it stood. */
+function chatPlaces(): (snapshot: WorkspaceSnapshot) => readonly ChatRow[] {
+  let known: readonly ChatRow[] = [];
+  return ({ chats }) => (known = keepPlaces(known, chats));
+}
+
+function Chats() {
+  const { store, snapshot } = useWorkspace();
+  const menus = useWorkspaceMenus();
+  const { folded, toggle } = useFoldedSections();
+  const [selectPlaces] = useState(chatPlaces);
+  const chats = useWorkspaceValue(selectPlaces);
+  const attention = useWorkspaceValue(attentionOf);
+  const [kept, setKept] = useState<string>();
+
+  const { projects, pinnedProjects, pinnedOrder, pinSort } = snapshot;
+  const { collapsedProjects, groupLimits, archived, unreadOnly } = snapshot;
+  if (!unreadOnly && kept !== undefined) setKept(undefined);
+  // Without the filter, what is unread changes no list.
+  const wanted = unreadOnly ? attention : undefined;
+  const lists = useMemo(() => {
+    const listed = wanted
+      ? chats.filter(({ id }) => id === kept || wantsAttention(wanted, id))
+      : chats;
+    return sidebarLists(listed, projects, { pinnedProjects, pinnedOrder, pinSort });
+  }, [chats, wanted, kept, projects, pinnedProjects, pinnedOrder, pinSort]);
+
+  const { canAddProject } = menus;
+  const rows = useMemo(() => {
+    const view = { collapsedProjects, groupLimits, archived, unreadOnly };
+    const more = { foldedSections: folded, canAddProject };
+    return sidebarRows(lists, { ...view, ...more }, { store, projects });
+  }, [
+    lists,
+    collapsedProjects,
+    groupLimits,
+    archived,
+    unreadOnly,
+    folded,
+    canAddProject,
+    store,
+    projects,
+  ]);
+
+  const actions = useMemo(
+    () => sidebarActions({ store, menus, keep: setKept, fold: toggle }),
+    [store, menus, toggle],
+  );
+
+  return (
+    <SidebarActionsContext value={actions}>
+      {unreadOnly && <UnreadBar attention={attention} />}
+      <SidebarList rows={rows} />
+    </SidebarActionsContext>
+  );
+}
+
+/** All chats and projects, at the start of the window. */
+export function WorkspaceSidebar() {
+  const { t } = useTranslation();
+  const isCovered = useWorkspaceValue(
+    ({ canvasExpanded, canvasOpen, canvasItem }) =>
+      canvasExpanded && canvasOpen && canvasItem !== null,
+  );
+  return (
+    <aside id="sidebar" className="sidebar" aria-label={t("sidebar.label")} inert={isCovered}>
+      <Top />
+      <Chats />
+      <Footer />
+      <SidebarResizer />
+    </aside>
+  );
+}

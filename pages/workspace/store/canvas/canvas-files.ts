@@ -1,0 +1,199 @@
+import type { Translate } from "@zundra/localization/strings";
+import type { FilePreview } from "@zundra/protocol/records/files";
+import type { CanvasItem } from "../../canvas/canvas-item.ts";
+import { type CanvasViewMode, defaultCanvasViewMode } from "../../canvas/canvas-items.ts";
+import { fileChangeForPath } from "../../canvas/file-changes.ts";
+import { canvasFileErrorText } from "../../chat-view/error-feedback.ts";
+import { resolveChatPath } from "../../paths/workspace-paths.ts";
+import type { Notices } from "../notices.ts";
+import type { Records } from "../records/records.ts";
+import type { WorkspaceApi } from "../workspace-api.ts";
+import type { WorkspaceState } from "../workspace-state.ts";
+import { shownItem } from "./canvas-tabs.ts";
+import { fileItem, readItem, savedItem, type WantedFile, wantedFile } from "./file-items.ts";
+import type { SeenFiles } from "./seen-files.ts";
+
+/** What the maker of a file's tab knows already. */
+export interface OpenFileOptions extends Partial<
+  Pick<
+    CanvasItem,
+    | "title"
+    | "subtitle"
+    | "language"
+    | "content"
+    | "diff"
+    | "turnId"
+    | "history"
+    | "lineRange"
+    | "chartType"
+    | "parentDirectory"
+    | "imageReadId"
+  >
+> {
+  viewMode?: CanvasViewMode;
+  /** The path is a path to its end, without a line. */
+  literalPath?: boolean;
+  /** Nobody has asked for it. */
+  automatic?: boolean;
+}
+
+interface Opened {
+  automatic?: boolean;
+}
+
+export interface CanvasFilesOptions {
+  api: WorkspaceApi | undefined;
+  state: WorkspaceState;
+  translate: Translate;
+  notices: Pick<Notices, "setNotice">;
+  records: Pick<Records, "get">;
+  seen: SeenFiles;
+  open: (item: CanvasItem, viewMode: CanvasViewMode, options?: Opened) => void;
+  /** Tells later whether the user has opened nothing else since. */
+  noteSelection: () => () => boolean;
+}
+
+const mediaKinds: readonly string[] = ["image", "audio", "video"];
+
+/** Reads files of chats into the canvas. */
+export class CanvasFiles {
+  readonly #options: CanvasFilesOptions;
+
+  constructor(options: CanvasFilesOptions) {
+    this.#options = options;
+  }
+
+  /** Shows the file at once, and then what is in it. Never rejects: a file that can't be read says so. */
+  readonly openCanvasFile = async (
+    chatId: string,
+    path: string,
+    options: OpenFileOptions = {},
+  ): Promise<void> => {
+    const { api, state, records, seen, open } = this.#options;
+    const canRead = Boolean(api?.chats?.readFile);
+    const wanted = wantedFile(path, records.get(chatId), options);
+    const item = fileItem(wanted, chatId, options, canRead);
+    const { automatic, history, imageReadId, content, viewMode } = options;
+    const isKnown = imageReadId || content !== undefined || history === "change";
+    if (isKnown || !chatId || !canRead) {
+      const isOnlyDiff = item.diff && !content && !mediaKinds.includes(item.kind);
+      open(item, viewMode ?? (isOnlyDiff ? "diff" : defaultCanvasViewMode(item)), { automatic });
+      return;
+    }
+    const mode = viewMode ?? defaultCanvasViewMode(item);
+    const revision = seen.versionOf(chatId, wanted.path);
+    const shown = shownItem(state.getSnapshot());
+    // What is read anew stays to be seen meanwhile.
+    const { error: _error, ...known } = shown?.id === item.id ? shown : item;
+    const loading: CanvasItem = { ...known, revision, loading: true };
+    open(loading, mode, { automatic });
+    await this.#read(loading, wanted, options, mode);
+  };
+
+  /** Follows a link inside a web page of the chat. */
+  readonly openCanvasHtmlLink = async (item: CanvasItem, link: string): Promise<void> => {
+    const { api, state, translate, notices, records, seen, open } = this.#options;
+    const { chatId, filePath } = item;
+    const read = api?.chats?.readHtmlPreviewLink;
+    if (!chatId || !filePath || !read) {
+      notices.setNotice(translate("canvas.linkUnavailable"), true);
+      return;
+    }
+    const isWanted = this.#noteWanted(item.id);
+    try {
+      const file = await read(chatId, filePath, link);
+      if (!isWanted()) return;
+      const { path, fragment } = file;
+      const revision = seen.versionOf(chatId, path);
+      const { diff } = fileChangeForPath(records.get(chatId), path) ?? {};
+      const page: CanvasItem = {
+        id: `file:${chatId}:${path}`,
+        kind: "html",
+        title: file.name,
+        chatId,
+        revision,
+        previewFragment: fragment,
+        ...(diff && { diff }),
+      };
+      seen.see(chatId, path, revision);
+      open(readItem(page, file, state.getSnapshot().chat ?? undefined), "preview");
+    } catch (error) {
+      if (isWanted()) notices.setNotice(canvasFileErrorText(error, translate), true);
+    }
+  };
+
+  async #read(
+    item: CanvasItem,
+    wanted: WantedFile,
+    options: OpenFileOptions,
+    openingMode: CanvasViewMode,
+  ): Promise<void> {
+    const { api, translate } = this.#options;
+    const { chatId = "", kind } = item;
+    const isWanted = this.#noteWanted(item.id);
+    const how = {
+      ...(mediaKinds.includes(kind) && { metadataOnly: true }),
+      ...(options.literalPath && { literalPath: true }),
+    };
+    try {
+      const isPlain = Object.keys(how).length === 0;
+      const file = await api?.chats?.readFile?.(chatId, wanted.path, isPlain ? undefined : how);
+      if (file && isWanted()) await this.#show(item, file, options, openingMode);
+    } catch (error) {
+      if (!isWanted()) return;
+      const saved = savedItem(item, wanted.change, translate("artifact.latestUnavailable"));
+      const failed = { ...item, loading: false, error: canvasFileErrorText(error, translate) };
+      const mode = saved?.kind === "diff" ? "diff" : (options.viewMode ?? openingMode);
+      this.#put(saved ?? failed, mode);
+    }
+  }
+
+  async #show(
+    item: CanvasItem,
+    file: FilePreview,
+    options: OpenFileOptions,
+    openingMode: CanvasViewMode,
+  ): Promise<void> {
+    const { translate, records, seen } = this.#options;
+    const { chatId = "", filePath = "", revision, history } = item;
+    const now = seen.versionOf(chatId, filePath);
+    if (now && now !== revision) {
+      // It was changed while it was read.
+      const { diff: _diff, ...rest } = options;
+      await this.openCanvasFile(chatId, filePath, rest);
+      return;
+    }
+    const read = readItem(item, file, records.get(chatId), options);
+    if (!history && !mediaKinds.includes(read.kind)) seen.see(chatId, filePath, revision);
+    this.#noteFolder(chatId, [filePath, file.path], file.kind === "directory");
+    const isBinary = file.kind === "binary";
+    const shown = isBinary ? { ...read, error: translate("canvas.fileUnsupported") } : read;
+    const usualMode = read.kind === "code" ? openingMode : "preview";
+    const isFolder = read.kind === "directory";
+    this.#put(shown, isFolder ? "preview" : (options.viewMode ?? usualMode));
+  }
+
+  /** Later, whether the item is still shown and nothing was opened since. */
+  #noteWanted(id: string): () => boolean {
+    const { state, noteSelection } = this.#options;
+    const isSameAccount = state.noteAccount();
+    const isSelected = noteSelection();
+    return () => isSameAccount() && isSelected() && shownItem(state.getSnapshot())?.id === id;
+  }
+
+  #put(canvasItem: CanvasItem, canvasViewMode: CanvasViewMode): void {
+    this.#options.state.commit({ canvasItem, canvasViewMode });
+  }
+
+  /** Links to folders look like folders once it is known. */
+  #noteFolder(chatId: string, paths: readonly string[], isFolder: boolean): void {
+    const { state, records } = this.#options;
+    const { directoryPaths } = state.getSnapshot();
+    const cwd = records.get(chatId)?.cwd;
+    const keys = paths.map((path) => `${chatId}:${resolveChatPath(path, cwd)}`);
+    if (keys.every((key) => Boolean(directoryPaths[key]) === isFolder)) return;
+    const others = Object.entries(directoryPaths).filter(([key]) => !keys.includes(key));
+    const own = isFolder ? keys.map((key) => [key, true] as const) : [];
+    state.commit({ directoryPaths: Object.fromEntries([...others, ...own]) });
+  }
+}

@@ -1,0 +1,204 @@
+import type { FilePreview } from "@zundra/protocol/records/files";
+import type { TurnItem } from "@zundra/protocol/records/turn";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { settled } from "../../../../tests/doubles/manual-clock.ts";
+import { openPageStore } from "../../../../tests/doubles/page-store.ts";
+import type { CanvasItem } from "../../canvas/canvas-item.ts";
+
+beforeEach(() => {
+  const stored = new Map<string, string>();
+  vi.stubGlobal("localStorage", {
+    getItem: (name: string) => stored.get(name) ?? null,
+    setItem: (name: string, value: string) => stored.set(name, value),
+  });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+const textFile = (path: string, content = "text"): FilePreview => {
+  const name = path.split("/").at(-1) ?? "";
+  const ext = /\.[^.]+$/.exec(name)?.[0] ?? "";
+  return { kind: "text", path, name, ext, size: 4, content, truncated: false };
+};
+
+const changeOf = (path: string, diff = "+new"): TurnItem => ({
+  id: `change ${path} ${diff}`,
+  type: "fileChange",
+  status: "completed",
+  changes: [{ path, kind: "update", diff }],
+});
+
+async function openWithChat() {
+  const opened = await openPageStore();
+  const { main, program, store } = opened;
+  main.answer({ "chats:read-file": (_chatId, path) => textFile(path) });
+  const { id } = program.chats.add({ title: "Tides", cwd: "/w/", scope: "folder" });
+  await store.chatList.refreshList();
+  await store.chats.selectChat(id);
+  await settled();
+  const shown = () => {
+    const { canvasOpen, canvasItem } = store.getSnapshot();
+    return (canvasOpen && canvasItem) || undefined;
+  };
+  return { ...opened, id, shown };
+}
+
+const tab = (id: string, kind: CanvasItem["kind"] = "code"): CanvasItem => ({
+  id,
+  kind,
+  title: id,
+});
+const tabIds = (tabs: readonly CanvasItem[]) => tabs.map(({ id }) => id).join(" ");
+
+test("a closed tab makes room for its neighbour on the same side of the window", async () => {
+  const { store, shown } = await openWithChat();
+  const { openCanvas, closeCanvasTab, toggleCanvas } = store.canvas;
+  for (const id of ["a", "b", "c"]) openCanvas(tab(id));
+  openCanvas(tab("side", "side-question"));
+  openCanvas(tab("b"));
+  closeCanvasTab(tab("b"));
+  expect(shown()?.id).toBe("c");
+  closeCanvasTab(tab("c"));
+  expect([shown()?.id, tabIds(store.getSnapshot().canvasTabs)]).toEqual(["a", "a side"]);
+  closeCanvasTab(tab("a"));
+  expect([shown(), tabIds(store.getSnapshot().canvasTabs)]).toEqual([undefined, "side"]);
+  toggleCanvas();
+  expect(shown()?.id).toBe("a");
+});
+
+test("each chat finds its canvas as it was left", async () => {
+  const { program, store, id, shown } = await openWithChat();
+  const other = program.chats.add({ title: "Moon" });
+  await store.chatList.refreshList();
+  store.canvas.openCanvas({ ...tab("a"), chatId: id });
+  await store.chats.selectChat(other.id);
+  expect([shown(), store.getSnapshot().canvasTabs]).toEqual([undefined, []]);
+  await store.chats.selectChat(id);
+  expect([shown()?.id, store.getSnapshot().canvasTabs.length]).toEqual(["a", 1]);
+});
+
+test("a file shows what it is now, and late answers are dropped", async () => {
+  const { main, program, store, id, shown } = await openWithChat();
+  const release = program.hold("chats:read-file");
+  let answer = () => {};
+  main.answer({
+    "chats:read-file": (_chatId, path) =>
+      path.endsWith("slow.ts")
+        ? new Promise((resolve) => (answer = () => resolve(textFile(path))))
+        : textFile(path, "<title>Tide table</title>"),
+  });
+  release();
+  const opening = store.canvas.openCanvasFile(id, "./slow.ts:7");
+  expect(shown()).toMatchObject({ filePath: "/w/slow.ts", loading: true, lineRange: { start: 7 } });
+  await store.canvas.openCanvasFile(id, "page.html");
+  answer();
+  await opening;
+  expect(shown()).toMatchObject({
+    ...{ kind: "html", title: "Tide table", subtitle: "page.html", loading: false },
+  });
+  expect(store.getSnapshot().canvasViewMode).toBe("preview");
+});
+
+test("a file that can't be read shows what the chat knows of it, or why", async () => {
+  const { main, program, store, id, shown } = await openWithChat();
+  program.chats.get(id).turns.push({
+    ...{ id: "turn", status: "completed", startedAt: "2026-01-01T00:00Z" },
+    items: [changeOf("/w/a.md", "+# Tides")],
+  });
+  await store.chats.selectChat(id);
+  main.answer({ "chats:read-file": () => Promise.reject(new Error("ENOENT: no such file")) });
+  await store.canvas.openCanvasFile(id, "a.md");
+  expect(shown()).toMatchObject({
+    ...{ kind: "markdown", content: "# Tides", history: "change" },
+    error: "artifact.latestUnavailable",
+  });
+  await store.canvas.openCanvasFile(id, "b.md");
+  expect(shown()).toMatchObject({ loading: false, error: "canvas.fileMissing" });
+});
+
+test("the only thing that a turn made opens by itself, until the user has closed one", async () => {
+  const { program, store, id, shown } = await openWithChat();
+  const take = async (...items: TurnItem[]) => {
+    program.chats.send(id, { text: "Make it" });
+    for (const item of items) program.chats.item(id, item);
+    program.chats.end(id);
+    await settled();
+    await settled();
+  };
+  await take(changeOf("/w/a.html"), changeOf("/w/b.html"));
+  expect(shown()).toBeUndefined();
+  await take(changeOf("/w/b.html", "+newer"), changeOf("/w/c.css"));
+  expect(shown()).toMatchObject({ filePath: "/w/b.html", loading: false });
+  store.canvas.closeCanvas();
+  await take(changeOf("/w/d.html"));
+  expect(shown()).toBeUndefined();
+});
+
+test("files that changed since they were seen are marked, and the one that is shown is read again", async () => {
+  const { main, program, store, id, shown } = await openWithChat();
+  const unseen = () => Object.keys(store.getSnapshot().artifactUnseen);
+  program.chats.send(id, { text: "Change them" });
+  program.chats.item(id, changeOf("/w/a.ts"));
+  program.chats.item(id, changeOf("/w/b.ts"));
+  await settled();
+  expect(unseen()).toEqual(["/w/a.ts", "/w/b.ts"]);
+  await store.canvas.openCanvasFile(id, "/w/a.ts");
+  expect(unseen()).toEqual(["/w/b.ts"]);
+  main.answer({ "chats:read-file": (_chatId, path) => textFile(path, "newer") });
+  program.chats.item(id, changeOf("/w/a.ts", "+newer"));
+  await settled();
+  await settled();
+  expect([shown()?.content, unseen()]).toEqual(["newer", ["/w/b.ts"]]);
+});
+
+test("an item is quoted as a mention with its lines, or with what was selected", async () => {
+  const { program, store } = await openWithChat();
+  const item = {
+    ...tab("a"),
+    filePath: "/h/zundra/artifacts/a b.ts",
+    lineRange: { start: 3, end: 3 },
+  };
+  store.composer.setDraft("See");
+  store.canvas.quoteCanvasToDraft(item);
+  expect(store.getSnapshot().draft).toBe('See @"a b.ts#L3" ');
+  expect(store.getSnapshot().attachments[0]?.reference).toMatchObject({ startLine: 3, endLine: 3 });
+  store.composer.setDraft("");
+  store.canvas.quoteCanvasToDraft({ ...item, language: "ts" }, " x = 1 ");
+  expect(store.getSnapshot().draft).toBe('@"a b.ts#L3"\n```ts\nx = 1\n```');
+  store.composer.setDraft("");
+  store.canvas.quoteCanvasToDraft({ ...tab("x"), url: "https://x.org", title: "X" });
+  expect(store.getSnapshot().draft).toBe("[X](https://x.org) ");
+  expect(program.chats.queue).toEqual([]);
+});
+
+test("kinds have their widths, unless the user has chosen one", async () => {
+  const { store } = await openWithChat();
+  const { openCanvas, resizeCanvas, resetCanvasSurfaceWidth } = store.canvas;
+  const width = () => store.getSnapshot().stageWidth;
+  openCanvas(tab("a"));
+  expect(width()).toBe(600);
+  openCanvas(tab("b", "html"));
+  openCanvas(tab("a"));
+  expect(width()).toBe(860);
+  resizeCanvas("stage", 700, 0.5, { kind: "code", shellWidth: 1400 });
+  openCanvas(tab("c", "pdf"));
+  expect(width()).toBe(700);
+  expect(store.getSnapshot()).toMatchObject({ userStageCustomTier: "reader", userStageRatio: 0.5 });
+  resetCanvasSurfaceWidth("stage");
+  expect(store.getSnapshot()).toMatchObject({ stageWidth: 700, userStageWidth: null });
+});
+
+test("a narrow window closes its sidebar for the canvas, and has it back afterwards", async () => {
+  const screen = { availWidth: 1000, availHeight: 800 };
+  const events = { addEventListener: () => {}, removeEventListener: () => {} };
+  vi.stubGlobal("window", { innerWidth: 1000, outerHeight: 700, screen, ...events });
+  const { store } = await openWithChat();
+  const isCollapsed = () => store.getSnapshot().sidebarCollapsed;
+  store.canvas.openCanvas(tab("a"));
+  expect(isCollapsed()).toBe(true);
+  store.canvas.closeCanvas();
+  expect(isCollapsed()).toBe(false);
+  store.canvas.openCanvas(tab("a"));
+  store.ui.setUi({ sidebarCollapsed: false });
+  store.canvas.openCanvas(tab("b", "html"));
+  expect(isCollapsed()).toBe(false);
+});

@@ -1,0 +1,182 @@
+import { expect, test, vi } from "vitest";
+import { settled } from "../../../../tests/doubles/manual-clock.ts";
+import { openPageStore } from "../../../../tests/doubles/page-store.ts";
+import { turnKeyOf } from "../turn-keys.ts";
+
+type Turns = readonly { items: readonly { displayText?: string | undefined }[] }[];
+const textsOf = (turns: Turns = []) => turns.map(({ items }) => items[0]?.displayText);
+
+async function openWithChat() {
+  const opened = await openPageStore();
+  const { id } = opened.program.chats.add({ title: "Tides" });
+  await opened.store.chatList.refreshList();
+  await opened.store.chats.selectChat(id);
+  const write = (text: string) => opened.store.composer.setDraft(text);
+  return { ...opened, id, write };
+}
+
+test("a first message is there at once, keeps its row, and is sent once", async () => {
+  const { main, program, store } = await openPageStore();
+  const release = program.hold("chats:create");
+  store.composer.setDraft("Tell me of\nthe tides");
+  const sending = [store.sending.send(), store.sending.send()];
+  await settled();
+  const before = store.getSnapshot();
+  expect(before).toMatchObject({ draft: "", selected: null, busy: true });
+  expect(before.chat).toMatchObject({ title: "Tell me of the tides", status: "running" });
+  release();
+  await Promise.all(sending);
+  const { chat, chats, selected } = store.getSnapshot();
+  expect(chat?.id).toBe(selected);
+  expect(chat?.turns.map(turnKeyOf)).toEqual(before.chat?.turns.map(turnKeyOf));
+  expect(chat?.turns[0]?.status).toBe("inProgress");
+  expect(chats).toMatchObject([{ id: selected, status: "running" }]);
+  expect(main.howOften("chats:send")).toBe(1);
+  await settled();
+  expect(program.draftsOf(main).filter(({ draft }) => draft)).toEqual([]);
+});
+
+test.each([
+  ["chats:create", "refused", null],
+  ["chats:send", "refused", null],
+] as const)("a text is back when %s is %s", async (channel, fate, selected) => {
+  const { main, program, store } = await openPageStore();
+  program.next(channel, fate);
+  store.composer.setDraft("Why?");
+  await store.sending.send();
+  expect(store.getSnapshot()).toMatchObject({
+    draft: "Why?",
+    selected,
+    chat: null,
+    busy: false,
+    notice: { error: true },
+  });
+  await store.sending.send();
+  expect(textsOf(store.getSnapshot().chat?.turns)).toEqual(["Why?"]);
+  expect(main.howOften("chats:create")).toBe(channel === "chats:create" ? 2 : 1);
+});
+
+test("a message that arrived although the page heard of a failure isn't sent again", async () => {
+  const { program, store, id, write } = await openWithChat();
+  program.next("chats:send", "lost");
+  write("Why?");
+  await store.sending.send();
+  const { draft, notice, chat } = store.getSnapshot();
+  expect([draft, notice, textsOf(chat?.turns)]).toEqual(["", null, ["Why?"]]);
+  expect(program.chats.get(id).turns).toHaveLength(1);
+});
+
+test("when nobody knows whether a message arrived, the next attempt asks first", async () => {
+  const { main, program, store, id, write } = await openWithChat();
+  const send = main.asked.length;
+  main.answer({ "chats:send": () => Promise.reject(new Error("Gone.")) });
+  program.next("chats:submission-status", "lost");
+  write("Why?");
+  await store.sending.send();
+  expect(store.getSnapshot()).toMatchObject({ draft: "Why?", notice: { error: true } });
+
+  program.openWindow(main);
+  await store.sending.send();
+  const asked = main.asked.slice(send).filter(({ channel }) => /send|status/.test(channel));
+  const ids = asked.map(({ channel, args }) =>
+    channel === "chats:send" ? (args[4] as { clientMessageId: string }).clientMessageId : args[1],
+  );
+  expect(asked.map(({ channel }) => channel.slice(6))).toEqual([
+    "send",
+    "submission-status",
+    "submission-status",
+    "send",
+  ]);
+  expect(new Set(ids).size).toBe(1);
+  expect(textsOf(program.chats.get(id).turns)).toEqual(["Why?"]);
+  expect(store.getSnapshot().draft).toBe("");
+});
+
+test("a message that comes back while another is written stays a message of its own", async () => {
+  const { main, program, store, write } = await openWithChat();
+  let fail = () => {};
+  const failing = new Promise<never>((_resolve, reject) => {
+    fail = () => reject(new Error("Gone."));
+  });
+  main.answer({ "chats:send": () => failing });
+  program.next("chats:submission-status", "lost");
+  write("Why?");
+  const sending = store.sending.send();
+  await settled();
+  write("And how?");
+  fail();
+  await sending;
+  await settled();
+  expect(store.getSnapshot().draft).toBe("And how?");
+  const saved = program.draftsOf(main).map(({ draft }) => draft);
+  expect(saved.toSorted()).toEqual(["And how?", "Why?"]);
+});
+
+test("what is stopped before it has left is in the composer again, and nothing is sent", async () => {
+  const { main, program, store } = await openPageStore();
+  const release = program.hold("chats:create");
+  store.composer.setDraft("Why?");
+  const sending = store.sending.send();
+  await settled();
+  await store.turns.stopCurrent();
+  expect(store.getSnapshot()).toMatchObject({ draft: "Why?", chat: null });
+  release();
+  await sending;
+  expect(store.getSnapshot()).toMatchObject({ draft: "Why?", selected: null, busy: false });
+  expect(main.howOften("chats:send")).toBe(0);
+});
+
+test("into a chat that works a text is queued, and nothing at all stops it", async () => {
+  const { program, store, id, write } = await openWithChat();
+  write("Why?");
+  await store.sending.send();
+  write("And how?");
+  await store.sending.send();
+  expect(program.chats.queue).toMatchObject([{ chatId: id, text: "And how?" }]);
+  expect(store.getSnapshot().draft).toBe("");
+  program.chats.queue.length = 0;
+  await store.sending.send();
+  expect(program.chats.get(id).status).toBe("idle");
+});
+
+test("a message on its way is found again after a reload", async () => {
+  const { main, store, reopen } = await openPageStore();
+  main.answer({ "chats:send": () => new Promise(() => {}) });
+  store.composer.setDraft("Why?");
+  void store.sending.send();
+  await settled();
+  store.destroy();
+  const later = await reopen();
+  await settled();
+  expect(later.getSnapshot()).toMatchObject({ draft: "Why?", draftRecovery: true });
+});
+
+test("an approved plan and a repeated message leave the composer as it is", async () => {
+  const { program, store, id, write } = await openWithChat();
+  program.chats.send(id, { text: "Plan it" });
+  program.chats.end(id);
+  await settled();
+  write("half a thought");
+  await store.sending.resendAssistantTurn(program.chats.get(id).turns[0]?.id ?? "");
+  program.chats.end(id);
+  await settled();
+  await store.agents.changeChat({ executionMode: "plan" });
+  await store.sending.approveAndExecutePlan();
+  const { turns, executionMode } = program.chats.get(id);
+  expect(textsOf(turns)).toEqual(["Plan it", "Plan it", expect.stringMatching(/^Implement/)]);
+  expect([executionMode, store.getSnapshot().draft]).toEqual(["default", "half a thought"]);
+});
+
+test("another account sees nothing of a message that the last one sent", async () => {
+  const { program, store } = await openPageStore();
+  const release = program.hold("chats:create");
+  store.composer.setDraft("Why?");
+  const sending = store.sending.send();
+  await settled();
+  await program.signOut();
+  await program.signIn("ben");
+  await vi.waitFor(() => expect(store.getSnapshot().initialized).toBe(true));
+  release();
+  await sending;
+  expect(store.getSnapshot()).toMatchObject({ draft: "", chat: null, busy: false, notice: null });
+});

@@ -1,0 +1,327 @@
+import type { Translate } from "@zundra/localization/strings";
+import { isChatActive } from "@zundra/protocol/chat-list";
+import { isZundraAgent } from "@zundra/protocol/engine-identity";
+import { activityText } from "@zundra/protocol/turn-text";
+import { effortOptionsForModel, isAutomaticModel } from "../../chat-view/model-catalog.ts";
+import { availableModels } from "../../chat-view/models.ts";
+import { chatOrConfig } from "../../layout-rules.ts";
+import type { Agents } from "../agents/agents.ts";
+import type { Canvas } from "../canvas/canvas.ts";
+import type { ChatList } from "../chat-list/chat-list.ts";
+import type { Chats } from "../chats/chats.ts";
+import type { Composer } from "../composer/composer.ts";
+import type { Goals } from "../goals/goals.ts";
+import type { Notices } from "../notices.ts";
+import type { Projects } from "../projects/projects.ts";
+import type { SideQuestions } from "../side-questions/side-questions.ts";
+import type { OpenChat, WorkspaceSnapshot } from "../snapshot.ts";
+import type { Turns } from "../turns/turns.ts";
+import type { Ui } from "../ui.ts";
+import type { WorkspaceApi } from "../workspace-api.ts";
+import type { WorkspaceState } from "../workspace-state.ts";
+
+export interface SlashCommandsOptions {
+  api: WorkspaceApi | undefined;
+  state: WorkspaceState;
+  translate: Translate;
+  notices: Pick<Notices, "setNotice" | "notifyError">;
+  ui: Pick<Ui, "setUi" | "openCodeSearch" | "openTaskPanel">;
+  composer: Composer;
+  chatList: Pick<ChatList, "renameChat">;
+  chats: Chats;
+  projects: Pick<Projects, "addWorkingDirectory">;
+  agents: Agents;
+  canvas: Pick<Canvas, "openCanvasFile">;
+  turns: Pick<Turns, "rewindTo">;
+  goals: Goals;
+  sideQuestions: SideQuestions;
+  startImageDraft: () => Promise<void>;
+  /** Sends the draft, which is no command any more. */
+  sendDraft: () => Promise<void>;
+  /** Sends a text with a model for that turn alone. */
+  sendWithModel: (text: string, model: string) => Promise<void>;
+}
+
+/** `rest`: what stands behind the word. False: the text is no command, and goes to the agent. */
+type Command = (rest: string, word: string) => unknown;
+
+const unquoted = (path: string) => /^"([^]*)"$/.exec(path)?.[1] ?? path;
+
+/** Places in the settings that have a word of their own. */
+const settingsPlaces: Readonly<Record<string, readonly [tab: string, section?: string]>> = {
+  settings: ["general"],
+  config: ["general"],
+  usage: ["usage"],
+  quota: ["account", "google-billing"],
+  credits: ["account", "zundra-credits"],
+  mates: ["mates"],
+  browser: ["browser"],
+  computer: ["computer"],
+  tools: ["tools"],
+  skills: ["skills"],
+  mcp: ["mcp"],
+  plugin: ["plugins"],
+  plugins: ["plugins"],
+};
+
+/** What can be said to the program in place of the agent: words that begin with "/". */
+export class SlashCommands {
+  readonly #options: SlashCommandsOptions;
+  /** Other agents have commands of their own: these are only for ours. */
+  readonly #own: Readonly<Record<string, Command>>;
+  readonly #shared: Readonly<Record<string, Command>>;
+
+  constructor(options: SlashCommandsOptions) {
+    this.#options = options;
+    this.#own = {
+      ...this.#ownCommands(),
+      ...Object.fromEntries(
+        Object.entries(settingsPlaces).map(([word, [tab, section = null]]) => [
+          word,
+          alone(() => this.#openSettings(tab, section)),
+        ]),
+      ),
+    };
+    this.#shared = this.#sharedCommands();
+  }
+
+  /** False when the text is no command for the program. What fails is told. */
+  readonly run = async (given: string): Promise<boolean> => {
+    const { state, notices } = this.#options;
+    const [, word = "", rest = ""] = /^\/([\w-]+)(?:\s+([^]*))?$/.exec(given.trim()) ?? [];
+    const name = word.toLowerCase();
+    const own = isZundraAgent(state.getSnapshot().agent) ? this.#own : {};
+    const command = [own, this.#shared].find((commands) => Object.hasOwn(commands, name))?.[name];
+    if (!command) return false;
+    const isSameAccount = state.noteAccount();
+    try {
+      return (await command(rest.trim(), name)) !== false;
+    } catch (error) {
+      if (isSameAccount()) notices.notifyError(error);
+      return true;
+    }
+  };
+
+  get #snapshot(): WorkspaceSnapshot {
+    return this.#options.state.getSnapshot();
+  }
+
+  #clear(): void {
+    this.#options.composer.setDraft("");
+  }
+
+  #refuse(key: string): void {
+    const { translate, notices } = this.#options;
+    notices.setNotice(translate(key), true);
+  }
+
+  #ownCommands(): Record<string, Command> {
+    const { state, ui, chatList, projects, canvas } = this.#options;
+    const showDetails = (chatDetailsPanel: "context" | "diff" | "artifacts") =>
+      alone(() => {
+        this.#clear();
+        state.commit({ chatDetailsPanel });
+      });
+    const search: Command = (query) => {
+      this.#clear();
+      ui.openCodeSearch(query);
+    };
+    const rewind: Command = (place) => this.#rewind(place);
+    return {
+      context: showDetails("context"),
+      diff: showDetails("diff"),
+      artifact: showDetails("artifacts"),
+      rewind,
+      undo: rewind,
+      teamwork: () => this.#refuse("local.command.teamwork"),
+      codesearch: search,
+      cs: search,
+      search,
+      "add-dir": async (path) => {
+        if (!this.#snapshot.chat) return this.#refuse("local.command.noChat");
+        await projects.addWorkingDirectory(unquoted(path) || undefined);
+        return this.#clear();
+      },
+      model: (rest) => (rest ? this.#useModel(rest) : this.#openMenu("model")),
+      effort: (rest) => (rest ? this.#useEffort(rest) : this.#openMenu("effort")),
+      permissions: alone(() => this.#openMenu("permission")),
+      rename: this.#inChat(async ({ id }, title) => {
+        this.#clear();
+        // Whoever writes tells of a failure.
+        await chatList.renameChat(id, title).catch(() => undefined);
+      }),
+      open: this.#inChat(async ({ id }, path) => {
+        this.#clear();
+        await canvas.openCanvasFile(id, unquoted(path));
+      }),
+      copy: (which) => {
+        const { chat } = this.#snapshot;
+        return chat ? this.#copy(chat, which) : false;
+      },
+    };
+  }
+
+  #sharedCommands(): Record<string, Command> {
+    const { ui, composer, chats, agents, goals, startImageDraft } = this.#options;
+    const side: Command = (question, word) => this.#askBeside(question, word);
+    const changeMode = (executionMode: "default" | "plan") =>
+      alone(async () => {
+        await agents.changeChat({ executionMode });
+        this.#clear();
+      });
+    const openTasks = alone(() => {
+      this.#clear();
+      return ui.openTaskPanel();
+    });
+    const searchChats = alone(() => {
+      this.#clear();
+      ui.setUi({ searchShown: true, search: "" });
+    });
+    const begin = alone(() => {
+      this.#clear();
+      chats.newChat();
+    });
+    const act = (action: "compact" | "fork") =>
+      alone(() => {
+        const { chat } = this.#snapshot;
+        if (!chat) return false;
+        this.#clear();
+        return chats.runAction(chat.id, action);
+      });
+    return {
+      btw: side,
+      side,
+      goal: (objective) => {
+        if (objective) return goals.startGoal(objective);
+        this.#clear();
+        return agents.setWorkflowMode("goal");
+      },
+      review: (instructions) => this.#review(instructions),
+      execute: changeMode("default"),
+      plan: changeMode("plan"),
+      tasks: openTasks,
+      agents: openTasks,
+      resume: searchChats,
+      switch: searchChats,
+      conversation: searchChats,
+      new: begin,
+      clear: begin,
+      image: alone(() => startImageDraft()),
+      attach: alone(() => {
+        this.#clear();
+        return composer.attachFiles();
+      }),
+      compact: act("compact"),
+      fork: act("fork"),
+      branch: act("fork"),
+    };
+  }
+
+  #inChat(command: (chat: OpenChat, rest: string) => Promise<void>): Command {
+    return (rest) => {
+      const { chat } = this.#snapshot;
+      return chat && rest ? command(chat, rest) : false;
+    };
+  }
+
+  #openSettings(settingsTab: string, settingsSection: string | null): void {
+    this.#clear();
+    this.#options.ui.setUi({ settingsOpen: true, settingsTab, settingsSection });
+  }
+
+  #openMenu(kind: "model" | "effort" | "permission"): void {
+    this.#clear();
+    const { model } = chatOrConfig(this.#snapshot);
+    if (kind === "effort" && isAutomaticModel(model ?? ""))
+      this.#refuse("local.command.autoEffort");
+    else this.#options.state.commit({ composerMenuRequest: { kind, id: Date.now() } });
+  }
+
+  async #rewind(place: string): Promise<boolean> {
+    if (!/^\d*$/.test(place)) return false;
+    const { chat } = this.#snapshot;
+    const turn = place ? chat?.turns[Number(place) - 1] : chat?.turns.at(-1);
+    if (!chat || !turn || isChatActive(chat)) this.#refuse("local.command.rewind");
+    else if (await this.#options.turns.rewindTo(turn.id)) this.#clear();
+    return true;
+  }
+
+  async #useEffort(given: string): Promise<void> {
+    const { model = "" } = chatOrConfig(this.#snapshot);
+    const effort = effortOptionsForModel(this.#snapshot, model).find((own) => own === given);
+    if (!effort) return this.#refuse("local.command.effort");
+    await this.#options.agents.changeChat({ effort });
+    return this.#clear();
+  }
+
+  async #useModel(given: string): Promise<void> {
+    const { agents, sendWithModel } = this.#options;
+    const [model = "", ...words] = given.split(/\s+/);
+    const { chat } = this.#snapshot;
+    if (!availableModels(this.#snapshot).some(({ id }) => id === model)) {
+      this.#refuse("local.command.model");
+    } else if (words.length === 0) {
+      await agents.changeChat({ model });
+      this.#clear();
+    } else if (chat && isChatActive(chat)) this.#refuse("local.command.modelBusy");
+    else await sendWithModel(words.join(" "), model);
+  }
+
+  async #copy({ id, turns }: OpenChat, which: string): Promise<void> {
+    const text = which.toLowerCase() === "btw" ? this.#sideAnswer(id) : nthAnswer(turns, which);
+    if (!text) return;
+    await navigator.clipboard.writeText(text);
+    this.#clear();
+  }
+
+  #sideAnswer(chatId: string): string | undefined {
+    const { sideQuestion, sideQuestions } = this.#snapshot;
+    const own = Object.values(sideQuestions).filter((asked) => asked.chatId === chatId);
+    return (own.find(({ id }) => id === sideQuestion?.id) ?? own.at(-1))?.text;
+  }
+
+  async #askBeside(question: string, word: string): Promise<void> {
+    const { agents, sideQuestions } = this.#options;
+    if (question) {
+      await sideQuestions.askSideQuestion(question);
+      return;
+    }
+    this.#clear();
+    const { chat, sideQuestion } = this.#snapshot;
+    const hasEarlier = chat !== null && this.#sideAnswer(chat.id) !== undefined;
+    if (word === "btw" && hasEarlier && !sideQuestion) sideQuestions.showSideQuestion();
+    else agents.setWorkflowMode("side");
+  }
+
+  async #review(instructions: string): Promise<void> {
+    const { api, translate, notices, composer, chats, agents, sendDraft } = this.#options;
+    if (!api) {
+      notices.setNotice(translate("common.previewOnly"));
+    } else if (instructions) {
+      composer.setDraft(instructions);
+      agents.setWorkflowMode("review");
+      await sendDraft();
+    } else {
+      const capture = composer.capture();
+      const chatId = await chats.ensureChat(capture);
+      composer.complete(capture);
+      await chats.runAction(chatId, "review");
+    }
+  }
+}
+
+/** A word that means something only when nothing else is said. */
+const alone =
+  (command: () => unknown): Command =>
+  (rest) =>
+    rest === "" && command();
+
+/** Counted from the end; what is no number means the last one. */
+function nthAnswer(turns: OpenChat["turns"], which: string): string | undefined {
+  const texts = turns
+    .flatMap(({ items }) => items)
+    .filter(({ type }) => type === "agentMessage")
+    .map(activityText)
+    .filter(Boolean);
+  return texts.at(-Math.max(1, Math.trunc(Number(which)) || 1));
+}

@@ -1,0 +1,109 @@
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ShellWindow } from "@zundra/shell/desktop-shell";
+import { startShell, until, userOf, type RunningShell } from "./start-shell.ts";
+
+/** Plays the shell's own companion: it would hear what is written to the clipboard. */
+const worker = `const tell = self.tellShell ?? (() => {});
+  tell(JSON.stringify({ type: "worker-ready", workAreas: [] }));
+  tell(JSON.stringify({ type: "page-ready", dark: true }));`;
+
+const site = (address: string) => `<!doctype html>
+  <body onclick="top.location.href = '${address}/other'">Another site<script>
+  new SharedWorker("/worker.js");
+  navigator.serviceWorker.register("/worker.js");
+</script>`;
+
+const page = (address: string) => `<!doctype html><title>Page</title>
+  <iframe id="site" src="${address}"></iframe>
+  <iframe id="canvas" sandbox="allow-scripts" srcdoc="<button>Open</button><script>
+    const ask = (name) => document.dispatchEvent(
+      new CustomEvent('shell:window-open', { detail: 'https://example.com/' + name }));
+    ask('unasked');
+    onclick = () => { ask('first'); ask('second'); };
+  </script>"></iframe>
+  <iframe id="document" src="document.pdf"></iframe>
+  <script>
+    globalThis.ran = [];
+    const address = (text) => URL.createObjectURL(new Blob([text], { type: "text/javascript" }));
+    new Worker(address("postMessage('')")).onmessage = () => ran.push("worker");
+    new AudioContext().audioWorklet.addModule(address("")).then(() => ran.push("worklet"));
+  </script>`;
+
+const pdf = `%PDF-1.1
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 144]>>endobj
+trailer<</Root 1 0 R>>
+%%EOF`;
+
+let running: RunningShell;
+let window: ShellWindow;
+let server: Server;
+let address: string;
+
+beforeAll(async () => {
+  server = createServer(({ url }, response) => {
+    const isWorker = url === "/worker.js";
+    response.setHeader("content-type", isWorker ? "text/javascript" : "text/html");
+    response.end(isWorker ? worker : site(address));
+  }).listen(0, "127.0.0.1");
+  await until(() => server.listening);
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  running = await startShell({ "page.html": page(address), "document.pdf": pdf });
+  window = await running.open("page.html");
+});
+afterAll(async () => {
+  await running.stop();
+  server.close();
+  server.closeAllConnections();
+});
+
+test("workers and worklets run, and none passes for a part of the shell", async () => {
+  await until(() => window.contents.evaluate("ran.length === 2"));
+  const { clipboard, theme, windows } = running.shell;
+  expect(theme.dark).toBe(false);
+  expect(windows.workAreas()).not.toEqual([]);
+  await clipboard.writeText("secret");
+  expect(await clipboard.readText()).toBe("secret");
+});
+
+test("a frame can't replace the window, and asks for others only when it is clicked", async () => {
+  const led: unknown[] = [];
+  const requested: string[] = [];
+  window.contents.onWillNavigate(({ address, defaultPrevented }) =>
+    led.push([address, defaultPrevented]),
+  );
+  window.contents.onWindowRequested((address) => requested.push(address));
+  await userOf(window).click("#site");
+  await until(() => led.length === 1);
+  expect(led).toEqual([[`${address}/other`, true]]);
+  await userOf(window).click("#canvas");
+  await until(() => requested.length > 0);
+  expect(await window.contents.evaluate("document.title")).toBe("Page");
+  expect(window.contents.isLoading()).toBe(false);
+  expect(requested).toEqual(["https://example.com/first"]);
+});
+
+test("Escape in a frame is told, in a PDF viewer, too", async () => {
+  let told = 0;
+  window.contents.onFrameEscape(() => (told += 1));
+  for (const [at, frame] of ["#canvas", "#document"].entries()) {
+    await userOf(window).click(frame);
+    await until(async () => {
+      await userOf(window).press("Escape");
+      return told > at;
+    });
+  }
+});
+
+test("an address with a part behind # loads, and loads again", async () => {
+  const { contents } = window;
+  const part = `${contents.currentAddress()}#part`;
+  await contents.loadAddress(part);
+  await contents.evaluate("globalThis.isOld = true");
+  await contents.loadAddress(part);
+  expect(await contents.evaluate("typeof isOld")).toBe("undefined");
+  expect([contents.isLoading(), contents.currentAddress()]).toEqual([false, part]);
+});

@@ -1,0 +1,151 @@
+import { AxeBuilder } from "@axe-core/playwright";
+import type { Browser } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { launchBrowser } from "../accounts/browser.ts";
+import { answerText, openAnswer } from "./answer-page.ts";
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+afterAll(() => browser.close());
+
+/** A busy machine needs some seconds for every step. */
+const patience = { timeout: 120_000 };
+
+const run = "globalThis.hasRun=true";
+/** Every one of these does something in a careless page. */
+const hostile = [
+  `<script>${run}</script><script src="https://evil.example/a.js"></script>`,
+  `<img src="https://evil.example/a.png" onerror="${run}"> <img src=x onerror=${run}>`,
+  `<svg onload="${run}"><use href="https://evil.example/a.svg#a"/></svg>`,
+  `<div onclick="${run}" style="background:url(https://evil.example/b.png)">Press</div>`,
+  `<iframe srcdoc="<script>parent.hasRun=true</script>"></iframe>`,
+  `<object data="https://evil.example/a"></object><embed src="https://evil.example/b">`,
+  `<style>@import "https://evil.example/a.css"; body{display:none}</style>`,
+  `<form action="https://evil.example/"><button id="root">Go</button></form>`,
+  `<video autoplay src="https://evil.example/a.mp4"></video><base href="https://evil.example/">`,
+  `<math><mtext><table><mglyph><style><!--</style><img title="--&gt;&lt;img src=1 onerror=${run}&gt;">`,
+  `[Press](javascript:${run}) <a href="java&#115;cript:${run}">Press</a>`,
+  `<details ontoggle="${run}" open><summary>Press</summary>\n\n![a](https://evil.example/d.png)\n\n</details>`,
+  `$\\href{javascript:${run}}{x} \\includegraphics{https://evil.example/e.png}$`,
+  "```mermaid\nflowchart LR\n  a[\"<img src='https://evil.example/f.png' onerror='parent.hasRun=true'>\"]\n  click a call hasRun()\n```",
+  '```html" onclick="hasRun=true\n<script>hasRun=true</script>\n```',
+  `\n| <img src=x onerror=${run}> |\n| --- |\n| [a](<javascript:${run}>) |`,
+];
+
+test("a hostile answer runs nothing and loads nothing", patience, async () => {
+  const { page, answer, say, requests } = await openAnswer(browser);
+  await say(hostile.join("\n\n"));
+  await answer.locator(".mermaid-diagram[data-diagram-state=ready], .diagram-notice").waitFor();
+  for (const link of await answer.getByText("Press").all()) await link.click({ timeout: 5000 });
+
+  expect(requests).toEqual([]);
+  expect(await page.evaluate(`"hasRun" in globalThis`)).toBe(false);
+  const foreign = "script, iframe, object, embed, style, form, video, base, [onclick], [onerror]";
+  expect(await answer.locator(foreign).count()).toBe(0);
+});
+
+test(
+  "an answer that arrives keeps what stands there, and ends like a whole one",
+  patience,
+  async () => {
+    const { page, answer, say } = await openAnswer(browser);
+    const text = await answerText("long");
+    await say(text.slice(0, 300), true);
+    const paragraph = await answer.locator("p").first().elementHandle();
+    await paragraph?.selectText();
+    const selected = await page.evaluate("String(getSelection())");
+    for (let end = 300; end < text.length; end += 37) await say(text.slice(0, end), true);
+    await say(text);
+
+    expect(await paragraph?.isVisible()).toBe(true);
+    expect(await page.evaluate("String(getSelection())")).toBe(selected);
+    // Names of places in the page are its own.
+    const content = (id: string) =>
+      page
+        .locator(`#${id} .markdown`)
+        .evaluate((element) => element.innerHTML.replace(/_r_\w+_|blob:\S+?"|data:\S+?"/g, ""));
+    await answer.locator(".diagram-open").waitFor();
+    await page.locator("#long .diagram-open").waitFor();
+    expect(await content("growing")).toBe(await content("long"));
+  },
+);
+
+test("copied code is the code, without numbers and marks", patience, async () => {
+  const { page, answer, say } = await openAnswer(browser);
+  const code = Array.from({ length: 8 }, (_, index) => `line(${index});`).join("\n");
+  await say(`\`\`\`js\n${code}\n\`\`\``);
+  await answer.locator(".code-body").selectText();
+  expect(await page.evaluate("String(getSelection()).trim()")).toBe(code);
+});
+
+const row = (texts: readonly string[]) => `| ${texts.join(" | ")} |`;
+
+test("whatever an answer holds stays in its column", patience, async () => {
+  const { page, answer, say } = await openAnswer(browser, { width: 400 });
+  const cells = Array.from({ length: 60 }, (_, index) => `column ${index}`);
+  await say(
+    [
+      "w".repeat(3000),
+      `\`${"c".repeat(900)}\``,
+      `https://example.org/${"a".repeat(900)}`,
+      [row(cells), row(cells.map(() => "---")), row(cells)].join("\n"),
+      `$$${"x + ".repeat(200)}x$$`,
+      `\`\`\`js\n${`const wide = "${"s".repeat(300)}";\n`.repeat(10_000)}\`\`\``,
+      `${"- ".repeat(200)}deep`,
+      `${">".repeat(200)} deep`,
+    ].join("\n\n"),
+  );
+  await answer.locator(".code-block").waitFor();
+  const widest = await answer.evaluate((section) => {
+    const { right } = section.getBoundingClientRect();
+    const blocks = [...section.querySelectorAll(".markdown-part > *")];
+    return Math.max(...blocks.map((block) => block.getBoundingClientRect().right - right));
+  });
+  expect(widest).toBeLessThanOrEqual(0);
+  expect(await page.evaluate("document.documentElement.scrollWidth")).toBe(400);
+});
+
+const fence = (source: string) => `\`\`\`mermaid\n${source}\n\`\`\``;
+
+test("a diagram is drawn; a mistake in it shows its source", patience, async () => {
+  const { page, answer, say } = await openAnswer(browser);
+  await say(fence("flowchart LR\n  Sun --> Rain"));
+  const picture = answer.getByRole("img", { name: /Sun.*Rain/ });
+  await picture.waitFor();
+
+  await picture.click();
+  const large = page.getByRole("dialog");
+  await large.waitFor();
+  await page.keyboard.press("Escape");
+  await large.waitFor({ state: "detached" });
+  expect(await answer.locator(".diagram-open:focus").count()).toBe(1);
+
+  await say("");
+  await say(fence("flowchart LR\n  Sun -->"));
+  await answer.locator("[data-diagram-state=error]").getByText("Sun -->").waitFor();
+});
+
+test("a picture from the web waits for a click", patience, async () => {
+  const { answer, say, requests } = await openAnswer(browser);
+  await say("![A map](https://example.org/map.png)");
+  await answer.getByRole("button", { name: /example\.org/ }).click();
+  await expect.poll(() => requests).toEqual(["https://example.org/map.png"]);
+});
+
+test.each(["light", "dark"] as const)(
+  "axe finds nothing wrong in the %s theme",
+  patience,
+  async (theme) => {
+    const { page } = await openAnswer(browser, { theme });
+    await page.locator("#long .diagram-open").waitFor();
+    const { violations } = await new AxeBuilder({ page })
+      .include("main")
+      // An answer chooses its own headings.
+      .disableRules("heading-order")
+      .analyze();
+    const faults = violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
+    expect(faults).toEqual([]);
+  },
+);
