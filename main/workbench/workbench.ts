@@ -85,7 +85,14 @@ export class Workbench extends EventEmitter<{ event: [WorkbenchEvent] }> {
     const { root, paying, account, onProblem, clock } = options;
     const { workspaceDirectory = join(root, "workspaces") } = options;
     const timed = clock ? { clock } : {};
-    const emit = (event: WorkbenchEvent) => void this.emit("event", event);
+    const emit = (event: WorkbenchEvent) => {
+      try {
+        this.emit("event", event);
+      } catch (error) {
+        // What happened has happened, whoever can't hear of it.
+        onProblem(error);
+      }
+    };
 
     const store = (this.store = new ChatStore(root, { onProblem, ...timed }));
     const gate = new InferenceGate();

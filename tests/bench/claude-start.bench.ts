@@ -1,3 +1,4 @@
+import { EventEmitter, once } from "node:events";
 import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -52,13 +53,13 @@ async function measure() {
   writeFileSync(join(config, "settings.json"), JSON.stringify({ apiKeyHelper: "echo key" }));
 
   let sessionId: string | undefined;
-  let finish = () => {};
+  const ends = new EventEmitter();
   runtime.onEvent((event) => {
     if (event.type === "session") sessionId = event.sessionId;
-    if (event.type === "completed") finish();
+    if (event.type === "completed") ends.emit("end");
   });
   const take = async () => {
-    const ended = new Promise<void>((resolve) => (finish = resolve));
+    const ended = once(ends, "end");
     const input = {
       chatId: "chat",
       turnId: "turn",

@@ -1,20 +1,8 @@
-import { readFile } from "node:fs/promises";
-import { extname, join } from "node:path";
-import { fileURLToPath } from "node:url";
 import type { CDPSession, Page } from "playwright-core";
-import { build, type InlineConfig } from "vite";
-import { launchBrowser } from "../accounts/browser.ts";
+import { openBenchPage } from "./bench-page.ts";
 import type { Benchmark } from "./benchmark.ts";
 
 type Renderer = "ours" | "streamdown" | "react-markdown";
-
-const built = fileURLToPath(new URL("../../dist/bench", import.meta.url));
-const origin = "https://bench.invalid";
-const contentTypes = new Map([
-  [".html", "text/html"],
-  [".js", "text/javascript"],
-  [".css", "text/css"],
-]);
 
 interface BenchPage {
   page: Page;
@@ -22,17 +10,7 @@ interface BenchPage {
 }
 
 async function openPage(): Promise<BenchPage> {
-  const script = "../../scripts/vite-configs.mjs";
-  const { benchPagesConfig } = (await import(script)) as { benchPagesConfig: () => InlineConfig };
-  await build(benchPagesConfig());
-  const browser = await launchBrowser();
-  const page = await browser.newPage({ viewport: { width: 900, height: 900 } });
-  await page.route(`${origin}/**`, async (route) => {
-    const { pathname } = new URL(route.request().url());
-    const contentType = contentTypes.get(extname(pathname)) ?? "application/octet-stream";
-    await route.fulfill({ contentType, body: await readFile(join(built, pathname)) });
-  });
-  await page.goto(`${origin}/markdown.html`);
+  const page = await openBenchPage("markdown.html");
   const session = await page.context().newCDPSession(page);
   await session.send("Performance.enable");
   return { page, session };
@@ -49,10 +27,10 @@ async function workOf({ session }: BenchPage): Promise<number> {
 }
 
 async function timeWork(run: string): Promise<number> {
-  const { page } = await benchPage();
-  const before = await workOf(await benchPage());
-  await page.evaluate(run);
-  return (await workOf(await benchPage())) - before;
+  const bench = await benchPage();
+  const before = await workOf(bench);
+  await bench.page.evaluate(run);
+  return (await workOf(bench)) - before;
 }
 
 const tokens = 60;

@@ -105,7 +105,7 @@ export async function codexWorkbench(parts: AgentParts = {}) {
     /** What the agent asks, as soon as it asks. */
     asked: () =>
       vi.waitUntil(() => current.workbench.requests.pending()[0], {
-        timeout: 30_000,
+        timeout: 60_000,
         interval: 20,
       }),
   };

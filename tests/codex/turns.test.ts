@@ -5,6 +5,9 @@ import { beforeAll, expect, test, vi } from "vitest";
 import { realCodex } from "../real-codex.ts";
 import { codexWorkbench } from "./codex-workbench.ts";
 
+// Each starts the tool several times.
+vi.setConfig({ testTimeout: 180_000 });
+
 beforeAll(async () => {
   await realCodex();
 }, 180_000);

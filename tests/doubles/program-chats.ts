@@ -24,7 +24,7 @@ export class ProgramChats {
   readonly queue: QueuedMessage[] = [];
   readonly #paused = new Set<string>();
   readonly #emit: (event: WorkbenchEvent) => void;
-  #time = Date.parse("2026-01-01T00:00Z");
+  #time = 0;
 
   constructor(emit: (event: WorkbenchEvent) => void) {
     this.#emit = emit;
@@ -32,7 +32,7 @@ export class ProgramChats {
 
   /** Later at each call, so that whatever happens has its place in the order. */
   now(): string {
-    this.#time += 1000;
+    this.#time = Math.max(Date.now(), this.#time + 1);
     return new Date(this.#time).toISOString();
   }
 

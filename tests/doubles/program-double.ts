@@ -3,6 +3,7 @@ import type { DraftEntry, DraftSnapshot } from "@zundra/protocol/records/drafts"
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { Preferences } from "@zundra/protocol/records/preferences";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import { WorkspaceSearch } from "../../main/workbench/chats/workspace-search.ts";
 import { ada, type MainProcess, settingsWith, signedIn, signedOut } from "./main-process.ts";
 import { ProgramChats } from "./program-chats.ts";
 
@@ -127,6 +128,14 @@ export class ProgramDouble {
 
   #answers(window: ProgramWindow): Answers {
     const { chats, projects } = this;
+    const search = new WorkspaceSearch(
+      {
+        summaries: () => [...chats.records.values()].map((chat) => chats.summary(chat)),
+        revision: (chatId) => chats.get(chatId).turns.length,
+        peek: async (chatId) => chats.get(chatId),
+      },
+      { list: () => projects },
+    );
     const changeProject = (id: string, changes: Partial<ProjectRecord>) => {
       const project = projects.find((entry) => entry.id === id);
       if (!project) return undefined;
@@ -198,6 +207,8 @@ export class ProgramDouble {
         window.drafts.set(this.#uid, structuredClone(drafts));
         return { saved: true };
       },
+
+      "workspace:search": (query, options) => search.query(query, options),
 
       "projects:list": () => projects,
       "projects:add": (folder) => {

@@ -10,7 +10,8 @@ const worker = `const tell = self.tellShell ?? (() => {});
   tell(JSON.stringify({ type: "page-ready", dark: true }));`;
 
 const site = (address: string) => `<!doctype html>
-  <body onclick="top.location.href = '${address}/other'">Another site<script>
+  Another site<script>
+  onclick = () => { top.location.href = "${address}/other" };
   new SharedWorker("/worker.js");
   navigator.serviceWorker.register("/worker.js");
 </script>`;
@@ -87,15 +88,18 @@ test("a frame can't replace the window, and asks for others only when it is clic
 });
 
 test("Escape in a frame is told, in a PDF viewer, too", async () => {
-  let told = 0;
-  window.contents.onFrameEscape(() => (told += 1));
-  for (const [at, frame] of ["#canvas", "#document"].entries()) {
+  const told: string[] = [];
+  let frame = "";
+  window.contents.onFrameEscape(() => told.push(frame));
+  for (frame of ["#canvas", "#document"]) {
     await userOf(window).click(frame);
+    // A viewer takes a moment to be there.
     await until(async () => {
       await userOf(window).press("Escape");
-      return told > at;
+      return told.includes(frame);
     });
   }
+  expect(new Set(told)).toEqual(new Set(["#canvas", "#document"]));
 });
 
 test("an address with a part behind # loads, and loads again", async () => {

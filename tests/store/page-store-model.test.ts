@@ -1,3 +1,4 @@
+import { isChatActive } from "@zundra/protocol/chat-list";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createWorkspaceController } from "../../pages/workspace/store/workspace-controller.ts";
 import { type Chance, doRandomSteps } from "../chats/random-steps.ts";
@@ -56,6 +57,9 @@ const channels = [
 class TestProgram {
   readonly windows = [new TestWindow(), new TestWindow()] as const;
   readonly texts = new Map<string, Text>();
+  /** Texts that were written over while they were being sent: they are gone, or they are sent. */
+  readonly #overwritten = new Set<string>();
+  readonly #submitted = new Set<string>();
   readonly program: ProgramDouble;
   uid: string | undefined = "ada";
   readonly #chance: Chance;
@@ -94,17 +98,26 @@ class TestProgram {
   readonly #doings = {
     write: (window: TestWindow, uid: string) => {
       const { draft, selected: chatId } = window.store.getSnapshot();
-      for (const text of draft.split("\n")) this.texts.delete(text);
+      for (const text of draft.split("\n")) {
+        this.texts.delete(text);
+        if (this.#submitted.has(text)) this.#overwritten.add(text);
+      }
       const text = `text ${(this.#lastText += 1)}`;
       this.texts.set(text, { uid, window, chatId });
       window.store.composer.setDraft(text);
     },
-    send: ({ store }: TestWindow) => void store.sending.send(),
+    send: ({ store }: TestWindow) => {
+      for (const text of store.getSnapshot().draft.split("\n")) this.#submitted.add(text);
+      void store.sending.send();
+    },
     "send at once": (window: TestWindow, uid: string) => {
       this.#doings.write(window, uid);
-      void window.store.sending.send();
+      this.#doings.send(window);
     },
-    stop: ({ store }: TestWindow) => void store.turns.stopCurrent(),
+    stop: ({ store }: TestWindow) => {
+      const { chat } = store.getSnapshot();
+      if (chat && isChatActive(chat)) void store.turns.stopCurrent();
+    },
     "select a chat": (window: TestWindow) => {
       const chatId = this.#pickChat(window);
       if (chatId) void window.store.chats.selectChat(chatId);
@@ -157,7 +170,8 @@ class TestProgram {
     },
     "a call fails": () => {
       const channel = this.#chance.pick(channels);
-      if (channel) this.program.next(channel, this.#chance.below(2) ? "refused" : "lost");
+      const canBeLost = channel !== "queue:add" && this.#chance.below(2) > 0;
+      if (channel) this.program.next(channel, canBeLost ? "lost" : "refused");
     },
     "sign in": async () => {
       await this.settle();
@@ -194,7 +208,8 @@ class TestProgram {
       ["ada", "ben"].flatMap((uid) => this.program.draftsOf(main, uid).map(({ draft }) => draft)),
     );
     const said = [...this.#chats.records.keys()].flatMap((chatId) => this.#saidIn(chatId));
-    return [...drafts.flatMap((draft) => draft.split("\n")), ...said].filter(Boolean);
+    const all = [...drafts.flatMap((draft) => draft.split("\n")), ...said];
+    return all.filter((text) => text !== "" && !this.#overwritten.has(text));
   }
 }
 

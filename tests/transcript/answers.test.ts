@@ -3,11 +3,14 @@ import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { launchBrowser } from "../accounts/browser.ts";
 import { answerText, openAnswer } from "./answer-page.ts";
+import type { AnswerPage } from "./answer-page.ts";
 
 let browser: Browser;
+let shown: AnswerPage;
 beforeAll(async () => {
   browser = await launchBrowser();
-});
+  shown = await openAnswer(browser);
+}, 60_000);
 afterAll(() => browser.close());
 
 /** A busy machine needs some seconds for every step. */
@@ -35,7 +38,7 @@ const hostile = [
 ];
 
 test("a hostile answer runs nothing and loads nothing", patience, async () => {
-  const { page, answer, say, requests } = await openAnswer(browser);
+  const { page, answer, say, requests } = shown;
   await say(hostile.join("\n\n"));
   await answer.locator(".mermaid-diagram[data-diagram-state=ready], .diagram-notice").waitFor();
   for (const link of await answer.getByText("Press").all()) await link.click({ timeout: 5000 });
@@ -50,7 +53,7 @@ test(
   "an answer that arrives keeps what stands there, and ends like a whole one",
   patience,
   async () => {
-    const { page, answer, say } = await openAnswer(browser);
+    const { page, answer, say } = shown;
     const text = await answerText("long");
     await say(text.slice(0, 300), true);
     const paragraph = await answer.locator("p").first().elementHandle();
@@ -65,7 +68,9 @@ test(
     const content = (id: string) =>
       page
         .locator(`#${id} .markdown`)
-        .evaluate((element) => element.innerHTML.replace(/_r_\w+_|blob:\S+?"|data:\S+?"/g, ""));
+        .evaluate((element) =>
+          element.innerHTML.replace(/_r_\w+_| data-laid-out=""|blob:\S+?"|data:\S+?"/g, ""),
+        );
     await answer.locator(".diagram-open").waitFor();
     await page.locator("#long .diagram-open").waitFor();
     expect(await content("growing")).toBe(await content("long"));
@@ -73,7 +78,7 @@ test(
 );
 
 test("copied code is the code, without numbers and marks", patience, async () => {
-  const { page, answer, say } = await openAnswer(browser);
+  const { page, answer, say } = shown;
   const code = Array.from({ length: 8 }, (_, index) => `line(${index});`).join("\n");
   await say(`\`\`\`js\n${code}\n\`\`\``);
   await answer.locator(".code-body").selectText();
@@ -83,7 +88,8 @@ test("copied code is the code, without numbers and marks", patience, async () =>
 const row = (texts: readonly string[]) => `| ${texts.join(" | ")} |`;
 
 test("whatever an answer holds stays in its column", patience, async () => {
-  const { page, answer, say } = await openAnswer(browser, { width: 400 });
+  const { page, answer, say } = shown;
+  await page.setViewportSize({ width: 400, height: 800 });
   const cells = Array.from({ length: 60 }, (_, index) => `column ${index}`);
   await say(
     [
@@ -110,7 +116,7 @@ test("whatever an answer holds stays in its column", patience, async () => {
 const fence = (source: string) => `\`\`\`mermaid\n${source}\n\`\`\``;
 
 test("a diagram is drawn; a mistake in it shows its source", patience, async () => {
-  const { page, answer, say } = await openAnswer(browser);
+  const { page, answer, say } = shown;
   await say(fence("flowchart LR\n  Sun --> Rain"));
   const picture = answer.getByRole("img", { name: /Sun.*Rain/ });
   await picture.waitFor();
@@ -128,7 +134,7 @@ test("a diagram is drawn; a mistake in it shows its source", patience, async () 
 });
 
 test("a picture from the web waits for a click", patience, async () => {
-  const { answer, say, requests } = await openAnswer(browser);
+  const { answer, say, requests } = shown;
   await say("![A map](https://example.org/map.png)");
   await answer.getByRole("button", { name: /example\.org/ }).click();
   await expect.poll(() => requests).toEqual(["https://example.org/map.png"]);
@@ -138,7 +144,8 @@ test.each(["light", "dark"] as const)(
   "axe finds nothing wrong in the %s theme",
   patience,
   async (theme) => {
-    const { page } = await openAnswer(browser, { theme });
+    const { page } = shown;
+    await page.evaluate(`document.documentElement.dataset.theme = "${theme}"`);
     await page.locator("#long .diagram-open").waitFor();
     const { violations } = await new AxeBuilder({ page })
       .include("main")

@@ -2,8 +2,8 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { beforeAll, expect, test } from "vitest";
-import { type ClaudeWorkbench, claudeWorkbench } from "../claude/claude-workbench.ts";
-import { type CodexWorkbench, codexWorkbench } from "../codex/codex-workbench.ts";
+import { claudeWorkbench } from "../claude/claude-workbench.ts";
+import { codexWorkbench } from "../codex/codex-workbench.ts";
 import { realAgent } from "../real-agents.ts";
 
 beforeAll(async () => {
@@ -61,7 +61,7 @@ test.each(["codex", "claude"] as const)(
   "%s still does what the transcript's recorded turns show",
   async (name) => {
     const { open, chat, look, change, ask } = agents[name];
-    const bench: CodexWorkbench | ClaudeWorkbench = await open();
+    const bench = await open();
     const { folder, gemini, workbench } = bench;
     writeFileSync(join(folder, "shopping.txt"), "milk\nbread\n");
     gemini.script("Tidy", [

@@ -128,12 +128,12 @@ export class ClaudeTurnItems {
   #end(result: CallResult): TurnHappening[] {
     const call = this.#calls.get(result.callId);
     if (!call) return [];
-    if (call.item.type !== "collaborationAgent")
-      return this.#change(call, resultFields(call.item, result));
-    // It works on beside the agent, and a task tells its end.
-    if (result.details.status === "async_launched") return [];
+    const { item } = call;
+    if (item.type !== "collaborationAgent") return this.#change(call, resultFields(item, result));
     const { isError, content, details } = result;
-    const text = reportOf(details) ?? call.item.text ?? "";
+    // It works on beside the agent, and a task tells its end.
+    if (details.status === "async_launched") return [];
+    const text = reportOf(details) ?? item.text ?? "";
     if (!isError) return this.#change(call, helperEnd("completed", text));
     return this.#change(call, {
       ...helperEnd("failed", text),

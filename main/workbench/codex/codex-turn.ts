@@ -4,7 +4,11 @@ import { settlesWithin } from "@zundra/system/limits";
 import type { CodexLine } from "../agents/chat-routing.ts";
 import { turnPolicy } from "../permissions/permission-modes.ts";
 import type { RuntimeTurnInput, TurnHappening } from "../turns/runtime-contract.ts";
-import type { AnswerEngine, AppServerMessage } from "./app-server-connection.ts";
+import {
+  type AnswerEngine,
+  type AppServerMessage,
+  CodexRpcError,
+} from "./app-server-connection.ts";
 import { callOwnTool, type CodexTools } from "./dynamic-tools.ts";
 import type { ThreadNews, TurnEndStatus } from "./thread-news.ts";
 import { HelperWorker, ThreadWorker } from "./thread-worker.ts";
@@ -246,7 +250,9 @@ export class CodexTurn {
     try {
       if (turnId) await this.#tellSoon("turn/interrupt", { threadId, turnId });
     } catch (error) {
-      if (worker.work === turnId) throw error;
+      if (!(error instanceof CodexRpcError)) throw error;
+      // It is not at work there, whatever it has told.
+      worker.work = undefined;
     }
     const hasEnded = turnId !== "" && (await this.#until(() => worker.work !== turnId));
     if (!hasEnded) throw new Error(t("error.engineTimeout"));

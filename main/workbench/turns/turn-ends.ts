@@ -38,7 +38,13 @@ export class TurnEnds {
   end(live: LiveTurn, outcome: TurnOutcome, leave: () => void): Promise<void> {
     if (!live.outcome) {
       live.outcome = { status: outcome.status, error: outcome.error };
-      void this.#settle(live, live.outcome, leave).then(() => live.settle());
+      void this.#settle(live, live.outcome, leave)
+        .catch((error: unknown) => {
+          // Whatever went wrong, the chat must not wait for this turn.
+          leave();
+          this.#around.onProblem(error);
+        })
+        .then(() => live.settle());
     }
     return live.ended;
   }

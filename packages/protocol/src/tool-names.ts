@@ -36,6 +36,39 @@ export function isPeerToolName(bareName: string): boolean {
   return peerSessionToolNames.includes(bareName);
 }
 
+/** Tools that work in the tabs of the program's own browser. */
+export const browserToolNames: readonly string[] = [
+  "browser_open",
+  "browser_snapshot",
+  "browser_act",
+  "browser_upload",
+  "browser_handover",
+];
+
+export function isBrowserToolName(bareName: string): boolean {
+  return browserToolNames.includes(bareName);
+}
+
+/** Tools that work in the windows of other programs on this computer. */
+export const computerToolNames: readonly string[] = [
+  "computer_windows",
+  "computer_snapshot",
+  "computer_act",
+  "computer_handover",
+];
+
+export function isComputerToolName(bareName: string): boolean {
+  return computerToolNames.includes(bareName);
+}
+
+/** Tools that have a model look at files and media, and answer questions about them. */
+export const UNDERSTANDING_TOOLS: readonly string[] = [
+  "inspect_images",
+  "inspect_audio",
+  "inspect_video",
+  "read_document",
+];
+
 /** What our tool server and the engines call a web search. */
 export const zundraSearchTools: ReadonlySet<string> = new Set([
   "search_web",

@@ -69,7 +69,6 @@ export function artifactTitleForPath(chat: ChatOf<TurnItem>, given: string): str
 export function isSlideDeckPath(chat: ChatOf<TurnItem>, given: string): boolean {
   if (!given) return false;
   const path = comparedPath(given);
-  const isDeck = (item: { isSlideDeck?: boolean }) => item.isSlideDeck === true;
-  const decks = extractChatArtifacts(chat).filter(isDeck);
+  const decks = extractChatArtifacts(chat).filter(({ isSlideDeck }) => isSlideDeck);
   return isDeckFileName(path) || decks.some((item) => means(path, pathOfItem(item)));
 }

@@ -91,14 +91,15 @@ test("pages come before the files beside them, the first page first", () => {
   expect(titles(items)).toEqual(["index.html", "about.html", "style.css", "other.ts"]);
 });
 
+const call = (tool: string, result: object, fields = {}) => ({
+  type: "mcpToolCall",
+  status: "completed",
+  tool,
+  result: { structuredContent: result },
+  ...fields,
+});
+
 test("what tools made is named by their answers", () => {
-  const call = (tool: string, result: object, fields = {}) => ({
-    type: "mcpToolCall",
-    status: "completed",
-    tool,
-    result: { structuredContent: result },
-    ...fields,
-  });
   const chat = chatOf([
     { type: "generatedImage", path: "/m/0a.png" },
     call("zundra.generate_speech", { audioPath: "/m/talk.mp3", title: " The tides " }),
@@ -130,16 +131,16 @@ test("nothing is found twice: a new word leaves the list as it is", () => {
   expect(summarizeArtifacts(artifacts, "/p")).toBe(summarizeArtifacts(artifacts, "/p"));
 });
 
-describe("groups", () => {
-  const file = (filePath: string, fields: Partial<CanvasItem> = {}): CanvasItem => ({
-    id: filePath,
-    title: filePath,
-    kind: filePath.endsWith("html") ? "html" : "diff",
-    filePath,
-    diff: "+x",
-    ...fields,
-  });
+const file = (filePath: string, fields: Partial<CanvasItem> = {}): CanvasItem => ({
+  id: filePath,
+  title: filePath,
+  kind: filePath.endsWith("html") ? "html" : "diff",
+  filePath,
+  diff: "+x",
+  ...fields,
+});
 
+describe("groups", () => {
   test("files belong to the one page in the nearest folder above them", () => {
     const items = [
       file("/p/s/a.css"),
@@ -189,13 +190,14 @@ test("presentations are known by their name or by their slides", () => {
   expect(pages.map((page) => isSlideDeckHtml(page))).toEqual([true, false, true]);
 });
 
+const diff = (title: string) => `@@ -0,0 +1 @@\n-<title>Old</title>\n+<title>${title}</title>`;
+
 test("texts and titles lose what no reader needs", () => {
   const article =
     "Created At: today\nCompleted At: now\nTitle: Tides\n\n# TIDES\n\nThe full content of the article " +
     "at https://x.org has been saved to: /a.md\nYou can use the view_file tool.\nHigh and low.";
   expect(cleanArtifactText(article, "Tides")).toBe("High and low.");
   expect(cleanArtifactText("---\na: b\n---\n\nText")).toBe("Text");
-  const diff = (title: string) => `@@ -0,0 +1 @@\n-<title>Old</title>\n+<title>${title}</title>`;
   expect(
     ["A &amp; B", "UNTITLED", "tides.html", "canvas"].map((title) =>
       htmlTitleFromDiff(diff(title), "tides.html"),

@@ -50,8 +50,8 @@ class Artifacts {
 
   #addWebsite(item: CanvasItem, url: string): void {
     const known = this.#items.get(url);
-    if (!known) return void this.#items.set(url, item);
-    const title = item.title === sourceHostName(url) ? known.title : item.title;
+    const isNamed = item.title !== sourceHostName(url);
+    const title = known && !isNamed ? known.title : item.title;
     this.#items.set(url, { ...known, ...item, title });
   }
 

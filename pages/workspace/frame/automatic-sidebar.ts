@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useLayoutEffect } from "react";
 import { useWorkspace } from "../store/workspace-context.tsx";
 
 /** In pixels: below the first there is no room for a sidebar, from the second on there is again. */
@@ -27,4 +27,14 @@ export function useAutomaticSidebar(): void {
     window.addEventListener("resize", follow, { passive: true });
     return () => window.removeEventListener("resize", follow);
   }, [store]);
+}
+
+/** Whoever opens or closes the sidebar with the keyboard goes on where the other button stands. */
+export function useSidebarFocus(isCollapsed: boolean): void {
+  useLayoutEffect(() => {
+    const { activeElement: active, body } = document;
+    if (!active || active === body || active.checkVisibility()) return;
+    const next = isCollapsed ? ".sidebar-open-btn" : ".sidebar-top > button";
+    document.querySelector<HTMLElement>(next)?.focus({ preventScroll: true });
+  }, [isCollapsed]);
 }

@@ -1,16 +1,15 @@
 import { t } from "@zundra/localization/strings";
-import { useCallback, useEffect } from "react";
+import { useEffect } from "react";
 import type { CSSProperties } from "react";
 import { useMenuHost } from "../kit/menus/menu-host.tsx";
 import { chatViewState } from "../layout-rules.ts";
-import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { WorkspaceSearchPalette } from "../palette/search-palette.tsx";
 import { WorkspaceSidebar } from "../sidebar/workspace-sidebar.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
-import { useAutomaticSidebar } from "./automatic-sidebar.ts";
+import { useAutomaticSidebar, useSidebarFocus } from "./automatic-sidebar.ts";
+import { installOverlayScrollBars } from "./scroll-bars/overlay-scroll-bars.ts";
 import { NoticeBar } from "./notice-bar.tsx";
 import { useShortcuts } from "./shortcuts.ts";
-import { toggleStage } from "./stage-target.ts";
 import { Toolbar } from "./toolbar.tsx";
 import { windowTitleFor } from "./window-title.ts";
 import "./frame.css";
@@ -35,20 +34,15 @@ function useMenuEnd(): void {
 }
 
 function ChatWorkspace() {
-  const { store } = useWorkspace();
-  const menus = useWorkspaceMenus();
   const isWelcome = useWorkspaceValue((snapshot) => chatViewState(snapshot).welcome);
   const isNew = useWorkspaceValue(({ chat }) => chat === null);
   const isCovered = useWorkspaceValue(
     ({ canvasOpen, canvasItem, canvasExpanded }) => canvasOpen && !!canvasItem && canvasExpanded,
   );
-  const toggle = useCallback(() => toggleStage(store, []), [store]);
-  useShortcuts({ store, menus, toggleStage: toggle });
-
   const classes = `${isWelcome ? " empty" : ""}${isNew ? " new-conversation" : ""}`;
   return (
     <section id="chatWorkspace" className={`chat-workspace${classes}`} inert={isCovered}>
-      <Toolbar badgeCount={0} toggleStage={toggle} />
+      <Toolbar />
       <NoticeBar />
       <div className="conversation-stage" />
     </section>
@@ -61,7 +55,10 @@ export function DesktopWorkspaceShell() {
   useWindowTitle();
   useMenuEnd();
   useAutomaticSidebar();
+  useShortcuts();
+  useEffect(installOverlayScrollBars, []);
   const { module, sidebarCollapsed, sidebarWidth, searchShown } = snapshot;
+  useSidebarFocus(sidebarCollapsed);
   const { canvasOpen, canvasItem, canvasExpanded } = snapshot;
   const hasCanvas = canvasOpen && canvasItem !== null;
   const closeSearch = () => store.ui.setUi({ searchShown: false, search: "" });

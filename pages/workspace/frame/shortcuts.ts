@@ -1,7 +1,10 @@
 import { useEffect } from "react";
-import type { WorkspaceMenus } from "../menus/use-workspace-menus.ts";
+import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
+import { isSidebarAbove } from "../sidebar/sidebar-actions.ts";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
+import { useWorkspace } from "../store/workspace-context.tsx";
 import { hasSidebarRoom } from "./automatic-sidebar.ts";
+import { toggleStage } from "./stage-target.ts";
 
 interface Shortcut {
   key: string;
@@ -10,12 +13,6 @@ interface Shortcut {
   /** A browser keeps these keys for itself. */
   isDesktopOnly?: boolean;
   act: () => unknown;
-}
-
-interface ShortcutOptions {
-  store: WorkspaceController;
-  menus: Pick<WorkspaceMenus, "addNewProject">;
-  toggleStage: () => void;
 }
 
 /** Beside the search the sidebar tells where one is, if there is room for it. */
@@ -28,14 +25,17 @@ function openSearch({ ui }: WorkspaceController): void {
 }
 
 /** With the Control or Command key. */
-const shortcutsOf = ({ store, menus, toggleStage }: ShortcutOptions): readonly Shortcut[] => {
+const shortcutsOf = (
+  store: WorkspaceController,
+  addNewProject: () => void,
+): readonly Shortcut[] => {
   const { ui, chats, getSnapshot } = store;
   const desktop = { isDesktopOnly: true };
   return [
     { key: "n", withoutShift: true, ...desktop, act: chats.newChat },
-    { key: "o", withoutShift: true, ...desktop, act: menus.addNewProject },
+    { key: "o", withoutShift: true, ...desktop, act: addNewProject },
     { key: "b", act: () => ui.showSidebar(getSnapshot().sidebarCollapsed) },
-    { key: "\\", act: toggleStage },
+    { key: "\\", act: () => toggleStage(store) },
     { key: ",", act: () => ui.setUi({ settingsOpen: true, settingsTab: "general" }) },
     { key: "k", act: () => openSearch(store) },
     { key: "[", ...desktop, act: () => chats.stepNavigation(-1) },
@@ -45,14 +45,24 @@ const shortcutsOf = ({ store, menus, toggleStage }: ShortcutOptions): readonly S
   ];
 };
 
+/** Escape closes a sidebar that lies over the conversation. */
+function leaveSidebar({ ui }: WorkspaceController, { key, target }: KeyboardEvent): void {
+  const isInSidebar = target instanceof Element && target.closest("#sidebar") !== null;
+  if (key === "Escape" && isInSidebar && isSidebarAbove()) ui.setUi({ sidebarCollapsed: true });
+}
+
 const isBrowserPage = () => document.documentElement.dataset.client === "web";
 
-export function useShortcuts({ store, menus, toggleStage }: ShortcutOptions): void {
+export function useShortcuts(): void {
+  const { store } = useWorkspace();
+  const { addNewProject } = useWorkspaceMenus();
   useEffect(() => {
-    const shortcuts = shortcutsOf({ store, menus, toggleStage });
+    const shortcuts = shortcutsOf(store, addNewProject);
     const onKeyDown = (event: KeyboardEvent) => {
+      if (event.defaultPrevented) return;
+      leaveSidebar(store, event);
       // With Alt, some keyboards write signs such as "[".
-      if (event.defaultPrevented || event.altKey || !(event.metaKey || event.ctrlKey)) return;
+      if (event.altKey || !(event.metaKey || event.ctrlKey)) return;
       const key = event.key.toLowerCase();
       const shortcut = shortcuts.find(
         (each) =>
@@ -70,5 +80,5 @@ export function useShortcuts({ store, menus, toggleStage }: ShortcutOptions): vo
     };
     document.addEventListener("keydown", onKeyDown);
     return () => document.removeEventListener("keydown", onKeyDown);
-  }, [store, menus, toggleStage]);
+  }, [store, addNewProject]);
 }

@@ -1,4 +1,6 @@
+import { previewableArtifactKind } from "../canvas/artifact-kinds.ts";
 import type { CanvasItem } from "../canvas/canvas-item.ts";
+import { extractChatArtifacts } from "../canvas/chat-artifacts.ts";
 import { canvasSurfaceFor } from "../layout-rules.ts";
 import type { Canvas } from "../store/canvas/canvas.ts";
 import type { WorkspaceSnapshot } from "../store/snapshot.ts";
@@ -6,7 +8,9 @@ import type { WorkspaceController } from "../store/workspace-controller.ts";
 
 type Shown = Pick<WorkspaceSnapshot, "canvasOpen" | "canvasItem" | "canvasTabs" | "selected">;
 
-const previewed = new Set(["html", "svg", "xlsx", "docx", "pptx", "pdf", "csv", "web"]);
+/** What is worth more than a look at its text. */
+const isShowpiece = ({ kind }: CanvasItem) =>
+  previewableArtifactKind(kind) || kind === "web" || kind === "csv";
 
 const isOnStage = ({ kind }: CanvasItem) => canvasSurfaceFor(kind) === "stage";
 
@@ -24,16 +28,14 @@ export function stageItem({ canvasItem, canvasTabs, selected }: Shown): CanvasIt
   );
 }
 
-/** Opens the stage with what is most likely wanted, or closes it. `artifacts` end with the newest. */
-export function toggleStage(
-  { canvas, getSnapshot }: Pick<WorkspaceController, "canvas" | "getSnapshot">,
-  artifacts: readonly CanvasItem[],
-): void {
+/** Opens the stage with what is most likely wanted, or closes it. */
+export function toggleStage({
+  canvas,
+  getSnapshot,
+}: Pick<WorkspaceController, "canvas" | "getSnapshot">): void {
   const snapshot = getSnapshot();
-  const target =
-    stageItem(snapshot) ??
-    artifacts.findLast(({ kind }) => previewed.has(kind)) ??
-    artifacts.at(-1);
+  const artifacts = snapshot.chat ? extractChatArtifacts(snapshot.chat) : [];
+  const target = stageItem(snapshot) ?? artifacts.findLast(isShowpiece) ?? artifacts.at(-1);
   if (isStageShown(snapshot)) canvas.closeCanvas();
   else if (target) open(canvas, target, snapshot.selected);
 }

@@ -1,3 +1,5 @@
+import { summarizeArtifacts } from "../canvas/artifact-groups.ts";
+import { extractChatArtifacts } from "../canvas/chat-artifacts.ts";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { hasCjkIdeographs } from "../kit/menus/menu-items.ts";
@@ -8,7 +10,7 @@ import { useChatProject } from "../projects/use-chat-project.ts";
 import { attentionClass, attentionOf } from "../sidebar/attention.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
-import { isStageShown, stageItem } from "./stage-target.ts";
+import { isStageShown, stageItem, toggleStage } from "./stage-target.ts";
 
 /** What a closed sidebar leaves behind. */
 function CollapsedControls() {
@@ -82,10 +84,13 @@ function SideChatButton() {
 }
 
 /** What the agent made, beside the chat. */
-function StageButton({ badgeCount, toggleStage }: ToolbarProps) {
-  const { snapshot } = useWorkspace();
+function StageButton() {
+  const { store, snapshot } = useWorkspace();
   const { t } = useTranslation();
   const { canvasOpen, canvasItem, canvasTabs, selected } = snapshot;
+  const badgeCount = useWorkspaceValue(({ chat }) =>
+    chat ? summarizeArtifacts(extractChatArtifacts(chat), chat.cwd).badgeCount : 0,
+  );
   const shown = { canvasOpen, canvasItem, canvasTabs, selected };
   if (badgeCount === 0 && !stageItem(shown)) return null;
   const isShown = isStageShown(shown);
@@ -98,7 +103,7 @@ function StageButton({ badgeCount, toggleStage }: ToolbarProps) {
       aria-label={label}
       data-tooltip={label}
       aria-pressed={isShown}
-      onClick={toggleStage}
+      onClick={() => toggleStage(store)}
     >
       <Icon name="artifacts" />
       {badgeCount > 0 && <span className="canvas-toolbar-count">{badgeCount}</span>}
@@ -106,13 +111,8 @@ function StageButton({ badgeCount, toggleStage }: ToolbarProps) {
   );
 }
 
-interface ToolbarProps {
-  badgeCount: number;
-  toggleStage: () => void;
-}
-
 /** Which chat it is, and what can be done with it. */
-export function Toolbar(props: ToolbarProps) {
+export function Toolbar() {
   const { t } = useTranslation();
   const { title: titleOf, chatMenu } = useWorkspaceMenus();
   const chatId = useWorkspaceValue(({ chat }) => chat?.id);
@@ -138,7 +138,7 @@ export function Toolbar(props: ToolbarProps) {
       <div className="toolbar-actions">
         {isWaiting && <span className="status-badge waiting">{t("chat.needsInput")}</span>}
         <SideChatButton />
-        <StageButton {...props} />
+        <StageButton />
         {chatId && (
           <IconButton
             id="chatMenuBtn"

@@ -1,4 +1,5 @@
 import { pathBaseName } from "@zundra/protocol/paths";
+import { displayPathParts } from "../canvas/artifact-paths.ts";
 import type { CanvasItem } from "../canvas/canvas-item.ts";
 import { normalizeToolPath } from "../paths/tool-paths.ts";
 
@@ -17,17 +18,11 @@ export interface ChangedFileEntry {
 
 const otherKinds = new Set(["project", "web", "directory", "side-question", "schedule"]);
 
-function labelOf(path: string, root: string): string {
-  const folder = `${root}/`;
-  const label = root && path.startsWith(folder) ? path.slice(folder.length) : pathBaseName(path);
-  return label.replace(/^\/+/, "");
-}
-
-function entryOf(item: CanvasItem, root: string): ChangedFileEntry | undefined {
+function entryOf(item: CanvasItem, root: string | null | undefined): ChangedFileEntry | undefined {
   const path = item.filePath;
   if (!path || item.history === "read" || otherKinds.has(item.kind)) return undefined;
   if (/\/zundra\/artifacts\/media\//i.test(path)) return undefined;
-  const label = labelOf(normalizeToolPath(path), root);
+  const label = displayPathParts(path, root)?.rel.replace(/^\/+/, "");
   if (!label) return undefined;
   const detail = item.title.trim();
   const saysMore = detail && detail !== label && detail !== pathBaseName(label);
@@ -38,9 +33,8 @@ function entryOf(item: CanvasItem, root: string): ChangedFileEntry | undefined {
 /** What was changed last comes first. `items` are the chat's, in the order of its turns. */
 export function recentChangedFiles(
   items: readonly CanvasItem[],
-  projectRoot = "",
+  root?: string | null,
 ): ChangedFileEntry[] {
-  const root = normalizeToolPath(projectRoot);
   const seen = new Set<string>();
   return items.toReversed().flatMap((item) => {
     const entry = entryOf(item, root);

@@ -15,8 +15,8 @@ export interface SidebarActions {
   toggleSection: (section: string) => void;
 }
 
-/** Below this width, in pixels, the open sidebar lies over the conversation. */
-const liesOver = "(width < 600px)";
+/** In a narrow window the open sidebar lies over the conversation. */
+export const isSidebarAbove = (): boolean => matchMedia("(width < 600px)").matches;
 
 interface ActionOptions extends Pick<SidebarActions, "store" | "menus"> {
   /** The chat stays among the unread ones while it is open. */
@@ -26,7 +26,7 @@ interface ActionOptions extends Pick<SidebarActions, "store" | "menus"> {
 
 export function sidebarActions({ store, menus, keep, fold }: ActionOptions): SidebarActions {
   const makeRoom = () => {
-    if (matchMedia(liesOver).matches) store.ui.setUi({ sidebarCollapsed: true });
+    if (isSidebarAbove()) store.ui.setUi({ sidebarCollapsed: true });
   };
   return {
     store,

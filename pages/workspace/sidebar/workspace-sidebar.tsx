@@ -181,17 +181,22 @@ function Chats() {
 
 /** All chats and projects, at the start of the window. */
 export function WorkspaceSidebar() {
+  const { store } = useWorkspace();
   const { t } = useTranslation();
   const isCovered = useWorkspaceValue(
     ({ canvasExpanded, canvasOpen, canvasItem }) =>
       canvasExpanded && canvasOpen && canvasItem !== null,
   );
+  const close = () => store.ui.setUi({ sidebarCollapsed: true });
   return (
-    <aside id="sidebar" className="sidebar" aria-label={t("sidebar.label")} inert={isCovered}>
-      <Top />
-      <Chats />
-      <Footer />
-      <SidebarResizer />
-    </aside>
+    <>
+      <aside id="sidebar" className="sidebar" aria-label={t("sidebar.label")} inert={isCovered}>
+        <Top />
+        <Chats />
+        <Footer />
+        <SidebarResizer />
+      </aside>
+      <div className="sidebar-shade" role="presentation" onClick={close} />
+    </>
   );
 }

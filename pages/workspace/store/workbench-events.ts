@@ -18,6 +18,7 @@ type Families = Pick<
   | "agents"
   | "requests"
   | "goals"
+  | "sideQuestions"
 >;
 
 interface WorkbenchEventOptions {
@@ -35,7 +36,7 @@ const refresh = (reading: Promise<void>) => void reading.catch(() => undefined);
 export function hearWorkbench(event: WorkbenchEvent, options: WorkbenchEventOptions): void {
   const { state, translate, outbox, stops, families } = options;
   const { notices, settings, records, chatList, chats, projects } = families;
-  const { agents, requests, goals } = families;
+  const { agents, requests, goals, sideQuestions } = families;
   switch (event.type) {
     case "chat-updated":
       records.chatUpdated(event);
@@ -49,6 +50,7 @@ export function hearWorkbench(event: WorkbenchEvent, options: WorkbenchEventOpti
     case "chat-deleted":
       chats.chatDeleted(event.chatId);
       requests.chatDeleted(event.chatId);
+      sideQuestions.chatDeleted(event.chatId);
       break;
     case "request":
       requests.asked(event);

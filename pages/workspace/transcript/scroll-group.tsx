@@ -15,6 +15,7 @@ export function ScrollGroup({ label, className, focusable = true, children }: Sc
       // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- a fieldset is for forms
       role="group"
       className={className}
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- so that arrow keys scroll it
       tabIndex={focusable ? 0 : undefined}
       aria-label={label}
     >

@@ -182,4 +182,20 @@ export const composer: LanguageCatalog = {
   "execution.planExit": "Exit plan mode",
   "execution.planReadyNote": "Review the plan, then implement it or ask for changes.",
   "execution.permissions": "Tool permissions",
+
+  "local.send.prepare": "Prepare {agent} before choosing a model.",
+  "local.send.connect": "Connect an available model source in Settings to continue.",
+  "local.send.reviewBusy": "Wait for the current turn to finish before reviewing changes.",
+  "local.send.goalBusy": "Wait for the current turn to finish before starting a persistent goal.",
+  "local.send.sideAttachments":
+    "Side questions use visible conversation text without file attachments.",
+  "local.worker.attachments": "Send worker instructions as text. Attach files in the main chat.",
+  "local.command.rewind": "Choose an existing completed turn to rewind.",
+  "local.command.noChat": "Open a chat before adding working folders.",
+  "local.command.effort": "Choose a thinking level offered by this model.",
+  "local.command.model": "Choose an enabled model from the model menu.",
+  "local.command.modelBusy": "Finish the current turn before sending a one-turn model override.",
+  "local.side.noChat": "Open a chat before asking a side question.",
+  "local.side.busy": "Wait for this side chat response to finish, or open a new side chat.",
+  "local.side.followUp": "Following up on this side discussion:",
 };

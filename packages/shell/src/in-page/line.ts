@@ -94,17 +94,16 @@ function openTopFrame(): void {
         void fetchText(paths).then(receivers[receiver]).catch(reportError).finally(release);
       }),
     answerWithFiles: (json, files) => {
-      const answer = (texts: readonly string[], json: string) =>
-        queue.run(() => {
-          for (const text of texts) bridge?.send("text", text);
-          receivers.bridge(json);
-        });
       Promise.all(files.map(fetchDataAddress)).then(
-        (addresses) => answer(addresses, json),
+        (addresses) =>
+          queue.run(() => {
+            for (const address of addresses) bridge?.send("text", address);
+            receivers.bridge(json);
+          }),
         (error: unknown) => {
           const { id } = JSON.parse(json) as { id: number };
           const failure: ToBridge = { kind: "answer", id, outcome: { error: String(error) } };
-          answer([], JSON.stringify(failure));
+          shellLine.bridge(JSON.stringify(failure));
         },
       );
     },

@@ -98,7 +98,7 @@ test("the last way to pay for an agent stays, and what was chosen outlasts the p
 
 test("an agent is prepared until the user gives up, whatever still comes", async () => {
   const { main, program, store } = await openWithAgents();
-  let finish = () => {};
+  let finish: (() => void) | undefined;
   main.answer({
     "agents:prepare": () =>
       new Promise((resolve) => (finish = () => resolve({ ready: true, version: null }))),
@@ -111,7 +111,7 @@ test("an agent is prepared until the user gives up, whatever still comes", async
   expect(store.getSnapshot().runtimePreparationDetails.codex).toMatchObject({ percent: 5 });
   await store.agents.cancelPreparation("codex");
   program.tell({ type: "runtime-preparation", agent: "codex", phase: "downloading" });
-  finish();
+  finish?.();
   expect([await preparing, phase()]).toEqual([false, "cancelled"]);
 
   main.answer({ "agents:prepare": () => Promise.reject(new Error("ENOTFOUND")) });

@@ -96,8 +96,13 @@ export class CanvasLayout {
     const stageWidth = baseStageWidth(item?.kind);
     this.#widths.forgetOpening();
     ui.setUi({
-      ...{ sidebarCollapsed: false, sidebarWidth, drawerWidth, stageWidth },
-      ...{ userDrawerWidth: null, ...noUserStage, canvasExpanded: false },
+      sidebarCollapsed: false,
+      canvasExpanded: false,
+      sidebarWidth,
+      drawerWidth,
+      stageWidth,
+      userDrawerWidth: null,
+      ...noUserStage,
     });
     stored.save("sidebarWidthCustomV2", false);
     if (!includeWindow) return;

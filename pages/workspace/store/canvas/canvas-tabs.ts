@@ -47,12 +47,13 @@ function tabsAfter(
   return own.length < tabs.length ? own : tabs;
 }
 
+const groupOf = ({ kind }: CanvasItem) => (canvasSurfaceFor(kind) === "drawer" ? kind : "stage");
+
 /** The tab that takes the place of a closed one: the next of the same side of the window, or its last. */
 export function tabAfterClosing(
   tabs: readonly CanvasItem[],
   closed: CanvasItem,
 ): CanvasItem | undefined {
-  const groupOf = ({ kind }: CanvasItem) => (canvasSurfaceFor(kind) === "drawer" ? kind : "stage");
   const group = tabs.filter((tab) => groupOf(tab) === groupOf(closed));
   const place = group.indexOf(closed);
   return group[place + 1] ?? group[place - 1];

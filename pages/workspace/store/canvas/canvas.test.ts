@@ -79,7 +79,7 @@ test("each chat finds its canvas as it was left", async () => {
 test("a file shows what it is now, and late answers are dropped", async () => {
   const { main, program, store, id, shown } = await openWithChat();
   const release = program.hold("chats:read-file");
-  let answer = () => {};
+  let answer: (() => void) | undefined;
   main.answer({
     "chats:read-file": (_chatId, path) =>
       path.endsWith("slow.ts")
@@ -90,10 +90,13 @@ test("a file shows what it is now, and late answers are dropped", async () => {
   const opening = store.canvas.openCanvasFile(id, "./slow.ts:7");
   expect(shown()).toMatchObject({ filePath: "/w/slow.ts", loading: true, lineRange: { start: 7 } });
   await store.canvas.openCanvasFile(id, "page.html");
-  answer();
+  answer?.();
   await opening;
   expect(shown()).toMatchObject({
-    ...{ kind: "html", title: "Tide table", subtitle: "page.html", loading: false },
+    kind: "html",
+    title: "Tide table",
+    subtitle: "page.html",
+    loading: false,
   });
   expect(store.getSnapshot().canvasViewMode).toBe("preview");
 });
@@ -101,14 +104,18 @@ test("a file shows what it is now, and late answers are dropped", async () => {
 test("a file that can't be read shows what the chat knows of it, or why", async () => {
   const { main, program, store, id, shown } = await openWithChat();
   program.chats.get(id).turns.push({
-    ...{ id: "turn", status: "completed", startedAt: "2026-01-01T00:00Z" },
+    id: "turn",
+    status: "completed",
+    startedAt: "2026-01-01T00:00Z",
     items: [changeOf("/w/a.md", "+# Tides")],
   });
   await store.chats.selectChat(id);
   main.answer({ "chats:read-file": () => Promise.reject(new Error("ENOENT: no such file")) });
   await store.canvas.openCanvasFile(id, "a.md");
   expect(shown()).toMatchObject({
-    ...{ kind: "markdown", content: "# Tides", history: "change" },
+    kind: "markdown",
+    content: "# Tides",
+    history: "change",
     error: "artifact.latestUnavailable",
   });
   await store.canvas.openCanvasFile(id, "b.md");

@@ -45,7 +45,6 @@ export interface CanvasOptions {
 export class Canvas {
   readonly #options: CanvasOptions;
   readonly #layout: CanvasLayout;
-  readonly #files: CanvasFiles;
   readonly #seen: SeenFiles;
   readonly #choices: PreviewChoices;
   readonly #selections = new NewestRequest();
@@ -63,12 +62,12 @@ export class Canvas {
     this.#choices = new PreviewChoices(state, stored);
     const seen = (this.#seen = new SeenFiles({ ...options, reload: (item) => this.#reload(item) }));
     const layout = (this.#layout = new CanvasLayout(options));
-    const files = (this.#files = new CanvasFiles({
+    const files = new CanvasFiles({
       ...options,
       seen,
       open: (item, viewMode, opened) => this.openCanvas(item, viewMode, opened),
       noteSelection: () => this.#selections.begin(),
-    }));
+    });
     state.addRule({
       act: (now, before) => {
         const turn = finishedTurn(now, before);

@@ -81,7 +81,7 @@ export function readItem(
   chat: OpenChat | undefined,
   { subtitle }: Pick<OpenFileOptions, "subtitle"> = {},
 ): CanvasItem {
-  const { path = item.filePath ?? "", name, ext, size } = file;
+  const { path, name, ext, size } = file;
   const content = "content" in file ? textOf(file.content) : "";
   const kind: ArtifactKind =
     ownKinds.find((own) => own === file.kind) ??

@@ -23,7 +23,7 @@ export class PreviewChoices {
   get current(): PreviewChoice {
     const key = this.#key;
     const stored = key && this.#stored.read(key);
-    return isRecord(stored) ? (stored as PreviewChoice) : {};
+    return isRecord(stored) ? stored : {};
   }
 
   save(choice: PreviewChoice): void {

@@ -63,7 +63,7 @@ export function decideSend(facts: Facts): SendDecision {
   }
   const { identity, agent, settings } = snapshot;
   if (identity.status !== "signed-in" && identity.status !== "preview") {
-    return refuseWith("local.send.signIn");
+    return refuseWith("error.enterKey");
   }
   if (!isAgentAvailable(agent, settings)) {
     return refuse({ text: "agent.unavailable", parameters: { agent: agentNameFor(agent) } });

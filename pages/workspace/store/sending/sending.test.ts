@@ -94,7 +94,7 @@ test("when nobody knows whether a message arrived, the next attempt asks first",
 
 test("a message that comes back while another is written stays a message of its own", async () => {
   const { main, program, store, write } = await openWithChat();
-  let fail = () => {};
+  let fail: (() => void) | undefined;
   const failing = new Promise<never>((_resolve, reject) => {
     fail = () => reject(new Error("Gone."));
   });
@@ -104,7 +104,7 @@ test("a message that comes back while another is written stays a message of its 
   const sending = store.sending.send();
   await settled();
   write("And how?");
-  fail();
+  fail?.();
   await sending;
   await settled();
   expect(store.getSnapshot().draft).toBe("And how?");

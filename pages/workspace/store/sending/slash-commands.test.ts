@@ -48,7 +48,7 @@ test.each([
   ["/undo 3", "local.command.rewind"],
   ["/effort HIGH", "local.command.effort"],
   ["/model gpt-1", "local.command.model"],
-  ["/teamwork now", "local.command.teamwork"],
+  ["/teamwork now", "agent.zundraApproval"],
 ])("%s is refused, and stays to be corrected", async (text, message) => {
   const { store, write } = await openWithChat();
   await write(text);

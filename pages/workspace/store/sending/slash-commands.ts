@@ -133,7 +133,7 @@ export class SlashCommands {
       artifact: showDetails("artifacts"),
       rewind,
       undo: rewind,
-      teamwork: () => this.#refuse("local.command.teamwork"),
+      teamwork: () => this.#refuse("agent.zundraApproval"),
       codesearch: search,
       cs: search,
       search,
@@ -232,8 +232,7 @@ export class SlashCommands {
   #openMenu(kind: "model" | "effort" | "permission"): void {
     this.#clear();
     const { model } = chatOrConfig(this.#snapshot);
-    if (kind === "effort" && isAutomaticModel(model ?? ""))
-      this.#refuse("local.command.autoEffort");
+    if (kind === "effort" && isAutomaticModel(model ?? "")) this.#refuse("effort.autoTooltip");
     else this.#options.state.commit({ composerMenuRequest: { kind, id: Date.now() } });
   }
 

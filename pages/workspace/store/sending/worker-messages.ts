@@ -29,17 +29,17 @@ export class WorkerMessages {
     const { api, state, translate, notices, composer } = this.#options;
     const { chat } = state.getSnapshot();
     const { draft, agent, attachments } = capture;
-    if (!chat || !isZundraAgent(agent) || !draft.startsWith("@")) return false;
+    const action = api?.agentTasks?.action;
+    // Where helpers can't be reached, their agent hears of it.
+    if (!action || !chat || !isZundraAgent(agent) || !draft.startsWith("@")) return false;
     const workers = workersIn(chat.turns.at(-1)?.items);
     const worker = workers.find(({ mention }) => draft.startsWith(`${mention} `));
     if (!worker) return false;
 
     const text = draft.slice(worker.mention.length).trim();
-    const action = api?.agentTasks?.action;
     const refuse = (key: string) => notices.setNotice(translate(key), true);
-    if (!text) refuse("local.worker.empty");
+    if (!text) refuse("agentTasks.messagePlaceholder");
     else if (attachments.length > 0) refuse("local.worker.attachments");
-    else if (!action) refuse("local.worker.unavailable");
     else {
       try {
         await action(chat.id, worker.id, "message", text);

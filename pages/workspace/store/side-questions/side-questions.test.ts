@@ -29,7 +29,9 @@ test("an answer grows beside the chat, and the next question goes on from it", a
   store.composer.setDraft("Why?");
   expect(await store.sideQuestions.askSideQuestion("Why?")).toBe(true);
   expect(store.getSnapshot()).toMatchObject({
-    ...{ draft: "", canvasOpen: true, sideQuestionPosition: { index: 0, count: 1 } },
+    draft: "",
+    canvasOpen: true,
+    sideQuestionPosition: { index: 0, count: 1 },
     canvasItem: { kind: "side-question", sideQuestionId: "1" },
   });
   await hear({ chatId, type: "delta", delta: "Be" });

@@ -192,6 +192,10 @@ export class SideQuestions {
     state.commit({ sideQuestions: others, ...(isShown && shown) });
   };
 
+  readonly chatDeleted = (chatId: string): void => {
+    for (const { id } of this.#of(chatId)) this.forgetSideQuestion(id);
+  };
+
   /** Its tab is shown. */
   readonly select = (id: string): void => {
     const asked = this.findSideQuestion(id);

@@ -29,7 +29,7 @@ test("a stopped turn stays stopped whatever still comes of it", async () => {
   program.chats.ask(id, "item/tool/requestApproval");
   await settled();
   expect(store.getSnapshot().requests).toHaveLength(1);
-  let stop = () => {};
+  let stop: (() => void) | undefined;
   main.answer({ "chats:interrupt": () => new Promise<void>((resolve) => (stop = resolve)) });
   const stopping = store.turns.stopCurrent();
   const expectStopped = () => {
@@ -43,7 +43,7 @@ test("a stopped turn stays stopped whatever still comes of it", async () => {
   await settled();
   expectStopped();
   program.chats.end(id, "interrupted");
-  stop();
+  stop?.();
   await stopping;
   await settled();
   expectStopped();
@@ -137,7 +137,7 @@ test("undoing a turn gives its message back, and asks where files would be lost"
   main.answer({
     "chats:action": (chatId, _action, options) =>
       options?.restoreFiles === "check"
-        ? (plan as never)
+        ? plan
         : {
             ...structuredClone(fork(chatId, options ?? {})),
             restoreResult: { restoredFilesCount: 1 },

@@ -1,0 +1,47 @@
+import { isChatActive } from "@zundra/protocol/chat-list";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import { createContext, useContext, useMemo } from "react";
+
+/** What turns need to know of their chat. It stays the same object while an answer streams in. */
+export interface ChatFacts {
+  id: string;
+  cwd: string | undefined;
+  agent: string | undefined;
+  model: string | undefined;
+  effort: string | undefined;
+  /** A turn runs, or waits for the user. */
+  isBusy: boolean;
+  isWaiting: boolean;
+  /** The agent lays plans before it works. */
+  isPlanning: boolean;
+  /** The agent has a conversation that can be continued elsewhere. */
+  hasThread: boolean;
+}
+
+const noChat: ChatFacts = {
+  id: "",
+  cwd: undefined,
+  agent: undefined,
+  model: undefined,
+  effort: undefined,
+  isBusy: false,
+  isWaiting: false,
+  isPlanning: false,
+  hasThread: false,
+};
+
+export const ChatFactsContext = createContext<ChatFacts>(noChat);
+
+export const useChatFacts = (): ChatFacts => useContext(ChatFactsContext);
+
+export function useFactsOf(chat: ChatRecord | null): ChatFacts {
+  const { id = "", cwd, agent, model, effort } = chat ?? {};
+  const isBusy = chat !== null && isChatActive(chat);
+  const isWaiting = chat?.status === "waiting";
+  const isPlanning = chat?.executionMode === "plan";
+  const hasThread = Boolean(chat?.threadId);
+  return useMemo(
+    () => ({ id, cwd, agent, model, effort, isBusy, isWaiting, isPlanning, hasThread }),
+    [id, cwd, agent, model, effort, isBusy, isWaiting, isPlanning, hasThread],
+  );
+}

@@ -1,0 +1,70 @@
+import { memo } from "react";
+import type { ShownItem } from "../turn/turn-items.ts";
+import { AgentMessage } from "./agent-message.tsx";
+import { CommandItem } from "./command-item.tsx";
+import { FileChangeItem } from "./file-change-item.tsx";
+import { HelperItem } from "./helper-item.tsx";
+import { ImageItem } from "./image-item.tsx";
+import { InternalOutputItem } from "./internal-output-item.tsx";
+import { BackgroundTask, Compaction, OtherItem, ReviewMark } from "./marks.tsx";
+import { PeerMessage, Receipt } from "./peer-items.tsx";
+import { PlanItem } from "./plan-item.tsx";
+import { isHelper, isQuestion } from "../turn/turn-pieces.ts";
+import { QuestionItem } from "./question-item.tsx";
+import { Thoughts } from "./thoughts.tsx";
+import { ToolItem } from "./tool-item.tsx";
+import { TurnErrorBanner } from "./turn-error-banner.tsx";
+
+export interface ItemProps {
+  item: ShownItem;
+  /** A message that is no answer, but a note on the way. */
+  isNote?: boolean | undefined;
+  hasLaterStep?: boolean | undefined;
+  /** It stands in the log, and not on its own. */
+  inLog?: boolean | undefined;
+}
+
+/** One thing that an agent did or said. */
+export const TurnItemView = memo(function TurnItemView(props: ItemProps) {
+  const { item } = props;
+  if (item.internalToolOutput) return <InternalOutputItem item={item} />;
+  switch (item.type) {
+    case "agentMessage":
+      return <AgentMessage {...props} />;
+    case "reasoning":
+      return <Thoughts {...props} />;
+    case "commandExecution":
+      return <CommandItem item={item} />;
+    case "fileChange":
+      return <FileChangeItem item={item} />;
+    case "mcpToolCall":
+    case "dynamicToolCall":
+    case "webSearch":
+      return isQuestion(item) ? <QuestionItem {...props} /> : <ToolItem item={item} />;
+    case "plan":
+      return <PlanItem item={item} />;
+    case "collaborationAgent":
+      return isHelper(item) ? <HelperItem item={item} /> : <CommandItem item={item} />;
+    case "agentError":
+      return <TurnErrorBanner detail={item.error} />;
+    case "peerMessage":
+      return <PeerMessage item={item} />;
+    case "peerConsent":
+    case "approvalReceipt":
+      return <Receipt item={item} />;
+    case "generatedImage":
+    case "imageGeneration":
+    case "imageView":
+    case "localImage":
+      return <ImageItem item={item} />;
+    case "contextCompaction":
+      return <Compaction item={item} />;
+    case "backgroundTask":
+      return <BackgroundTask item={item} />;
+    case "enteredReviewMode":
+    case "exitedReviewMode":
+      return <ReviewMark item={item} />;
+    default:
+      return <OtherItem item={item} />;
+  }
+});

@@ -1,0 +1,88 @@
+import type { SearchReply, SearchResult } from "@zundra/protocol/records/search";
+import { expect, test } from "vitest";
+import type { PaletteEntry } from "./palette-entries.ts";
+import { matchingEntries, paletteRows, type RowsInput } from "./palette-rows.ts";
+import { rowKey, searchResultMeta } from "./result-rows.tsx";
+import { queryTest, splitByQuery } from "./search-terms.ts";
+
+test.each([
+  ["new chat", "Begin a new chat", true],
+  ['"new chat"', "A chat that is new", false],
+  ["ＣＨＡＴ", "chat", true],
+  ["  ", "anything", true],
+])("%j finds %j: %s", (query, text, expected) => {
+  expect(queryTest(query)(text)).toBe(expected);
+});
+
+test("what was searched for is marked in the text as it stands", () => {
+  expect(splitByQuery("Slow (station) page", 'station "(station)"')).toEqual([
+    "Slow ",
+    "(station)",
+    " page",
+  ]);
+  expect(splitByQuery("As it is", " ")).toEqual(["As it is"]);
+});
+
+const entry = (id: string, more: Partial<PaletteEntry> = {}): PaletteEntry => ({
+  id,
+  section: "actions",
+  title: id,
+  icon: "plus",
+  keywords: "",
+  run: () => undefined,
+  ...more,
+});
+const result = (kind: SearchResult["kind"], id: string): SearchResult => ({
+  id,
+  kind,
+  title: id,
+  snippet: "",
+  updatedAt: "",
+});
+const reply = (...results: SearchResult[]): SearchReply => ({
+  results,
+  total: results.length,
+  counts: { chat: 0, message: 0, attachment: 0, project: 0 },
+  incomplete: 0,
+});
+
+function rows(input: Partial<RowsInput>) {
+  const usual = { category: "all", query: "", entries: [], isCurrent: true } as const;
+  return paletteRows({ reply: undefined, ...usual, ...input }).map(rowKey);
+}
+
+test("before anything is typed there is a bit of everything", () => {
+  const entries = [entry("new", { isPrimary: true }), entry("other")];
+  const chats = Array.from({ length: 7 }, (_none, index) => result("chat", `c${index}`));
+  const found = reply(result("project", "p"), ...chats, result("message", "m"));
+  expect(rows({ entries, reply: found })).toEqual(["new", "c0", "c1", "c2", "c3", "c4", "p"]);
+});
+
+test("groups stand in the order of their best results, before what can be done", () => {
+  const found = reply(result("project", "p"), result("message", "m"), result("project", "q"));
+  const entries = [entry("do"), entry("set", { section: "settings" })];
+  expect(rows({ query: "x", entries, reply: found })).toEqual(["p", "q", "m", "do", "set"]);
+});
+
+test("until an answer comes, what still fits of the last one stands in", () => {
+  const found = reply(result("chat", "station"), result("chat", "garden"));
+  expect(rows({ query: "stat", reply: found, isCurrent: false })).toEqual(["station"]);
+});
+
+test("actions are found by other words for them, too", () => {
+  const entries = [entry("Switch to dark mode", { keywords: "theme 主题" }), entry("New chat")];
+  expect(matchingEntries(entries, "主题 dark").map(({ id }) => id)).toEqual([
+    "Switch to dark mode",
+  ]);
+});
+
+test.each([
+  [{ kind: "project", cwd: "/home/ada/Projects/web" }, "Projects"],
+  [{ kind: "message", role: "user", projectId: "p" }, "search.user · Web"],
+  [{ kind: "chat", agent: "codex", scope: "scratch", cwd: "/s/1" }, "Codex"],
+  [{ kind: "attachment", chatTitle: "", scope: "folder", cwd: "/home/ada/notes" }, "notes"],
+] as const)("%j belongs to %j", (fields, meta) => {
+  const projects = [{ id: "p", name: "Web", cwd: "/web", createdAt: "" }];
+  const told = searchResultMeta({ ...result("chat", "r"), ...fields }, projects, (key) => key);
+  expect(told).toBe(meta);
+});
