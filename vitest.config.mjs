@@ -1,6 +1,8 @@
 import { defineConfig } from "vitest/config";
 import { scriptText } from "./scripts/vite-configs.mjs";
 
+const screens = process.env.ZUNDRA_TEST_SCREENS?.split(" ") ?? [];
+
 export default defineConfig({
   plugins: [scriptText()],
   test: {
@@ -13,14 +15,16 @@ export default defineConfig({
         },
       },
       {
-        // Tests of the whole program, in real windows: one after the other, on one screen.
+        // Tests of the whole program, in real windows: as many at once as there are screens.
         extends: true,
         test: {
           name: "program",
           include: ["tests/**/*.test.ts"],
-          fileParallelism: false,
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          setupFiles: ["tests/own-screen.ts"],
+          fileParallelism: screens.length > 1,
+          maxWorkers: Math.max(1, screens.length),
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
         },
       },
     ],

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { availableParallelism, tmpdir, totalmem } from "node:os";
 import { join } from "node:path";
 import { install } from "./install.mjs";
 import { onVirtualScreen } from "./virtual-screen.mjs";
@@ -47,24 +47,28 @@ for (const [name, check] of Object.entries(checks)) {
   else failed += 1;
 }
 
-const report = join(tmpdir(), `zundra-tests-${process.pid}.json`);
-const ended = await onVirtualScreen((env) =>
-  run(
-    bin("vitest"),
-    ["run", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`],
-    env,
-  ),
-);
-try {
-  const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, "utf8"));
-  passed += numPassedTests;
-  failed += numFailedTests;
-  // A file that can't be loaded, or an error outside a test, fails the run without a failed test.
-  if (!ended && numFailedTests === 0) failed += 1;
-} catch {
-  failed += 1;
+/** A browser, an agent and a program each want a core, and about 3 GB between them. */
+const screens = Math.max(1, Math.min(4, availableParallelism() >> 1, totalmem() / 3e9));
+
+/** First all that needs no window, on every core; then the whole program, screen by screen. */
+for (const project of ["unit", "program"]) {
+  const report = join(tmpdir(), `zundra-tests-${process.pid}-${project}.json`);
+  const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
+  const ended = await onVirtualScreen(
+    (env) => run(bin("vitest"), ["run", "--project", project, ...reporters], env),
+    project === "program" ? Math.floor(screens) : 1,
+  );
+  try {
+    const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, "utf8"));
+    passed += numPassedTests;
+    failed += numFailedTests;
+    // A file that can't be loaded, or an error outside a test, fails the run without a failed test.
+    if (!ended && numFailedTests === 0) failed += 1;
+  } catch {
+    failed += 1;
+  }
+  rmSync(report, { force: true });
 }
-rmSync(report, { force: true });
 
 console.log(`${passed} passed, ${failed} failed`);
 process.exit(failed === 0 ? 0 : 1);

@@ -214,7 +214,25 @@ export const testBuilds = {
     sources: ["pages", "packages", "scripts"],
     config: () => pagesConfig("gallery", "gallery"),
   },
+  /** The program as `npm start` has it, with a line to the test that forked it. */
+  program: {
+    sources: ["main", "packages", "services", "scripts", "tests/program"],
+    config: programUnderTestConfig,
+  },
 };
+
+function programUnderTestConfig() {
+  const config = mainConfig();
+  const program = from("tests/program/program-under-test.ts");
+  return {
+    ...config,
+    build: {
+      ...config.build,
+      outDir: from("dist/program-under-test"),
+      rolldownOptions: { ...config.build.rolldownOptions, input: { ...programs, program } },
+    },
+  };
+}
 
 /** Our parts beside those of others, for `npm run bench`. */
 export const benchPagesConfig = () => pagesConfig("bench", "bench");

@@ -6,7 +6,7 @@ import { Streamdown } from "streamdown";
 import { createWorkspaceController } from "../workspace/store/workspace-controller.ts";
 import { WorkspaceProvider } from "../workspace/store/workspace-context.tsx";
 import { Markdown } from "../workspace/transcript/markdown/markdown.tsx";
-import { mixedAnswer } from "./mixed-answer.ts";
+import { answerPart, mixedAnswer } from "./mixed-answer.ts";
 import "../workspace/kit/base.css";
 
 interface AnswerProps {
@@ -15,7 +15,6 @@ interface AnswerProps {
 }
 
 const store = createWorkspaceController(undefined);
-const answer = mixedAnswer(120_000);
 
 const renderers = {
   ours: ({ text, streaming }) => (
@@ -39,7 +38,6 @@ async function settle(): Promise<void> {
   for (let frame = 0; frame < 4; frame++) await nextFrame();
 }
 
-const tokenLength = 5;
 let answers = 0;
 
 /** What the benchmark drives; it reads from outside how long the page was at work. */
@@ -48,26 +46,26 @@ const bench = {
   root: undefined as Root | undefined,
   beginning: "",
 
-  draw(name: keyof typeof renderers, length: number, streaming: boolean) {
+  draw(name: keyof typeof renderers, text: string, streaming: boolean) {
     const Answer: ComponentType<AnswerProps> = renderers[name];
-    const text = this.beginning + answer.slice(0, length);
-    this.root?.render(<Answer text={text} streaming={streaming} />);
+    this.root?.render(<Answer text={this.beginning + text} streaming={streaming} />);
   },
 
   /** Shows an answer that nobody has seen before. */
   async open(name: keyof typeof renderers, length: number, streaming: boolean) {
-    this.beginning = `Answer ${++answers}\n\n`;
+    this.beginning = `Answer ${++answers}\n\n${mixedAnswer(length)}`;
     this.place = document.createElement("div");
     document.body.append(this.place);
     this.root = createRoot(this.place);
-    this.draw(name, length, streaming);
+    this.draw(name, "", streaming);
     await settle();
   },
 
-  /** Lets the answer grow by so many tokens, one for each frame. */
-  async grow(name: keyof typeof renderers, length: number, tokens: number) {
-    for (let token = 1; token <= tokens; token++) {
-      this.draw(name, length + token * tokenLength, true);
+  /** Writes a further part in so many steps, one for each frame. */
+  async grow(name: keyof typeof renderers, steps: number) {
+    const part = answerPart(0);
+    for (let step = 1; step <= steps; step++) {
+      this.draw(name, part.slice(0, (step * part.length) / steps), true);
       await nextFrame();
     }
     await settle();

@@ -1,4 +1,5 @@
-const part = (number: number) => `## Part ${number}: why a value is missing
+/** A little of everything. */
+export const answerPart = (number: number): string => `## Part ${number}: why a value is missing
 
 Six sensors on the mast send a reading every minute. A receiver in the house writes each one into \`data/readings.db\`, and **the page asks that file** for the *lowest and highest* value of every day; see [the docs](https://example.org/docs/${number}) and [weather.py](file:///work/station/weather.py#L${number + 1}).
 
@@ -27,9 +28,13 @@ def dew_point(temperature: float, humidity: float) -> float:
 
 `;
 
-/** An answer with a little of everything, as long as wanted. */
+/** Whole parts, as many as fit into `length`. */
 export function mixedAnswer(length: number): string {
   let text = "";
-  for (let number = 1; text.length < length; number++) text += part(number);
-  return text.slice(0, length);
+  let next = answerPart(1);
+  for (let number = 2; text.length + next.length <= length; number++) {
+    text += next;
+    next = answerPart(number);
+  }
+  return text;
 }

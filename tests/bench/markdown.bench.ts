@@ -33,16 +33,15 @@ async function timeWork(run: string): Promise<number> {
   return (await workOf(bench)) - before;
 }
 
-const tokens = 60;
+const steps = 80;
 
-/** What one more token costs an answer of this length. */
-async function tokenTime(renderer: Renderer, length: number): Promise<number> {
+/** What it costs to draw the next few words of an answer that had this length. */
+async function growingTime(renderer: Renderer, length: number): Promise<number> {
   const { page } = await benchPage();
   await page.evaluate(`bench.open("${renderer}", ${length}, true)`);
-  await page.evaluate(`bench.grow("${renderer}", ${length}, 10)`);
-  const time = await timeWork(`bench.grow("${renderer}", ${length + 50}, ${tokens})`);
+  const time = await timeWork(`bench.grow("${renderer}", ${steps})`);
   await page.evaluate("bench.close()");
-  return time / tokens;
+  return time / steps;
 }
 
 async function drawingTime(renderer: Renderer): Promise<number> {
@@ -64,28 +63,28 @@ async function leastInTurns(ours: () => Promise<number>, theirs: () => Promise<n
   return { ours: Math.min(...times.ours), theirs: Math.min(...times.theirs) };
 }
 
-const token = "One more token in an answer of 100,000 characters";
+const growing = "More words in an answer of 100,000 characters";
 const others = ["streamdown", "react-markdown"] as const;
 
 const benchmarks: Benchmark[] = [
   {
-    what: token,
-    against: "in one of 1,000",
+    what: growing,
+    against: "in a new one",
     aim: 1.5,
     measure: () =>
       leastInTurns(
-        () => tokenTime("ours", longAnswer),
-        () => tokenTime("ours", 1_000),
+        () => growingTime("ours", longAnswer),
+        () => growingTime("ours", 0),
       ),
   },
   ...others.map((other) => ({
-    what: token,
+    what: growing,
     against: other,
     aim: 1,
     measure: () =>
       leastInTurns(
-        () => tokenTime("ours", longAnswer),
-        () => tokenTime(other, longAnswer),
+        () => growingTime("ours", longAnswer),
+        () => growingTime(other, longAnswer),
       ),
   })),
   ...others.map((other) => ({

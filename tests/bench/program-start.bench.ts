@@ -40,7 +40,7 @@ const benchmarks: Benchmark[] = [
     against: "chromium --app",
     aim: 1.82,
     async measure() {
-      const program = await builtProgram();
+      const program = builtProgram;
       return inTurns(
         7,
         () => timeOpening(() => openProgram(program)),

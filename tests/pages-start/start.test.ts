@@ -23,19 +23,18 @@ const programOfAda = () =>
 
 const never = () => new Promise<never>(() => {});
 const welcome = (page: Page) => page.getByRole("heading", { name: "Welcome to Zundra" }).waitFor();
+/** Whoever is signed in stands below their chats. */
+const workspace = (page: Page) =>
+  page.locator("#accountBtn", { hasText: ada.displayName }).waitFor();
 const focusedText = (page: Page) => page.locator(":focus").innerText();
 
-test("somebody signs in and out with the keyboard alone", async () => {
+test("somebody signs in with the keyboard alone", async () => {
   const main = new MainProcess({
     "identity:sign-in": async () => {
       await main.tell("identity:changed", signingIn);
       return signingIn;
     },
     "identity:cancel": async () => {
-      await main.tell("identity:changed", { ...signedOut, ...configured });
-      return signedOut;
-    },
-    "identity:sign-out": async () => {
       await main.tell("identity:changed", { ...signedOut, ...configured });
       return signedOut;
     },
@@ -54,18 +53,15 @@ test("somebody signs in and out with the keyboard alone", async () => {
   expect(await focusedText(page)).toBe("Continue with Google");
 
   await main.tell("identity:changed", { ...signedIn(), ...configured });
-  await page.getByRole("heading", { name: ada.displayName }).waitFor();
+  await workspace(page);
   expect(main.howOften("app:ready")).toBe(2);
-  expect(await focusedText(page)).toBe(ada.displayName);
-  await page.keyboard.press("Tab");
-  await page.keyboard.press("Enter");
+  await main.tell("identity:changed", { ...signedOut, ...configured });
   await welcome(page);
   expect(await focusedText(page)).toBe("Welcome to Zundra");
   expect(main.asked.filter(({ channel }) => channel.startsWith("identity:"))).toEqual([
     { channel: "identity:status", args: [] },
     { channel: "identity:sign-in", args: ["google"] },
     { channel: "identity:cancel", args: [] },
-    { channel: "identity:sign-out", args: [] },
   ]);
 });
 
@@ -109,7 +105,7 @@ test("no picture of the page is in another theme, however late its script comes"
 test("the theme follows the preference, and the system where that leaves it to it", async () => {
   const main = programOfAda();
   const page = await openWorkspacePage(browser, main, { colorScheme: "light" });
-  await page.getByRole("heading", { name: ada.displayName }).waitFor();
+  await workspace(page);
   const theme = () => page.locator("html:not([data-theme-switching])").getAttribute("data-theme");
   const prefer = (appearance: "system" | "dark") =>
     main.tell("app:preferences", {
@@ -135,17 +131,18 @@ test("a page that can't get its parts says so", async () => {
 });
 
 test("trying again gets a part that could not be had the first time", async () => {
-  let attempts = 0;
+  let isThere = false;
   const page = await openWorkspacePage(browser, programOfAda(), {
     prepare: (page) =>
-      page.route("**/desktop-workspace-shell-*.js", (route) => {
-        attempts += 1;
-        return attempts === 1 ? route.abort() : route.fallback();
-      }),
+      page.route("**/desktop-workspace-shell-*.js", (route) =>
+        isThere ? route.fallback() : route.abort(),
+      ),
   });
-  await page.getByRole("button", { name: "Try again" }).click();
-  await page.getByRole("heading", { name: ada.displayName }).waitFor();
-  expect(attempts).toBe(2);
+  const tryAgain = page.getByRole("button", { name: "Try again" });
+  await tryAgain.waitFor();
+  isThere = true;
+  await tryAgain.click();
+  await workspace(page);
 });
 
 test("pages get React as it is made for users", () => {
@@ -177,13 +174,13 @@ test("what can't be drawn leaves a way back", async () => {
   const name = { unexpected: true } as unknown as string;
   const tell = (displayName: string) =>
     main.tell("identity:changed", { ...signedIn({ ...ada, displayName }), ...configured });
-  await page.getByRole("heading", { name: ada.displayName }).waitFor();
+  await workspace(page);
   await tell(name);
   const heading = page.getByRole("heading");
   await expect.poll(() => heading.innerText()).toBe("Unable to display the workspace");
   await tell("Ada");
   await page.getByRole("button", { name: "Try again" }).click();
-  expect(await heading.innerText()).toBe("Ada");
+  await page.locator("#accountBtn", { hasText: "Ada" }).waitFor();
 });
 
 /** The page has a workspace of last time, and time stands still. */
@@ -218,7 +215,7 @@ test.each([
   async (billing, reads) => {
     const main = programOfAda();
     const page = await openWorkspacePage(browser, main, { path: `index.html?billing=${billing}` });
-    await page.getByRole("heading", { name: ada.displayName }).waitFor();
+    await workspace(page);
     await main.tell("identity:changed", { ...signedIn(), ...configured });
     expect(main.howOften("settings:read")).toBe(reads);
   },
@@ -247,7 +244,7 @@ const screens: Readonly<Record<string, (main: MainProcess, page: Page) => Promis
     await main.tell("identity:changed", { ...signedOut, ...configured });
     main.answer({ "settings:read": () => settingsWith() });
     await main.tell("identity:changed", { ...signedIn(), ...configured });
-    await page.getByText("Sign out").waitFor();
+    await workspace(page);
   },
 };
 

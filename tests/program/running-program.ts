@@ -28,9 +28,8 @@ export class RunningProgram {
   }
 
   static async start(home: string, args: readonly string[] = []): Promise<RunningProgram> {
-    const program = await builtProgram();
     const env = { ...process.env, ZUNDRA_HOME: home, ZUNDRA_CERTIFICATION: "1" };
-    const child = fork(program, args, { env, execArgv: [], silent: true });
+    const child = fork(builtProgram, args, { env, execArgv: [], silent: true });
     return new RunningProgram(child);
   }
 

@@ -1,5 +1,6 @@
 import { isChatActive } from "@zundra/protocol/chat-list";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { WorkspaceSnapshot } from "../../pages/workspace/store/snapshot.ts";
 import { createWorkspaceController } from "../../pages/workspace/store/workspace-controller.ts";
 import { type Chance, doRandomSteps } from "../chats/random-steps.ts";
 import { MainProcess } from "../doubles/main-process.ts";
@@ -25,6 +26,8 @@ async function settled(): Promise<void> {
 /** One window, and what was written in it. */
 class TestWindow {
   readonly main = new MainProcess();
+  /** How many messages are being sent; what is written meanwhile may go with them. */
+  sending = 0;
   store = createWorkspaceController(undefined);
 
   async open(): Promise<void> {
@@ -90,8 +93,8 @@ class TestProgram {
 
   /** A chat that the window lists, or any. */
   #pickChat(window?: TestWindow): string | undefined {
-    const chats = window?.store.getSnapshot().chats ?? [...this.#chats.records.values()];
-    return this.#chance.pick(chats)?.id;
+    const chats = window?.store.getSnapshot().chats ?? this.#chats.records.values();
+    return this.#chance.pick(Array.from(chats, ({ id }) => id));
   }
 
   /** What the user does, in one of the windows that can be used. */
@@ -104,11 +107,14 @@ class TestProgram {
       }
       const text = `text ${(this.#lastText += 1)}`;
       this.texts.set(text, { uid, window, chatId });
+      if (window.sending > 0) this.#submitted.add(text);
       window.store.composer.setDraft(text);
     },
-    send: ({ store }: TestWindow) => {
-      for (const text of store.getSnapshot().draft.split("\n")) this.#submitted.add(text);
-      void store.sending.send();
+    send: (window: TestWindow) => {
+      const { sending, getSnapshot } = window.store;
+      for (const text of getSnapshot().draft.split("\n")) this.#submitted.add(text);
+      window.sending += 1;
+      void sending.send().finally(() => (window.sending -= 1));
     },
     "send at once": (window: TestWindow, uid: string) => {
       this.#doings.write(window, uid);
@@ -136,10 +142,13 @@ class TestProgram {
         if (this.#chats.records.has(chatId)) return;
         for (const [text, by] of this.texts) {
           const isOwn = by.window === window && by.uid === uid && by.chatId === chatId;
-          if (isOwn || said.includes(text)) this.texts.delete(text);
+          if (isOwn || gone.includes(text)) this.texts.delete(text);
         }
       };
-      const said = this.#saidIn(chatId);
+      // A text that was begun before its chat was there is saved for it by now.
+      const drafts = this.program.draftsOf(window.main, uid);
+      const written = drafts.filter(({ selected }) => selected === chatId);
+      const gone = [...this.#saidIn(chatId), ...written.flatMap(({ draft }) => draft.split("\n"))];
       window.store.chats.deleteChat(chatId).then(forget, () => undefined);
     },
     reload: async (window: TestWindow) => {
@@ -211,6 +220,21 @@ class TestProgram {
     const all = [...drafts.flatMap((draft) => draft.split("\n")), ...said];
     return all.filter((text) => text !== "" && !this.#overwritten.has(text));
   }
+
+  toBeSeenIn({ selected, chatLoadFailed }: WorkspaceSnapshot): ReturnType<typeof seenIn> {
+    const { uid } = this;
+    if (uid === undefined) return { uid, chats: [], selected: null, draft: "", turns: undefined };
+    const rows = this.#chats.rows(true).filter(({ title }) => title !== "New chat");
+    const isRead = selected !== null && !chatLoadFailed;
+    const turns = isRead ? this.#chats.get(selected).turns : undefined;
+    return { uid, chats: rows.toSorted(byId), selected, draft: expect.any(String), turns };
+  }
+}
+
+function seenIn({ identity, chats, selected, draft, chat, chatLoadFailed }: WorkspaceSnapshot) {
+  const uid = identity.user?.uid;
+  const turns = chatLoadFailed ? undefined : chat?.turns;
+  return { uid, chats: chats.toSorted(byId), selected, draft, turns };
 }
 
 test("whatever happens to pages, chats and accounts, no text is lost and each page shows what is", () =>
@@ -223,20 +247,10 @@ test("whatever happens to pages, chats and accounts, no text is lost and each pa
         compare: async () => {
           if (chance.below(3)) return;
           await model.settle();
-          const { program, uid, windows, texts } = model;
-          expect(model.found().toSorted()).toEqual([...texts.keys()].toSorted());
-          for (const { store } of windows) {
-            const { chats, draft, selected, chat, chatLoadFailed, identity } = store.getSnapshot();
-            expect(identity.user?.uid).toBe(uid);
-            if (uid === undefined)
-              expect([chats, draft, selected, chat]).toEqual([[], "", null, null]);
-            else {
-              const rows = program.chats.rows(true).filter(({ title }) => title !== "New chat");
-              expect(chats.toSorted(byId)).toEqual(rows.toSorted(byId));
-            }
-            if (selected !== null && !chatLoadFailed) {
-              expect(chat?.turns).toEqual(program.chats.get(selected).turns);
-            }
+          expect(model.found().toSorted()).toEqual([...model.texts.keys()].toSorted());
+          for (const { store } of model.windows) {
+            const snapshot = store.getSnapshot();
+            expect(seenIn(snapshot)).toEqual(model.toBeSeenIn(snapshot));
           }
         },
         end: () => {

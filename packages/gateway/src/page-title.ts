@@ -5,16 +5,17 @@ const maximumTitleLength = 300;
 
 /** The title in the beginning of a page; `contentType` as its server gave it. */
 export function readPageTitle(page: Uint8Array, contentType: string): string | undefined {
+  // Neither part passes a "<", so that a page of nothing but beginnings is read in one go.
+  const title = /<title(?:\s[^<>]*)?>([^<]*)/i.exec(decodePage(page, contentType))?.[1] ?? "";
+  return textStart(decodeHtmlEntities(title), maximumTitleLength) || undefined;
+}
+
+/** The text of a page, in the encoding that its server or the page itself names. */
+export function decodePage(page: Uint8Array, contentType: string): string {
   const start = Buffer.from(page.subarray(0, 2048)).toString("latin1");
   const encoding =
     /charset=["']?([\w-]+)/i.exec(contentType)?.[1] ??
     /<meta[^>]+charset=["']?([\w-]+)/i.exec(start)?.[1];
-  // Neither part passes a "<", so that a page of nothing but beginnings is read in one go.
-  const title = /<title(?:\s[^<>]*)?>([^<]*)/i.exec(decode(page, encoding))?.[1] ?? "";
-  return textStart(decodeHtmlEntities(title), maximumTitleLength) || undefined;
-}
-
-function decode(page: Uint8Array, encoding = "utf-8"): string {
   try {
     return new TextDecoder(encoding).decode(page);
   } catch {

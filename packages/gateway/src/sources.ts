@@ -1,44 +1,17 @@
-import { lookup, type LookupAddress } from "node:dns";
-import { get as getHttp, type IncomingMessage } from "node:http";
-import { get as getHttps } from "node:https";
-import type { LookupFunction } from "node:net";
+import type { IncomingMessage } from "node:http";
 import { isGroundingRedirectHost, isPublicReadUrl } from "@zundra/protocol/addresses";
 import { readPageTitle } from "./page-title.ts";
+import { connectTo, redirectTarget as targetOf } from "./research/public-web.ts";
 
-/** Many sites turn away readers without a name. */
-const readerName = "Mozilla/5.0 (compatible; Zundra)";
 const titleTimeoutMs = 5000;
 const maximumPageBytes = 512 * 1024;
 const maximumRedirects = 5;
 
 /** Reads web pages for the user. `isPublic` tells which addresses may be asked at all. */
 export function createSourceReader(isPublic: (address: string) => boolean) {
-  const isAllowed = ({ address, family }: LookupAddress) =>
-    isPublic(`http://${family === 6 ? `[${address}]` : address}/`);
-
-  /** A public name can lead to a private address, so the address that is connected to counts too. */
-  const lookUpPublic: LookupFunction = (host, options, callback) => {
-    lookup(host, { ...options, all: true }, (error, found) => {
-      const [first] = error ? [] : found;
-      if (!first) callback(error ?? new Error(`${host} has no address.`), "");
-      else if (!found.every(isAllowed)) callback(new Error(`${host} is not public.`), "");
-      else if (options.all) callback(null, found);
-      else callback(null, first.address, first.family);
-    });
-  };
-
-  function open(address: string, signal: AbortSignal): Promise<IncomingMessage> {
-    return new Promise((resolve, reject) => {
-      if (!isPublic(address)) throw new Error("This address is not public.");
-      const get = address.startsWith("https:") ? getHttps : getHttp;
-      const headers = {
-        accept: "text/html",
-        "accept-encoding": "identity",
-        "user-agent": readerName,
-      };
-      get(address, { lookup: lookUpPublic, signal, headers }, resolve).on("error", reject);
-    });
-  }
+  const connect = connectTo(isPublic);
+  const headers = { accept: "text/html", "accept-encoding": "identity" };
+  const open = (address: string, signal: AbortSignal) => connect(address, { signal, headers });
 
   /** The title that the page gives itself; nothing when it has none or can't be read in time. */
   async function fetchSourceTitle(address: string): Promise<string | undefined> {
@@ -82,11 +55,8 @@ export function createSourceReader(isPublic: (address: string) => boolean) {
 
 export const { fetchSourceTitle, resolveRedirectUrl } = createSourceReader(isPublicReadUrl);
 
-function redirectTarget(response: IncomingMessage, address: string): string | undefined {
-  const { location } = response.headers;
-  const isRedirect = [301, 302, 303, 307, 308].includes(response.statusCode ?? 0);
-  return isRedirect && location ? new URL(location, address).href : undefined;
-}
+const redirectTarget = ({ statusCode = 0, headers }: IncomingMessage, address: string) =>
+  targetOf(statusCode, headers.location, address);
 
 async function titleOf(response: IncomingMessage): Promise<string | undefined> {
   const type = response.headers["content-type"] ?? "";

@@ -29,14 +29,27 @@ export function countChangedFiles(turns: readonly ChangingTurn[], firstTurnId?: 
   if (first < 0) return 0;
 
   const files = new Set<string>();
-  for (const turn of turns.slice(first)) {
-    for (const path of pathsOf(turn.checkpoint?.files, "relativePath", "path")) files.add(path);
-    if (turn.touchedDevices?.length && files.size === 0) files.add(`device-touch:${turn.id}`);
-    for (const item of withNested(turn.items)) {
-      for (const path of changedPaths(item)) files.add(path);
-    }
-  }
+  for (const turn of turns.slice(first)) addChangedFiles(files, turn);
   return files.size;
+}
+
+/** The same for every turn, by its id. */
+export function changedFileCounts(turns: readonly ChangingTurn[]): Map<string, number> {
+  const files = new Set<string>();
+  const counts = new Map<string, number>();
+  for (const turn of turns.toReversed()) {
+    addChangedFiles(files, turn);
+    counts.set(turn.id, files.size);
+  }
+  return counts;
+}
+
+function addChangedFiles(files: Set<string>, turn: ChangingTurn): void {
+  for (const path of pathsOf(turn.checkpoint?.files, "relativePath", "path")) files.add(path);
+  if (turn.touchedDevices?.length && files.size === 0) files.add(`device-touch:${turn.id}`);
+  for (const item of withNested(turn.items)) {
+    for (const path of changedPaths(item)) files.add(path);
+  }
 }
 
 function* withNested(items: readonly ChangingItem[] = []): Generator<ChangingItem> {

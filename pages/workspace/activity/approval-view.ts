@@ -38,6 +38,13 @@ export interface ApprovalView {
   fields: ValueRow[];
   /** What would be written, or the difference that an edit would make. */
   text?: string;
+  /** The same file by file, where it is a difference. */
+  diffs?: FileDiff[];
+}
+
+export interface FileDiff {
+  path: string;
+  diff: string;
 }
 
 /** The action itself, without why and where it would be taken. */
@@ -72,7 +79,7 @@ export function approvalRequestView(request: ApprovalRequest, t: Translate): App
     folder: firstText([request.cwd, input.Cwd, input.cwd]),
     t,
   };
-  const { title, icon, badge, fields, text } = actionView(action);
+  const { title, icon, badge, fields, text, diffs } = actionView(action);
   const reason = firstText([request.reason]);
   const isReadable = reason !== "" && !/[[{]|__/.test(reason);
   return {
@@ -86,6 +93,12 @@ export function approvalRequestView(request: ApprovalRequest, t: Translate): App
       value: inWrittenOrder(value),
     })),
     ...(text !== undefined && { text: inWrittenOrder(boundedText(text)) }),
+    ...(diffs && {
+      diffs: diffs.map(({ path, diff }) => ({
+        path: inWrittenOrder(path),
+        diff: inWrittenOrder(boundedText(diff)),
+      })),
+    }),
   };
 }
 
@@ -152,6 +165,7 @@ function fileView(action: Action, fileKey: (typeof fileKeys)[number]): ActionVie
       })),
     ],
     ...(text !== undefined && { text: text || t("request.emptyFile") }),
+    ...(isEdit && text && { diffs: [{ path: String(file), diff: text }] }),
   };
 }
 
@@ -174,12 +188,11 @@ function toolView(action: Action): ActionView {
     ...heading(action, changes.length > 0 ? "fileDiff" : "shieldCheck", changes.length > 0),
     fields: fields.length > 0 || written ? fields : [place],
     ...(written && { text: written }),
+    ...(written && typeof unnamed !== "string" && { diffs: changes.filter(({ diff }) => diff) }),
   };
 }
 
-interface ChangedFile {
-  path: string;
-  diff: string;
+interface ChangedFile extends FileDiff {
   /** What the diff doesn't tell, such as that the file would be deleted. */
   rest: Fields;
 }

@@ -89,12 +89,23 @@ function fileTarget(value: unknown): string | undefined {
 
 const fence = /```([\w+#.-]*)[ \t]*\r?\n([^]*?)(?:```|$)/g;
 
+/**
+ * What a text must hold for one of its links to count: to read thousands of answers for their links takes longer
+ * than anybody waits.
+ */
+const worthReading = new RegExp(
+  String.raw`\b(?:localhost|127\.0\.0\.1|0\.0\.0\.0)\b|\[::1\]|\.(?:x?html?|svg|mermaid|mmd|md|markdown|mdx|` +
+    String.raw`[ct]sv|xlsx|docx|pptx|pdf|wav|mp3|ogg|flac|m4a|mp4|webm|mov|png|jpe?g|gif|webp|bmp|ico|avif)\b`,
+  "i",
+);
+
 function messageFinds(item: TurnItem, place: ArtifactPlace): readonly ArtifactFind[] {
   const { text = "", phase, status } = item;
   if (phase === "commentary" || !text) return nothing;
   const snippets = text.includes("```") ? snippetFinds(text, item, place) : nothing;
   // While it grows, a text would have to be read anew with each word.
-  const hasLinks = !isInFlightStatus(status) && /\]\(|\]\[|http/.test(text);
+  const hasLinks =
+    !isInFlightStatus(status) && /\]\(|\]\[|http/.test(text) && worthReading.test(text);
   const links = hasLinks ? linkFinds(text, place) : nothing;
   return snippets.length + links.length > 0 ? [...snippets, ...links] : nothing;
 }
@@ -125,7 +136,8 @@ function snippetFinds(text: string, { id }: TurnItem, place: ArtifactPlace): Art
 }
 
 function linkFinds(text: string, place: ArtifactPlace): ArtifactFind[] {
-  return markdownLinks(text).flatMap(({ href, isImage }) => {
+  const links = new Map(markdownLinks(text).map((link) => [link.href, link]));
+  return [...links.values()].flatMap(({ href, isImage }) => {
     const target = classifyHref(href);
     if (target.kind === "file") return linkedFile(target.value, place);
     const isLocal = target.kind === "external" && isLoopbackWebAddress(target.value);

@@ -19,6 +19,9 @@ interface Remembered<Value> {
   value: Value;
 }
 
+/** Of each turn. */
+type Found<Part> = readonly (readonly Part[])[];
+
 const nothing: readonly never[] = [];
 
 /**
@@ -33,7 +36,7 @@ export function rememberedByTurn<Item extends object, Part, Whole>(
   const byItem = new WeakMap<Item, Remembered<readonly Part[]>>();
   const byTurn = new WeakMap<TurnOf<Item>, Remembered<readonly Part[]>>();
   /** By the chat's first turn, which lives as long as the chat is open. */
-  const wholes = new WeakMap<TurnOf<Item>, Remembered<Whole> & { parts: readonly Part[] }>();
+  const wholes = new WeakMap<TurnOf<Item>, Remembered<Whole> & { found: Found<Part> }>();
 
   return (chat) => {
     const { turns = [] } = chat;
@@ -45,12 +48,12 @@ export function rememberedByTurn<Item extends object, Part, Whole>(
         joined(turn.items ?? [], (item) => inItem(item, turn.id)),
       );
 
-    const parts = joined(turns, inTurn);
+    const found = turns.map(inTurn);
     const [first] = turns;
     const known = first && wholes.get(first);
-    if (known?.place === place && isSame(known.parts, parts)) return known.value;
-    const value = join(parts, chat);
-    if (first) wholes.set(first, { place, parts, value });
+    if (known?.place === place && isSameFound(known.found, found)) return known.value;
+    const value = join(found.flat(), chat);
+    if (first) wholes.set(first, { place, found, value });
     return value;
   };
 }
@@ -78,5 +81,12 @@ function joined<Entry, Part>(
   return all.length > 0 ? all : nothing;
 }
 
-const isSame = <Part>(one: readonly Part[], other: readonly Part[]) =>
-  one.length === other.length && one.every((part, place) => part === other[place]);
+const isSame = <Part>(one: readonly Part[], other: readonly Part[] | undefined) =>
+  one === other ||
+  (one.length === other?.length && one.every((part, place) => part === other[place]));
+
+/** A turn in which nothing is found changes nothing, even when it is new. */
+const isSameFound = <Part>(one: Found<Part>, other: Found<Part>) =>
+  Array.from({ length: Math.max(one.length, other.length) }).every((_turn, place) =>
+    isSame(one[place] ?? nothing, other[place] ?? nothing),
+  );

@@ -1,4 +1,116 @@
+import { pathDisplayLabel } from "../paths/path-labels.ts";
+import { modelDisplayName } from "../chat-view/models.ts";
+import { extractChatArtifacts } from "../canvas/chat-artifacts.ts";
+import { artifactItemIcon } from "../canvas/artifact-kinds.ts";
+import { Icon } from "../kit/icons/icon.tsx";
+import { IconButton } from "../kit/icon-button.tsx";
+import { openChange } from "../activity/changes/diff-card.tsx";
+import { useTranslation } from "../store/language.tsx";
+import type { OpenChat } from "../store/snapshot.ts";
+import { useWorkspace } from "../store/workspace-context.tsx";
+import "./chat-details-panel.css";
+
+const titles = new Map([
+  ["context", "Context usage"],
+  ["diff", "File changes"],
+]);
+
+interface DetailsProps {
+  chat: OpenChat;
+}
+
 /** What `chatDetailsPanel` names of the open chat: its context, changes or artifacts. */
 export function ChatDetailsPanel() {
-  return null;
+  const { t } = useTranslation();
+  const { store, snapshot } = useWorkspace();
+  const { chat, chatDetailsPanel } = snapshot;
+  if (!chat || !chatDetailsPanel) return null;
+  const title = titles.get(chatDetailsPanel) ?? "Artifacts";
+  return (
+    <section className="chat-details" aria-label={title}>
+      <header>
+        <h2>{title}</h2>
+        <IconButton icon="x" label={t("ui.edc82d69e76d")} onClick={store.ui.closeChatDetails} />
+      </header>
+      {chatDetailsPanel === "context" && <ContextDetails chat={chat} />}
+      {chatDetailsPanel === "diff" && <ChangeDetails chat={chat} />}
+      {!titles.has(chatDetailsPanel) && <ArtifactDetails chat={chat} />}
+    </section>
+  );
+}
+
+function ContextDetails({ chat }: DetailsProps) {
+  const { t, locale } = useTranslation();
+  const { snapshot } = useWorkspace();
+  const { model, agent, cwd, additionalDirectories = [], turns, turnCount } = chat;
+  const usage = turns.findLast(({ contextUsage }) => contextUsage)?.contextUsage;
+  const written = new Intl.NumberFormat(locale);
+  const folders = [cwd, ...additionalDirectories].filter((folder) => folder !== undefined);
+  return (
+    <dl>
+      <dt>{t("model.menuTitle")}</dt>
+      <dd>{modelDisplayName(snapshot, model ?? "", agent ?? "zundra")}</dd>
+      <dt>{t("ui.a6e600a10fed")}</dt>
+      <dd>
+        {usage
+          ? `${written.format(usage.used)} / ${written.format(usage.size)} tokens`
+          : t("ui.099d3fb9f1e4")}
+      </dd>
+      <dt>{t("request.scopeLabel")}</dt>
+      {folders.map((folder) => (
+        <dd key={folder}>
+          <bdi dir="ltr">{folder}</bdi>
+        </dd>
+      ))}
+      <dt>{t("ui.80d695e803fb")}</dt>
+      <dd>{written.format(turnCount ?? turns.length)}</dd>
+    </dl>
+  );
+}
+
+function ChangeDetails({ chat }: DetailsProps) {
+  const { t } = useTranslation();
+  const { store } = useWorkspace();
+  const changes = chat.turns.flatMap(({ id: turnId, items }) =>
+    items
+      .filter(({ type }) => type === "fileChange")
+      .flatMap((item) => (item.changes ?? []).map((change) => ({ turnId, item, change }))),
+  );
+  if (changes.length === 0) return <p>{t("ui.be0817e75f5b")}</p>;
+  return (
+    <ul>
+      {changes.map(({ turnId, item, change }, index) => (
+        // oxlint-disable-next-line react/no-array-index-key -- a file may come several times
+        <li key={index}>
+          <button
+            type="button"
+            onClick={() => openChange({ store, chatId: chat.id, change, item, turnId })}
+          >
+            <Icon name="fileDiff" />
+            <bdi dir="ltr">{pathDisplayLabel(change.path, chat.cwd).display || change.path}</bdi>
+            <span>{typeof change.kind === "string" ? change.kind : t("ui.2a6141e43be0")}</span>
+          </button>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function ArtifactDetails({ chat }: DetailsProps) {
+  const { t } = useTranslation();
+  const { store } = useWorkspace();
+  const items = extractChatArtifacts(chat);
+  if (items.length === 0) return <p>{t("ui.562209904368")}</p>;
+  return (
+    <ul>
+      {items.map((item) => (
+        <li key={item.id}>
+          <button type="button" onClick={() => store.canvas.openCanvas(item)}>
+            <Icon name={artifactItemIcon(item)} />
+            <bdi>{item.title}</bdi>
+          </button>
+        </li>
+      ))}
+    </ul>
+  );
 }

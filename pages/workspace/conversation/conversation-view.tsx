@@ -1,4 +1,127 @@
+import { changedFileCounts } from "@zundra/protocol/changed-files";
+import type { TurnRecord } from "@zundra/protocol/records/turn";
+import { useEffect, useMemo, useState } from "react";
+import { chatViewState } from "../layout-rules.ts";
+import { useTranslation } from "../store/language.tsx";
+import { turnKeyOf } from "../store/turn-keys.ts";
+import { useWorkspace } from "../store/workspace-context.tsx";
+import { AnswerAnnouncer } from "./answer-announcer.tsx";
+import { ChatFactsContext, useFactsOf } from "./chat-facts.ts";
+import { FollowBottomContext } from "./follow-bottom.ts";
+import type { MessageEditing } from "./message/message-editing.ts";
+import { RestoreConflictDialog } from "./restore-conflict-dialog.tsx";
+import { TurnScrubber } from "./scrubber/turn-scrubber.tsx";
+import { useConversationScroll } from "./scroll/use-conversation-scroll.ts";
+import { TurnView } from "./turn/turn-view.tsx";
+import { WelcomeBlock } from "./welcome-block.tsx";
+import "./conversation.css";
+
+const noTurns: readonly TurnRecord[] = [];
+
+interface Edited {
+  chatId: string;
+  turnId: string;
+  index: number;
+}
+
 /** The turns of the open chat. */
 export function ConversationView() {
-  return <section id="conversation" className="conversation" />;
+  const { t } = useTranslation();
+  const { store, snapshot } = useWorkspace();
+  const { chat, visibleTurns, restoreConflict } = snapshot;
+  const { loading, welcome } = chatViewState(snapshot);
+  const turns = chat?.turns ?? noTurns;
+  const facts = useFactsOf(chat);
+  const scroll = useConversationScroll(chat?.id, turns);
+  const { setFollowing } = scroll;
+
+  const [edited, setEdited] = useState<Edited>();
+  const current = edited?.chatId === facts.id ? edited : undefined;
+  const editing = useMemo<MessageEditing>(
+    () => ({
+      start: (turnId, index) => {
+        setFollowing(false);
+        setEdited({ chatId: facts.id, turnId, index });
+      },
+      cancel: () => setEdited(undefined),
+      submitted: () => setFollowing(true),
+    }),
+    [facts.id, setFollowing],
+  );
+
+  // While the agent works nobody can undo anything, and each word would change the counts.
+  const changedFiles = useMemo(
+    () => (facts.isBusy ? undefined : changedFileCounts(turns)),
+    [turns, facts.isBusy],
+  );
+  const shown = turns.slice(-visibleTurns);
+  const lastTurn = turns.at(-1);
+  return (
+    <ChatFactsContext value={facts}>
+      <section
+        ref={scroll.box}
+        id="conversation"
+        className="conversation"
+        aria-label={t("chat.conversation")}
+        aria-busy={loading}
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- so that keys scroll it
+        tabIndex={0}
+      >
+        {loading && (
+          <p className="conversation-loading" role="status">
+            <span className="spinner" />
+            {t("tools.loading")}
+          </p>
+        )}
+        {welcome && <WelcomeBlock />}
+        <FollowBottomContext value={scroll.followBottom}>
+          <div ref={scroll.content} id="messages" className="messages">
+            {turns.length > shown.length && (
+              <button
+                type="button"
+                id="loadEarlier"
+                className="button load-earlier"
+                onClick={scroll.loadEarlier}
+              >
+                {t("turn.loadEarlier")}
+              </button>
+            )}
+            {shown.map((turn) => (
+              <TurnView
+                key={`${facts.id}:${turnKeyOf(turn)}`}
+                turn={turn}
+                isLast={turn === lastTurn}
+                changedFiles={changedFiles?.get(turn.id) ?? 0}
+                editing={editing}
+                editedMessage={current?.turnId === turn.id ? current.index : undefined}
+              />
+            ))}
+          </div>
+        </FollowBottomContext>
+      </section>
+      {turns.length > 0 && (
+        <TurnScrubber
+          key={facts.id}
+          turns={turns}
+          cwd={facts.cwd}
+          activeTurnId={scroll.activeTurn ?? lastTurn?.id}
+          onSelectTurn={scroll.selectTurn}
+          onBookmarkTurn={store.turns.bookmarkTurn}
+        />
+      )}
+      <AnswerAnnouncer key={`answer:${facts.id}`} turn={lastTurn} chatId={facts.id} />
+      {restoreConflict && (
+        <RestoreConflictDialog
+          conflict={restoreConflict}
+          onResolve={(choice) => {
+            if (choice !== "cancel") {
+              editing.cancel();
+              setFollowing(true);
+            }
+            void store.turns.resolveRestoreConflict(choice);
+          }}
+        />
+      )}
+    </ChatFactsContext>
+  );
 }

@@ -1,9 +1,14 @@
 import { t } from "@zundra/localization/strings";
 import { useEffect } from "react";
 import type { CSSProperties } from "react";
+import { Composer } from "../composer/composer.tsx";
+import { ConversationView } from "../conversation/conversation-view.tsx";
+import { ExportDialogHost } from "../dialogs/export-dialog.tsx";
+import { SavedDraftsHost } from "../dialogs/saved-drafts-dialog.tsx";
 import { useMenuHost } from "../kit/menus/menu-host.tsx";
 import { chatViewState } from "../layout-rules.ts";
 import { WorkspaceSearchPalette } from "../palette/search-palette.tsx";
+import { RequestDialogHost } from "../requests/request-dialog-host.tsx";
 import { WorkspaceSidebar } from "../sidebar/workspace-sidebar.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { useAutomaticSidebar, useSidebarFocus } from "./automatic-sidebar.ts";
@@ -44,7 +49,10 @@ function ChatWorkspace() {
     <section id="chatWorkspace" className={`chat-workspace${classes}`} inert={isCovered}>
       <Toolbar />
       <NoticeBar />
-      <div className="conversation-stage" />
+      <div className="conversation-stage">
+        <ConversationView />
+        <Composer />
+      </div>
     </section>
   );
 }
@@ -79,6 +87,9 @@ export function DesktopWorkspaceShell() {
         </main>
       </div>
       {searchShown && <WorkspaceSearchPalette close={closeSearch} />}
+      <RequestDialogHost />
+      <SavedDraftsHost />
+      <ExportDialogHost />
     </>
   );
 }

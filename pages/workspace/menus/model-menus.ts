@@ -26,7 +26,7 @@ const ownAccounts = {
 } as const;
 
 /** The model that answers: the chosen one, or for a new chat the first that is offered. */
-function currentModel(snapshot: WorkspaceSnapshot, offered: readonly ModelOption[]) {
+export function currentModel(snapshot: WorkspaceSnapshot, offered: readonly ModelOption[]) {
   const id = chatOrConfig(snapshot).model ?? "";
   const chosen = offered.find((model) => model.id === id);
   const standIn = !chosen && snapshot.selected === null ? offered[0] : undefined;

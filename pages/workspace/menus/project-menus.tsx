@@ -3,6 +3,7 @@ import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { buildSidebarGroups } from "@zundra/protocol/sidebar-groups";
 import type { MenuPoint, MenuRow } from "../kit/menus/menu-items.ts";
 import { referencePathTooltip } from "../mentions/references.ts";
+import { revealLabel } from "../paths/reveal-label.ts";
 import { confirmDeleteProject } from "../projects/delete-project.tsx";
 import { projectKindIcon } from "../projects/project-kind-icon.ts";
 import type { ProjectGroup } from "../sidebar/sidebar-lists.ts";
@@ -82,7 +83,7 @@ export function projectMenus(tools: MenuTools) {
     if (!isAbsolutePath(cwd)) return [];
     const { reveal } = store.api?.projects ?? {};
     const show: MenuRow = {
-      label: t("chatMenu.showInFinder"),
+      label: revealLabel(t),
       icon: "folderOpen",
       action: () => reveal?.(cwd),
     };

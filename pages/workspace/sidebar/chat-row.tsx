@@ -12,13 +12,15 @@ import { useMinute } from "./minute.ts";
 import { rowFrame, type RowProps, useSidebarActions } from "./sidebar-actions.ts";
 import type { ChatEntryRow } from "./sidebar-rows.ts";
 
-const indexes = new WeakMap<readonly ChatRow[], Map<string, ChatRow>>();
+/** Where each chat stands in the list. Most changes leave it there. */
+let places = new Map<string, number>();
 
 /** Every row asks for its chat after each change: looking through thousands would be felt. */
 function chatIn(chats: readonly ChatRow[], id: string): ChatRow | undefined {
-  const index = indexes.get(chats) ?? new Map(chats.map((chat) => [chat.id, chat]));
-  indexes.set(chats, index);
-  return index.get(id);
+  const known = chats[places.get(id) ?? -1];
+  if (known?.id === id) return known;
+  places = new Map(chats.map((chat, place) => [chat.id, place]));
+  return chats[places.get(id) ?? -1];
 }
 
 function Time({ chat, isNested }: { chat: ChatRow; isNested: boolean }) {

@@ -40,6 +40,7 @@ export class Settings {
   readonly #surfaceReads = new NewestRequest();
   /** Readings under way: what changes meanwhile isn't in them. */
   #reading = 0;
+  #newestRead: Promise<void> | undefined;
   /** Changes that aren't confirmed yet. */
   #changes: readonly Patch[] = [];
 
@@ -48,7 +49,12 @@ export class Settings {
   }
 
   /** Reads everything anew; rejects when a part can't be read, and then changes nothing. */
-  readonly refreshSettings = async ({ refreshModels }: RefreshOptions = {}): Promise<void> => {
+  readonly refreshSettings = (options: RefreshOptions = {}): Promise<void> => {
+    this.#newestRead = this.#read(options);
+    return this.#newestRead;
+  };
+
+  async #read({ refreshModels }: RefreshOptions): Promise<void> {
     const { api, state } = this.#options;
     const isNewest = this.#reads.begin();
     this.#reading += 1;
@@ -56,7 +62,8 @@ export class Settings {
       api?.settings?.read?.(refreshModels ? { refreshModels } : undefined),
       api?.key?.status?.(),
     ]).finally(() => (this.#reading -= 1));
-    if (!isNewest()) return;
+    // Whoever waited for this one waits for the newer one.
+    if (!isNewest()) return this.#newestRead;
     const before = state.getSnapshot();
     const preferences = settings && this.#withChanges(withLanguage(settings.preferences));
     state.commit({
@@ -66,7 +73,8 @@ export class Settings {
       }),
       ...key,
     });
-  };
+    return undefined;
+  }
 
   /** Shows a change at once. Takes it back, tells why and rejects when it can't be made. */
   readonly updatePreferences = async (patch: Patch): Promise<void> => {
@@ -125,6 +133,7 @@ export class Settings {
 
   forgetAccount(): void {
     this.#reads.overtake();
+    this.#newestRead = undefined;
     this.#surfaceReads.overtake();
     this.#changes = [];
   }

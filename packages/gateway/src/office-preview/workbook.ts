@@ -13,11 +13,14 @@ interface Workbook {
   /** Number formats by the style of a cell. */
   styles: readonly number[];
   formats: ReadonlyMap<number, string>;
+  /** Tells beside a value how it is computed. */
+  withFormulas: boolean;
 }
 
-export function readWorkbook(archive: OfficeArchive): WorkbookPreview {
+export function readWorkbook(archive: OfficeArchive, withFormulas = false): WorkbookPreview {
   const styles = archive.get("xl/styles.xml") ?? "";
   const workbook: Workbook = {
+    withFormulas,
     strings: readStrings(archive.get("xl/sharedStrings.xml") ?? ""),
     styles: [...elementsOf(firstElement(styles, "cellxfs")?.content ?? "", "xf")].map(
       ({ attributes }) => Number(attributeOf(attributes, "numfmtid") ?? 0),
@@ -93,7 +96,9 @@ function readRow(xml: string, workbook: Workbook): string[] {
     next = column + 1;
     if (column >= mostColumns) continue;
     while (row.length < column) row.push("");
-    row[column] = readCell(attributes, content, workbook).trim();
+    const value = readCell(attributes, content, workbook).trim();
+    const formula = workbook.withFormulas ? xmlElementText(content, "f") : "";
+    row[column] = formula ? `${value} (=${formula})`.trim() : value;
   }
   return row;
 }

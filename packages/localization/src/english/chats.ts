@@ -11,6 +11,7 @@ export const chats: LanguageCatalog = {
 
   "chatMenu.openWindow": "Open in new window",
   "chatMenu.showInFinder": "Reveal in Finder",
+  "local.files.showInFolder": "Show in folder",
   "chatMenu.markUnread": "Mark as unread",
   "chatMenu.markRead": "Mark as read",
   "chatMenu.rename": "Rename",

@@ -107,9 +107,10 @@ function Subtitle({ text, isCode, onSubtitleClick }: SubtitleProps) {
     onSubtitleClick();
   };
   return (
-    <button type="button" {...marks} onClick={onClick}>
+    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- a short cut: what is in the row opens it by keyboard, too
+    <span {...marks} data-opens="" onClick={onClick}>
       {words}
-    </button>
+    </span>
   );
 }
 

@@ -17,11 +17,7 @@ interface ChatLinkProps {
 function ChatLink({ chatId, title }: ChatLinkProps) {
   const { store } = useWorkspace();
   return (
-    <button
-      type="button"
-      className="chat-link"
-      onClick={() => void store.chats.selectChat(chatId)}
-    >
+    <button type="button" className="chat-link" onClick={() => void store.chats.selectChat(chatId)}>
       <bdi>{title}</bdi>
     </button>
   );

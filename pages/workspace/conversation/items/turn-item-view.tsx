@@ -12,7 +12,7 @@ import { PlanItem } from "./plan-item.tsx";
 import { isHelper, isQuestion } from "../turn/turn-pieces.ts";
 import { QuestionItem } from "./question-item.tsx";
 import { Thoughts } from "./thoughts.tsx";
-import { ToolItem } from "./tool-item.tsx";
+import { ToolCalls } from "./tool-calls.tsx";
 import { TurnErrorBanner } from "./turn-error-banner.tsx";
 
 export interface ItemProps {
@@ -40,7 +40,7 @@ export const TurnItemView = memo(function TurnItemView(props: ItemProps) {
     case "mcpToolCall":
     case "dynamicToolCall":
     case "webSearch":
-      return isQuestion(item) ? <QuestionItem {...props} /> : <ToolItem item={item} />;
+      return isQuestion(item) ? <QuestionItem {...props} /> : <ToolCalls item={item} />;
     case "plan":
       return <PlanItem item={item} />;
     case "collaborationAgent":

@@ -9,14 +9,22 @@ import { parseToolCall, shortToolName } from "../../tools/tool-call.ts";
 import { isHiddenItem } from "../../transcript/turn-text.ts";
 
 /** An item as the transcript shows it. */
-export type ShownItem = TurnItem & {
+export interface ShownItem extends TurnItem {
   /** The agent looked at what one of its own steps gave out. */
   internalToolOutput?: unknown;
-};
+
+  // What some agents say in fields of their own
+  steps?: unknown;
+  review?: unknown;
+  message?: unknown;
+  contentItems?: unknown;
+  imagePath?: unknown;
+  sentAt?: unknown;
+}
 
 /** A turn, taken apart into what the user said and what the agent did. */
 export interface TurnContent {
-  userMessages: readonly TurnItem[];
+  userMessages: readonly ShownItem[];
   steps: readonly TurnStep[];
   /** The agent has answered something. */
   hasAnswer: boolean;

@@ -25,10 +25,7 @@ const clock = { hour: "2-digit", minute: "2-digit", hourCycle: "h23" } as const;
 const dayOf = (date: Date) =>
   Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / (24 * 60 * 60 * 1000);
 
-export function formatTurnTime(
-  value: string | undefined,
-  now = new Date(),
-): TurnTime | undefined {
+export function formatTurnTime(value: string | undefined, now = new Date()): TurnTime | undefined {
   const date = new Date(value || Number.NaN);
   if (Number.isNaN(date.getTime())) return undefined;
   const time = format(date, "clock", clock);

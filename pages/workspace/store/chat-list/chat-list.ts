@@ -204,6 +204,7 @@ export class ChatList {
 
   forgetAccount(): void {
     this.#reads.overtake();
+    this.#reading = undefined;
     this.#rows.clear();
     this.#writes.forgetAccount();
     this.#deleting.clear();

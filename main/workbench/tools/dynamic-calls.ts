@@ -1,0 +1,59 @@
+import { isPeerToolName } from "@zundra/protocol/tool-names";
+import type { ToolCallResult } from "@zundra/protocol/tool-results";
+import { isRecord, textOf } from "@zundra/protocol/values";
+import type { OwnToolCall, OwnToolResult } from "../codex/dynamic-tools.ts";
+import { toolTransportCatalog } from "@zundra/gateway/tools/catalog";
+import { prepareToolResponse } from "./model-results.ts";
+import { failure, text, wordsOf } from "./tool-answers.ts";
+import type { EquippedTurn, TurnToolsOptions } from "./turn-tools.ts";
+
+/** Answers a call that came through the agent's own line. */
+export async function answerDynamicCall(
+  equipped: EquippedTurn,
+  call: OwnToolCall,
+  mayCall: TurnToolsOptions["mayCall"],
+): Promise<OwnToolResult> {
+  const { lease } = equipped;
+  if (call.tool === "list_tools") {
+    const tools = toolTransportCatalog(lease?.tools() ?? []);
+    return answerOf([text(JSON.stringify({ tools }))], true);
+  }
+  const { tool, args } = readCall(call);
+  if (!lease) {
+    return answerOf(failure("The app media tools are disabled for this turn.").content, false);
+  }
+  if (!(await mayCall(equipped, tool, args))) {
+    return answerOf([text("The user declined this tool call.")], false);
+  }
+  const { mail, ...result } = await lease.call(tool, args, call.callId);
+  const content = contentFor(tool, result);
+  return answerOf(mail ? [...content, text(mail)] : content, !result.isError);
+}
+
+/** "call" names the tool among its arguments. */
+function readCall({ tool, arguments: given }: OwnToolCall): { tool: string; args: unknown } {
+  if (tool !== "call") return { tool, args: given ?? {} };
+  const { name, arguments: args = {} } = isRecord(given) ? given : {};
+  return { tool: textOf(name), args };
+}
+
+/** The agent reads no records, so what only stands there is told as a text. */
+function contentFor(tool: string, result: ToolCallResult): ToolCallResult["content"] {
+  const prepared = prepareToolResponse(tool, result);
+  const { structuredContent } = result;
+  if (prepared !== result || !structuredContent || isPeerToolName(tool)) return prepared.content;
+  const { text: words, ...rest } = structuredContent;
+  const isRepeated = words === undefined || wordsOf(result).includes(String(words));
+  return [...prepared.content, text(JSON.stringify(isRepeated ? rest : structuredContent))];
+}
+
+function answerOf(content: ToolCallResult["content"], success: boolean): OwnToolResult {
+  return {
+    success,
+    contentItems: content.map((part) =>
+      part.type === "text"
+        ? { type: "inputText", text: part.text }
+        : { type: "inputImage", imageUrl: `data:${part.mimeType};base64,${part.data}` },
+    ),
+  };
+}

@@ -1,0 +1,220 @@
+import { omitSearchSuggestions } from "@zundra/gateway/tools/results";
+import { isGroundingRedirectUrl, withoutGroundingPointers } from "@zundra/protocol/addresses";
+import { detectMediaEmbed } from "@zundra/protocol/media-embeds";
+import { dedupeImages } from "@zundra/protocol/media-results";
+import type { ToolCallResult, ToolPart } from "@zundra/protocol/tool-results";
+import { isRecord, textOf, textStart } from "@zundra/protocol/values";
+import { text } from "./tool-answers.ts";
+
+type Fields = Record<string, unknown>;
+
+const recordsIn = (value: unknown): Fields[] =>
+  Array.isArray(value) ? value.filter(isRecord) : [];
+
+const richFields = [
+  "images",
+  "videos",
+  "tracks",
+  "htmlPath",
+  "audioPath",
+  "places",
+  "items",
+  "enriched",
+];
+
+/**
+ * An answer in the form that a model reads: many agents pass on its texts alone. The same object comes back
+ * where nothing has to change.
+ */
+export function prepareToolResponse(tool: string, result: ToolCallResult): ToolCallResult {
+  const { structuredContent: value, content } = result;
+  if (!isRecord(value)) return result;
+  const isBatch = Array.isArray(value.batchResults);
+  if (tool === "web_search" && Array.isArray(value.sources)) {
+    return projected(result, webSearchForModel(value, content));
+  }
+  if (tool === "search_images" && (isBatch || Array.isArray(value.images))) {
+    const projection = imageSearchForModel(value);
+    const pictures = content.filter(({ type }) => type !== "text");
+    return {
+      ...result,
+      structuredContent: projection,
+      content: [text(imageSearchText(projection)), ...pictures],
+    };
+  }
+  if (tool === "search_video" && (isBatch || Array.isArray(value.videos))) {
+    return projected(result, videoSearchForModel(value));
+  }
+  return richFields.some((name) => Boolean(value[name])) ? withJson(result, value) : result;
+}
+
+const projected = (result: ToolCallResult, projection: Fields): ToolCallResult => ({
+  ...result,
+  structuredContent: projection,
+  content: [text(JSON.stringify(projection, null, 1))],
+});
+
+function withJson(result: ToolCallResult, { text: words, ...rest }: Fields): ToolCallResult {
+  const texts = result.content.flatMap((part) => (part.type === "text" ? part.text : []));
+  const isRepeated = words === undefined || texts.some((told) => told === words);
+  const json = JSON.stringify(isRepeated ? rest : { text: words, ...rest });
+  if (texts.includes(json)) return result;
+  return { ...result, content: [...result.content, text(json)] };
+}
+
+/** Leaves out what is not there. */
+function fieldsOf(value: Fields, names: readonly string[]): Fields {
+  return Object.fromEntries(
+    names.flatMap((name) => (value[name] === undefined ? [] : [[name, value[name]]])),
+  );
+}
+
+export function webSearchForModel(value: Fields, content: readonly ToolPart[]): Fields {
+  const sources = distinctSources(value.sources);
+  const numbers = new Map<unknown, number>(sources.map(({ url }, index) => [url, index + 1]));
+  const firstText = content.find((part) => part.type === "text")?.text ?? "";
+  const queries = value.searchQueries;
+  const enriched = new Map(
+    recordsIn(value.enriched)
+      .filter(({ url }) => numbers.has(url))
+      .map(({ url, title: _title, ...entry }) => [
+        url,
+        { sourceNumber: numbers.get(url), ...omitSearchSuggestions(entry) },
+      ]),
+  );
+  return {
+    text: withoutGroundingPointers(textOf(value.text) || firstText),
+    sources,
+    ...fieldsOf(value, ["source", "billing"]),
+    ...(Array.isArray(queries) && queries.length > 0
+      ? { searchQueries: queries }
+      : fieldsOf(value, ["query"])),
+    ...fieldsOf(value, ["mode", "urlContext", "contextPages", "partialFailure", "error"]),
+    ...(Array.isArray(value.queryResults) && {
+      queryResults: recordsIn(value.queryResults).map((entry) => ({
+        ...fieldsOf(entry, ["query", "status", "error"]),
+        sourceNumbers: [
+          ...new Set(recordsIn(entry.sources).flatMap(({ url }) => numbers.get(url) ?? [])),
+        ],
+      })),
+    }),
+    ...(enriched.size > 0 && { enriched: [...enriched.values()] }),
+    ...(value.unresolvedSourceCount ? { unresolvedSourceCount: value.unresolvedSourceCount } : {}),
+  };
+}
+
+/** The pages of a search, without those that only Google can name. */
+export function distinctSources(value: unknown): { url: string; title?: string }[] {
+  const sources = new Map<string, { url: string; title?: string }>();
+  for (const { url, title } of recordsIn(value)) {
+    if (typeof url !== "string" || isGroundingRedirectUrl(url) || sources.has(url)) continue;
+    sources.set(url, { url, ...(typeof title === "string" && { title }) });
+  }
+  return [...sources.values()];
+}
+
+const searchFields = ["retrieval", "reviewWarning", "emptyReason", "error"];
+
+/** The elements of a list, in all items of a batch or in the one answer there is. */
+function listed(value: Fields, list: string): Fields[] {
+  if (!Array.isArray(value.batchResults)) return recordsIn(value[list]);
+  return recordsIn(value.batchResults).flatMap((part) =>
+    recordsIn(part[list]).map((entry) => ({ ...entry, batchId: part.id })),
+  );
+}
+
+const queryOf = ({ query, arguments: args }: Fields) =>
+  query ?? (isRecord(args) ? args.query : undefined);
+
+const lengthOf = (value: unknown) => (Array.isArray(value) ? value.length : 0);
+
+export function imageSearchForModel(value: Fields): Fields {
+  const images = dedupeImages(listed(value, "images"));
+  const otherImages = dedupeImages(listed(value, "otherImages"), images);
+  return {
+    ...fieldsOf(value, ["source", "billing", "query"]),
+    imageCounts: { recommended: images.length, other: otherImages.length },
+    images: images.map(imageForModel),
+    otherImages: otherImages.map(imageForModel),
+    ...(Array.isArray(value.batchResults) && {
+      batchResults: recordsIn(value.batchResults).map((part) => ({
+        id: part.id,
+        query: queryOf(part),
+        status: part.status,
+        imageCounts: { recommended: lengthOf(part.images), other: lengthOf(part.otherImages) },
+        ...fieldsOf(part, searchFields),
+      })),
+    }),
+    ...fieldsOf(value, [
+      "retrieval",
+      "reviewWarning",
+      "recoveryWarning",
+      "emptyReason",
+      "error",
+      "partialFailure",
+    ]),
+  };
+}
+
+/** What is needed to choose a picture: its file and what is known of it. */
+const imageForModel = (image: Fields) =>
+  fieldsOf(image, [
+    "batchId",
+    "path",
+    "originalPath",
+    "title",
+    "sourceUrl",
+    "imageUrl",
+    "mimeType",
+    "width",
+    "height",
+    "assessment",
+  ]);
+
+/** JSON with a line for each picture, so that an agent that sees only part of it sees whole ones. */
+export function imageSearchText({ images, otherImages, ...fields }: Fields): string {
+  const list = (name: string, value: unknown) =>
+    `"${name}":[\n${recordsIn(value)
+      .map((image) => JSON.stringify(image))
+      .join(",\n")}\n]`;
+  const members = Object.entries(fields).flatMap(([name, value]) =>
+    value === undefined ? [] : `${JSON.stringify(name)}:${JSON.stringify(value)}`,
+  );
+  const lines = [...members, list("images", images), list("otherImages", otherImages)];
+  return `{\n${lines.join(",\n")}\n}`;
+}
+
+const analysisFields = ["analysisStatus", "analysisSummary", "analysisSource", "analysisError"];
+
+export function videoSearchForModel(value: Fields): Fields {
+  const videos = new Map<string, Fields>();
+  for (const video of listed(value, "videos")) {
+    const url = textOf(video.url);
+    const key = detectMediaEmbed(url)?.key ?? url;
+    if (url && !videos.has(key)) videos.set(key, videoForModel(video));
+  }
+  return {
+    ...fieldsOf(value, ["source", "billing", "query"]),
+    videoCount: videos.size,
+    videos: [...videos.values()],
+    ...fieldsOf(value, [...searchFields, "partialFailure", ...analysisFields]),
+    ...(Array.isArray(value.batchResults) && {
+      batchResults: recordsIn(value.batchResults).map((part) => ({
+        id: part.id,
+        query: queryOf(part),
+        status: part.status,
+        videoCount: lengthOf(part.videos),
+        ...fieldsOf(part, [...searchFields, ...analysisFields]),
+      })),
+    }),
+  };
+}
+
+function videoForModel(video: Fields): Fields {
+  const { textSnippet } = video;
+  return {
+    ...fieldsOf(video, ["url", "title", "author", "platform", "durationSeconds", "publishedAt"]),
+    ...(typeof textSnippet === "string" && { description: textStart(textSnippet, 1_800) }),
+    ...fieldsOf(video, ["assessment", "batchId", "timestamps"]),
+  };
+}

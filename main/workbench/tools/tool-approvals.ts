@@ -1,0 +1,43 @@
+import { isPeerToolName } from "@zundra/protocol/tool-names";
+import { isRecord } from "@zundra/protocol/values";
+import { checkClaudeReadOnlyTool } from "../permissions/read-only-guard.ts";
+import type { Requests } from "../turns/requests.ts";
+import type { EquippedTurn } from "./turn-tools.ts";
+
+/** Asks the user before an agent uses the program's tools through its own line, where the chat wants that. */
+export class ToolApprovals {
+  readonly #ask: Requests["ask"];
+  /** Chats whose user has said yes for good. */
+  readonly #approved = new Set<string>();
+
+  constructor(ask: Requests["ask"]) {
+    this.#ask = ask;
+  }
+
+  readonly mayCall = async (
+    { chat, turn }: EquippedTurn,
+    tool: string,
+    args: unknown,
+  ): Promise<boolean> => {
+    const isReadOnly =
+      turn.executionMode === "plan" || turn.workflowKind === "plan" || turn.workflowKind === "review";
+    if (isReadOnly) {
+      const input = isRecord(args) ? args : {};
+      return checkClaudeReadOnlyTool(`mcp__zundra_tools__${tool}`, input).allowed;
+    }
+    const isFree = (chat.permission ?? "ask") !== "ask" || isPeerToolName(tool);
+    if (isFree || this.#approved.has(chat.id)) return true;
+    const decision = await this.#ask(chat, turn, {
+      method: "item/tool/requestApproval",
+      params: {
+        turnId: turn.id,
+        toolName: tool || "zundra_tools",
+        serverName: "zundra_tools",
+        input: args,
+        cwd: chat.cwd,
+      },
+    });
+    if (decision === "acceptForSession") this.#approved.add(chat.id);
+    return decision === "accept" || decision === "acceptForSession";
+  };
+}

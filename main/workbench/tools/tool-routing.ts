@@ -1,0 +1,115 @@
+import { MediaInputError } from "@zundra/gateway/interactions";
+import { canonicalToolArguments, validateToolArguments } from "@zundra/gateway/tools/arguments";
+import {
+  isBrowserToolName,
+  isComputerToolName,
+  isPeerToolName,
+  UNDERSTANDING_TOOLS,
+} from "@zundra/protocol/tool-names";
+import type { ToolCallResult } from "@zundra/protocol/tool-results";
+import { isRecord } from "@zundra/protocol/values";
+import { isCancellation } from "@zundra/system/limits";
+import { renderChart } from "./chart-tools.ts";
+import { googleWorkspace } from "./google-workspace.ts";
+import { imageTaskList } from "./image-task-lists.ts";
+import { makeImage } from "./image-tools.ts";
+import { understandMedia } from "./media-understanding.ts";
+import { generatePodcast } from "./podcast-tool.ts";
+import { readImages } from "./read-images.ts";
+import { readUrl } from "./read-url-tool.ts";
+import { scheduleTask } from "./schedule-tool.ts";
+import { searchAudio } from "./search-audio-tool.ts";
+import { searchImages } from "./search-images-tool.ts";
+import { searchPlaces } from "./search-places-tool.ts";
+import { searchVideo } from "./search-video-tool.ts";
+import { callBrowser, callComputer, callDelegate, callPeers } from "./service-calls.ts";
+import { failure, statusOf } from "./tool-answers.ts";
+import {
+  type CallSurroundings,
+  type ExecuteOrder,
+  ToolCall,
+  type ToolHandler,
+} from "./tool-call.ts";
+import { unavailableHint } from "./unavailable-hints.ts";
+import { webSearch } from "./web-search-tool.ts";
+
+const handlers: Readonly<Record<string, ToolHandler>> = {
+  read_images: readImages,
+  ...Object.fromEntries(UNDERSTANDING_TOOLS.map((name) => [name, understandMedia])),
+  schedule_task: scheduleTask,
+  google_workspace: googleWorkspace,
+  web_search: webSearch,
+  read_url: readUrl,
+  search_images: searchImages,
+  search_video: searchVideo,
+  search_audio: searchAudio,
+  search_places: searchPlaces,
+  generate_podcast: generatePodcast,
+  render_chart: renderChart,
+  render_dashboard: renderChart,
+  generate_image: makeImage,
+  edit_image: makeImage,
+};
+
+/** Has the right tool do one call. Fails only when the call was cancelled. */
+export async function execute(
+  { request, args, signal, entry }: ExecuteOrder,
+  around: CallSurroundings,
+): Promise<ToolCallResult> {
+  const definition = request.lease.catalog.find(({ name }) => name === request.tool);
+  if (!definition) {
+    return failure("This media tool is disabled or unavailable for the owning turn.");
+  }
+  if (!isRecord(args)) return failure("Media arguments must be a JSON object.");
+  const canonical = canonicalToolArguments(args);
+  const call = new ToolCall(request, { definition, args: canonical, signal, entry }, around);
+  try {
+    signal.throwIfAborted();
+    validateToolArguments(definition, canonical);
+    return await route(call);
+  } catch (error) {
+    return answerFailure(call, error);
+  }
+}
+
+async function route(call: ToolCall): Promise<ToolCallResult> {
+  const { tool, args, options } = call;
+  if (isPeerToolName(tool)) return callPeers(call);
+  if (isBrowserToolName(tool)) return callBrowser(call);
+  if (isComputerToolName(tool)) return callComputer(call);
+  if (tool !== "read_images" && options.delegatedCall) {
+    const answer = await callDelegate(call, options.delegatedCall);
+    if (answer) return answer;
+  }
+  const readsImages = tool === "read_images" || tool === "inspect_images";
+  if (readsImages && args.tasks !== undefined) return imageTaskList(call);
+  const handler = handlers[tool];
+  return handler
+    ? handler(call)
+    : failure("This media tool is disabled or unavailable for the owning turn.");
+}
+
+/** Says what failed, in words of our own: what a provider answers may hold anything. */
+function answerFailure(call: ToolCall, error: unknown): ToolCallResult {
+  if (call.signal.aborted || isCancellation(error)) throw error;
+  if (error instanceof MediaInputError) {
+    return failure(error.message, { error: { code: "invalid-media-input" } });
+  }
+  const httpStatus = statusOf(error);
+  if (call.lease.notePayment(httpStatus)) return call.unavailable(unavailableHint(call.tool));
+  const code = httpStatus === 429 ? "rate-limited" : "tool-request-failed";
+  return failure(failureWords(call, httpStatus), {
+    error: { code, ...(httpStatus !== undefined && { httpStatus }) },
+  });
+}
+
+function failureWords({ tool, args }: ToolCall, httpStatus: number | undefined): string {
+  if (httpStatus === 429) {
+    return "The connected Google account reached a request limit. The next requests will wait before continuing.";
+  }
+  const isImageTool = tool === "generate_image" || tool === "edit_image";
+  if (isImageTool && args.reference_paths !== undefined) {
+    return "The image request failed. Verify that every reference is an authorized local PNG, JPEG, GIF or WebP file and that the selected provider is connected.";
+  }
+  return "Media request failed. Check the connected account, Google API key and feature preferences in Settings.";
+}

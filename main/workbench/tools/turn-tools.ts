@@ -1,0 +1,201 @@
+import { randomUUID } from "node:crypto";
+import { toolTransportCatalog } from "@zundra/gateway/tools/catalog";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
+import type { WebSearchEntry } from "@zundra/protocol/records/web-search";
+import { ownToolServers } from "@zundra/protocol/tool-names";
+import { isRecord, textOf } from "@zundra/protocol/values";
+import { codexLineOf } from "../agents/chat-routing.ts";
+import type { ChatReports } from "../chats/chat-reports.ts";
+import type { CodexTools } from "../codex/dynamic-tools.ts";
+import { itemNews } from "../turns/turn-events.ts";
+import type { TurnTools } from "../turns/turn-neighbours.ts";
+import type { UsageStore } from "../usage/usage-store.ts";
+import { answerDynamicCall } from "./dynamic-calls.ts";
+import { usageOfResult } from "./result-usage.ts";
+import type { ToolEvent } from "./tool-news.ts";
+import type { ToolLease, ToolService } from "./tool-service.ts";
+import { type ResultPhase, TurnResults } from "./turn-results.ts";
+import { applyWebSearchItem, searchItemIn, WaitingSearches } from "./web-searches.ts";
+
+/** A running turn, with what the program's tools know of it. */
+export interface EquippedTurn {
+  chat: ChatRecord;
+  turn: TurnRecord;
+  /** There is none while no tools are offered. */
+  lease?: ToolLease;
+  results: TurnResults;
+  /** Under which Claude's gateway tells of its searches. */
+  searchOwner: string;
+}
+
+export interface TurnToolsOptions {
+  service: ToolService;
+  reports: ChatReports;
+  usage: Pick<UsageStore, "record">;
+  /** The user's own tool servers, by name. */
+  servers: () => Readonly<Record<string, unknown>>;
+  /** The real path of a file that the chat may read. */
+  file: (chatId: string, path: string) => string;
+  /** Asks the user, where the chat wants that. */
+  mayCall: (equipped: EquippedTurn, tool: string, args: unknown) => Promise<boolean>;
+  emit: (event: WorkbenchEvent) => void;
+}
+
+/** Gives each turn its tools, and brings what they find to the items of the turn. */
+export class ProgramTools implements TurnTools {
+  readonly #options: TurnToolsOptions;
+  readonly #turns = new Map<string, EquippedTurn>();
+  readonly #searches = new WaitingSearches();
+
+  constructor(options: TurnToolsOptions) {
+    this.#options = options;
+    const { news } = options.service;
+    news.on("progress", (event) => this.#hear(event, "progress"));
+    news.on("preview", (event) => this.#hear(event, "preview"));
+    news.on("result", (event) => {
+      this.#recordUsage(event);
+      this.#hear(event, "result");
+    });
+  }
+
+  readonly begin: TurnTools["begin"] = async (chat, turn) => {
+    const { service, servers, file } = this.#options;
+    const searchOwner = randomUUID();
+    const equipped: EquippedTurn = { chat, turn, searchOwner, results: new TurnResults(turn) };
+    this.#turns.set(keyOf(chat.id, turn.id), equipped);
+    if (service.tools().length === 0) return { searchOwner };
+    const [name, formerName] = ownToolServers as [string, string];
+    if (name in servers() || formerName in servers()) {
+      throw new Error(
+        `The MCP name ${name} is reserved for built-in tools. Rename that existing registration before using these tools; its configuration was preserved.`,
+      );
+    }
+    const lease = await service.beginTurn({
+      chatId: chat.id,
+      turnId: turn.id,
+      model: turn.model ?? chat.model,
+      effort: turn.effort ?? chat.effort,
+      validateReference: (path) => file(chat.id, path),
+    });
+    equipped.lease = lease;
+    return { searchOwner, server: { name, ...lease.mcp } };
+  };
+
+  readonly complete = (chat: ChatRecord, turn: TurnRecord, item: TurnItem): void => {
+    const equipped = this.#turns.get(keyOf(chat.id, turn.id));
+    this.#searches.complete(item);
+    if (!equipped || equipped.results.isEmpty) return;
+    this.#tell(
+      equipped,
+      equipped.results.bind().filter((changed) => changed !== item),
+    );
+  };
+
+  readonly end = async (chatId: string, turnId: string): Promise<void> => {
+    const equipped = this.#turns.get(keyOf(chatId, turnId));
+    this.#turns.delete(keyOf(chatId, turnId));
+    await equipped?.lease?.end();
+  };
+
+  /** For the Codex tools, which call the program through their own line. */
+  readonly forCodex: CodexTools = {
+    offered: () => toolTransportCatalog(this.#options.service.tools()),
+    call: (call) => {
+      const equipped = this.#turns.get(keyOf(call.chatId, call.turnId));
+      if (!equipped) throw new Error("The turn has ended.");
+      return answerDynamicCall(equipped, call, this.#options.mayCall);
+    },
+  };
+
+  /** A gateway tells of a search in a chat on the core Codex tool, of which it knows nothing but the search. */
+  readonly hearCoreSearch = (entry: WebSearchEntry): void => {
+    if (!entry.id) return;
+    for (const equipped of this.#turns.values()) {
+      const { chat, turn } = equipped;
+      const item = turn.items.find(({ id, type }) => type === "webSearch" && id === entry.id);
+      if (!item || codexLineOf(chat) !== "zundra") continue;
+      applyWebSearchItem(item, entry);
+      this.#tell(equipped, [item]);
+      return;
+    }
+    this.#searches.add(entry);
+  };
+
+  readonly hearClaudeSearch = (owner: string, entry: WebSearchEntry): void => {
+    const equipped = [...this.#turns.values()].find(({ searchOwner }) => searchOwner === owner);
+    if (!equipped || !entry.id) return;
+    const item = searchItemIn(equipped.turn, entry.id);
+    applyWebSearchItem(item, entry);
+    this.#tell(equipped, [item]);
+  };
+
+  /** Ends what Google is paid for with a key that is no longer used. */
+  async stopInference(): Promise<void> {
+    this.#searches.clear();
+    await this.#options.service.abortGoogleRequests();
+  }
+
+  async stop(): Promise<void> {
+    this.#searches.clear();
+    await this.#options.service.stop();
+  }
+
+  #hear(event: ToolEvent, phase: ResultPhase): void {
+    const equipped = this.#turns.get(keyOf(event.chatId, event.turnId));
+    if (!equipped) return;
+    const { chatId, turnId: _turnId, ...told } = event;
+    const made = phase === "result" ? generatedImage(event) : undefined;
+    if (made) equipped.turn.items.push(made);
+    const changed = equipped.results.record(event, phase);
+    this.#tell(equipped, made ? [...changed, made] : changed, phase === "result");
+    const task = phase === "result" ? newTaskOf(told) : undefined;
+    if (task) this.#options.emit({ type: "schedule-created", chatId, taskId: task });
+  }
+
+  #tell({ chat, turn }: EquippedTurn, items: readonly TurnItem[], isSaved = false): void {
+    for (const item of items) {
+      this.#options.reports.turnChanged(chat, turn, itemNews(turn, item), { isSaved });
+    }
+  }
+
+  #recordUsage(event: ToolEvent): void {
+    const { usage, emit } = this.#options;
+    const equipped = this.#turns.get(keyOf(event.chatId, event.turnId));
+    const spent = equipped && usageOfResult(event, equipped.turn.agent ?? "zundra");
+    if (!spent) return;
+    usage.record(spent).then(
+      () => emit({ type: "usage-updated" }),
+      () => emit({ type: "usage-problem" }),
+    );
+  }
+}
+
+const keyOf = (chatId: string, turnId: string) => `${chatId}:${turnId}`;
+
+/** A picture that was made is an item of its own, beside the call that made it. */
+function generatedImage(event: ToolEvent): TurnItem | undefined {
+  const { tool, path, mimeType, source, billing, imageModel, imageModelName } = event;
+  const isImage =
+    tool === "generate_image" ||
+    tool === "edit_image" ||
+    (tool === "render_chart" && textOf(mimeType).startsWith("image/"));
+  if (!isImage || typeof path !== "string" || !path) return undefined;
+  return {
+    id: `media-${randomUUID()}`,
+    type: "generatedImage",
+    path,
+    source: textOf(source),
+    billing: textOf(billing),
+    status: "completed",
+    ...(typeof imageModel === "string" && { imageModel }),
+    ...(typeof imageModelName === "string" && { imageModelName }),
+  };
+}
+
+function newTaskOf({ tool, action, task, error }: Partial<ToolEvent>): string | undefined {
+  const isNew = tool === "schedule_task" && action === "create" && error === undefined;
+  if (!isNew || !isRecord(task) || task.alreadyScheduled) return undefined;
+  return textOf(task.id) || undefined;
+}

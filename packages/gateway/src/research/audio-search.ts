@@ -1,0 +1,69 @@
+import type { Trouble } from "./ask.ts";
+import type { GoogleClient } from "./google-client.ts";
+import type { MediaDetails } from "./media-details.ts";
+import { directTrouble, findMedia } from "./media-search.ts";
+import type { Research } from "./research.ts";
+
+export interface AudioSearchOptions {
+  /** "auto", "music" or "podcast". */
+  kind: string;
+  platform: string;
+  count: number;
+  title: string;
+  creator: string;
+  onPreview: (tracks: MediaDetails[]) => void;
+}
+
+export interface AudioSearchAnswer extends Trouble {
+  text: string;
+  tracks: MediaDetails[];
+  usedGoogleApi: boolean;
+  searchSuggestions?: string;
+}
+
+const names: Readonly<Record<string, string>> = {
+  music: "music (songs, albums)",
+  podcast: "podcast episodes or shows",
+};
+
+/** Finds music and podcasts. */
+export async function runGeminiAudioSearch(
+  research: Research,
+  query: string,
+  client: GoogleClient | undefined,
+  model: string,
+  signal: AbortSignal,
+  { kind, platform, count, title, creator, onPreview }: AudioSearchOptions,
+): Promise<AudioSearchAnswer> {
+  const kinds = ["audio"];
+  const trouble = directTrouble(query, kinds, "audio");
+  if (trouble) return { text: "", tracks: [], usedGoogleApi: false, ...trouble };
+  const exact = [title && `title: ${title}`, creator && `by: ${creator}`].filter(Boolean);
+  const { found, searchSuggestions, usedGoogleApi, ...rest } = await findMedia(
+    research,
+    {
+      query: [query, ...exact].join(", "),
+      what: names[kind] ?? "music or podcasts",
+      kinds,
+      platform,
+      count,
+    },
+    client,
+    model,
+    signal,
+    onPreview,
+  );
+  const { unverified: _unverified, ...failure } = rest;
+  const tracks = found.slice(0, count);
+  const lines = tracks.map((track) => {
+    const by = track.artist ?? track.author;
+    return `- ${track.title}${by ? ` (${String(by)})` : ""}: ${track.url}`;
+  });
+  return {
+    text: lines.join("\n") || "Nothing was found that its platform vouches for.",
+    tracks,
+    usedGoogleApi,
+    ...(searchSuggestions && { searchSuggestions }),
+    ...failure,
+  };
+}

@@ -1,0 +1,194 @@
+import { lookup, type LookupAddress } from "node:dns";
+import { get as getHttp, type IncomingMessage } from "node:http";
+import { get as getHttps } from "node:https";
+import type { LookupFunction } from "node:net";
+import { Readable, type Transform } from "node:stream";
+import type { ReadableStream } from "node:stream/web";
+import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
+import { isPublicReadUrl } from "@zundra/protocol/addresses";
+import { withLimits } from "@zundra/system/limits";
+
+/** Many sites turn away readers without a name. */
+const readerName = "Mozilla/5.0 (compatible; Zundra)";
+const maximumRedirects = 5;
+const redirectStatuses = [301, 302, 303, 307, 308];
+
+/** A page couldn't be read. `status` is what its server answered, where it did. */
+export class PublicReadError extends Error {
+  override name = "PublicReadError";
+  readonly status: number | undefined;
+
+  constructor(message: string, status?: number, options?: ErrorOptions) {
+    super(message, options);
+    this.status = status;
+  }
+}
+
+export interface ReadOptions {
+  signal?: AbortSignal | undefined;
+  /** Of the answer as it is after unpacking. */
+  maximumBytes: number;
+  timeoutMs?: number;
+  accept?: string;
+  /** Gives the beginning of what is longer, in place of a failure. */
+  mayCut?: boolean;
+}
+
+export interface PublicAnswer {
+  /** Where it was found in the end. */
+  address: string;
+  /** As its server calls it. */
+  type: string;
+  bytes: Buffer;
+  isCut: boolean;
+}
+
+/** Reads what anybody may read on the web, for somebody else. */
+export interface PublicWeb {
+  read: (address: string, options: ReadOptions) => Promise<PublicAnswer>;
+}
+
+export type Connect = (
+  address: string,
+  request: { signal: AbortSignal; headers: Record<string, string> },
+) => Promise<IncomingMessage>;
+
+/**
+ * Connects to public addresses alone. A public name can lead to a private address, and to another one each time it is
+ * looked up, so the very address that is connected to counts.
+ */
+export function connectTo(isPublic: (address: string) => boolean): Connect {
+  const isAllowed = ({ address, family }: LookupAddress) =>
+    isPublic(`http://${family === 6 ? `[${address}]` : address}/`);
+
+  const lookUpPublic: LookupFunction = (host, options, callback) => {
+    lookup(host, { ...options, all: true }, (error, found) => {
+      const [first] = error ? [] : found;
+      if (!first) callback(error ?? new Error(`${host} has no address.`), "");
+      else if (!found.every(isAllowed)) callback(new Error(`${host} is not public.`), "");
+      else if (options.all) callback(null, found);
+      else callback(null, first.address, first.family);
+    });
+  };
+
+  return (address, { signal, headers }) =>
+    new Promise((resolve, reject) => {
+      if (!isPublic(address)) throw new PublicReadError("This address is not public.");
+      const get = address.startsWith("https:") ? getHttps : getHttp;
+      const named = { "user-agent": readerName, ...headers };
+      get(address, { lookup: lookUpPublic, signal, headers: named }, resolve).on("error", reject);
+    });
+}
+
+/** Where an answer leads on, if it does. */
+export function redirectTarget(status: number, location: string | null | undefined, from: string) {
+  if (!redirectStatuses.includes(status) || !location) return undefined;
+  return URL.canParse(location, from) ? new URL(location, from).href : undefined;
+}
+
+export interface PublicWebOptions {
+  isPublic?: (address: string) => boolean;
+  /**
+   * Whether a proxy lies on the way. It looks names up itself, and only the program's own `fetch` knows the way to
+   * it.
+   */
+  isProxied?: (address: string) => Promise<boolean>;
+}
+
+interface Answer {
+  status: number;
+  header: (name: string) => string;
+  body: Readable;
+}
+
+export function createPublicWeb({
+  isPublic = isPublicReadUrl,
+  isProxied = async () => false,
+}: PublicWebOptions = {}): PublicWeb {
+  const connect = connectTo(isPublic);
+
+  async function ask(address: string, accept: string, signal: AbortSignal): Promise<Answer> {
+    if (!isPublic(address)) throw new PublicReadError("This address is not public.");
+    if (await isProxied(address)) return askThroughProxy(address, accept, signal);
+    const headers = { accept, "accept-encoding": "gzip, deflate, br" };
+    const response = await connect(address, { signal, headers });
+    const header = (name: string) => String(response.headers[name] ?? "");
+    return { status: response.statusCode ?? 0, header, body: response };
+  }
+
+  async function read(address: string, options: ReadOptions): Promise<PublicAnswer> {
+    const { maximumBytes, accept = "*/*", mayCut = false, timeoutMs = 20_000 } = options;
+    return withLimits({ signal: options.signal, timeoutMs }, async (signal) => {
+      let place = address;
+      for (let redirects = 0; redirects <= maximumRedirects; redirects += 1) {
+        const answer = await ask(place, accept, signal);
+        const next = redirectTarget(answer.status, answer.header("location"), place);
+        if (next === undefined) {
+          const found = await bytesOf(answer, maximumBytes, mayCut);
+          return { address: place, type: answer.header("content-type"), ...found };
+        }
+        answer.body.destroy();
+        place = next;
+      }
+      throw new PublicReadError("This address leads on and on.");
+    });
+  }
+
+  return { read };
+}
+
+async function askThroughProxy(
+  address: string,
+  accept: string,
+  signal: AbortSignal,
+): Promise<Answer> {
+  const headers = { accept, "user-agent": readerName };
+  const response = await fetch(address, { headers, signal, redirect: "manual" });
+  return {
+    status: response.status,
+    // The answer has been unpacked on the way.
+    header: (name) => (name === "content-encoding" ? "" : (response.headers.get(name) ?? "")),
+    body: response.body ? Readable.fromWeb(response.body as ReadableStream) : Readable.from([]),
+  };
+}
+
+const unpackers: Readonly<Record<string, () => Transform>> = {
+  gzip: createGunzip,
+  "x-gzip": createGunzip,
+  deflate: createInflate,
+  br: createBrotliDecompress,
+};
+
+/** The unpacked body. A small one can unpack to any size, so it is counted as it comes. */
+async function bytesOf(
+  { status, header, body }: Answer,
+  maximumBytes: number,
+  mayCut: boolean,
+): Promise<{ bytes: Buffer; isCut: boolean }> {
+  if (status < 200 || status >= 300) {
+    body.destroy();
+    throw new PublicReadError(`The server answered ${status}.`, status);
+  }
+  const encoding = header("content-encoding").trim().toLowerCase();
+  const unpack = unpackers[encoding];
+  if (encoding && encoding !== "identity" && !unpack) {
+    body.destroy();
+    throw new PublicReadError("The answer is packed in an unknown way.");
+  }
+  const unpacked = unpack ? body.pipe(unpack()) : body;
+  body.on("error", (error) => unpacked.destroy(error));
+  const chunks: Buffer[] = [];
+  let length = 0;
+  try {
+    for await (const chunk of unpacked as AsyncIterable<Uint8Array>) {
+      chunks.push(Buffer.from(chunk.buffer, chunk.byteOffset, chunk.byteLength));
+      length += chunk.length;
+      if (length <= maximumBytes) continue;
+      if (!mayCut) throw new PublicReadError("The answer is too large.");
+      return { bytes: Buffer.concat(chunks).subarray(0, maximumBytes), isCut: true };
+    }
+  } finally {
+    body.destroy();
+  }
+  return { bytes: Buffer.concat(chunks), isCut: false };
+}

@@ -1,0 +1,267 @@
+import { textOf, textStart } from "@zundra/protocol/values";
+import { askModel, type FoundSource, type Trouble, troubleOf } from "./ask.ts";
+import { type CommunityPost, readCommunityPost } from "./community-posts.ts";
+import { isReadableDocument } from "./document-text.ts";
+import type { GoogleClient } from "./google-client.ts";
+import type { PageContent } from "./page-content.ts";
+import { passagesFor } from "./passages.ts";
+import { PublicReadError } from "./public-web.ts";
+import type { Research } from "./research.ts";
+
+/** How a page was read, or why it wasn't. */
+export type RetrievalStatus =
+  | "read"
+  | "partial"
+  | "context-only"
+  | "document-summary"
+  | "blocked"
+  | "not-found"
+  | "rate-limited"
+  | "network-error"
+  | "empty";
+
+export interface ReadPageItem extends Record<string, unknown> {
+  url: string;
+  resolvedUrl?: string;
+  title?: string;
+  retrievalStatus: RetrievalStatus | "pending";
+  /** The beginning; the agent gets the whole. */
+  content?: string;
+}
+
+export interface UrlReaderOptions {
+  /** By which way the call came; agents pay for each character. */
+  transport: "mcp" | "native";
+  mode: "auto" | "source" | "context";
+  /** Google may read what we can't. */
+  urlContextFallback: boolean;
+  onGoogleRequest: () => void;
+}
+
+export interface UrlReaderAnswer extends Trouble {
+  schemaVersion: number;
+  text: string;
+  items: ReadPageItem[];
+  sources: FoundSource[];
+  usedGoogleApi: boolean;
+}
+
+const largestPage = 12 * 1024 * 1024;
+/** Characters of one page that an agent gets. */
+const lengths = { source: 100_000, auto: 60_000, context: 24_000 };
+const excerptLength = 600;
+const mostAtOnce = 6;
+
+interface Reading {
+  item: ReadPageItem;
+  /** What the agent reads. */
+  text: string;
+}
+
+/** Reads pages themselves, which costs nothing; Google only those that let nobody else in. */
+export async function runGeminiUrlReader(
+  research: Research,
+  urls: readonly string[],
+  focus: string,
+  client: GoogleClient | Record<string, never>,
+  model: string,
+  signal: AbortSignal,
+  onPreview: (items: ReadPageItem[], sources: FoundSource[]) => void,
+  options: UrlReaderOptions,
+): Promise<UrlReaderAnswer> {
+  const readings: Reading[] = urls.map((url) => ({
+    item: { url, retrievalStatus: "pending" },
+    text: "",
+  }));
+  const trouble: Trouble = {};
+  let usedGoogleApi = false;
+  const readOne = async (url: string, index: number) => {
+    let reading = await readAddress(research, url, focus, options.mode, signal);
+    const isUnread = !isRead(reading.item.retrievalStatus);
+    if (isUnread && options.urlContextFallback && "generateContent" in client) {
+      usedGoogleApi = true;
+      options.onGoogleRequest();
+      try {
+        reading =
+          (await readThroughGoogle(url, focus, client as GoogleClient, model, signal)) ?? reading;
+      } catch (error) {
+        Object.assign(trouble, troubleOf(error, signal));
+      }
+    }
+    readings[index] = reading;
+    onPreview(
+      readings.map(({ item }) => item),
+      sourcesOf(readings),
+    );
+  };
+  const waiting = [...urls.entries()];
+  const work = async () => {
+    for (let next = waiting.shift(); next; next = waiting.shift()) await readOne(next[1], next[0]);
+  };
+  await Promise.all(Array.from({ length: Math.min(mostAtOnce, urls.length) }, work));
+  return {
+    schemaVersion: 1,
+    text: readings.map(({ text }) => text).join("\n\n---\n\n"),
+    items: readings.map(({ item }) => item),
+    sources: sourcesOf(readings),
+    usedGoogleApi,
+    ...trouble,
+  };
+}
+
+export const isRead = (status: unknown): boolean =>
+  ["read", "partial", "context-only", "document-summary"].includes(textOf(status));
+
+const sourcesOf = (readings: readonly Reading[]): FoundSource[] =>
+  readings
+    .filter(({ item }) => isRead(item.retrievalStatus))
+    .map(({ item }) => ({
+      url: item.resolvedUrl ?? item.url,
+      ...(item.title && { title: item.title }),
+    }));
+
+async function readAddress(
+  research: Research,
+  url: string,
+  focus: string,
+  mode: UrlReaderOptions["mode"],
+  signal: AbortSignal,
+): Promise<Reading> {
+  const post = readCommunityPost(research.web, url, signal);
+  try {
+    const answer = await research.web.read(url, {
+      signal,
+      maximumBytes: largestPage,
+      mayCut: true,
+      accept: "text/html,application/xhtml+xml,text/*;q=0.9,application/json;q=0.8,*/*;q=0.1",
+    });
+    const { address, type, bytes, isCut } = answer;
+    const page = /html|xml/i.test(type)
+      ? await research.readPage({ bytes, type, address }, signal)
+      : await readFile(research, bytes, type, address, signal);
+    return readingOf({ url, resolvedUrl: address }, page, await post, focus, mode, isCut);
+  } catch (error) {
+    signal.throwIfAborted();
+    const found = await post;
+    if (found) return readingOf({ url, resolvedUrl: url }, undefined, found, focus, mode, false);
+    return unread(url, statusFor(error));
+  }
+}
+
+/** A file that is no page, but can be read all the same. */
+async function readFile(
+  research: Research,
+  bytes: Uint8Array,
+  type: string,
+  address: string,
+  signal: AbortSignal,
+): Promise<Pick<PageContent, "title" | "text">> {
+  const { pathname } = new URL(address);
+  const extension = /\.\w{1,5}$/.exec(pathname)?.[0].toLowerCase() ?? "";
+  const isText = /^text\/|json|javascript|yaml|csv/i.test(type);
+  if (!isText && !isReadableDocument(extension, bytes)) return { title: "", text: "" };
+  const { text } = await research.readDocument(
+    { bytes, extension: isText ? ".txt" : extension, maximumLength: lengths.source },
+    signal,
+  );
+  return { title: pathname.split("/").at(-1) ?? "", text };
+}
+
+function readingOf(
+  place: { url: string; resolvedUrl: string },
+  page: Partial<PageContent> | undefined,
+  post: CommunityPost | undefined,
+  focus: string,
+  mode: UrlReaderOptions["mode"],
+  isCut: boolean,
+): Reading {
+  const whole = [post && textOfPost(post), page?.text || page?.description]
+    .filter(Boolean)
+    .join("\n\n");
+  if (!whole.trim()) return unread(place.url, "empty");
+  const title = post?.title || page?.title || "";
+  const text =
+    mode === "source" ? textStart(whole, lengths.source) : passagesFor(whole, focus, lengths[mode]);
+  const isPartial = isCut || text.length < whole.length;
+  const note = isPartial
+    ? "\n\n[Parts of this page are left out. mode=source gives more of it, a focus what you look for.]"
+    : "";
+  return {
+    text: `# ${title || place.resolvedUrl}\n${place.resolvedUrl}\n\n${text}${note}`,
+    item: {
+      ...place,
+      ...(title && { title }),
+      retrievalStatus: isPartial ? "partial" : "read",
+      content: textStart(page?.description || whole, excerptLength),
+      ...(post && {
+        platform: post.platform,
+        enriched: { title, metrics: post.metrics, topComments: post.topComments },
+      }),
+    },
+  };
+}
+
+function textOfPost({ platform, author, metrics, text, topComments }: CommunityPost): string {
+  const facts = Object.entries(metrics).map(([name, value]) => `${name}: ${String(value)}`);
+  const comments = topComments.map(
+    (comment) => `- ${comment.author}: ${comment.content.replaceAll("\n", "\n  ")}`,
+  );
+  return [
+    [platform, author && `by ${author}`, ...facts].filter(Boolean).join(" · "),
+    text,
+    comments.length > 0 && `Comments:\n${comments.join("\n")}`,
+  ]
+    .filter(Boolean)
+    .join("\n\n");
+}
+
+const words: Readonly<Partial<Record<RetrievalStatus, string>>> = {
+  blocked: "The site doesn't let programs read this page.",
+  "not-found": "There is no such page.",
+  "rate-limited": "The site wants to be asked less often.",
+  "network-error": "The page could not be reached.",
+  empty: "Nothing there can be read without a browser or a model.",
+};
+
+const unread = (url: string, status: RetrievalStatus): Reading => ({
+  item: { url, retrievalStatus: status },
+  text: `# ${url}\n\n${words[status] ?? ""}`,
+});
+
+function statusFor(error: unknown): RetrievalStatus {
+  const status = error instanceof PublicReadError ? error.status : undefined;
+  if (status === 404 || status === 410) return "not-found";
+  if (status === 429) return "rate-limited";
+  if (status !== undefined && status >= 400 && status < 500) return "blocked";
+  return "network-error";
+}
+
+async function readThroughGoogle(
+  url: string,
+  focus: string,
+  client: GoogleClient,
+  model: string,
+  signal: AbortSignal,
+): Promise<Reading | undefined> {
+  const question = focus || "What does this page say? Give all facts, figures and names.";
+  const answer = await askModel(
+    client,
+    model,
+    {
+      parts: [{ text: `Read the page ${url} and answer from it alone.\n\n${question}` }],
+      tools: [{ urlContext: {} }],
+    },
+    signal,
+  );
+  const isSuccess = answer.contextPages.some(({ status }) => status === "success");
+  if (!isSuccess || !answer.text.trim()) return undefined;
+  return {
+    item: {
+      url,
+      resolvedUrl: url,
+      retrievalStatus: "context-only",
+      contextEvidence: textStart(answer.text, 4_000),
+    },
+    text: `# ${url}\n\nGoogle has read this page; these are not its own words:\n\n${answer.text}`,
+  };
+}

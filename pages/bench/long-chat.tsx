@@ -1,0 +1,163 @@
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import type { TurnRecord } from "@zundra/protocol/records/turn";
+import { flushSync } from "react-dom";
+import { DesktopWorkspaceShell } from "../workspace/frame/desktop-workspace-shell.tsx";
+import { mountWorkspace } from "../workspace/start/mount-workspace.tsx";
+import type { WorkspaceApi } from "../workspace/store/workspace-api.ts";
+import { mixedAnswer } from "./mixed-answer.ts";
+import "../workspace/kit/base.css";
+import "../workspace/kit/controls.css";
+
+const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString();
+
+const rows = Array.from({ length: 5000 }, (_none, index) => ({
+  id: `chat-${index}`,
+  threadId: null,
+  title: `Chat ${index}`,
+  createdAt: minutesAgo(index * 30 + 20),
+  updatedAt: minutesAgo(index * 30),
+  archived: false,
+  pinned: false,
+  status: "idle" as const,
+  scope: "scratch" as const,
+  module: "work" as const,
+  turnCount: 500,
+  scheduledTaskCount: 0,
+  hasSavedDraft: false,
+}));
+
+const answer = mixedAnswer(10_000);
+
+/** The last one is still being answered, in the first chat. */
+function makeTurn(chatId: string, index: number): TurnRecord {
+  const isRunning = chatId === "chat-0" && index === 499;
+  const status = isRunning ? "inProgress" : "completed";
+  const content = [{ type: "text", text: `Question ${index} of ${chatId}` }];
+  return {
+    id: `${chatId} turn-${index}`,
+    status,
+    startedAt: minutesAgo(500 - index),
+    items: [
+      { id: "question", type: "userMessage", content },
+      { id: "answer", type: "agentMessage", status, text: isRunning ? "" : answer },
+    ],
+  };
+}
+
+/** A chat of 5 MB. */
+function readChat(chatId: string): ChatRecord {
+  const row = rows.find(({ id }) => id === chatId);
+  if (!row) throw new Error(`There is no ${chatId}.`);
+  const { turnCount, scheduledTaskCount: _, hasSavedDraft: _draft, ...chat } = row;
+  const turns = Array.from({ length: turnCount }, (_none, index) => makeTurn(chatId, index));
+  return { ...chat, status: chatId === "chat-0" ? "running" : "idle", turns };
+}
+
+const records = new Map(["chat-0", "chat-1", "chat-2"].map((id) => [id, readChat(id)]));
+let hear: (event: WorkbenchEvent) => void = () => undefined;
+
+const identity = {
+  status: "signed-in" as const,
+  user: { uid: "ada", displayName: "Ada", email: null, emailVerified: true, photoURL: null },
+  configured: true,
+  appearance: "system" as const,
+  appVersion: "1",
+};
+
+const api: WorkspaceApi = {
+  identity: { status: async () => identity },
+  chats: {
+    list: async () => structuredClone(rows),
+    get: async (chatId, options) => {
+      const chat = records.get(chatId) ?? readChat(chatId);
+      const turns = chat.turns.slice(-(options?.newest ?? Infinity));
+      return structuredClone({ chat: { ...chat, turns }, turnCount: 500, requests: [] });
+    },
+    onEvent: (listener) => {
+      hear = listener;
+      return () => undefined;
+    },
+  },
+};
+const store = mountWorkspace(api, { Shell: DesktopWorkspaceShell });
+
+const nextTask = () => new Promise((resolve) => void setTimeout(resolve));
+
+async function until(isDone: () => boolean | undefined): Promise<void> {
+  while (!isDone()) await nextTask();
+}
+
+const isShown = (text: string) => document.getElementById("messages")?.textContent.includes(text);
+
+/** Resolves when the chat is drawn and all of its turns are here. */
+async function openChat(chatId: string): Promise<void> {
+  await store.chats.selectChat(chatId);
+  await until(() => store.getSnapshot().chat?.turns.length === 500);
+  await until(() => isShown(`Question 499 of ${chatId}`));
+}
+
+/** The middle of what each took, in milliseconds of script. */
+async function middleTime(times: number, change: (turn: number) => void): Promise<number> {
+  const all: number[] = [];
+  for (let turn = 0; turn < times; turn += 1) {
+    const start = performance.now();
+    flushSync(() => change(turn));
+    all.push(performance.now() - start);
+    await nextTask();
+  }
+  return all.toSorted((a, b) => a - b)[times >> 1] ?? Infinity;
+}
+
+async function keyPressTime(): Promise<number> {
+  await openChat("chat-0");
+  const field = document.querySelector<HTMLTextAreaElement>(".composer textarea");
+  field?.focus();
+  const before = store.getSnapshot().draft.length;
+  const time = await middleTime(50, () => document.execCommand("insertText", false, "x"));
+  if (store.getSnapshot().draft.length !== before + 50) throw new Error("Nobody took the text.");
+  return time;
+}
+
+let streamed = "";
+
+async function streamedTime(): Promise<number> {
+  await openChat("chat-0");
+  const time = await middleTime(50, (turn) => {
+    const text = `Word ${turn} `;
+    const grown = [{ id: "answer", field: "text" as const, at: streamed.length, text }];
+    streamed += text;
+    hear({ type: "turn-changed", chatId: "chat-0", turnId: "chat-0 turn-499", grown });
+    // With another change the page doesn't wait for its next frame.
+    store.ui.setUi({});
+  });
+  const item = records.get("chat-0")?.turns.at(-1)?.items[1];
+  if (item) item.text = streamed;
+  if (!isShown("Word 49")) throw new Error("The page doesn't show the answer.");
+  return time;
+}
+
+let opened = 2;
+
+/** Until the newest turns of a chat are drawn that the page doesn't know yet. */
+async function openTime(): Promise<number> {
+  opened += 1;
+  const chatId = `chat-${opened}`;
+  records.set(chatId, readChat(chatId));
+  const start = performance.now();
+  void store.chats.selectChat(chatId);
+  await until(() => isShown(`Question 499 of ${chatId}`));
+  return performance.now() - start;
+}
+
+async function returnTime(): Promise<number> {
+  await openChat("chat-1");
+  await openChat("chat-2");
+  const start = performance.now();
+  flushSync(() => void store.chats.selectChat("chat-1"));
+  const time = performance.now() - start;
+  if (!isShown("Question 499 of chat-1")) throw new Error("The page doesn't show the chat.");
+  return time;
+}
+
+Object.assign(globalThis, { keyPressTime, streamedTime, openTime, returnTime });

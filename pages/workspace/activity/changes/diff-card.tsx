@@ -1,0 +1,85 @@
+import { pathBaseName } from "@zundra/protocol/paths";
+import type { FileChange } from "../../canvas/change-diff.ts";
+import { ArtifactOpenButton } from "../../canvas/artifact-open-button.tsx";
+import { FileIcon } from "../../kit/icons/file-icon.tsx";
+import { pathDisplayLabel } from "../../paths/path-labels.ts";
+import { useTranslation } from "../../store/language.tsx";
+import { useWorkspace } from "../../store/workspace-context.tsx";
+import type { WorkspaceController } from "../../store/workspace-controller.ts";
+import type { ToolCallItem } from "../../tools/tool-call.ts";
+import { DiffLines, DiffStats } from "../../transcript/code/diff-view.tsx";
+import { ScrollGroup } from "../../transcript/scroll-group.tsx";
+import { itemDiffText, parseUnifiedDiff } from "./unified-diff.ts";
+import "./diff-card.css";
+
+/** The whole diff opens in the canvas. */
+const mostLines = 240;
+
+interface ChangeOpening {
+  store: WorkspaceController;
+  chatId: string;
+  change: FileChange;
+  item?: ToolCallItem | undefined;
+  turnId?: string | undefined;
+}
+
+/** Shows in the canvas what was changed in a file. */
+export function openChange({ store, chatId, change, item, turnId }: ChangeOpening): void {
+  if (!change.path) return;
+  void store.canvas.openCanvasFile(chatId, change.path, {
+    diff: itemDiffText(change, item),
+    history: "change",
+    viewMode: "diff",
+    title: pathBaseName(change.path),
+    ...(turnId && { turnId }),
+  });
+}
+
+interface DiffCardProps {
+  changes: readonly FileChange[];
+  cwd?: string | undefined;
+  item?: ToolCallItem | undefined;
+  chatId: string;
+}
+
+/** What was changed, file by file. */
+export function DiffCard({ changes, ...about }: DiffCardProps) {
+  return changes.map((change, index) => (
+    <FileDiff key={`${change.path}:${index}`} change={change} {...about} />
+  ));
+}
+
+function FileDiff({
+  change,
+  cwd,
+  item,
+  chatId,
+}: Omit<DiffCardProps, "changes"> & { change: FileChange }) {
+  const { t } = useTranslation();
+  const { store } = useWorkspace();
+  const path = pathDisplayLabel(change.path, cwd).display || change.path;
+  const diff = parseUnifiedDiff(itemDiffText(change, item), change.path);
+  const lines = diff.lines.filter(({ kind }) => kind !== "meta").slice(0, mostLines);
+  return (
+    <div className="diff-card">
+      <div className="diff-card-header">
+        <FileIcon filePath={path} />
+        <code className="diff-card-path" dir="ltr">
+          {path}
+        </code>
+        <DiffStats {...diff} />
+        {change.path && (
+          <ArtifactOpenButton
+            label={t("canvas.openInCanvas")}
+            onClick={() => openChange({ store, chatId, change, item })}
+          />
+        )}
+      </div>
+      {lines.length > 0 && (
+        <ScrollGroup label={path} className="diff-card-lines">
+          <DiffLines lines={lines} />
+        </ScrollGroup>
+      )}
+    </div>
+  );
+}

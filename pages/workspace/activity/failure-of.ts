@@ -1,0 +1,9 @@
+import { activityState } from "../transcript/turn-text.ts";
+import type { CardItem } from "./card-call.ts";
+
+/** What says why a call came to nothing; nothing for one that did not fail. */
+export function failureOf(item: CardItem): unknown {
+  const state = activityState(item);
+  const isWrong = state === "failed" || (state === "declined" && Boolean(item.error));
+  return isWrong ? (item.error ?? item.result ?? item.contentItems ?? "") : undefined;
+}

@@ -1,0 +1,76 @@
+import { isGroundingRedirectHost } from "@zundra/protocol/addresses";
+import { isRecord } from "@zundra/protocol/values";
+import { useTranslation } from "../../store/language.tsx";
+import { firstText } from "../../tools/tool-call.ts";
+import { sourceCollector } from "../sources/source-collector.ts";
+import { SourceChips } from "../sources/source-chips.tsx";
+import { CommunitySourceCard } from "../web/community-source-card.tsx";
+import { GoogleWorkspaceCard } from "../workspace/google-cards.tsx";
+import { isCommunitySource, recordsIn, workspaceItemOf } from "./media-result.ts";
+import type { Fields, MediaResult } from "./media-result.ts";
+
+interface RichMediaStackProps {
+  payload: MediaResult;
+  chatId: string;
+  toolItemId?: string | undefined;
+  onImageLoad?: (() => void) | undefined;
+}
+
+/** What a tool found or made, in the card that shows it best. */
+export function RichMediaStack({ payload, chatId }: RichMediaStackProps) {
+  const workspaceItem = workspaceItemOf(payload);
+  if (workspaceItem) return <GoogleWorkspaceCard payload={workspaceItem} chatId={chatId} />;
+  const items = recordsIn(payload.items);
+  if (items.length > 0) return <CommunityItems items={items} chatId={chatId} />;
+  const { enriched, embedSpec, embed } = payload;
+  const sources = recordsIn(payload.sources).filter(isCommunitySource);
+  const entries = [sources, recordsIn(enriched)].find((list) => list.length > 0);
+  const whole = isRecord(enriched) ? enriched : (embedSpec ?? embed) ? payload : undefined;
+  return (entries ?? (whole ? [whole] : [])).map((item, index) => (
+    // oxlint-disable-next-line react/no-array-index-key -- sources may lack an address
+    <CommunitySourceCard key={index} item={item} chatId={chatId} />
+  ));
+}
+
+interface CommunityItemsProps {
+  items: readonly Fields[];
+  chatId: string;
+}
+
+function CommunityItems({ items, chatId }: CommunityItemsProps) {
+  const { t } = useTranslation();
+  const { sources, addSource } = sourceCollector();
+  const cards = items.flatMap((item, index) => {
+    const enriched = isRecord(item.enriched) ? item.enriched : {};
+    const url = firstText([item.resolvedUrl, enriched.url, item.url]);
+    if (isGroundingRedirectHost(url)) {
+      addSource(firstText([item.title, enriched.title]), url);
+      return [];
+    }
+    const records = recordsIn(item.records);
+    if (records.length > 0) {
+      return [
+        <section key={index}>
+          <p className="card-note">{t("ui.16592f7749bd")}</p>
+          {records.map((record, place) => (
+            // oxlint-disable-next-line react/no-array-index-key -- records may lack an address
+            <CommunitySourceCard key={place} item={record} chatId={chatId} />
+          ))}
+        </section>,
+      ];
+    }
+    const merged = {
+      ...item,
+      ...enriched,
+      url: firstText([item.resolvedUrl, enriched.url, item.url]),
+      summary: enriched.textSnippet ?? "",
+    };
+    return [<CommunitySourceCard key={index} item={merged} chatId={chatId} />];
+  });
+  return (
+    <>
+      {cards}
+      <SourceChips sources={sources} chatId={chatId} />
+    </>
+  );
+}

@@ -1,0 +1,84 @@
+import type { Translate } from "@zundra/localization/strings";
+import { structuredContentOf } from "@zundra/protocol/tool-results";
+import { isRecord } from "@zundra/protocol/values";
+import { memo } from "react";
+import { artifactTitleForPath } from "../canvas/artifact-titles.ts";
+import { isImagePath, shortenUuidName } from "../paths/tool-paths.ts";
+import { useTranslation } from "../store/language.tsx";
+import { useWorkspace } from "../store/workspace-context.tsx";
+import { parseToolCall } from "../tools/tool-call.ts";
+import { toolKindOf } from "../tools/tool-kinds.ts";
+import { activityState } from "../transcript/turn-text.ts";
+import { ActivityItemView } from "./activity-item-view.tsx";
+import type { CardItem, CardPlace } from "./card-call.ts";
+import { failureOf } from "./failure-of.ts";
+import { ImageStepRow } from "./images/image-step-row.tsx";
+import { InlineImages } from "./images/inline-images.tsx";
+import { mediaResultOf } from "./media/media-result.ts";
+import { drawRowCard } from "./row-cards.tsx";
+import { ActivityRow } from "./row/activity-row.tsx";
+import { WorkingLine } from "./row/working-line.tsx";
+import { describeToolActivity } from "./tool-activity.ts";
+import { toolFailureText } from "./tool-failures.ts";
+import { toolResultView } from "./tool-result-view.ts";
+import { toolTarget } from "./tool-target.ts";
+
+export interface ToolRowProps extends CardPlace {
+  item: CardItem;
+}
+
+/** The row of any tool that an agent used, with the card that it opens to. */
+export const ToolRow = memo(function ToolRow(props: ToolRowProps) {
+  return drawRowCard(props) ?? <PlainRow {...props} />;
+});
+
+/** Tools that a call found. Long answers of others aren't read while their row is closed. */
+function listedTools(item: CardItem, t: Translate) {
+  const isList =
+    toolKindOf(parseToolCall(item).rawName) === "discover" ||
+    Array.isArray(structuredContentOf(item.result)?.tools);
+  return isList ? toolResultView(item.result ?? item.contentItems, t).tools : undefined;
+}
+
+function PlainRow(props: ToolRowProps) {
+  const { item, chatId, cwd } = props;
+  const { t } = useTranslation();
+  const { store } = useWorkspace();
+  const activity = describeToolActivity(item, t, cwd);
+  if (activity.image) return <ImageStepRow {...props} activity={activity} image={activity.image} />;
+
+  const { rawName, args } = parseToolCall(item);
+  const state = activityState(item);
+  const failure = failureOf(item);
+  const target = toolTarget(args, toolKindOf(rawName));
+  const { chat } = store.getSnapshot();
+  const given = target && chat?.id === chatId ? artifactTitleForPath(chat, target) : undefined;
+  const title = given && isImagePath(target) ? shortenUuidName(given) : given;
+  const tools = failure === undefined ? listedTools(item, t) : undefined;
+  const subtitle = title ?? (activity.subtitle || tools?.map((tool) => tool.title).join(", "));
+  const isPartial = state === "done" && mediaResultOf(item)?.partialFailure === true;
+  return (
+    <ActivityRow
+      id={item.id}
+      icon={activity.icon}
+      title={activity.title}
+      subtitle={subtitle}
+      isCode={target !== "" && title === undefined && !activity.subtitle.includes(" · ")}
+      meta={tools ? t("tools.mcpTools", { count: tools.length }) : activity.badge}
+      status={isPartial ? "partial" : state}
+      className={tools && "activity-tools"}
+    >
+      {failure !== undefined ? (
+        <p className="activity-alert" role="alert">
+          {toolFailureText(failure, t, rawName)}
+        </p>
+      ) : (
+        <>
+          {state === "running" && <WorkingLine item={item} />}
+          {(state !== "running" || isRecord(item.mediaResult)) && <ActivityItemView {...props} />}
+        </>
+      )}
+      <InlineImages {...props} />
+    </ActivityRow>
+  );
+}

@@ -1,0 +1,78 @@
+import { isGroundingRedirectHost } from "@zundra/protocol/addresses";
+import { WebLinkGlyph } from "../../canvas/artifact-open-button.tsx";
+import { FileIcon } from "../../kit/icons/file-icon.tsx";
+import { sourceHostName, unnamedSource } from "../../kit/sources/source-labels.ts";
+import { useWorkspace } from "../../store/workspace-context.tsx";
+import { firstText } from "../../tools/tool-call.ts";
+import type { CardCall } from "../card-call.ts";
+import { recordsIn } from "../media/media-result.ts";
+import type { MediaResult } from "../media/media-result.ts";
+import { DetailRow, PathText } from "../parts/detail-row.tsx";
+
+/** The page on which the agent worked. */
+export function browserPageCard(call: CardCall) {
+  const { name, media } = call;
+  return name.startsWith("browser_") && media ? (
+    <BrowserPageCard call={call} media={media} />
+  ) : undefined;
+}
+
+function BrowserPageCard({ call, media }: { call: CardCall; media: MediaResult }) {
+  const { store } = useWorkspace();
+  const { t, place } = call;
+  const { chatId, turnId } = place;
+  const url = firstText([media.url]);
+  const host = url && sourceHostName(url);
+  const title = firstText([media.title]) || (host !== unnamedSource && host) || url;
+  const tabId = firstText([media.tabId]);
+  const open = () =>
+    store.canvas.openCanvas(
+      {
+        id: `browser-use:${tabId}`,
+        kind: "web",
+        browserTabId: tabId,
+        title,
+        url,
+        chatId,
+        ...(turnId && { turnId }),
+      },
+      "preview",
+    );
+  const downloads = recordsIn(media.downloads);
+  if (!url && downloads.length === 0) return null;
+  return (
+    <div className="detail-card">
+      {url && (
+        <DetailRow
+          icon={<WebLinkGlyph />}
+          note={host && host.toLowerCase() !== title.toLowerCase() && host}
+          label={`${title} · ${t("canvas.openInCanvas")}`}
+          tooltip={isGroundingRedirectHost(url) ? undefined : url}
+          onOpen={open}
+        >
+          <bdi>{title}</bdi>
+        </DetailRow>
+      )}
+      {downloads.map(({ workspacePath, fileName }, index) => {
+        const path = firstText([workspacePath]);
+        const name = firstText([fileName]) || path;
+        const openFile = () =>
+          void store.canvas.openCanvasFile(chatId, path, {
+            title: name,
+            ...(turnId && { turnId }),
+          });
+        return (
+          <DetailRow
+            // oxlint-disable-next-line react/no-array-index-key -- a file may be fetched twice
+            key={index}
+            icon={<FileIcon filePath={name} />}
+            tooltip={path}
+            onOpen={path ? openFile : undefined}
+          >
+            <PathText>{name}</PathText>
+          </DetailRow>
+        );
+      })}
+    </div>
+  );
+}

@@ -1,0 +1,107 @@
+import type { AttachmentItem } from "@zundra/protocol/records/attachment";
+import { useEffect, useMemo, useState } from "react";
+import type { DragEvent } from "react";
+import { useWorkspace } from "../../store/workspace-context.tsx";
+import type { WorkspaceController } from "../../store/workspace-controller.ts";
+import { filesOf, holdsImage, isRealText, pathOf, readFiles } from "./dropped-files.ts";
+import { replaceText } from "../field-text.ts";
+
+const fields = "input, textarea, [contenteditable]:not([contenteditable=false])";
+
+const promptField = () => document.querySelector<HTMLTextAreaElement>("textarea#prompt");
+
+/** Turns what is dropped and pasted into attachments. */
+function attaching(store: WorkspaceController) {
+  const { chats } = store.api ?? {};
+  const { attachFiles } = store.composer;
+
+  /** Without files of its own a picture is taken from the clipboard, or from where the page shows it. */
+  const attach = async (files: readonly File[], html: string, hasMore: boolean) => {
+    try {
+      const items: AttachmentItem[] = await readFiles(files, chats);
+      const fromClipboard = { fromClipboard: true, ...(html && { html }) };
+      if (items.length > 0) await attachFiles(items);
+      else if (hasMore) await attachFiles([fromClipboard]);
+    } catch (error) {
+      store.notices.notifyError(error);
+    }
+  };
+
+  /** Whether there was something to attach; plain text is left to the text field. */
+  const paste = (transfer: DataTransfer, event: Event): boolean => {
+    const files = filesOf(transfer);
+    const html = transfer.getData("text/html");
+    const text = transfer.getData("text/plain").trim();
+    const isNames = files.length > 0 && text === files.map(({ name }) => name).join("\n");
+    const isOnlyFiles = !isRealText(text) || isNames;
+    const hasImage =
+      (!isRealText(text) && holdsImage(html)) ||
+      (isOnlyFiles && chats?.hasClipboardImage?.() === true);
+    const mayHaveImage = text === "" && !chats?.hasClipboardImage;
+    if (files.length === 0 && !hasImage && !mayHaveImage) return false;
+    if (isOnlyFiles || files.some((file) => pathOf(file, chats))) event.preventDefault();
+    void attach(files, html, hasImage || text === "");
+    return true;
+  };
+
+  const drop = (transfer: DataTransfer, event: { preventDefault: () => void }): void => {
+    const files = filesOf(transfer);
+    const html = transfer.getData("text/html");
+    if (files.length === 0 && !holdsImage(html)) return;
+    event.preventDefault();
+    void attach(files, html, holdsImage(html));
+  };
+
+  /** Pasted while no field has the focus: it is meant for the message. */
+  const pasteAnywhere = (event: ClipboardEvent): void => {
+    const { clipboardData: transfer, target, defaultPrevented } = event;
+    const isElsewhere = target instanceof Element && target.closest(fields);
+    if (!transfer || defaultPrevented || isElsewhere || store.getSnapshot().settingsOpen) return;
+    const prompt = promptField();
+    // A modal dialog has the page for itself.
+    if (!prompt || document.querySelector("[aria-modal=true]") || paste(transfer, event)) return;
+    const text = transfer.getData("text/plain");
+    if (!text) return;
+    event.preventDefault();
+    replaceText(prompt, text, [prompt.value.length, prompt.value.length]);
+  };
+
+  return { paste, drop, pasteAnywhere };
+}
+
+const isWelcome = ({ types }: DataTransfer) =>
+  types.includes("Files") || types.includes("text/html");
+
+/** The handlers of the composer's frame and of its text field. */
+export function useAttaching() {
+  const { store } = useWorkspace();
+  const [isOver, setOver] = useState(false);
+  const { paste, drop, pasteAnywhere } = useMemo(() => attaching(store), [store]);
+
+  useEffect(() => {
+    document.addEventListener("paste", pasteAnywhere);
+    const unsubscribe = store.api?.app?.onClipboardPaste?.(
+      () => void store.composer.attachFiles([{ fromClipboard: true }]),
+    );
+    return () => {
+      document.removeEventListener("paste", pasteAnywhere);
+      unsubscribe?.();
+    };
+  }, [store, pasteAnywhere]);
+
+  const onDragOver = (event: DragEvent) => {
+    if (!isWelcome(event.dataTransfer)) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = "copy";
+    setOver(true);
+  };
+  const onDragLeave = ({ currentTarget, relatedTarget }: DragEvent) => {
+    if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setOver(false);
+  };
+  const onDrop = (event: DragEvent) => {
+    setOver(false);
+    drop(event.dataTransfer, event);
+  };
+  const dragging = { onDragEnter: onDragOver, onDragOver, onDragLeave, onDrop };
+  return { isOver, dragging, paste };
+}

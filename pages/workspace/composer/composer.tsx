@@ -1,0 +1,27 @@
+import { ChatDetailsPanel } from "../conversation/chat-details-panel.tsx";
+import { InlineRequests } from "../requests/inline-requests.tsx";
+import { CodeSearchPanel } from "./code-search-panel.tsx";
+import { ComposerBox } from "./composer-box.tsx";
+import { ComposerStatus } from "./composer-status.tsx";
+import { DraftNotice } from "./draft-notice.tsx";
+import { GoalBar } from "./goal-bar.tsx";
+import { AgentTasksPanel } from "./tasks/agent-tasks-panel.tsx";
+import "./composer.css";
+
+/** Where the user writes, with everything that docks to it. */
+export function Composer() {
+  return (
+    <footer className="composer">
+      <div className="composer-stack">
+        <ChatDetailsPanel />
+        <CodeSearchPanel />
+        <GoalBar />
+        <AgentTasksPanel />
+        <InlineRequests />
+        <DraftNotice />
+      </div>
+      <ComposerBox />
+      <ComposerStatus />
+    </footer>
+  );
+}

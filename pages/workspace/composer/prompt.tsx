@@ -1,0 +1,105 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import type { ClipboardEventHandler, KeyboardEvent } from "react";
+import { dominantReadingScript } from "../kit/reading/reading-script.ts";
+import { MentionBackdrop } from "../mentions/mention-backdrop.tsx";
+import type { ComposerSession } from "../store/composer/composer-session.ts";
+import { useTranslation } from "../store/language.tsx";
+import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
+import { MentionList } from "./mention-list.tsx";
+import { SlashSuggestions } from "./slash-suggestions.tsx";
+import type { SuggestionKeys } from "./suggestion-keys.ts";
+import { useComposerState } from "./use-composer-state.ts";
+import { useDraftField } from "./use-draft-field.ts";
+import { useProposals } from "./use-proposals.ts";
+import { useSend } from "./use-send.ts";
+
+/** No more of a text decides its writing system. */
+const sampleLength = 4096;
+
+interface PromptProps {
+  onPaste: ClipboardEventHandler<HTMLTextAreaElement>;
+}
+
+function Prompt({ onPaste }: PromptProps) {
+  const { t } = useTranslation();
+  const { placeholder, takesEnter } = useComposerState();
+  const attachments = useWorkspaceValue((snapshot) => snapshot.attachments);
+  const send = useSend();
+  const text = useDraftField();
+  const { field, draft } = text;
+  const { slash, mention, ...proposals } = useProposals(text);
+  const keys = useRef<SuggestionKeys>(null);
+  const backdrop = useRef<HTMLDivElement>(null);
+  const [activeOption, setActiveOption] = useState<string>();
+  const sample = draft.slice(0, sampleLength);
+  const reading = useMemo(() => dominantReadingScript(sample), [sample]);
+  const isOpen = slash !== undefined || mention !== undefined;
+
+  useEffect(() => {
+    // Whatever is modal has the focus for a reason.
+    if (document.activeElement?.closest("[aria-modal=true]")) return;
+    field.current?.focus({ preventScroll: true });
+  }, [field]);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, shiftKey, nativeEvent } = event;
+    // The keys of an input method are its own, also the last one, which some browsers send too late.
+    if (nativeEvent.isComposing || nativeEvent.keyCode === 229) return;
+    if (keys.current?.onKeyDown(event) || text.onHistoryKey(event)) return;
+    if (key !== "Enter" || shiftKey) return;
+    event.preventDefault();
+    if (takesEnter) send();
+  };
+
+  const shared = { keys, onActive: setActiveOption, onDismiss: proposals.dismiss };
+  return (
+    <>
+      {slash && <SlashSuggestions {...shared} commands={slash} onPick={proposals.pickCommand} />}
+      {mention && (
+        <MentionList
+          key={mention.start}
+          {...shared}
+          query={mention.query}
+          onPick={proposals.pickMention}
+        />
+      )}
+      <div className="prompt-wrap">
+        <MentionBackdrop draft={draft} attachments={attachments} backdropRef={backdrop} />
+        <textarea
+          ref={field}
+          id="prompt"
+          rows={1}
+          defaultValue={text.first}
+          {...reading}
+          aria-label={t("composer.label")}
+          aria-autocomplete="list"
+          aria-controls={isOpen ? "composer-context-options" : undefined}
+          aria-activedescendant={isOpen ? activeOption : undefined}
+          placeholder={t(placeholder)}
+          onInput={text.onInput}
+          onSelect={text.onSelect}
+          onScroll={({ currentTarget }) => {
+            if (backdrop.current) backdrop.current.scrollTop = currentTarget.scrollTop;
+          }}
+          onKeyDown={onKeyDown}
+          onPaste={onPaste}
+        />
+      </div>
+    </>
+  );
+}
+
+const numbers = new WeakMap<ComposerSession, number>();
+let last = 0;
+
+function numberOf(session: ComposerSession): number {
+  const number = numbers.get(session) ?? (last += 1);
+  numbers.set(session, number);
+  return number;
+}
+
+/** Where the user writes. Each composer has a field of its own, so that none takes back another's text. */
+export function PromptField(props: PromptProps) {
+  const { store } = useWorkspace();
+  return <Prompt key={useWorkspaceValue(() => numberOf(store.composer.session))} {...props} />;
+}

@@ -1,0 +1,66 @@
+import { friendlyErrorText } from "../../chat-view/error-feedback.ts";
+import { ActivityRow } from "../../activity/row/activity-row.tsx";
+import { useTranslation } from "../../store/language.tsx";
+import { Markdown } from "../../transcript/markdown/markdown.tsx";
+import { activityState } from "../../transcript/turn-text.ts";
+import { useChatFacts } from "../chat-facts.ts";
+import { durationParts } from "../turn/turn-time.ts";
+import { useTurnFacts } from "../turn/turn-facts.ts";
+import type { ShownItem } from "../turn/turn-items.ts";
+import {
+  helperName,
+  helperPrompt,
+  isHelperRunning,
+  subagentSummary,
+  waitingMessages,
+} from "./helper-facts.ts";
+import { TurnItemView } from "./turn-item-view.tsx";
+import { useSecond } from "./use-second.ts";
+
+/** An agent that works for another one: what it does now, and when it is open all that it did. */
+export function HelperItem({ item }: { item: ShownItem }) {
+  const { t } = useTranslation();
+  const { isRunning } = useTurnFacts();
+  const isLive = isRunning && isHelperRunning(item);
+  const now = useSecond(isLive);
+  const { name, role } = helperName(item, t);
+  const steps = (item.items ?? []).filter(({ type }) => type !== "reasoning").length;
+  const end = isLive ? undefined : (item.completedAt ?? "");
+  const facts = [
+    steps > 0 && (steps === 1 ? t("subagent.oneStep") : t("subagent.steps", { count: steps })),
+    durationParts(item.startedAt, end, now),
+  ];
+  return (
+    <ActivityRow
+      id={item.id}
+      icon="bot"
+      title={role ? `${name} · ${role}` : name}
+      subtitle={subagentSummary(item, t)}
+      meta={facts.filter(Boolean).join(" · ")}
+      status={activityState(item)}
+      className="activity-delegate"
+    >
+      <HelperDetail item={item} />
+    </ActivityRow>
+  );
+}
+
+function HelperDetail({ item }: { item: ShownItem }) {
+  const { t } = useTranslation();
+  const { id: chatId } = useChatFacts();
+  const items = item.items ?? [];
+  const prompt = items.some(({ type }) => type === "agentMessage") ? "" : helperPrompt(item);
+  const waiting = waitingMessages(item);
+  return (
+    <div className="inner-log">
+      {prompt && <Markdown text={prompt} chatId={chatId} linksOnly friendlyTools />}
+      {items.map((step, index) => (
+        <TurnItemView key={step.id} item={step} hasLaterStep={index < items.length - 1} inLog />
+      ))}
+      {Boolean(item.error) && <p className="activity-alert">{friendlyErrorText(item.error, t)}</p>}
+      {waiting > 0 && (
+        <p className="activity-note">{t("agentTasks.queuedMessages", { count: waiting })}</p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,128 @@
+import { useId, useState } from "react";
+import { Icon } from "../../kit/icons/icon.tsx";
+import { IconButton } from "../../kit/icon-button.tsx";
+import { dominantReadingScript } from "../../kit/reading/reading-script.ts";
+import { renderDraftWithMentions } from "../../mentions/mention-text.tsx";
+import { splitMentionAttachments } from "../../mentions/mention-tokens.ts";
+import { useTranslation } from "../../store/language.tsx";
+import { useWorkspace } from "../../store/workspace-context.tsx";
+import { CopyButton } from "../../transcript/copy-button.tsx";
+import { useChatFacts } from "../chat-facts.ts";
+import { MessageTime } from "../turn/message-time.tsx";
+import { messageTextOf } from "../turn/turn-items.ts";
+import type { ShownItem } from "../turn/turn-items.ts";
+import { MessageAttachments } from "./message-attachments.tsx";
+import type { MessageEditing } from "./message-editing.ts";
+import { attachmentTooltip, canOpenAttachment, openMessageAttachment } from "./open-attachment.ts";
+import { UserMessageEditor } from "./user-message-editor.tsx";
+
+export interface UserMessageProps {
+  item: ShownItem;
+  turnId: string;
+  /** Its place among the messages of the turn. */
+  index: number;
+  sentAt: string | undefined;
+  /** How many files its turn and those after it changed. */
+  changedFiles: number;
+  editing: MessageEditing;
+  isEdited: boolean;
+}
+
+/** What the user said. */
+export function UserMessage(props: UserMessageProps) {
+  const { item, isEdited, sentAt } = props;
+  const { id: chatId } = useChatFacts();
+  const text = messageTextOf(item);
+  if (isEdited) return <UserMessageEditor {...props} text={text} />;
+  const { standalone } = splitMentionAttachments(text, item.attachments);
+  return (
+    <div className="message-user">
+      <div className="message-user-body">
+        <MessageAttachments attachments={standalone} chatId={chatId} />
+        {text && <MessageText text={text} item={item} />}
+      </div>
+      <div className="message-user-footer">
+        {text && <MessageActions {...props} text={text} />}
+        <MessageTime value={sentAtOf(item) ?? sentAt} kind="sent" />
+      </div>
+    </div>
+  );
+}
+
+const sentAtOf = ({ sentAt }: ShownItem) => (typeof sentAt === "string" ? sentAt : undefined);
+
+/** A longer message shows its beginning. */
+const folded = { characters: 420, lines: 8 };
+
+const isLong = (text: string) =>
+  text.length > folded.characters || text.split("\n").length > folded.lines;
+
+function MessageText({ text, item }: { text: string; item: ShownItem }) {
+  const { t } = useTranslation();
+  const { store, snapshot } = useWorkspace();
+  const { id: chatId } = useChatFacts();
+  const [isOpen, setOpen] = useState(false);
+  const textId = useId();
+  const isFolding = isLong(text);
+  return (
+    <div className="message-user-text" data-folded={(isFolding && !isOpen) || undefined}>
+      <div id={textId} className="message-user-words" {...dominantReadingScript(text)}>
+        {renderDraftWithMentions(text, {
+          attachments: item.attachments ?? [],
+          projects: snapshot.projects,
+          canOpenAttachment,
+          onOpenAttachment: (attachment) => openMessageAttachment(store, chatId, attachment),
+          getAttachmentTooltip: (attachment) => attachmentTooltip(attachment, t),
+        })}
+      </div>
+      {isFolding && (
+        <button
+          type="button"
+          className="message-fold"
+          aria-expanded={isOpen}
+          aria-controls={textId}
+          onClick={() => setOpen(!isOpen)}
+        >
+          {t(isOpen ? "turn.showLess" : "turn.showMore")}
+          <Icon name="chevronDown" className="fold" />
+        </button>
+      )}
+    </div>
+  );
+}
+
+function MessageActions({
+  text,
+  turnId,
+  index,
+  changedFiles,
+  editing,
+}: UserMessageProps & { text: string }) {
+  const { t } = useTranslation();
+  const { store } = useWorkspace();
+  const { isBusy } = useChatFacts();
+  const hasFiles = changedFiles > 0;
+  return (
+    <div className="message-user-actions">
+      <CopyButton text={text} labelKey="turn.copyPrompt" />
+      <IconButton
+        icon="replyArrow"
+        className={hasFiles ? "has-files" : ""}
+        label={t(hasFiles ? "turn.restoreCheckpoint" : "turn.restoreConversation")}
+        data-tooltip={
+          hasFiles
+            ? t("turn.restoreCheckpointFiles", { count: changedFiles })
+            : t("turn.restoreConversation")
+        }
+        disabled={isBusy}
+        onClick={() => void store.turns.restoreTurn(turnId)}
+      />
+      <IconButton
+        icon="pencil"
+        label={t("turn.editPrompt")}
+        disabled={isBusy}
+        onClick={() => editing.start(turnId, index)}
+      />
+    </div>
+  );
+}

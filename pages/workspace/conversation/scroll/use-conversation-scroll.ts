@@ -1,0 +1,140 @@
+import type { TurnRecord } from "@zundra/protocol/records/turn";
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import type { RefObject } from "react";
+import type { TurnTarget } from "../../store/snapshot.ts";
+import { useWorkspace } from "../../store/workspace-context.tsx";
+import { ScrollFollower } from "./scroll-follower.ts";
+import { activeTurnAt, destinationIn, turnElement } from "./turn-places.ts";
+
+/** So many turns come in at a time. */
+const step = 35;
+
+export interface ConversationScroll {
+  box: RefObject<HTMLElement | null>;
+  content: RefObject<HTMLDivElement | null>;
+  /** The turn that is being read; the newest one where none is named. */
+  activeTurn: string | undefined;
+  /** Something may have got another height. */
+  followBottom: () => void;
+  setFollowing: (isFollowing: boolean) => void;
+  loadEarlier: () => void;
+  selectTurn: (turnId: string, index: number) => void;
+}
+
+/** Where the conversation is scrolled to, and what moves it. */
+export function useConversationScroll(
+  chatId: string | undefined,
+  turns: readonly TurnRecord[],
+): ConversationScroll {
+  const { store, snapshot } = useWorkspace();
+  const { visibleTurns, followBottomRequest, turnTarget } = snapshot;
+  const { canvasOpen, stageWidth, drawerWidth } = snapshot;
+  const box = useRef<HTMLElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  const follower = useRef<ScrollFollower>(undefined);
+  const lastTurn = useRef<string>(undefined);
+  const seen = useRef<{ chatId?: string | undefined; version?: number }>({});
+  /** A turn to go to as soon as it is drawn. */
+  const awaited = useRef<string>(undefined);
+  const [activeTurn, setActiveTurn] = useState<string>();
+
+  const findActive = useCallback(() => {
+    if (box.current) setActiveTurn(activeTurnAt(box.current, lastTurn.current));
+  }, []);
+
+  // Before the first effect that uses it.
+  useLayoutEffect(() => {
+    if (!box.current || !content.current) return undefined;
+    const own = new ScrollFollower(box.current, content.current, findActive);
+    follower.current = own;
+    return () => own.stop();
+  }, [findActive]);
+
+  const goTo = useCallback((turnId: string, target?: TurnTarget): boolean => {
+    const turn = box.current && turnElement(box.current, turnId);
+    if (!box.current || !turn) return false;
+    const destination = target ? destinationIn(turn, target) : turn;
+    const top =
+      box.current.scrollTop +
+      destination.getBoundingClientRect().top -
+      box.current.getBoundingClientRect().top;
+    if (!target) box.current.scrollTo({ top, behavior: scrollBehaviour() });
+    else follower.current?.moveTo(top - (target.kind || target.focus ? 16 : 0));
+    if (target?.focus) focusQuietly(destination);
+    setActiveTurn(turnId === lastTurn.current ? undefined : turnId);
+    return true;
+  }, []);
+
+  useLayoutEffect(() => {
+    const own = follower.current;
+    if (!own) return;
+    lastTurn.current = turns.at(-1)?.id;
+    if (seen.current.chatId !== chatId) {
+      seen.current.chatId = chatId;
+      awaited.current = undefined;
+      own.restart();
+    }
+    const version = followBottomRequest?.version;
+    if (followBottomRequest?.chatId === chatId && version !== seen.current.version) {
+      seen.current.version = version;
+      awaited.current = undefined;
+      own.isFollowing = true;
+    }
+    const wanted = awaited.current;
+    awaited.current = undefined;
+    if (wanted) goTo(wanted);
+    else if (!own.restorePlace()) own.pin();
+    findActive();
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each of them may move the text
+  }, [
+    chatId,
+    turns,
+    followBottomRequest,
+    visibleTurns,
+    canvasOpen,
+    stageWidth,
+    drawerWidth,
+    goTo,
+    findActive,
+  ]);
+
+  useEffect(() => {
+    if (!turnTarget || turnTarget.chatId !== chatId || !follower.current) return;
+    follower.current.isFollowing = false;
+    if (goTo(turnTarget.turnId, turnTarget)) store.chats.clearTurnTarget();
+  }, [turnTarget, chatId, visibleTurns, turns, goTo, store]);
+
+  const followBottom = useCallback(() => follower.current?.request(), []);
+  const setFollowing = useCallback((isFollowing: boolean) => {
+    if (follower.current) follower.current.isFollowing = isFollowing;
+  }, []);
+  const loadEarlier = useCallback(() => {
+    follower.current?.holdPlace();
+    store.ui.setUi({ visibleTurns: store.getSnapshot().visibleTurns + step });
+  }, [store]);
+  const selectTurn = useCallback(
+    (turnId: string, index: number) => {
+      const { chat, visibleTurns: drawn } = store.getSnapshot();
+      const count = chat?.turns.length ?? 0;
+      setFollowing(index === count - 1);
+      if (count - index <= drawn) {
+        goTo(turnId);
+        return;
+      }
+      awaited.current = turnId;
+      store.ui.setUi({ visibleTurns: Math.max(count - index, drawn + step) });
+    },
+    [store, goTo, setFollowing],
+  );
+  return { box, content, activeTurn, followBottom, setFollowing, loadEarlier, selectTurn };
+}
+
+const scrollBehaviour = (): ScrollBehavior =>
+  matchMedia("(prefers-reduced-motion: reduce)").matches ? "instant" : "smooth";
+
+/** For those who hear the page; there is nothing to press, and so no ring around it. */
+function focusQuietly(element: HTMLElement): void {
+  element.dataset.turnDestination = "";
+  element.tabIndex = -1;
+  element.focus({ preventScroll: true, focusVisible: false } as FocusOptions);
+}

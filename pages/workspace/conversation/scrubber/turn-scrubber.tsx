@@ -1,0 +1,201 @@
+import type { TurnRecord } from "@zundra/protocol/records/turn";
+import { memo, useEffect, useRef, useState } from "react";
+import type { PointerEvent, RefObject } from "react";
+import { useTranslation } from "../../store/language.tsx";
+import { cardTop, tickAt } from "./rail.ts";
+import { turnDigest } from "./turn-digest.ts";
+import { TurnScrubberCard } from "./turn-scrubber-card.tsx";
+import "./turn-scrubber.css";
+
+/** In milliseconds. */
+const delays = { show: 400, hide: 120 };
+
+/** With more turns than this the ticks stand closer. */
+const dense = 22;
+
+interface TurnScrubberProps {
+  /** All turns of the chat. */
+  turns: readonly TurnRecord[];
+  cwd: string | undefined;
+  activeTurnId: string | undefined;
+  onSelectTurn: (turnId: string, index: number) => void;
+  onBookmarkTurn?: (turnId: string, bookmarked: boolean) => unknown;
+}
+
+interface ShownCard {
+  index: number;
+  top: number;
+}
+
+/** A rail with a tick for each turn: tells where one is, and leads elsewhere. */
+export function TurnScrubber({ turns, activeTurnId, onSelectTurn, ...props }: TurnScrubberProps) {
+  const { cwd, onBookmarkTurn } = props;
+  const { t } = useTranslation();
+  const rail = useRef<HTMLDivElement>(null);
+  const { card, ...events } = useRailCard(rail, turns, onSelectTurn);
+  const turn = card && turns[card.index];
+  const active = Math.max(
+    0,
+    turns.findIndex(({ id }) => id === activeTurnId),
+  );
+  return (
+    <nav
+      className="turn-scrubber"
+      aria-label={t("turn.scrubber")}
+      data-dense={turns.length > dense || undefined}
+      data-hovering={card ? true : undefined}
+      onPointerEnter={events.stay}
+      onPointerLeave={events.leave}
+      onBlur={(event) => {
+        if (!event.currentTarget.contains(event.relatedTarget)) events.leave();
+      }}
+    >
+      <div
+        ref={rail}
+        className="turn-scrubber-rail"
+        onPointerDown={events.begin}
+        onPointerMove={(event) => events.point(event.clientY)}
+        onPointerUp={events.end}
+        onPointerCancel={events.end}
+        onClick={(event) => {
+          const index = tickIndexOf(event.target);
+          const pressed = index === undefined ? undefined : turns[index];
+          if (pressed && index !== undefined) onSelectTurn(pressed.id, index);
+        }}
+        onFocus={({ target }) => {
+          if (!target.matches(":focus-visible")) return;
+          const { top, height } = target.getBoundingClientRect();
+          events.point(top + height / 2, true);
+        }}
+      >
+        {turns.map(({ id, status, bookmarked }, index) => (
+          <Tick
+            key={id}
+            index={index}
+            isCurrent={index === active}
+            distance={card && Math.min(Math.abs(card.index - index), near.length)}
+            isBookmarked={bookmarked === true}
+            hasFailed={status === "failed"}
+          />
+        ))}
+      </div>
+      {turn && (
+        <TurnScrubberCard
+          digest={turnDigest(turn, { index: card.index, cwd, t })}
+          total={turns.length}
+          top={card.top}
+          onJump={() => onSelectTurn(turn.id, card.index)}
+          onToggleBookmark={onBookmarkTurn && (() => onBookmarkTurn(turn.id, !turn.bookmarked))}
+        />
+      )}
+    </nav>
+  );
+}
+
+function tickIndexOf(target: EventTarget): number | undefined {
+  const tick = target instanceof Element ? target.closest("[data-turn-index]") : null;
+  return tick instanceof HTMLElement ? Number(tick.dataset.turnIndex) : undefined;
+}
+
+/** The card that follows the pointer along the rail. */
+function useRailCard(
+  rail: RefObject<HTMLDivElement | null>,
+  turns: readonly TurnRecord[],
+  onSelectTurn: TurnScrubberProps["onSelectTurn"],
+) {
+  const [card, setCard] = useState<ShownCard>();
+  const waiting = useRef<{ index: number; timer: ReturnType<typeof setTimeout> }>(undefined);
+  const leaving = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const isDragged = useRef(false);
+
+  const forget = () => {
+    clearTimeout(waiting.current?.timer);
+    waiting.current = undefined;
+  };
+  const stay = () => clearTimeout(leaving.current);
+  const leave = () => {
+    stay();
+    forget();
+    leaving.current = setTimeout(() => setCard(undefined), delays.hide);
+  };
+
+  useEffect(() => {
+    const onKey = ({ key }: KeyboardEvent) => {
+      if (key !== "Escape") return;
+      clearTimeout(leaving.current);
+      clearTimeout(waiting.current?.timer);
+      setCard(undefined);
+    };
+    document.addEventListener("keydown", onKey);
+    return () => {
+      document.removeEventListener("keydown", onKey);
+      clearTimeout(leaving.current);
+      clearTimeout(waiting.current?.timer);
+    };
+  }, []);
+
+  const hasCard = turns.length > 1 || turns[0]?.bookmarked === true;
+  const point = (position: number, isAtOnce = false) => {
+    if (!hasCard) return;
+    stay();
+    const ticks = rail.current ? [...rail.current.children] : [];
+    const rects = ticks.map((tick) => tick.getBoundingClientRect());
+    const [first, last] = [rects[0], rects.at(-1)];
+    const height = rail.current?.getBoundingClientRect();
+    if (!first || !last || !height) return;
+    const index = tickAt(position, { top: first.top, bottom: last.bottom }, turns.length);
+    const rect = rects[index] ?? first;
+    const middle = rect.top + rect.height / 2 - height.top;
+    const shown = { index, top: cardTop(middle, height.height) };
+    const turn = turns[index];
+    if (isDragged.current && turn) onSelectTurn(turn.id, index);
+    if (isAtOnce || isDragged.current || card) {
+      forget();
+      setCard(shown);
+    } else if (waiting.current?.index !== index) {
+      forget();
+      waiting.current = { index, timer: setTimeout(() => setCard(shown), delays.show) };
+    }
+  };
+  const begin = (event: PointerEvent<HTMLElement>) => {
+    if (event.button !== 0 || !hasCard) return;
+    isDragged.current = true;
+    event.currentTarget.setPointerCapture(event.pointerId);
+    point(event.clientY);
+  };
+  const end = () => {
+    isDragged.current = false;
+  };
+  return { card, stay, leave, point, begin, end };
+}
+
+interface TickProps {
+  index: number;
+  isCurrent: boolean;
+  /** From the one whose card shows. */
+  distance: number | undefined;
+  isBookmarked: boolean;
+  hasFailed: boolean;
+}
+
+const near = ["peak", "near-1", "near-2"];
+
+const Tick = memo(function Tick(props: TickProps) {
+  const { index, isCurrent, distance, isBookmarked, hasFailed } = props;
+  const { t } = useTranslation();
+  const classes = [
+    "turn-scrubber-tick",
+    distance === undefined ? isCurrent && "current" : near[distance],
+    isBookmarked && "bookmarked",
+    hasFailed && "failed",
+  ];
+  return (
+    <button
+      type="button"
+      className={classes.filter(Boolean).join(" ")}
+      data-turn-index={index}
+      aria-label={t("turn.jumpToTurn", { index: index + 1 })}
+      aria-current={isCurrent ? "step" : undefined}
+    />
+  );
+});

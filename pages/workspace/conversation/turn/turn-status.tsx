@@ -1,0 +1,41 @@
+import type { Translate } from "@zundra/localization/strings";
+import { isInFlightStatus } from "@zundra/protocol/item-status";
+import type { TurnRecord } from "@zundra/protocol/records/turn";
+import { Icon } from "../../kit/icons/icon.tsx";
+import { useTranslation } from "../../store/language.tsx";
+import { useChatFacts } from "../chat-facts.ts";
+
+function retryText(retry: string, t: Translate): string {
+  const [, attempt, max] = /(\d+)\s*\/\s*(\d+)/.exec(retry) ?? [];
+  if (attempt && max) return t("turn.reconnecting", { attempt, max });
+  return t(retry === "Recovering" ? "turn.recovering" : "turn.retrying");
+}
+
+/** What goes on in a turn that isn't over. */
+export function TurnStatus({ turn }: { turn: TurnRecord }) {
+  const { t } = useTranslation();
+  const { isWaiting } = useChatFacts();
+  const { retry, items } = turn;
+  if (isWaiting) {
+    return (
+      <p className="turn-status" data-state="waiting" role="status">
+        <Icon name="hand" />
+        <span>{t("turn.waiting")}</span>
+      </p>
+    );
+  }
+  const isTold = items.some(({ status, progressNote }) => progressNote && isInFlightStatus(status));
+  if (isTold && retry === undefined) return null;
+  return (
+    <p
+      className="turn-status"
+      data-state={retry === undefined ? "running" : "retrying"}
+      role="status"
+    >
+      <span className="spinner" />
+      <span className="shimmer">
+        {retry === undefined ? t("turn.working") : retryText(retry, t)}
+      </span>
+    </p>
+  );
+}
