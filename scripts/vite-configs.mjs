@@ -11,6 +11,7 @@ const from = (...parts) => join(root, ...parts);
 /** Programs that run in Node, each built into one file of `dist/main`. */
 const programs = {
   main: from("main/main.ts"),
+  "tool-bridge": from("main/workbench/tools/tool-bridge.ts"),
 };
 
 /** A module with all that it imports as the text of one classic script. */
@@ -87,12 +88,12 @@ export function mainConfig() {
   };
 }
 
-/** A page's first script sets its theme and language: nothing is painted before it has run. */
+/** A page's own scripts set its theme and language: nothing is painted before they have run. */
 const paintAfterScript = {
   name: "paint-after-script",
   transformIndexHtml: {
     order: "post",
-    handler: (html) => html.replace('<script type="module"', '$& blocking="render"'),
+    handler: (html) => html.replaceAll('<script type="module"', '$& blocking="render"'),
   },
 };
 

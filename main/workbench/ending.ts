@@ -10,6 +10,7 @@ import type { ChatStore } from "./chats/chat-store.ts";
 import type { ChatTitles } from "./chats/chat-titles.ts";
 import type { CheckpointStore } from "./checkpoints/checkpoint-store.ts";
 import type { InferenceGate } from "./inference-gate.ts";
+import type { ProgramTools } from "./tools/turn-tools.ts";
 import type { SideQuestions } from "./turns/side-questions.ts";
 import type { AgentRoom } from "./turns/turn-neighbours.ts";
 import type { Turns } from "./turns/turns.ts";
@@ -21,6 +22,7 @@ const turnEndMs = 5000;
 export interface EndingOptions {
   gate: InferenceGate;
   agents: AgentRoom;
+  tools: ProgramTools;
   turns: Turns;
   titles: ChatTitles;
   reports: ChatReports;
@@ -70,13 +72,14 @@ export class Ending {
   }
 
   async #stop(): Promise<void> {
-    const { gate, agents, turns, titles, reports, store, usage, sideQuestions } = this.#options;
+    const { gate, agents, tools, turns, titles, reports, store, usage, sideQuestions } =
+      this.#options;
     const reopen = [gate.close(), turns.close()];
     try {
       this.#holdAutomation();
       await this.#stoppingInference?.catch(() => undefined);
       await settlesWithin(turns.stopAll(isAny), turnEndMs);
-      const ends = [sideQuestions.stop(), titles.stop(), agents.stop()];
+      const ends = [sideQuestions.stop(), titles.stop(), agents.stop(), tools.stop()];
       const failures = await failuresOf(ends);
       // Whoever could not end a turn is gone by now.
       await turns.abandon(isAny);
@@ -90,12 +93,13 @@ export class Ending {
   }
 
   async #stopInference(): Promise<void> {
-    const { gate, agents, turns, titles, store, sideQuestions } = this.#options;
+    const { gate, agents, tools, turns, titles, store, sideQuestions } = this.#options;
     const reopen = gate.close();
     try {
       await settlesWithin(turns.stopAll(isPaidByKey), turnEndMs);
       await sideQuestions.stop({ isGoogle: true });
-      const failures = await failuresOf([titles.stop(), agents.stopInference()]);
+      const ends = [titles.stop(), agents.stopInference(), tools.stopInference()];
+      const failures = await failuresOf(ends);
       await turns.abandon(isPaidByKey);
       failures.push(...(await failuresOf([store.flush()])));
       throwAll(failures, "One or more Google inference runtimes failed to stop cleanly.");

@@ -6,6 +6,8 @@ import type { Extensions } from "./extensions/extensions.ts";
 import type { InferenceGate } from "./inference-gate.ts";
 import type { CoreEngine } from "./provisioning/core-engine.ts";
 import type { RuntimeDependencies } from "./provisioning/runtime-dependencies.ts";
+import type { GatewayFunctions } from "./tools/gateway-functions.ts";
+import type { ProgramTools } from "./tools/turn-tools.ts";
 import type { AgentRoom } from "./turns/turn-neighbours.ts";
 
 /** Which Google-backed features are on. */
@@ -64,6 +66,8 @@ export interface AgentSurroundings {
   extensions: Extensions;
   store: ChatStore;
   gate: InferenceGate;
+  /** The program's own tools, and who hears of the searches that gateways make. */
+  tools: ProgramTools;
   emit: (event: WorkbenchEvent) => void;
 }
 
@@ -80,6 +84,8 @@ export interface WorkbenchOptions {
   account: AccountOptions;
   engines: EngineOptions;
   ownEngine?: OwnEngineOptions;
+  /** How the program's own tools reach Google and the web, where tests have another way. */
+  toolGateway?: GatewayFunctions;
   /** Other agents than the real ones, for tests. */
   makeAgents?: (surroundings: AgentSurroundings) => AgentRoom;
   clock?: Clock;

@@ -25,6 +25,8 @@ import { InferenceGate } from "./inference-gate.ts";
 import { ProjectStore } from "./projects/project-store.ts";
 import { Projects } from "./projects/projects.ts";
 import { WorkingFolders } from "./projects/working-folders.ts";
+import { programTools } from "./tools/program-tools.ts";
+import type { ProgramTools } from "./tools/turn-tools.ts";
 import { ChatActions } from "./turns/chat-actions.ts";
 import { Requests } from "./turns/requests.ts";
 import { SideQuestions } from "./turns/side-questions.ts";
@@ -63,6 +65,7 @@ export class Workbench extends EventEmitter<{ event: [WorkbenchEvent] }> {
   readonly chats: Chats;
   readonly files: ChatFiles;
   readonly extensions: Extensions;
+  readonly tools: ProgramTools;
   readonly settings: ChatSettings;
   readonly queue: ChatQueue;
   readonly turns: Turns;
@@ -103,8 +106,18 @@ export class Workbench extends EventEmitter<{ event: [WorkbenchEvent] }> {
         store.summaries().some(({ status }) => status === "running" || status === "waiting"),
       onProblem,
     }));
+    const tools: ProgramTools = (this.tools = programTools({
+      options,
+      reports: () => reports,
+      requests: () => requests,
+      usage: () => usage,
+      peers: () => this.peers,
+      file: (chatId, path) => files.scope.file(chatId, path),
+      servers: extensions.effectiveMcpServers,
+      emit,
+    }));
     const { makeAgents = (around) => new Agents(around) } = options;
-    const agents = (this.agents = makeAgents({ extensions, options, store, gate, emit }));
+    const agents = (this.agents = makeAgents({ extensions, options, store, gate, tools, emit }));
     const usage = (this.usage = new UsageStore(root, { onProblem, ...timed }));
     const recorder = new UsageRecorder(usage);
     const checkpoints = new CheckpointStore(root, desktopPlatform.isCloudPlaceholder);
@@ -154,6 +167,7 @@ export class Workbench extends EventEmitter<{ event: [WorkbenchEvent] }> {
       account,
       takeMail: (chat) => this.peers.takeMail(chat),
       itemChanged: (live, item) => this.peers.itemChanged(live, item),
+      tools,
       files: files.attachments,
       extensions,
       artifacts: join(root, "artifacts"),
@@ -304,6 +318,7 @@ export class Workbench extends EventEmitter<{ event: [WorkbenchEvent] }> {
     this.ending = new Ending({
       gate,
       agents,
+      tools,
       turns,
       titles,
       reports,

@@ -1,6 +1,6 @@
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
-import type { TurnRecord } from "@zundra/protocol/records/turn";
+import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { flushSync } from "react-dom";
 import { DesktopWorkspaceShell } from "../workspace/frame/desktop-workspace-shell.tsx";
 import { mountWorkspace } from "../workspace/start/mount-workspace.tsx";
@@ -27,19 +27,28 @@ const rows = Array.from({ length: 5000 }, (_none, index) => ({
   hasSavedDraft: false,
 }));
 
-const answer = mixedAnswer(10_000);
+const answer = mixedAnswer(1500);
+const output = "Station 4 was heard 12 seconds ago.\n".repeat(60);
 
 /** The last one is still being answered, in the first chat. */
 function makeTurn(chatId: string, index: number): TurnRecord {
   const isRunning = chatId === "chat-0" && index === 499;
   const status = isRunning ? "inProgress" : "completed";
   const content = [{ type: "text", text: `Question ${index} of ${chatId}` }];
+  const commands = Array.from({ length: 4 }, (_none, number): TurnItem => ({
+    id: `command-${number}`,
+    type: "commandExecution",
+    status: "completed",
+    command: `python3 tools/check.py ${number}`,
+    aggregatedOutput: output,
+  }));
   return {
     id: `${chatId} turn-${index}`,
     status,
     startedAt: minutesAgo(500 - index),
     items: [
       { id: "question", type: "userMessage", content },
+      ...commands,
       { id: "answer", type: "agentMessage", status, text: isRunning ? "" : answer },
     ],
   };
@@ -131,7 +140,7 @@ async function streamedTime(): Promise<number> {
     // With another change the page doesn't wait for its next frame.
     store.ui.setUi({});
   });
-  const item = records.get("chat-0")?.turns.at(-1)?.items[1];
+  const item = records.get("chat-0")?.turns.at(-1)?.items.at(-1);
   if (item) item.text = streamed;
   if (!isShown("Word 49")) throw new Error("The page doesn't show the answer.");
   return time;

@@ -2,7 +2,7 @@ import type { ComponentType } from "react";
 import { createRoot } from "react-dom/client";
 import type { Root } from "react-dom/client";
 import ReactMarkdown from "react-markdown";
-import { Streamdown } from "streamdown";
+import { defaultRemarkPlugins, Streamdown } from "streamdown";
 import { createWorkspaceController } from "../workspace/store/workspace-controller.ts";
 import { WorkspaceProvider } from "../workspace/store/workspace-context.tsx";
 import { Markdown } from "../workspace/transcript/markdown/markdown.tsx";
@@ -25,7 +25,10 @@ const renderers = {
   streamdown: ({ text, streaming }) => (
     <Streamdown mode={streaming ? "streaming" : "static"}>{text}</Streamdown>
   ),
-  "react-markdown": ({ text }) => <ReactMarkdown>{text}</ReactMarkdown>,
+  // With tables, as the others.
+  "react-markdown": ({ text }) => (
+    <ReactMarkdown remarkPlugins={Object.values(defaultRemarkPlugins)}>{text}</ReactMarkdown>
+  ),
 } satisfies Record<string, ComponentType<AnswerProps>>;
 
 const nextFrame = () =>

@@ -4,8 +4,9 @@ import { MenuHost } from "../workspace/kit/menus/menu-host.tsx";
 import { TooltipLayer } from "../workspace/kit/tooltips/tooltip-layer.tsx";
 import { WorkspaceProvider } from "../workspace/store/workspace-context.tsx";
 import { DisclosureContext } from "../workspace/transcript/disclosure.ts";
+import { searches } from "./cards/searches.ts";
+import { store } from "./cards/store.ts";
 import { toolCalls } from "./cards/tool-calls.ts";
-import { store } from "./store.ts";
 import "../workspace/kit/base.css";
 import "../workspace/kit/controls.css";
 import "./transcript.css";
@@ -15,10 +16,12 @@ const choices = new URLSearchParams(location.search);
 document.documentElement.dataset.theme = choices.get("theme") ?? "light";
 document.documentElement.dir = choices.get("dir") ?? "ltr";
 
+const calls = { ...toolCalls, ...searches };
+
 const scope = { key: "gallery:cards", expand: () => {} };
 
 function openAll() {
-  for (const item of Object.values(toolCalls).flat()) {
+  for (const item of Object.values(calls).flat()) {
     sessionStorage.setItem(`zundra:disclosure:${scope.key}:activity:${item.id}`, "open");
   }
 }
@@ -31,7 +34,7 @@ if (root) {
       <MenuHost>
         <main className="conversation">
           <DisclosureContext value={scope}>
-            {Object.entries(toolCalls).map(([name, items]) => (
+            {Object.entries(calls).map(([name, items]) => (
               <section key={name} id={name} aria-label={name} className="steps-disclosure">
                 {items.map((item) => (
                   <ToolRow key={item.id} item={item} chatId="gallery" cwd="/home/ada" />

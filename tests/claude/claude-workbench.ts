@@ -12,6 +12,7 @@ import type {
   AgentRuntime,
   RuntimeTurnInput,
 } from "../../main/workbench/turns/runtime-contract.ts";
+import type { BenchOptions } from "../codex/codex-workbench.ts";
 import { startGeminiDouble } from "../doubles/gemini-api.ts";
 import { startMessagesDouble } from "../doubles/messages-api.ts";
 import { testWorkbench } from "../doubles/test-workbench.ts";
@@ -27,10 +28,15 @@ export interface ClaudeWorkbenchOptions {
   parts?: ClaudeParts;
   /** What each turn has besides, such as skills. */
   turns?: Partial<RuntimeTurnInput>;
+  options?: BenchOptions;
 }
 
 /** A Workbench in which the real Claude Code works, on doubles of both services that give it models. */
-export async function claudeWorkbench({ parts, turns }: ClaudeWorkbenchOptions = {}) {
+export async function claudeWorkbench({
+  parts,
+  turns,
+  options: { capabilities, ...more } = {},
+}: ClaudeWorkbenchOptions = {}) {
   const { executable } = await realClaude();
   const gemini = await startGeminiDouble();
   const maker = await startMessagesDouble();
@@ -58,6 +64,7 @@ export async function claudeWorkbench({ parts, turns }: ClaudeWorkbenchOptions =
           urlContext: false,
           imageGeneration: false,
           chartRendering: false,
+          ...capabilities,
         }),
       },
       engines: {
@@ -81,6 +88,7 @@ export async function claudeWorkbench({ parts, turns }: ClaudeWorkbenchOptions =
         }
         return new Agents(surroundings, { claude });
       },
+      ...more,
     },
     root,
   );

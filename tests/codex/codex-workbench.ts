@@ -7,6 +7,7 @@ import { onTestFinished, vi } from "vitest";
 import { Agents, type AgentParts } from "../../main/workbench/agents/agents.ts";
 import type { RuntimeDependencies } from "../../main/workbench/provisioning/runtime-dependencies.ts";
 import type { AgentRuntime } from "../../main/workbench/turns/runtime-contract.ts";
+import type { WorkbenchOptions } from "../../main/workbench/workbench-options.ts";
 import { type GeminiDouble, startGeminiDouble } from "../doubles/gemini-api.ts";
 import { type ResponsesDouble, startResponsesDouble } from "../doubles/responses-api.ts";
 import { testWorkbench } from "../doubles/test-workbench.ts";
@@ -21,10 +22,18 @@ function testFolder(name: string): string {
   return folder;
 }
 
+/** What the workbenches with real agents can have otherwise. */
+export interface BenchOptions extends Pick<WorkbenchOptions, "toolGateway"> {
+  capabilities?: Record<string, unknown>;
+}
+
 export type CodexWorkbench = Awaited<ReturnType<typeof codexWorkbench>>;
 
 /** A Workbench in which the real Codex works, on doubles of both services that give it models. */
-export async function codexWorkbench(parts: AgentParts = {}) {
+export async function codexWorkbench(
+  parts: AgentParts = {},
+  { capabilities, ...more }: BenchOptions = {},
+) {
   const { executable } = await realCodex();
   const gemini: GeminiDouble = await startGeminiDouble();
   const maker: ResponsesDouble = await startResponsesDouble();
@@ -47,6 +56,7 @@ export async function codexWorkbench(parts: AgentParts = {}) {
           urlContext: false,
           imageGeneration: false,
           chartRendering: false,
+          ...capabilities,
         }),
       },
       engines: {
@@ -56,6 +66,7 @@ export async function codexWorkbench(parts: AgentParts = {}) {
         testAddresses: { openai: maker.url },
       },
       makeAgents: (surroundings) => (agents = new Agents(surroundings, parts)),
+      ...more,
     },
     root,
   );

@@ -126,11 +126,12 @@ interface Chunk {
 
 /** The last chunk says how the answer ended, and no more. */
 function chunksOf(step: ModelStep, model: string, request: unknown): Chunk[] {
-  const { thought, text, calls = [], sources } = step;
+  const { thought, text, calls = [], sources, places, pages, media = [] } = step;
   const thoughtSignature = signatureOf(model, JSON.stringify([thought, text, calls]));
   const parts: Content["parts"] = [
     ...pieces(thought).map((piece) => ({ text: piece, thought: true })),
     ...pieces(text).map((piece) => ({ text: piece })),
+    ...media.map((inlineData) => ({ inlineData })),
     ...calls.map(({ name, args = {} }, index) => ({
       functionCall: { id: `call-${index}`, name, args },
       ...(index === 0 && { thoughtSignature }),
@@ -152,7 +153,15 @@ function chunksOf(step: ModelStep, model: string, request: unknown): Chunk[] {
     content: { role: "model", parts: calls.length > 0 ? [] : [{ text: "", thoughtSignature }] },
     finishReason: step.stopReason ?? "STOP",
     index: 0,
-    ...(sources && { groundingMetadata: grounding(sources) }),
+    ...((sources ?? places) && { groundingMetadata: grounding(sources, places) }),
+    ...(pages && {
+      urlContextMetadata: {
+        urlMetadata: pages.map(({ url, status = "SUCCESS" }) => ({
+          retrievedUrl: url,
+          urlRetrievalStatus: `URL_RETRIEVAL_STATUS_${status}`,
+        })),
+      },
+    }),
   };
   return [
     ...parts.map((part) => ({
@@ -163,9 +172,15 @@ function chunksOf(step: ModelStep, model: string, request: unknown): Chunk[] {
   ];
 }
 
-const grounding = (sources: { url: string; title: string }[]) => ({
+const grounding = (
+  sources: { url: string; title: string }[] = [],
+  places: Record<string, unknown>[] = [],
+) => ({
   webSearchQueries: ["what was asked"],
-  groundingChunks: sources.map(({ url, title }) => ({ web: { uri: url, title } })),
+  groundingChunks: [
+    ...sources.map(({ url, title }) => ({ web: { uri: url, title } })),
+    ...places.map((maps) => ({ maps })),
+  ],
   searchEntryPoint: { renderedContent: "<div></div>" },
 });
 

@@ -1,3 +1,4 @@
+import { imageModelCatalog } from "@zundra/protocol/image-models";
 import { GEMINI_AUXILIARY_MODEL, modelCatalog, resolveGeminiModel } from "@zundra/protocol/models";
 
 interface Part {
@@ -49,6 +50,7 @@ const partFields = [
   "functionResponse",
   "executableCode",
   "codeExecutionResult",
+  "videoMetadata",
 ];
 const configFields = [
   "temperature",
@@ -65,8 +67,12 @@ const configFields = [
   "frequencyPenalty",
   "seed",
   "mediaResolution",
+  "responseModalities",
+  "imageConfig",
+  "speechConfig",
 ];
 const builtInTools = ["googleSearch", "urlContext", "codeExecution", "googleMaps"];
+const speechModel = "gemini-2.5-flash-preview-tts";
 const pictureTypes =
   /^(?:image\/(?:png|jpeg|webp|heic|heif)|application\/pdf|audio\/|video\/|text\/)/;
 /** For calls that no Gemini model has made: the service then looks for no signature. */
@@ -76,7 +82,8 @@ const withoutSignature = [
 ];
 
 export function isKnownModel(model: string): boolean {
-  return model === GEMINI_AUXILIARY_MODEL || modelCatalog.some(({ id }) => id === model);
+  const known = [GEMINI_AUXILIARY_MODEL, speechModel, ...imageModelCatalog.map(({ id }) => id)];
+  return known.includes(model) || modelCatalog.some(({ id }) => id === model);
 }
 
 /** The models before the third generation sign nothing, and think within a budget. */
@@ -139,7 +146,9 @@ function refusedContent({ role, parts = [] }: Content, index: number): string | 
 function refusedPart(part: Part): string | undefined {
   const unknown = unknownField("contents.parts", part, partFields);
   if (unknown) return unknown;
-  const kinds = Object.keys(part).filter((field) => !field.startsWith("thought"));
+  const kinds = Object.keys(part).filter(
+    (field) => !field.startsWith("thought") && field !== "videoMetadata",
+  );
   if (kinds.length !== 1)
     return "* contents.parts.data: required oneof field 'data' must have one initialized field";
   const { inlineData, functionResponse } = part;

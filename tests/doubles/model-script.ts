@@ -5,6 +5,12 @@ export interface ModelStep {
   calls?: { name: string; args?: Record<string, unknown> }[];
   /** Pages that a search finds. */
   sources?: { url: string; title: string }[];
+  /** Pictures or sound that it makes, in Base64. */
+  media?: { mimeType: string; data: string }[];
+  /** Places that Google Maps vouches for. */
+  places?: Record<string, unknown>[];
+  /** Pages that it reads itself. */
+  pages?: { url: string; status?: string }[];
   /** Refuses instead, as the service does. */
   failure?: { status: number; message?: string; details?: object[] };
   /** Cuts the connection after all this, or goes on without a word until the asker leaves. */

@@ -26,6 +26,7 @@ test("the whole sidebar works with the keyboard alone", async () => {
   await press(page, "Enter");
   await expect.poll(() => page.title()).toBe("Moon - Zundra");
 
+  await chatNamed(page, "Moon").focus();
   await press(page, "Tab", "Enter");
   await page.getByRole("menuitem", { name: "Rename" }).click();
   await page.keyboard.type("New moon");

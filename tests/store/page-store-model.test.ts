@@ -93,8 +93,8 @@ class TestProgram {
 
   /** A chat that the window lists, or any. */
   #pickChat(window?: TestWindow): string | undefined {
-    const chats = window?.store.getSnapshot().chats ?? this.#chats.records.values();
-    return this.#chance.pick(Array.from(chats, ({ id }) => id));
+    const listed = window?.store.getSnapshot().chats.map(({ id }) => id);
+    return this.#chance.pick(listed ?? [...this.#chats.records.keys()]);
   }
 
   /** What the user does, in one of the windows that can be used. */

@@ -22,6 +22,7 @@ import type { ClaudeAgent } from "./claude-agent.ts";
 /** What other rooms give to the agents. What is missing isn't there yet. */
 export interface AgentParts {
   claude?: ClaudeAgent | undefined;
+  /** In place of the program's own tools. */
   tools?: CodexTools | undefined;
   extensions?: CodexExtensions | undefined;
   /** Where a worktree's repository lies. */
@@ -148,7 +149,7 @@ export class Agents implements AgentRoom {
   #makeCodex(line: CodexLine): Codex {
     const { options, emit } = this.#around;
     const { engines, root } = options;
-    const { tools, extensions, repositoryFolder } = this.#parts;
+    const { tools = this.#around.tools.forCodex, extensions, repositoryFolder } = this.#parts;
     const engine: CodexEngine = new CodexEngine({
       line,
       root,
@@ -197,7 +198,7 @@ export class Agents implements AgentRoom {
       ...options.paying.getCapabilities(),
       automaticThinking: chat?.effort === "auto" && codexLineOf(chat) === "zundra",
       artifactDirectory: join(options.root, "artifacts"),
-      onWebSearch: this.#parts.onWebSearch,
+      onWebSearch: this.#parts.onWebSearch ?? this.#around.tools.hearCoreSearch,
     };
   }
 

@@ -33,10 +33,11 @@ export class ClaudeCode implements ClaudeAgent {
   readonly #onGemini: ClaudeRuntime;
   readonly #onAccount: ClaudeRuntime;
 
-  constructor({ options, gate }: AgentSurroundings, parts: ClaudeParts = {}) {
+  constructor({ options, gate, tools }: AgentSurroundings, parts: ClaudeParts = {}) {
     const { root, engines, paying } = options;
     const { dependencies, engineEnv: network, testAddresses } = engines;
-    const { peerBoundary, instructions, local } = parts;
+    const { peerBoundary, instructions = tools.forCodex.instructions, local } = parts;
+    const { onWebSearch = tools.hearClaudeSearch } = parts;
     const installations = (this.#installations = new ClaudeInstallations({
       runtime: join(root, "runtime", "claude"),
       included: () => dependencies.bundledClaude(),
@@ -46,7 +47,7 @@ export class ClaudeCode implements ClaudeAgent {
     const capabilities = (owner?: string): GatewayCapabilities => ({
       ...paying.getCapabilities(),
       artifactDirectory: join(root, "artifacts"),
-      ...(owner !== undefined && { onWebSearch: (entry) => parts.onWebSearch?.(owner, entry) }),
+      ...(owner !== undefined && { onWebSearch: (entry) => onWebSearch(owner, entry) }),
     });
     const gateway = (this.#gateway = new ClaudeGateway({
       gate,

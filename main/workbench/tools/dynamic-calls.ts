@@ -11,7 +11,7 @@ import type { EquippedTurn, TurnToolsOptions } from "./turn-tools.ts";
 export async function answerDynamicCall(
   equipped: EquippedTurn,
   call: OwnToolCall,
-  mayCall: TurnToolsOptions["mayCall"],
+  refusalOf: TurnToolsOptions["refusal"],
 ): Promise<OwnToolResult> {
   const { lease } = equipped;
   if (call.tool === "list_tools") {
@@ -22,9 +22,8 @@ export async function answerDynamicCall(
   if (!lease) {
     return answerOf(failure("The app media tools are disabled for this turn.").content, false);
   }
-  if (!(await mayCall(equipped, tool, args))) {
-    return answerOf([text("The user declined this tool call.")], false);
-  }
+  const refusal = await refusalOf(equipped, tool, args);
+  if (refusal) return answerOf([text(refusal)], false);
   const { mail, ...result } = await lease.call(tool, args, call.callId);
   const content = contentFor(tool, result);
   return answerOf(mail ? [...content, text(mail)] : content, !result.isError);

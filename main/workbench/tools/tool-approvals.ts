@@ -14,19 +14,23 @@ export class ToolApprovals {
     this.#ask = ask;
   }
 
-  readonly mayCall = async (
+  /** Why a call may not be made; nothing where it may. */
+  readonly refusal = async (
     { chat, turn }: EquippedTurn,
     tool: string,
     args: unknown,
-  ): Promise<boolean> => {
+  ): Promise<string | undefined> => {
     const isReadOnly =
-      turn.executionMode === "plan" || turn.workflowKind === "plan" || turn.workflowKind === "review";
+      turn.executionMode === "plan" ||
+      turn.workflowKind === "plan" ||
+      turn.workflowKind === "review";
     if (isReadOnly) {
       const input = isRecord(args) ? args : {};
-      return checkClaudeReadOnlyTool(`mcp__zundra_tools__${tool}`, input).allowed;
+      const { allowed, reason } = checkClaudeReadOnlyTool(`mcp__zundra_tools__${tool}`, input);
+      return allowed ? undefined : (reason ?? "This tool is disabled in read-only mode.");
     }
     const isFree = (chat.permission ?? "ask") !== "ask" || isPeerToolName(tool);
-    if (isFree || this.#approved.has(chat.id)) return true;
+    if (isFree || this.#approved.has(chat.id)) return undefined;
     const decision = await this.#ask(chat, turn, {
       method: "item/tool/requestApproval",
       params: {
@@ -38,6 +42,7 @@ export class ToolApprovals {
       },
     });
     if (decision === "acceptForSession") this.#approved.add(chat.id);
-    return decision === "accept" || decision === "acceptForSession";
+    const isAccepted = decision === "accept" || decision === "acceptForSession";
+    return isAccepted ? undefined : "The user declined this tool call.";
   };
 }

@@ -4,6 +4,7 @@ import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import type { WebSearchEntry } from "@zundra/protocol/records/web-search";
+import { ZUNDRA_PEER_COORDINATION_INSTRUCTION } from "@zundra/protocol/tool-instructions";
 import { ownToolServers } from "@zundra/protocol/tool-names";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import { codexLineOf } from "../agents/chat-routing.ts";
@@ -32,14 +33,14 @@ export interface EquippedTurn {
 
 export interface TurnToolsOptions {
   service: ToolService;
-  reports: ChatReports;
+  reports: Pick<ChatReports, "turnChanged">;
   usage: Pick<UsageStore, "record">;
   /** The user's own tool servers, by name. */
   servers: () => Readonly<Record<string, unknown>>;
   /** The real path of a file that the chat may read. */
   file: (chatId: string, path: string) => string;
-  /** Asks the user, where the chat wants that. */
-  mayCall: (equipped: EquippedTurn, tool: string, args: unknown) => Promise<boolean>;
+  /** Why an agent may not make a call; nothing where it may. Asks the user, where the chat wants that. */
+  refusal: (equipped: EquippedTurn, tool: string, args: unknown) => Promise<string | undefined>;
   emit: (event: WorkbenchEvent) => void;
 }
 
@@ -101,11 +102,12 @@ export class ProgramTools implements TurnTools {
 
   /** For the Codex tools, which call the program through their own line. */
   readonly forCodex: CodexTools = {
+    instructions: ZUNDRA_PEER_COORDINATION_INSTRUCTION,
     offered: () => toolTransportCatalog(this.#options.service.tools()),
     call: (call) => {
       const equipped = this.#turns.get(keyOf(call.chatId, call.turnId));
       if (!equipped) throw new Error("The turn has ended.");
-      return answerDynamicCall(equipped, call, this.#options.mayCall);
+      return answerDynamicCall(equipped, call, this.#options.refusal);
     },
   };
 

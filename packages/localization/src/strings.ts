@@ -40,21 +40,19 @@ export function createTranslator(locale = "en", catalog: LanguageCatalog = messa
 export function createStrings() {
   let language = "en";
   let translate = createTranslator();
-  let listeners: readonly (() => void)[] = [];
+  const listeners = new Set<() => void>();
 
   /** A new catalogue for the same language takes effect too, but only a new language is told. */
   const setLanguage = (next: string, catalog?: LanguageCatalog) => {
     const changed = next !== language;
     translate = createTranslator(next, catalog);
     language = next;
-    if (changed) for (const listener of listeners) listener();
+    if (changed) for (const listener of [...listeners]) listener();
   };
 
   const subscribe = (listener: () => void) => {
-    if (!listeners.includes(listener)) listeners = [...listeners, listener];
-    return () => {
-      listeners = listeners.filter((other) => other !== listener);
-    };
+    listeners.add(listener);
+    return () => void listeners.delete(listener);
   };
 
   return {

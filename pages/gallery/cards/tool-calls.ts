@@ -16,7 +16,11 @@ const call = (
 });
 
 const text = (words: string) => ({ content: [{ type: "text", text: words }] });
-const data = (structuredContent: Record<string, unknown>) => ({ content: [], structuredContent });
+/** Servers also spell their data out, for agents that read only words. */
+const data = (structuredContent: Record<string, unknown>) => ({
+  ...text(JSON.stringify(structuredContent)),
+  structuredContent,
+});
 
 /** Calls as agents make them, each with the state that it is in. */
 export const toolCalls: Record<string, readonly CardItem[]> = {

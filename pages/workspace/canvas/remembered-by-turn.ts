@@ -19,8 +19,11 @@ interface Remembered<Value> {
   value: Value;
 }
 
-/** Of each turn. */
-type Found<Part> = readonly (readonly Part[])[];
+interface RememberedChat<Item, Part, Whole> extends Remembered<Whole> {
+  turns: readonly TurnOf<Item>[];
+  /** Of each turn. */
+  found: readonly (readonly Part[])[];
+}
 
 const nothing: readonly never[] = [];
 
@@ -35,8 +38,8 @@ export function rememberedByTurn<Item extends object, Part, Whole>(
 ): (chat: ChatOf<Item>) => Whole {
   const byItem = new WeakMap<Item, Remembered<readonly Part[]>>();
   const byTurn = new WeakMap<TurnOf<Item>, Remembered<readonly Part[]>>();
-  /** By the chat's first turn, which lives as long as the chat is open. */
-  const wholes = new WeakMap<TurnOf<Item>, Remembered<Whole> & { found: Found<Part> }>();
+  /** By the chat's first item, which lives as long as the chat is open. */
+  const wholes = new WeakMap<object, RememberedChat<Item, Part, Whole>>();
 
   return (chat) => {
     const { turns = [] } = chat;
@@ -48,12 +51,15 @@ export function rememberedByTurn<Item extends object, Part, Whole>(
         joined(turn.items ?? [], (item) => inItem(item, turn.id)),
       );
 
-    const found = turns.map(inTurn);
-    const [first] = turns;
-    const known = first && wholes.get(first);
-    if (known?.place === place && isSameFound(known.found, found)) return known.value;
-    const value = join(found.flat(), chat);
-    if (first) wholes.set(first, { place, found, value });
+    const first = turns[0]?.items?.[0] ?? turns[0];
+    const last = first && wholes.get(first);
+    const known = last?.place === place ? last : undefined;
+    const found = turns.map((turn, index) =>
+      known && turn === known.turns[index] ? (known.found[index] ?? nothing) : inTurn(turn),
+    );
+    const isSameWhole = known && isSameFound(known.found, found);
+    const value = isSameWhole ? known.value : join(found.flat(), chat);
+    if (first) wholes.set(first, { place, turns, found, value });
     return value;
   };
 }
@@ -86,7 +92,13 @@ const isSame = <Part>(one: readonly Part[], other: readonly Part[] | undefined) 
   (one.length === other?.length && one.every((part, place) => part === other[place]));
 
 /** A turn in which nothing is found changes nothing, even when it is new. */
-const isSameFound = <Part>(one: Found<Part>, other: Found<Part>) =>
-  Array.from({ length: Math.max(one.length, other.length) }).every((_turn, place) =>
-    isSame(one[place] ?? nothing, other[place] ?? nothing),
-  );
+function isSameFound<Part>(
+  one: readonly (readonly Part[])[],
+  other: readonly (readonly Part[])[],
+): boolean {
+  const length = Math.max(one.length, other.length);
+  for (let index = 0; index < length; index += 1) {
+    if (!isSame(one[index] ?? nothing, other[index] ?? nothing)) return false;
+  }
+  return true;
+}

@@ -3,7 +3,7 @@ import { modelDisplayName } from "../chat-view/models.ts";
 import { extractChatArtifacts } from "../canvas/chat-artifacts.ts";
 import { artifactItemIcon } from "../canvas/artifact-kinds.ts";
 import { Icon } from "../kit/icons/icon.tsx";
-import { IconButton } from "../kit/icon-button.tsx";
+import { ComposerPanel } from "../composer/composer-panel.tsx";
 import { openChange } from "../activity/changes/diff-card.tsx";
 import { useTranslation } from "../store/language.tsx";
 import type { OpenChat } from "../store/snapshot.ts";
@@ -11,8 +11,8 @@ import { useWorkspace } from "../store/workspace-context.tsx";
 import "./chat-details-panel.css";
 
 const titles = new Map([
-  ["context", "Context usage"],
-  ["diff", "File changes"],
+  ["context", "ui.a6e600a10fed"],
+  ["diff", "canvas.kind.diff"],
 ]);
 
 interface DetailsProps {
@@ -25,17 +25,16 @@ export function ChatDetailsPanel() {
   const { store, snapshot } = useWorkspace();
   const { chat, chatDetailsPanel } = snapshot;
   if (!chat || !chatDetailsPanel) return null;
-  const title = titles.get(chatDetailsPanel) ?? "Artifacts";
   return (
-    <section className="chat-details" aria-label={title}>
-      <header>
-        <h2>{title}</h2>
-        <IconButton icon="x" label={t("ui.edc82d69e76d")} onClick={store.ui.closeChatDetails} />
-      </header>
+    <ComposerPanel
+      title={t(titles.get(chatDetailsPanel) ?? "canvas.title")}
+      closeLabel={t("ui.edc82d69e76d")}
+      onClose={store.ui.closeChatDetails}
+    >
       {chatDetailsPanel === "context" && <ContextDetails chat={chat} />}
       {chatDetailsPanel === "diff" && <ChangeDetails chat={chat} />}
       {!titles.has(chatDetailsPanel) && <ArtifactDetails chat={chat} />}
-    </section>
+    </ComposerPanel>
   );
 }
 
@@ -47,7 +46,7 @@ function ContextDetails({ chat }: DetailsProps) {
   const written = new Intl.NumberFormat(locale);
   const folders = [cwd, ...additionalDirectories].filter((folder) => folder !== undefined);
   return (
-    <dl>
+    <dl className="chat-details">
       <dt>{t("model.menuTitle")}</dt>
       <dd>{modelDisplayName(snapshot, model ?? "", agent ?? "zundra")}</dd>
       <dt>{t("ui.a6e600a10fed")}</dt>
@@ -78,12 +77,13 @@ function ChangeDetails({ chat }: DetailsProps) {
   );
   if (changes.length === 0) return <p>{t("ui.be0817e75f5b")}</p>;
   return (
-    <ul>
+    <ul className="panel-list">
       {changes.map(({ turnId, item, change }, index) => (
         // oxlint-disable-next-line react/no-array-index-key -- a file may come several times
         <li key={index}>
           <button
             type="button"
+            className="panel-row"
             onClick={() => openChange({ store, chatId: chat.id, change, item, turnId })}
           >
             <Icon name="fileDiff" />
@@ -102,10 +102,10 @@ function ArtifactDetails({ chat }: DetailsProps) {
   const items = extractChatArtifacts(chat);
   if (items.length === 0) return <p>{t("ui.562209904368")}</p>;
   return (
-    <ul>
+    <ul className="panel-list">
       {items.map((item) => (
         <li key={item.id}>
-          <button type="button" onClick={() => store.canvas.openCanvas(item)}>
+          <button type="button" className="panel-row" onClick={() => store.canvas.openCanvas(item)}>
             <Icon name={artifactItemIcon(item)} />
             <bdi>{item.title}</bdi>
           </button>

@@ -1,6 +1,6 @@
 import { changedFileCounts } from "@zundra/protocol/changed-files";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
-import { useEffect, useMemo, useState } from "react";
+import { useMemo, useState } from "react";
 import { chatViewState } from "../layout-rules.ts";
 import { useTranslation } from "../store/language.tsx";
 import { turnKeyOf } from "../store/turn-keys.ts";
@@ -68,10 +68,10 @@ export function ConversationView() {
         tabIndex={0}
       >
         {loading && (
-          <p className="conversation-loading" role="status">
+          <output className="conversation-loading">
             <span className="spinner" />
             {t("tools.loading")}
-          </p>
+          </output>
         )}
         {welcome && <WelcomeBlock />}
         <FollowBottomContext value={scroll.followBottom}>

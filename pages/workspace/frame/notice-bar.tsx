@@ -15,11 +15,11 @@ export function noticeTone({ tone, kind, error }: Notice): CalloutTone {
   return error ? "error" : "info";
 }
 
-/** The one line in which the workspace speaks. Open settings show it themselves. */
-export function NoticeBar() {
+/** The one line in which the workspace speaks: in the settings while they are open. */
+export function NoticeBar({ inSettings = false }) {
   const { store, snapshot } = useWorkspace();
   const { notice, settingsOpen } = snapshot;
-  if (!notice || settingsOpen) return null;
+  if (!notice || settingsOpen !== inSettings) return null;
   const { message, action, autoDismiss } = notice;
   const open = ({ tab, section }: NonNullable<Notice["action"]>) =>
     store.ui.setUi({

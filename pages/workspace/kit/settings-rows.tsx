@@ -28,15 +28,26 @@ export function SettingsGroup({ id, title, note, action, children }: SettingsGro
 }
 
 interface SettingsRowProps {
+  id?: string;
+  /** What kind of thing it is about. */
+  icon?: ReactNode;
   title?: ReactNode;
   description?: ReactNode;
   control?: ReactNode;
   children?: ReactNode;
 }
 
-export function SettingsRow({ title, description, control, children }: SettingsRowProps) {
+export function SettingsRow({
+  id,
+  icon,
+  title,
+  description,
+  control,
+  children,
+}: SettingsRowProps) {
   return (
-    <div className="settings-row">
+    <div id={id} className="settings-row">
+      {icon}
       <div className="settings-row-main">
         {title && <div className="settings-row-title">{title}</div>}
         {description && <div className="settings-row-description">{description}</div>}

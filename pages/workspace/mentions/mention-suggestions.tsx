@@ -50,6 +50,8 @@ export function MentionSuggestions(props: MentionSuggestionsProps) {
         className="suggest-list"
         // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- its rows are more than texts
         role="listbox"
+        // For who scrolls with keys alone; in the text field, Tab takes the active row.
+        tabIndex={0}
         aria-label={t("composer.files")}
       >
         {model.sections.map((section) => (

@@ -1,4 +1,4 @@
-import { isRecord } from "@zundra/protocol/values";
+import { isRecord, textOf } from "@zundra/protocol/values";
 
 /** A way to allow something, in the words of the agent that asks. */
 export interface PermissionOption {
@@ -11,8 +11,8 @@ export interface PermissionOption {
 export function permissionOptions({ acpOptions }: Record<string, unknown>): PermissionOption[] {
   if (!Array.isArray(acpOptions)) return [];
   return acpOptions.filter(isRecord).flatMap(({ id, name, kind }) => {
-    const option = { id: String(id), name: String(name), kind: String(kind ?? "") };
-    return id == null || option.kind.startsWith("reject") ? [] : [option];
+    const option = { id: textOf(id), name: textOf(name), kind: textOf(kind) };
+    return !option.id || option.kind.startsWith("reject") ? [] : [option];
   });
 }
 

@@ -1,4 +1,4 @@
-import { createContext, useContext, useState } from "react";
+import { createContext, useCallback, useContext, useState } from "react";
 
 interface DisclosureScope {
   /** The chat and the turn, joined by a colon. */
@@ -34,9 +34,9 @@ export function useDisclosure(id: string): [open: boolean, toggle: () => void] {
   const key = storageKey(useContext(DisclosureContext).key, id);
   const [state, setState] = useState(() => ({ key, open: isOpen(key) }));
   const open = state.key === key ? state.open : isOpen(key);
-  const toggle = () => {
+  const toggle = useCallback(() => {
     remember(key, !open);
     setState({ key, open: !open });
-  };
+  }, [key, open]);
   return [open, toggle];
 }

@@ -53,6 +53,7 @@ function DirectoryCard({ call, listing }: { call: CardCall; listing: DirectoryLi
   const folder = chatPathLabel(store, call.place, call.target).display || ".";
   const head = (
     <DetailRow
+      isHead
       icon="folder"
       note={!isSame(summary, folder) && summary}
       figure={isKnownList && t("activity.itemsCount", { count: entries.length })}
@@ -104,6 +105,7 @@ function FindCard({ call, found, query }: FindCardProps) {
   const note = query && !isSame(query, summary) ? summary : "";
   const head = (
     <DetailRow
+      isHead
       icon="search"
       note={
         (folder || note) && (

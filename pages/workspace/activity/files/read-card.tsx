@@ -46,6 +46,7 @@ function SkillFileCard({ call, skill }: { call: CardCall; skill: SkillReadRefere
   return (
     <div className="detail-card" data-skill-read={item.id}>
       <DetailRow
+        isHead
         icon="package"
         note={<PathText>{relativePath}</PathText>}
         label={openLabel(call, name)}
@@ -60,6 +61,10 @@ function SkillFileCard({ call, skill }: { call: CardCall; skill: SkillReadRefere
 
 const rangeText = ({ t }: CardCall, { start, end }: LineRange) =>
   end === undefined ? `L${start}` : t("activity.linesRange", { start, end });
+
+/** Some readers get other lines than they wanted. */
+const askedFor = ({ t }: CardCall, { start, end }: LineRange) =>
+  t("activity.originalReadRequest", { start, end: end ?? "" });
 
 const mentionsLines = /\b(?:lines?|L\d+)\b/i;
 
@@ -98,29 +103,20 @@ function ReadCard({ call }: { call: CardCall }) {
   return (
     <div className="detail-card">
       <DetailRow
+        isHead
         icon={<FileIcon filePath={path} />}
-        note={!isImage && !isTold && summary}
+        note={[!isImage && !isTold && summary, recorded && t("activity.readSnapshotNote")]
+          .filter(Boolean)
+          .join(" · ")}
         figure={step ? t("activity.toolOutputStep", { step: step.step }) : lines}
         label={openLabel(call, name, lines ?? "")}
-        tooltip={label.display}
+        tooltip={isOther ? `${label.display}\n${askedFor(call, requested)}` : label.display}
         isCurrent={isOpen}
         onOpen={open}
       >
         <PathText>{name}</PathText>
       </DetailRow>
       {text && <FileText text={text} label={name} path={path} firstLine={range?.start ?? 1} />}
-      {recorded && (
-        <p
-          className="card-note"
-          data-tooltip={
-            isOther
-              ? t("activity.originalReadRequest", { ...requested, end: requested.end ?? "" })
-              : undefined
-          }
-        >
-          {t("activity.readSnapshotNote")}
-        </p>
-      )}
     </div>
   );
 }

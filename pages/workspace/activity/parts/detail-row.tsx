@@ -19,6 +19,8 @@ interface DetailRowProps {
   busy?: boolean | undefined;
   /** Whether the canvas shows it at the moment. */
   isCurrent?: boolean | undefined;
+  /** Says what the step was about, in full: the row around it needn't say it, too. */
+  isHead?: boolean | undefined;
   /** Its words may take more than a line. */
   isTall?: boolean | undefined;
   className?: string | undefined;
@@ -27,7 +29,9 @@ interface DetailRowProps {
 /** One thing in an open step: a file, a page, a match. */
 export function DetailRow(props: DetailRowProps) {
   const { icon, children, note, figure, onOpen, href, label, tooltip, isTall, className } = props;
-  const classes = ["detail-row", isTall && "is-tall", className].filter(Boolean).join(" ");
+  const classes = ["detail-row", props.isHead && "detail-head", isTall && "is-tall", className]
+    .filter(Boolean)
+    .join(" ");
   const content = (
     <>
       {typeof icon === "string" ? <Icon name={icon as IconName} /> : icon}

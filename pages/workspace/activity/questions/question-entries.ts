@@ -1,4 +1,4 @@
-import { isRecord } from "@zundra/protocol/values";
+import { isRecord, textOf } from "@zundra/protocol/values";
 import { parseOptionLabel } from "../../chat-view/option-label.ts";
 import { firstText, parseToolCall } from "../../tools/tool-call.ts";
 import type { ToolActivityItem } from "../activity-records.ts";
@@ -47,7 +47,7 @@ export function questionResultOf(item: QuestionItem): QuestionEntry[] {
     const given = isRecord(entry) ? entry : {};
     const question = firstText([given.question]);
     if (!question) return [];
-    const id = given.id == null ? `q${index}` : String(given.id as unknown);
+    const id = idOf(given) || `q${index}`;
     const multiSelect = Boolean(given.multiSelect ?? given.is_multi_select ?? given.isMultiSelect);
     const options = (Array.isArray(given.options) ? given.options : []).flatMap(optionOf);
     const values = answerValues(given, {
@@ -79,6 +79,8 @@ export function questionResultOf(item: QuestionItem): QuestionEntry[] {
   });
 }
 
+const idOf = ({ id }: Fields) => (typeof id === "number" ? String(id) : textOf(id));
+
 const withText = ({ result, contentItems }: QuestionItem): ToolActivityItem => ({
   result: result ?? (Array.isArray(contentItems) ? { content: contentItems } : undefined),
 });
@@ -95,9 +97,10 @@ function optionOf(given: unknown): QuestionOption[] {
   const rawLabel = typeof label === "string" || typeof label === "number" ? `${label}`.trim() : "";
   if (!rawLabel) return [];
   const { title, description, recommended } = parseOptionLabel({ ...record, label: rawLabel });
+  const id = idOf(record);
   return [
     {
-      ...(record.id != null && { id: String(record.id as unknown) }),
+      ...(id && { id }),
       rawLabel,
       title: title || rawLabel,
       ...(description && { description }),

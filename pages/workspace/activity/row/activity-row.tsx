@@ -1,4 +1,4 @@
-import { useContext, useId, useMemo } from "react";
+import { useContext, useMemo } from "react";
 import type { MouseEvent, ReactNode } from "react";
 import { Icon } from "../../kit/icons/icon.tsx";
 import type { IconName } from "../../kit/icons/icon.tsx";

@@ -14,9 +14,9 @@ export function WorkingLine({ item, label = "turn.working" }: WorkingLineProps) 
   const { mediaResult, progressNote } = item;
   const note = isRecord(mediaResult) ? mediaResult.progressNote : undefined;
   return (
-    <p className="working-line" role="status">
+    <output className="working-line">
       <span className="spinner" />
       <span className="shimmer">{firstText([note, progressNote]) || t(label)}</span>
-    </p>
+    </output>
   );
 }

@@ -9,6 +9,7 @@ import { useResolvedSourceUrl } from "../../kit/sources/use-resolved-source.ts";
 import { useSourceTitle } from "../../kit/sources/web-source.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useLinkOpener } from "../../transcript/use-link-opener.ts";
+import { LabelledLine } from "../parts/labelled-line.tsx";
 import type { Source } from "./source-collector.ts";
 import "./source-chips.css";
 
@@ -88,23 +89,19 @@ export function SourcePagesSection({ sources, chatId }: Omit<SourceChipsProps, "
   if (sources.length === 0) return null;
   const { length: count } = sources;
   return (
-    <section className="source-pages">
-      <Icon name="link" />
-      <h3>{t("search.sourcePages")}</h3>
-      <div>
-        <SourceChips sources={sources} chatId={chatId} limit={isWhole ? undefined : fewest} />
-        {count > fewest && (
-          <button
-            type="button"
-            className="source-toggle"
-            aria-expanded={isWhole}
-            onClick={() => setWhole(!isWhole)}
-          >
-            {t(isWhole ? "search.fewerSources" : "search.allSources", { count })}
-            <Icon name={isWhole ? "chevronUp" : "chevronDown"} />
-          </button>
-        )}
-      </div>
-    </section>
+    <LabelledLine icon="link" title={t("search.sourcePages")} className="source-pages">
+      <SourceChips sources={sources} chatId={chatId} limit={isWhole ? undefined : fewest} />
+      {count > fewest && (
+        <button
+          type="button"
+          className="source-toggle"
+          aria-expanded={isWhole}
+          onClick={() => setWhole(!isWhole)}
+        >
+          {t(isWhole ? "search.fewerSources" : "search.allSources", { count })}
+          <Icon name={isWhole ? "chevronUp" : "chevronDown"} />
+        </button>
+      )}
+    </LabelledLine>
   );
 }

@@ -44,6 +44,7 @@ function BrowserPageCard({ call, media }: { call: CardCall; media: MediaResult }
     <div className="detail-card">
       {url && (
         <DetailRow
+          isHead
           icon={<WebLinkGlyph />}
           note={host && host.toLowerCase() !== title.toLowerCase() && host}
           label={`${title} · ${t("canvas.openInCanvas")}`}

@@ -12,15 +12,14 @@ import type { Fields } from "../media/media-result.ts";
 import { DetailRow } from "../parts/detail-row.tsx";
 import { FileText } from "../parts/file-text.tsx";
 import { Folded } from "../parts/folded.tsx";
-import { sourceCollector } from "../sources/source-collector.ts";
-import { SourceChips } from "../sources/source-chips.tsx";
+import { outputText } from "../result-text.ts";
 import { toolQuery } from "../tool-target.ts";
 import { CommunitySourceCard } from "./community-source-card.tsx";
 
 /** What a page or an interface of the web answered. */
 export function linkCard(call: CardCall) {
   if (call.kind !== "link") return undefined;
-  const { args, summary, text } = call;
+  const { item, args, summary, text } = call;
   const urls = [args.url, args.Url, args.uri, args.Uri].map((url) => firstText([url]));
   const page = {
     url: urls.find((url) => /^https?:\/\//i.test(url)) ?? "",
@@ -28,7 +27,8 @@ export function linkCard(call: CardCall) {
     id: firstText([args.chunk_id, toolQuery(args)]),
   };
   const told = cleanArtifactText(firstText([args.summary]), page.title);
-  const answered = cleanArtifactText(text, page.title);
+  const output = outputText(item).trim();
+  const answered = cleanArtifactText(/^[[{]/.test(output) ? output : text, page.title);
   const longer = answered.length > told.length ? answered : told;
   if (/^\s*[[{]/.test(longer)) {
     const value = parseJson(longer, "[{");
@@ -108,9 +108,6 @@ function PageCard({ call, url, title, id, text, told }: PageCardProps) {
   const { item, place, t } = call;
   const { chatId } = place;
   const name = title || (url && sourceHostName(url)) || id || told;
-  const { sources, addSource } = sourceCollector();
-  if (url) addSource(title, url);
-
   const isOtherClient =
     document.documentElement.dataset.client === "web" && !store.api?.browser?.open;
   const canOpen = isOtherClient ? text !== "" : url !== "" || text !== "";
@@ -129,6 +126,7 @@ function PageCard({ call, url, title, id, text, told }: PageCardProps) {
     <>
       <div className="detail-card">
         <DetailRow
+          isHead
           icon={url ? <WebLinkGlyph /> : "file"}
           note={call.summary !== name && call.summary}
           label={`${name} · ${t("canvas.openInCanvas")}`}
@@ -138,7 +136,6 @@ function PageCard({ call, url, title, id, text, told }: PageCardProps) {
           <bdi>{name}</bdi>
         </DetailRow>
       </div>
-      {title && <SourceChips sources={sources} chatId={chatId} />}
       {told && told !== name && <Markdown text={told} chatId={chatId} linksOnly friendlyTools />}
     </>
   );

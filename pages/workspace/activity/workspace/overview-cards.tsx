@@ -54,6 +54,7 @@ export function historyCard({ name, data, args, t }: CardCall) {
   return (
     <div className="detail-card">
       <DetailRow
+        isHead
         icon="search"
         note={typeof searched === "number" && `${searched} ${chats.toLowerCase()}`}
         figure={t("activity.matchesCount", { count })}

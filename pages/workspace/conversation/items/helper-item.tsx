@@ -1,5 +1,7 @@
+import type { ReactNode } from "react";
 import { friendlyErrorText } from "../../chat-view/error-feedback.ts";
 import { ActivityRow } from "../../activity/row/activity-row.tsx";
+import { AgentTaskControls } from "../../composer/tasks/agent-task-controls.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { Markdown } from "../../transcript/markdown/markdown.tsx";
 import { activityState } from "../../transcript/turn-text.ts";
@@ -14,11 +16,16 @@ import {
   subagentSummary,
   waitingMessages,
 } from "./helper-facts.ts";
-import { TurnItemView } from "./turn-item-view.tsx";
 import { useSecond } from "./use-second.ts";
 
+interface HelperItemProps {
+  item: ShownItem;
+  /** The rows of its own log. */
+  children: ReactNode;
+}
+
 /** An agent that works for another one: what it does now, and when it is open all that it did. */
-export function HelperItem({ item }: { item: ShownItem }) {
+export function HelperItem({ item, children }: HelperItemProps) {
   const { t } = useTranslation();
   const { isRunning } = useTurnFacts();
   const isLive = isRunning && isHelperRunning(item);
@@ -40,27 +47,28 @@ export function HelperItem({ item }: { item: ShownItem }) {
       status={activityState(item)}
       className="activity-delegate"
     >
-      <HelperDetail item={item} />
+      <HelperDetail item={item}>{children}</HelperDetail>
     </ActivityRow>
   );
 }
 
-function HelperDetail({ item }: { item: ShownItem }) {
+function HelperDetail({ item, children }: HelperItemProps) {
   const { t } = useTranslation();
+  const { isRunning } = useTurnFacts();
   const { id: chatId } = useChatFacts();
   const items = item.items ?? [];
   const prompt = items.some(({ type }) => type === "agentMessage") ? "" : helperPrompt(item);
-  const waiting = waitingMessages(item);
   return (
     <div className="inner-log">
       {prompt && <Markdown text={prompt} chatId={chatId} linksOnly friendlyTools />}
-      {items.map((step, index) => (
-        <TurnItemView key={step.id} item={step} hasLaterStep={index < items.length - 1} inLog />
-      ))}
+      {children}
       {Boolean(item.error) && <p className="activity-alert">{friendlyErrorText(item.error, t)}</p>}
-      {waiting > 0 && (
-        <p className="activity-note">{t("agentTasks.queuedMessages", { count: waiting })}</p>
-      )}
+      <AgentTaskControls
+        chatId={chatId}
+        workerId={item.threadId ?? ""}
+        active={isRunning && isHelperRunning(item) && item.threadId !== undefined}
+        pendingCount={waitingMessages(item)}
+      />
     </div>
   );
 }

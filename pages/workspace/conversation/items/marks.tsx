@@ -3,6 +3,9 @@ import { ActivityRow } from "../../activity/row/activity-row.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { firstText } from "../../tools/tool-call.ts";
 import { activityState } from "../../transcript/turn-text.ts";
+import { BackgroundTaskControls } from "../../composer/tasks/background-task-controls.tsx";
+import { useChatFacts } from "../chat-facts.ts";
+import { useTurnFacts } from "../turn/turn-facts.ts";
 import type { ShownItem } from "../turn/turn-items.ts";
 
 interface MarkProps {
@@ -31,6 +34,8 @@ export function Compaction({ item }: MarkProps) {
 
 export function BackgroundTask({ item }: MarkProps) {
   const { t } = useTranslation();
+  const { id: chatId } = useChatFacts();
+  const { isRunning } = useTurnFacts();
   return (
     <ActivityRow
       id={item.id}
@@ -38,7 +43,7 @@ export function BackgroundTask({ item }: MarkProps) {
       title={item.name || t("agentTasks.title")}
       status={activityState(item)}
     >
-      {firstText([item.output])}
+      <BackgroundTaskControls chatId={chatId} task={item} connected={isRunning} />
     </ActivityRow>
   );
 }

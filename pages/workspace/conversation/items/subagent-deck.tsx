@@ -4,7 +4,7 @@ import { useTurnFacts } from "../turn/turn-facts.ts";
 import type { ShownItem } from "../turn/turn-items.ts";
 import { durationParts } from "../turn/turn-time.ts";
 import { isHelperRunning } from "./helper-facts.ts";
-import { HelperItem } from "./helper-item.tsx";
+import { TurnItemView } from "./turn-item-view.tsx";
 import { useSecond } from "./use-second.ts";
 
 /** Agents that work for another one, side by side. One alone is a step like any other. */
@@ -14,7 +14,7 @@ export function SubagentDeck({ agents }: { agents: readonly ShownItem[] }) {
   const running = agents.filter(isHelperRunning).length;
   const isLive = isRunning && running > 0;
   const now = useSecond(isLive && agents.length > 1);
-  const lanes = agents.map((item) => <HelperItem key={item.id} item={item} />);
+  const lanes = agents.map((item) => <TurnItemView key={item.id} item={item} inLog />);
   if (agents.length === 1) return lanes;
 
   const done = agents.filter(({ status }) => status === "completed").length;

@@ -44,7 +44,11 @@ export const TurnItemView = memo(function TurnItemView(props: ItemProps) {
     case "plan":
       return <PlanItem item={item} />;
     case "collaborationAgent":
-      return isHelper(item) ? <HelperItem item={item} /> : <CommandItem item={item} />;
+      return isHelper(item) ? (
+        <HelperItem item={item}>{innerLog(item.items)}</HelperItem>
+      ) : (
+        <CommandItem item={item} />
+      );
     case "agentError":
       return <TurnErrorBanner detail={item.error} />;
     case "peerMessage":
@@ -68,3 +72,8 @@ export const TurnItemView = memo(function TurnItemView(props: ItemProps) {
       return <OtherItem item={item} />;
   }
 });
+
+const innerLog = (steps: readonly ShownItem[] = []) =>
+  steps.map((step, index) => (
+    <TurnItemView key={step.id} item={step} hasLaterStep={index < steps.length - 1} inLog />
+  ));

@@ -1,11 +1,13 @@
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import { pathBaseName } from "@zundra/protocol/paths";
 import { useState } from "react";
+import { AttachmentChip } from "../../composer/attachments/attachment-chip.tsx";
 import { MentionIcon } from "../../mentions/mention-icon.tsx";
 import { referenceKind, referenceLabel } from "../../mentions/references.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { ImageLightbox } from "../../transcript/images/image-lightbox.tsx";
+import { useFollowBottom } from "../follow-bottom.ts";
 import { attachmentTooltip, canOpenAttachment, openMessageAttachment } from "./open-attachment.ts";
 
 interface MessageAttachmentsProps {
@@ -29,6 +31,9 @@ export function MessageAttachments({ attachments, chatId }: MessageAttachmentsPr
   );
 }
 
+/** What has no file that could be looked at. */
+const textReferences = new Set(["conversation", "project", "skill", "rule"]);
+
 interface AttachmentProps {
   attachment: ChatAttachment;
   chatId: string;
@@ -37,6 +42,7 @@ interface AttachmentProps {
 function Attachment({ attachment, chatId }: AttachmentProps) {
   const { t } = useTranslation();
   const { store, snapshot } = useWorkspace();
+  const followBottom = useFollowBottom();
   const [isShown, setShown] = useState(false);
   const kind = referenceKind(attachment);
   const isImage = attachment.kind === "image" && !attachment.unavailable;
@@ -46,18 +52,30 @@ function Attachment({ attachment, chatId }: AttachmentProps) {
     if (isImage) setShown(true);
     else openMessageAttachment(store, chatId, attachment);
   };
+  const tooltip = attachmentTooltip(attachment, t);
   return (
     <>
-      <button
-        type="button"
-        className={`message-attachment is-${kind ?? attachment.kind}${state}`}
-        data-tooltip={attachmentTooltip(attachment, t)}
-        disabled={!isOpenable}
-        onClick={open}
-      >
-        <MentionIcon attachment={attachment} projects={snapshot.projects} />
-        <span dir="auto">{referenceLabel(attachment)}</span>
-      </button>
+      {kind && textReferences.has(kind) ? (
+        <button
+          type="button"
+          className={`message-reference is-${kind}${state}`}
+          data-tooltip={tooltip}
+          disabled={!isOpenable}
+          onClick={open}
+        >
+          <MentionIcon attachment={attachment} projects={snapshot.projects} />
+          <span dir="auto">{referenceLabel(attachment)}</span>
+        </button>
+      ) : (
+        <AttachmentChip
+          attachment={attachment}
+          chatId={chatId}
+          surface="message"
+          tooltip={tooltip}
+          onPreview={isOpenable ? open : undefined}
+          onImageLoad={followBottom}
+        />
+      )}
       {isShown && (
         <ImageLightbox
           kind="image"

@@ -36,7 +36,7 @@ export function UserMessageEditor(props: UserMessageProps & { text: string }) {
     try {
       const options = hasFiles && ({ restoreFiles: isRestoring ? "smart" : "none" } as const);
       const isSent = await store.turns.editTurn(turnId, draft, attachments, options || {});
-      if (isSent !== false) editing.cancel();
+      if (isSent) editing.cancel();
     } finally {
       setSubmitting(false);
     }

@@ -54,7 +54,8 @@ export class ScrollFollower {
     );
     // Before the player that it seeks scrolls into view.
     box.addEventListener("click", (event) => this.#onClick(event), { signal, capture: true });
-    this.#observer = new ResizeObserver(() => this.request());
+    // It is told before the new sizes are painted, so that nobody sees the end slip away.
+    this.#observer = new ResizeObserver(() => this.#settle());
     this.#observer.observe(box);
     this.#observer.observe(content);
   }
@@ -70,7 +71,7 @@ export class ScrollFollower {
     if (this.#frame !== undefined || this.#wheeling !== undefined) return;
     this.#frame = requestAnimationFrame(() => {
       this.#frame = undefined;
-      if (this.#wheeling === undefined && !this.#anchor) this.pin();
+      this.#settle();
     });
   };
 
@@ -128,6 +129,10 @@ export class ScrollFollower {
     this.#endWheel();
     this.#endOwnMove();
     this.#dropFrame();
+  }
+
+  #settle(): void {
+    if (this.#wheeling === undefined && !this.#anchor) this.pin();
   }
 
   #dropFrame(): void {

@@ -28,7 +28,6 @@ export function useConversationScroll(
 ): ConversationScroll {
   const { store, snapshot } = useWorkspace();
   const { visibleTurns, followBottomRequest, turnTarget } = snapshot;
-  const { canvasOpen, stageWidth, drawerWidth } = snapshot;
   const box = useRef<HTMLElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const follower = useRef<ScrollFollower>(undefined);
@@ -85,23 +84,14 @@ export function useConversationScroll(
     if (wanted) goTo(wanted);
     else if (!own.restorePlace()) own.pin();
     findActive();
-    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each of them may move the text
-  }, [
-    chatId,
-    turns,
-    followBottomRequest,
-    visibleTurns,
-    canvasOpen,
-    stageWidth,
-    drawerWidth,
-    goTo,
-    findActive,
-  ]);
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- more turns are drawn
+  }, [chatId, turns, followBottomRequest, visibleTurns, goTo, findActive]);
 
   useEffect(() => {
     if (!turnTarget || turnTarget.chatId !== chatId || !follower.current) return;
     follower.current.isFollowing = false;
     if (goTo(turnTarget.turnId, turnTarget)) store.chats.clearTurnTarget();
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- it may be drawn only now
   }, [turnTarget, chatId, visibleTurns, turns, goTo, store]);
 
   const followBottom = useCallback(() => follower.current?.request(), []);
@@ -136,5 +126,5 @@ const scrollBehaviour = (): ScrollBehavior =>
 function focusQuietly(element: HTMLElement): void {
   element.dataset.turnDestination = "";
   element.tabIndex = -1;
-  element.focus({ preventScroll: true, focusVisible: false } as FocusOptions);
+  element.focus({ preventScroll: true, focusVisible: false });
 }

@@ -146,13 +146,14 @@ function attachmentFooter(
   return first && { ...artifact(first.kind, first.name), label: first.name };
 }
 
+const tool = (icon: IconName, label: string, title = label): DigestFooter => ({
+  kind: "tool",
+  icon,
+  label,
+  title,
+});
+
 function toolFooter(items: readonly TurnItem[], { cwd, t }: DigestPlace): DigestFooter | undefined {
-  const tool = (icon: IconName, label: string, title = label): DigestFooter => ({
-    kind: "tool",
-    icon,
-    label,
-    title,
-  });
   const commands = items.filter(({ type }) => type === "commandExecution");
   const [command = ""] = commands.map((item) => commandLineText(item.command));
   if (command) {

@@ -39,6 +39,7 @@ export function TurnScrubber({ turns, activeTurnId, onSelectTurn, ...props }: Tu
     turns.findIndex(({ id }) => id === activeTurnId),
   );
   return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- only what is in it is pressed
     <nav
       className="turn-scrubber"
       aria-label={t("turn.scrubber")}
@@ -50,6 +51,7 @@ export function TurnScrubber({ turns, activeTurnId, onSelectTurn, ...props }: Tu
         if (!event.currentTarget.contains(event.relatedTarget)) events.leave();
       }}
     >
+      {/* oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- its buttons are pressed */}
       <div
         ref={rail}
         className="turn-scrubber-rail"

@@ -18,24 +18,20 @@ export function TurnStatus({ turn }: { turn: TurnRecord }) {
   const { retry, items } = turn;
   if (isWaiting) {
     return (
-      <p className="turn-status" data-state="waiting" role="status">
+      <output className="turn-status" data-state="waiting">
         <Icon name="hand" />
         <span>{t("turn.waiting")}</span>
-      </p>
+      </output>
     );
   }
   const isTold = items.some(({ status, progressNote }) => progressNote && isInFlightStatus(status));
   if (isTold && retry === undefined) return null;
   return (
-    <p
-      className="turn-status"
-      data-state={retry === undefined ? "running" : "retrying"}
-      role="status"
-    >
+    <output className="turn-status" data-state={retry === undefined ? "running" : "retrying"}>
       <span className="spinner" />
       <span className="shimmer">
         {retry === undefined ? t("turn.working") : retryText(retry, t)}
       </span>
-    </p>
+    </output>
   );
 }

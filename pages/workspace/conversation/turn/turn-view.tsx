@@ -88,11 +88,7 @@ function Response({
   const { key } = useContext(DisclosureContext);
   const [isOpen, toggle] = useDisclosure("steps");
   // What one opens while the agent works stays when the steps fold away.
-  const scope = useMemo(
-    () => ({ key, expand: isOpen ? () => {} : toggle }),
-    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- it does the same each time
-    [key, isOpen],
-  );
+  const scope = useMemo(() => ({ key, expand: isOpen ? () => {} : toggle }), [key, isOpen, toggle]);
   const hasOwn = pieces.some(({ kind }) => kind === "own");
   const isFoldable = !isRunning && (content.hasAnswer || hasOwn);
   const stepCount = isFoldable

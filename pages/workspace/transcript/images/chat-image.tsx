@@ -74,7 +74,7 @@ export const ChatImage = memo(function ChatImage(props: ChatImageProps) {
   const { store } = useWorkspace();
   const isWorking = useWorkspaceValue(({ chat }) => chat?.id === chatId && isBusy(chat.status));
   const [failure, setFailure] = useState<Failure>();
-  const offer = useWebImage(source);
+  const offer = useWebImage(isAsked ? "" : source);
 
   const target = classifyImageSource(source);
   const address = target.kind === "blocked" ? source : target.value;
@@ -92,7 +92,7 @@ export const ChatImage = memo(function ChatImage(props: ChatImageProps) {
       </span>
     );
   }
-  if (offer && !isAsked) return offer;
+  if (offer) return offer;
 
   const image = store.api?.chats?.image;
   const load = async () => {

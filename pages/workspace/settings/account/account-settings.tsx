@@ -1,0 +1,14 @@
+import { useWorkspace } from "../../store/workspace-context.tsx";
+import { AccountRow } from "./account-row.tsx";
+import { InferenceSources } from "./inference-sources.tsx";
+
+export function AccountSettings() {
+  const { store, snapshot } = useWorkspace();
+  const hasSources = Boolean(store.api?.key?.set) || snapshot.identity.entitlements !== undefined;
+  return (
+    <>
+      <AccountRow />
+      {hasSources && <InferenceSources />}
+    </>
+  );
+}

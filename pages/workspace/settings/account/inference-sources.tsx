@@ -1,0 +1,90 @@
+import { normalizeAccessOrder } from "@zundra/protocol/agents";
+import type { GoogleBilling } from "@zundra/protocol/records/choices";
+import { type DragEvent, useState } from "react";
+import { chooseGeminiAccess, hasCredits, hasCustomKey } from "../../gemini-access.ts";
+import { SettingsGroup } from "../../kit/settings-rows.tsx";
+import { useTranslation } from "../../store/language.tsx";
+import type { WorkspaceSnapshot } from "../../store/snapshot.ts";
+import { useWorkspace } from "../../store/workspace-context.tsx";
+import { ApiKeySource } from "./api-key-source.tsx";
+import { CreditsSource } from "./credits-source.tsx";
+import { movedSource } from "./source-order.ts";
+
+/** What can pay here: the Google subscription comes with the engine that uses it. */
+function offeredSources({ identity }: WorkspaceSnapshot, canHaveKey: boolean): GoogleBilling[] {
+  return [
+    ...(canHaveKey ? (["google-api"] as const) : []),
+    ...(identity.entitlements ? (["zundra-credits"] as const) : []),
+  ];
+}
+
+/** The ways to pay for Gemini, in the order in which they are tried. */
+export function InferenceSources() {
+  const { store, snapshot } = useWorkspace();
+  const { t } = useTranslation();
+  const [dragged, setDragged] = useState<GoogleBilling>();
+  const [target, setTarget] = useState<GoogleBilling>();
+  const offered = offeredSources(snapshot, Boolean(store.api?.key?.set));
+  const order = normalizeAccessOrder(snapshot.settings.preferences.geminiAccessOrder);
+  const isReady = (source: GoogleBilling) =>
+    source === "google-api" ? hasCustomKey(snapshot) : hasCredits(snapshot);
+  const shown = order.filter((source) => offered.includes(source));
+  const ready = shown.filter(isReady);
+  const canReorder = ready.length > 1;
+  const active = chooseGeminiAccess(snapshot);
+
+  const move = (source: GoogleBilling, to: GoogleBilling) => {
+    const geminiAccessOrder = movedSource(order, ready, source, to);
+    if (geminiAccessOrder.every((other, index) => other === order[index])) return;
+    store.settings.updatePreferences({ geminiAccessOrder }).catch(() => undefined);
+  };
+  const endDrag = () => {
+    setDragged(undefined);
+    setTarget(undefined);
+  };
+  const dragging = (source: GoogleBilling) => ({
+    draggable: true,
+    onDragStart: (event: DragEvent) => {
+      event.dataTransfer.effectAllowed = "move";
+      event.dataTransfer.setData("text/plain", source);
+      setDragged(source);
+    },
+    onDragOver: (event: DragEvent) => {
+      if (!dragged) return;
+      event.preventDefault();
+      setTarget(source);
+    },
+    onDrop: (event: DragEvent) => {
+      event.preventDefault();
+      if (dragged && dragged !== source) move(dragged, source);
+      endDrag();
+    },
+    onDragEnd: endDrag,
+  });
+
+  return (
+    <SettingsGroup
+      id="general-access"
+      title={t("billing.inferenceSource")}
+      note={canReorder && t("general.billingOrder")}
+    >
+      <div className="card access-sources">
+        {[...ready, ...shown.filter((source) => !isReady(source))].map((source) => (
+          <div
+            key={source}
+            className={source === target && source !== dragged ? "is-drag-over" : undefined}
+            data-ready={isReady(source) || undefined}
+            data-active={source === active || undefined}
+            {...(canReorder && isReady(source) && dragging(source))}
+          >
+            {source === "google-api" ? (
+              <ApiKeySource isActive={source === active} />
+            ) : (
+              <CreditsSource isActive={source === active} hasOther={active !== null} />
+            )}
+          </div>
+        ))}
+      </div>
+    </SettingsGroup>
+  );
+}

@@ -1,0 +1,82 @@
+import type { ComponentType } from "react";
+import type { IconName } from "../kit/icons/icon.tsx";
+import type { WorkspaceController } from "../store/workspace-controller.ts";
+import { AboutPage } from "./about-page.tsx";
+import { AccountSettings } from "./account/account-settings.tsx";
+import { AgentsSettings } from "./agents/agents-settings.tsx";
+import { GeneralSettings } from "./general/general-settings.tsx";
+import { ModelsSettings } from "./models/models-settings.tsx";
+import { NotificationsSettings } from "./notifications-settings.tsx";
+
+export interface SettingsPage {
+  tab: string;
+  icon: IconName;
+  titleKey: string;
+  introKey?: string;
+  /** What it is also found by. */
+  keywords: string;
+  /** The list goes on after a gap. */
+  endsGroup?: true;
+  Page: ComponentType;
+}
+
+type Offer = SettingsPage & {
+  /** Without it the page is always there. */
+  isOffered?: (store: WorkspaceController) => boolean;
+};
+
+const pages: readonly Offer[] = [
+  {
+    tab: "general",
+    icon: "gear",
+    titleKey: "settings.general",
+    keywords: "settings preferences language appearance history 设置 偏好 通用 语言 外观 历史",
+    Page: GeneralSettings,
+  },
+  {
+    tab: "notifications",
+    icon: "bell",
+    titleKey: "settings.notifications",
+    keywords: "notifications alerts push desktop sound 通知 提醒 推送",
+    isOffered: ({ api }) => Boolean(api?.notifications?.status),
+    endsGroup: true,
+    Page: NotificationsSettings,
+  },
+  {
+    tab: "account",
+    icon: "user",
+    titleKey: "settings.account",
+    keywords:
+      "account billing plan credits api key google ai subscription storage 账户 计费 订阅 点数 密钥 云存储",
+    endsGroup: true,
+    Page: AccountSettings,
+  },
+  {
+    tab: "integrations",
+    icon: "bot",
+    titleKey: "settings.integrations",
+    introKey: "local.agents.intro",
+    keywords: "agents codex claude zundra cli runtime account 引擎 代理 账号",
+    Page: AgentsSettings,
+  },
+  {
+    tab: "models",
+    icon: "layers",
+    titleKey: "settings.models",
+    introKey: "models.intro",
+    keywords: "models gemini hydrogen neon thinking reasoning 模型 思考",
+    endsGroup: true,
+    Page: ModelsSettings,
+  },
+  {
+    tab: "about",
+    icon: "info",
+    titleKey: "settings.about",
+    keywords: "about version 关于 版本",
+    Page: AboutPage,
+  },
+];
+
+/** The pages that there are now, in the order of the list. Whatever leads to one goes by it. */
+export const settingsPages = (store: WorkspaceController): SettingsPage[] =>
+  pages.filter(({ isOffered }) => isOffered?.(store) !== false);

@@ -1,0 +1,81 @@
+import { useRef } from "react";
+import { settingsTabFor } from "../chat-view/settings-location.ts";
+import { NoticeBar } from "../frame/notice-bar.tsx";
+import { Dialog } from "../kit/dialog.tsx";
+import { IconButton } from "../kit/icon-button.tsx";
+import { Icon } from "../kit/icons/icon.tsx";
+import { PageHeader } from "../kit/page-pieces.tsx";
+import { useTranslation } from "../store/language.tsx";
+import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
+import { type SettingsPage, settingsPages } from "./pages.tsx";
+import { useFreshSettings } from "./use-fresh-settings.ts";
+import { useSectionInView } from "./use-section-in-view.ts";
+import "./settings.css";
+
+/** The window of the settings, while it is open. */
+export function SettingsView() {
+  const isOpen = useWorkspaceValue(({ settingsOpen }) => settingsOpen);
+  return isOpen ? <SettingsWindow /> : null;
+}
+
+function SettingsWindow() {
+  const { store, snapshot } = useWorkspace();
+  const { t } = useTranslation();
+  const content = useRef<HTMLDivElement>(null);
+  const pages = settingsPages(store);
+  const tab = settingsTabFor(snapshot.settingsTab);
+  const shown = pages.find((page) => page.tab === tab) ?? pages[0];
+  useFreshSettings(shown?.tab);
+  useSectionInView(content, shown?.tab, snapshot.settingsSection);
+  const close = () => store.ui.setUi({ settingsOpen: false });
+  return (
+    <Dialog labelledBy="settingsTitle" className="settings" layerPriority={20} onClose={close}>
+      <nav className="settings-nav" aria-labelledby="settingsTitle">
+        <h2 id="settingsTitle">{t("settings.title")}</h2>
+        {pages.map((page) => (
+          <NavEntry key={page.tab} page={page} isShown={page === shown} />
+        ))}
+      </nav>
+      <IconButton
+        icon="x"
+        label={t("settings.close")}
+        className="close-button"
+        onClick={close}
+      />
+      <div ref={content} className="settings-content">
+        <NoticeBar inSettings />
+        {shown && (
+          <>
+            <PageHeader title={t(shown.titleKey)} intro={shown.introKey && t(shown.introKey)} />
+            <div id="settings-view-panel" className="settings-page">
+              <shown.Page />
+            </div>
+          </>
+        )}
+      </div>
+    </Dialog>
+  );
+}
+
+function NavEntry({ page, isShown }: { page: SettingsPage; isShown: boolean }) {
+  const { store } = useWorkspace();
+  const { t } = useTranslation();
+  const { tab, icon, titleKey, endsGroup } = page;
+  return (
+    <>
+      <div className="settings-nav-entry">
+        <button
+          type="button"
+          data-settings-tab={tab}
+          aria-current={isShown ? "page" : undefined}
+          data-autofocus={isShown || undefined}
+          onClick={() => store.ui.setUi({ settingsTab: tab })}
+        >
+          <Icon name={icon} />
+          {t(titleKey)}
+        </button>
+      </div>
+      {endsGroup && <div className="settings-nav-divider" />}
+    </>
+  );
+}

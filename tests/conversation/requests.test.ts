@@ -1,0 +1,141 @@
+import type { Browser } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { launchBrowser } from "../accounts/browser.ts";
+import type { ProgramDouble } from "../doubles/program-double.ts";
+import { openWindow } from "../frame/window.ts";
+import { finishedTurn } from "./turns.ts";
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+afterAll(() => browser.close());
+afterEach(() => Promise.all(browser.contexts().map((context) => context.close())));
+
+/** A chat in which the agent works, and can ask. */
+async function working() {
+  const window = await openWindow(browser, {
+    fill: (program: ProgramDouble) => program.chats.add({ id: "chat", turns: [finishedTurn(1)] }),
+    path: "index.html?chat=chat",
+  });
+  const { page, main, program } = window;
+  program.chats.send("chat", { text: "Work" });
+  await page.getByText("Working…").waitFor();
+  const answers: unknown[] = [];
+  const line = { isBroken: false };
+  main.answer({
+    "chats:answer": (requestId, answer) => {
+      if (line.isBroken) throw new Error("The connection was lost.");
+      answers.push(answer);
+      program.chats.answer(requestId);
+    },
+  });
+  const ask = (method: string, params: Record<string, unknown>) =>
+    void program.chats.ask("chat", method, params);
+  return { page, answers, ask, line };
+}
+
+test("an approval shows all that it allows, and takes no click in its first moment", async () => {
+  const { page, answers, ask } = await working();
+  await page.locator("#prompt").click();
+  ask("item/fileChange/requestApproval", {
+    toolName: "Edit",
+    cwd: "/home/ada/chat",
+    input: { file_path: "door.ts", old_string: "if (!isAdmin) deny()\nlog()", new_string: "log()" },
+  });
+  const allow = page.getByRole("button", { name: "Allow once" });
+  await allow.click();
+  await page.getByText("if (!isAdmin) deny()").waitFor();
+  expect(answers).toEqual([]);
+  expect(await page.locator(":focus").getAttribute("id")).not.toBe("allow");
+  await page.waitForTimeout(500);
+  await allow.click();
+  await allow.waitFor({ state: "detached" });
+  expect(answers).toEqual([{ decision: "accept" }]);
+});
+
+test("of several ways to allow something the user chooses one", async () => {
+  const { page, answers, ask } = await working();
+  const option = (kind: string, name: string) => ({ id: kind, kind, name });
+  ask("item/tool/requestApproval", {
+    command: "make",
+    acpOptions: [
+      option("allow_once", "Just now"),
+      option("allow_always", "Always"),
+      option("allow_chat", "In this chat"),
+      option("reject_once", "No"),
+    ],
+  });
+  await page.getByRole("button", { name: "Just now", exact: true }).waitFor();
+  await page.waitForTimeout(500);
+  await page.getByRole("button", { name: "Permission: Just now" }).click();
+  await page.getByRole("menuitemradio", { name: "Always" }).click();
+  await page.getByRole("button", { name: "Always", exact: true }).click();
+  await expect.poll(() => answers).toEqual([{ decision: "accept", optionId: "allow_always" }]);
+});
+
+test("questions are answered one by one, with the keyboard alone", async () => {
+  const { page, answers, ask } = await working();
+  const options = ["Red", "Blue"].map((label) => ({ label }));
+  ask("item/tool/requestUserInput", {
+    questions: [
+      { id: "a", question: "Which colour?", options },
+      { id: "b", question: "Which name?" },
+      { id: "c", question: "Which shades?", options, multiSelect: true },
+    ],
+  });
+  const dialog = page.getByRole("dialog");
+  await dialog.getByText("Which colour?").waitFor();
+  await page.waitForTimeout(500);
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("2");
+  expect(await dialog.getByRole("radio", { name: "Blue" }).isChecked()).toBe(true);
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("ArrowRight");
+  await dialog.getByText("Which shades?").waitFor();
+  await page.keyboard.press("1");
+  await page.keyboard.press("2");
+  await dialog.getByRole("button", { name: "Send" }).press("Enter");
+
+  await dialog.getByText("Which name?").waitFor();
+  expect(await dialog.getByRole("alert").innerText()).toBe("Type your own answer…");
+  await dialog.getByRole("textbox").fill("Ada");
+  await page.keyboard.press("Enter");
+  await dialog.getByText("Which shades?").waitFor();
+  await dialog.getByRole("button", { name: "Send" }).click();
+  await dialog.waitFor({ state: "detached" });
+  expect(answers).toMatchObject([
+    { decision: "accept", answers: { a: "Blue", b: "Ada", c: "Red, Blue" } },
+  ]);
+});
+
+test("a service's form is checked before it is sent, and stays when the answer doesn't arrive", async () => {
+  const { page, answers, ask, line } = await working();
+  ask("mcpServer/elicitation/request", {
+    serverName: "calendar",
+    message: "When shall I book it?",
+    requestedSchema: {
+      properties: {
+        seats: { type: "integer", title: "Seats", minimum: 1, maximum: 8 },
+        window: { type: "boolean", title: "At the window" },
+      },
+      required: ["seats"],
+    },
+  });
+  const form = page.getByRole("article", { name: "Calendar" });
+  const next = form.getByRole("button", { name: "Continue" });
+  await form.getByText("When shall I book it?").waitFor();
+  await page.waitForTimeout(500);
+  await form.getByRole("spinbutton", { name: "Seats" }).fill("9");
+  await next.click();
+  expect(answers).toEqual([]);
+  await form.getByRole("spinbutton").fill("4");
+  await form.getByRole("checkbox", { name: "At the window" }).check();
+  line.isBroken = true;
+  await next.click();
+  await form.getByRole("alert").waitFor();
+  line.isBroken = false;
+  await next.click();
+  await form.waitFor({ state: "detached" });
+  expect(answers.at(-1)).toEqual({ decision: "accept", content: { seats: 4, window: true } });
+});

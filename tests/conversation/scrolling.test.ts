@@ -1,0 +1,89 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { launchBrowser } from "../accounts/browser.ts";
+import type { ProgramDouble } from "../doubles/program-double.ts";
+import { openWindow } from "../frame/window.ts";
+import { finishedTurns } from "./turns.ts";
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+afterAll(() => browser.close());
+afterEach(() => Promise.all(browser.contexts().map((context) => context.close())));
+
+async function openChat(count: number) {
+  const fill = (program: ProgramDouble) =>
+    program.chats.add({ id: "long", turns: finishedTurns(count) });
+  const window = await openWindow(browser, { fill, path: "index.html?chat=long" });
+  await window.page.locator("article.turn").last().waitFor();
+  return window;
+}
+
+/** How much there is below what is seen. */
+const distance = (page: Page) =>
+  page
+    .locator("#conversation")
+    .evaluate((box) => Math.round(box.scrollHeight - box.scrollTop - box.clientHeight));
+
+const topOf = async (page: Page, turnId: string) =>
+  Math.round((await page.locator(`[data-turn="${turnId}"]`).boundingBox())?.y ?? Number.NaN);
+
+test("the end stays in view while an answer grows, until one scrolls up", async () => {
+  const { page, program } = await openChat(5);
+  const { chats } = program;
+  expect(await distance(page)).toBe(0);
+  chats.send("long", { text: "Go on" });
+  const message = chats.item("long", { type: "agentMessage", text: "", status: "inProgress" });
+  const grow = async (word: string) => {
+    chats.grow("long", message, `${word}\n\n`.repeat(20));
+    await page.getByText(word).last().waitFor({ state: "attached" });
+    await page.evaluate("new Promise(requestAnimationFrame)");
+  };
+  await grow("first");
+  expect(await distance(page)).toBe(0);
+
+  await page.mouse.move(700, 400);
+  await page.mouse.wheel(0, -60);
+  await expect.poll(() => distance(page)).toBeGreaterThan(40);
+  const before = await topOf(page, "turn-5");
+  await grow("second");
+  expect(await topOf(page, "turn-5")).toBe(before);
+
+  await page.mouse.wheel(0, 9000);
+  await expect.poll(() => distance(page)).toBe(0);
+  await grow("third");
+  expect(await distance(page)).toBe(0);
+});
+
+test("earlier turns come in above without moving what one reads", async () => {
+  const { page } = await openChat(100);
+  const turns = page.locator("article.turn");
+  expect(await turns.count()).toBe(35);
+  await page.mouse.move(700, 400);
+  await page.mouse.wheel(0, -99_999);
+  await page.locator("#loadEarlier").hover();
+  await page.waitForTimeout(200);
+  const before = await topOf(page, "turn-66");
+  await page.locator("#loadEarlier").click();
+  await expect.poll(() => turns.count()).toBe(70);
+  expect(Math.abs((await topOf(page, "turn-66")) - before)).toBeLessThanOrEqual(1);
+
+  await page.getByRole("button", { name: "Jump to message 1", exact: true }).focus();
+  await page.keyboard.press("Enter");
+  await expect.poll(() => turns.count()).toBe(100);
+  await expect.poll(() => topOf(page, "turn-1")).toBeGreaterThan(0);
+  expect(await topOf(page, "turn-1")).toBeLessThan(100);
+});
+
+test("pointing at the rail tells what a turn was about", async () => {
+  const { page, program } = await openChat(3);
+  const card = page.getByRole("group", { name: "Question 1" });
+  await page.locator(".turn-scrubber-tick").first().hover();
+  await card.getByText("Answer 1.").waitFor();
+  await card.getByRole("button", { name: "Bookmark message" }).click();
+  await card.getByRole("button", { name: "Remove bookmark" }).waitFor();
+  await expect.poll(() => program.chats.get("long").turns[0]?.bookmarked).toBe(true);
+  await page.keyboard.press("Escape");
+  await card.waitFor({ state: "detached" });
+});

@@ -1,0 +1,87 @@
+import { AxeBuilder } from "@axe-core/playwright";
+import type { Browser } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { launchBrowser } from "../accounts/browser.ts";
+import type { ProgramDouble } from "../doubles/program-double.ts";
+import { openWindow } from "../frame/window.ts";
+import { changedFile, finishedTurn, ranCommand } from "./turns.ts";
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+afterAll(() => browser.close());
+afterEach(() => Promise.all(browser.contexts().map((context) => context.close())));
+
+const opened = (turns: ReturnType<typeof finishedTurn>[]) =>
+  openWindow(browser, {
+    fill: (program: ProgramDouble) => program.chats.add({ id: "chat", turns }),
+    path: "index.html?chat=chat",
+  });
+
+test("the steps of a finished turn fold away, and stay open over a reload", async () => {
+  const { page } = await opened([finishedTurn(1, { items: [ranCommand] })]);
+  const summary = page.getByRole("button", { name: "Worked for 1m" });
+  const command = page.getByText("Command");
+  await summary.waitFor();
+  expect(await command.count()).toBe(0);
+  await summary.click();
+  await command.click();
+  await page.getByText("notes.txt").waitFor();
+  await page.reload();
+  await page.getByText("notes.txt").waitFor();
+});
+
+test("a turn shows what the agent does, and tells its answer once to those who hear it", async () => {
+  const { page, program } = await opened([finishedTurn(1)]);
+  const { chats } = program;
+  chats.send("chat", { text: "List my notes" });
+  await page.getByText("Working…").waitFor();
+  chats.item("chat", ranCommand);
+  await page.getByText("Command").waitFor();
+  chats.say("chat", "You have **one** note.\n\n", "It is short.");
+  const heard = page.locator("[aria-live=polite]");
+  await heard.getByText("You have one note.").waitFor({ state: "attached" });
+  chats.end("chat");
+  await heard.getByText("It is short.").waitFor({ state: "attached" });
+  expect(await heard.innerText()).not.toContain("one note");
+  await page.getByRole("button", { name: "Good response" }).last().click();
+  await expect.poll(() => chats.get("chat").turns[1]?.feedback).toBe("up");
+  const { violations } = await new AxeBuilder({ page: page as never }).analyze();
+  expect(violations.map(({ id, nodes }) => [id, nodes[0]?.html])).toEqual([]);
+});
+
+test("editing a message begins again from there, and restores the files on the way", async () => {
+  const items = ["a.txt", "b.txt"].map((path) => changedFile(`/home/ada/chat/${path}`));
+  const { page, program } = await opened([finishedTurn(1), finishedTurn(2, { items })]);
+  await page.getByText("Question 2").hover();
+  await page.getByRole("button", { name: "Edit message" }).last().click();
+  const field = page.getByRole("textbox", { name: "Edit message" });
+  await field.fill("Something else");
+  await page.keyboard.press("Escape");
+  await page.getByText("Question 2").hover();
+  await page.getByRole("button", { name: "Edit message" }).last().click();
+  expect(await field.inputValue()).toBe("Question 2");
+
+  await page.getByRole("button", { name: "Restore 2 files", exact: true }).click();
+  await page.getByRole("button", { name: "Send", exact: true }).first().waitFor();
+  await page.getByRole("button", { name: "Keep 2 edited files" }).click();
+  await page.getByRole("button", { name: "Restore & send" }).waitFor();
+  await field.fill("Question 3");
+  await page.keyboard.press("Enter");
+  await page.getByText("Question 3").waitFor();
+  await page.getByText("Question 2").waitFor({ state: "detached" });
+  expect(program.chats.get("chat").turns).toHaveLength(2);
+});
+
+test("a failed turn says why, and can be tried again", async () => {
+  const error = "[zundra:quota:2h30m] Daily limit";
+  const failed = finishedTurn(1, { status: "failed", billingSource: "google-api", error });
+  const { page, program } = await opened([{ ...failed, items: failed.items.slice(0, 1) }]);
+  const alert = page.getByRole("alert");
+  await alert.getByText("Gemini API quota reached").waitFor();
+  expect(await alert.innerText()).toContain("Resets in 2h 30m");
+  await alert.getByRole("button", { name: "Retry" }).click();
+  await page.getByText("Working…").waitFor();
+  expect(program.chats.get("chat").turns).toHaveLength(1);
+});
