@@ -9,6 +9,7 @@ const debianPackages = {
   chromium: "chromium",
   Xvfb: "xvfb",
   openbox: "openbox",
+  xdotool: "xdotool",
   rg: "ripgrep",
 };
 

@@ -19,7 +19,7 @@ function run(command, args, env = process.env) {
   });
 }
 
-install(["Xvfb", "openbox"]);
+install(["Xvfb", "openbox", "xdotool"]);
 const { buildChanged } = await import("./build.mjs");
 
 const projects = ["pure", "node", "pages", "page-tests"];

@@ -19,6 +19,7 @@ async function classicScript(entry, plugin) {
   const result = await build({
     configFile: false,
     logLevel: "error",
+    plugins: [scriptText()],
     build: {
       write: false,
       target: "chrome130",
@@ -100,7 +101,7 @@ const paintAfterScript = {
 /**
  * Pages for what must not touch the program: `pages/sandboxes/NAME/NAME.html` becomes one file,
  * `assets/NAME.html`. Its scripts, ours or a package's, stand in it, and where its policy says
- * `{scripts}`, only they may run.
+ * `{scripts}`, only they may run. With `type="text/plain"` and an id they are texts for our script.
  */
 function sandboxPages() {
   const folder = from("pages/sandboxes");
@@ -120,12 +121,14 @@ function sandboxPages() {
   const pageOf = async (name, plugin) => {
     const file = join(folder, name, `${name}.html`);
     plugin?.addWatchFile(file);
-    const pieces = readFileSync(file, "utf8").split(/<script src="(.+?)"><\/script>/);
+    const script = /<script( type="text\/plain" id="\w+")? src="(.+?)"><\/script>/;
+    const pieces = readFileSync(file, "utf8").split(script);
     const digests = [];
-    for (let index = 1; index < pieces.length; index += 2) {
-      const code = await scriptOf(name, pieces[index], plugin);
+    for (let index = 1; index < pieces.length; index += 3) {
+      const [marks = "", source] = pieces.slice(index, index + 2);
+      const code = await scriptOf(name, source, plugin);
       digests.push(`'sha256-${createHash("sha256").update(code).digest("base64")}'`);
-      pieces[index] = `<script>${code}</script>`;
+      pieces.splice(index, 2, `<script${marks}>`, `${code}</script>`);
     }
     pieces[0] = pieces[0].replace("{scripts}", digests.join(" "));
     return pieces.join("");

@@ -7,6 +7,7 @@ import type { Handlers } from "./handlers.ts";
 import { WindowQueries } from "./window-queries.ts";
 
 const longestSideId = 128;
+const noSearch = "Sign in to search your workspace.";
 
 export interface ConversationOperationsOptions {
   workbench: Workbench;
@@ -43,12 +44,11 @@ export function conversationOperations(
     },
     "workspace:search": (page, query, filter) =>
       searches.run(page.window, async (signal) => {
-        const check = () => page.checkAccount("Sign in to search your workspace.");
         const reply = await search.query(query, filter ?? {}, signal, (first) => {
-          check();
+          page.checkAccount(noSearch);
           windows.send([page.window], "workspace:search-results", { query, reply: first });
         });
-        check();
+        page.checkAccount(noSearch);
         return reply;
       }),
     async "chats:side-question"({ window }, chatId, question, history, givenId) {

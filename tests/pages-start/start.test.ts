@@ -143,6 +143,7 @@ test("trying again gets a part that could not be had the first time", async () =
   isThere = true;
   await tryAgain.click();
   await workspace(page);
+  expect(await tryAgain.count()).toBe(0);
 });
 
 test("pages get React as it is made for users", () => {

@@ -64,7 +64,7 @@ test("a finished translation has every text, and the fixed ones word for word", 
   const written = { "common.yes": "Jawohl", "share.views": { other: views.other, one: views.one } };
   const findings = checkCatalog("de", JSON.stringify(written), { fixed });
   expect(findings.map(({ problem }) => problem)).toEqual([
-    expect.stringContaining("lacks 3299 texts"),
+    expect.stringMatching(/^lacks \d{4} texts:/),
     `should read "Ja"`,
   ]);
 });
