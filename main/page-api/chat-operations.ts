@@ -37,7 +37,10 @@ export function chatOperations(options: ChatOperationsOptions): Handlers<ChatCha
 
   return {
     "chats:list": (_page, archived) =>
-      chats.list(archived).map((row) => ({ ...withoutBulk(row), hasSavedDraft: hasDraft(row.id) })),
+      chats.list(archived).map((row) => ({
+        ...withoutBulk(row),
+        hasSavedDraft: owners.has(row.id) || hasDraft(row.id),
+      })),
     async "chats:get"(_page, chatId, part) {
       const chat = await chats.open(chatId);
       const shown: ChatRecord = {
@@ -83,7 +86,7 @@ export function chatOperations(options: ChatOperationsOptions): Handlers<ChatCha
     },
     "chats:answer": (_page, requestId, answer) => requests.answer(requestId, answer ?? {}),
     async "chats:window"(_page, chatId) {
-      await openWindow(chatId ?? undefined);
+      await openWindow(chatId ? summaryOf(chatId).id : undefined);
       return true as const;
     },
   };

@@ -4,7 +4,11 @@ import type { WindowDrafts } from "./window-drafts.ts";
 
 export function draftOperations(drafts: WindowDrafts): HandlersOf<"drafts"> {
   return {
-    "drafts:load": ({ window }) => drafts.load(window),
+    async "drafts:load"({ window, checkAccount }) {
+      const loaded = await drafts.load(window);
+      checkAccount();
+      return loaded;
+    },
     "drafts:list": () => drafts.list(),
     async "drafts:save"({ window }, changes) {
       try {

@@ -27,10 +27,11 @@ export function extensionOperations(
       await system.openAddress(address);
       return true as const;
     },
-    async "extensions:import-skill"({ window }) {
+    async "extensions:import-skill"(page) {
       const title = t("dialog.chooseSkill");
       const options = { title, message: "SKILL.md", folders: true };
-      const [folder] = (await dialogs.chooseFiles(window.window, options)) ?? [];
+      const [folder] = (await dialogs.chooseFiles(page.window.window, options)) ?? [];
+      page.checkAccount();
       if (folder) extensions.importSkill(folder);
       return folder !== undefined;
     },

@@ -41,6 +41,15 @@ export function fileOperations(
   const { shell, life, windows, store, chats } = options;
   const { scope, attachments, references, previews } = options.files;
   const mentions = new WindowQueries(windows);
+  /** A draft that can't be saved now keeps nobody from attaching. */
+  const isInDraft: WindowDrafts["attached"] = (...attached) => {
+    try {
+      return options.drafts.attached(...attached);
+    } catch (error) {
+      console.error("Attachments were not saved with their draft:", error);
+      return false;
+    }
+  };
   const chooseFolder = async (window: Parameters<typeof shell.dialogs.chooseFiles>[0]) => {
     const chosen = await shell.dialogs.chooseFiles(window, { folders: true });
     return chosen?.[0];
@@ -56,7 +65,7 @@ export function fileOperations(
       if (life.quitting) throw new Error(changed);
       if (!items?.length) return [];
       const attached = await attachments.attach(chatId, items);
-      if (!options.drafts.attached(window, chatId, attached)) {
+      if (!isInDraft(window, chatId, attached)) {
         sendToWindowWhenReady(
           window,
           "lifecycle:error",
@@ -83,8 +92,9 @@ export function fileOperations(
       shell.system.revealFile(scope.file(chatId, path));
       return true as const;
     },
-    async "chat-directories:add"({ window }, chatId, given) {
-      const folder = given ?? (await chooseFolder(window.window));
+    async "chat-directories:add"(page, chatId, given) {
+      const folder = given ?? (await chooseFolder(page.window.window));
+      page.checkAccount();
       return folder ? chats.addDirectory(chatId, folder) : store.open(chatId);
     },
     "chat-directories:remove": (_page, chatId, folder) => chats.removeDirectory(chatId, folder),

@@ -33,7 +33,8 @@ export function projectOperations(
           owners.checkDeletion(chatId, window, "[zundra:project-delete-draft]"),
       }),
     async "projects:reveal"(_page, folder) {
-      await system.openPath(folders.workspaceRoot(folder));
+      const problem = await system.openPath(folders.workspaceRoot(folder));
+      if (problem) throw new Error(problem);
       return true as const;
     },
     "git:branches": (_page, folder) => folders.branches(folder),

@@ -30,6 +30,10 @@ beforeEach(() => {
     account: () => uid,
     windows,
     createWindow: async (window) => openWindow(window.drafts),
+    restoreAttachments: (chat, attachments) =>
+      chat === chatId
+        ? Promise.resolve(attachments.map((each) => ({ ...each, size: 2, unavailable: false })))
+        : undefined,
     isQuitting: () => quitting,
     clock,
   });
@@ -66,7 +70,7 @@ const edit = (keys: readonly string[], ...changed: DraftEntry[]): DraftChanges =
 
 test("a closed window's drafts come back where they are asked for, from the wanted one on", async () => {
   const first = openWindow({ latest: true });
-  expect(drafts.load(first)).toBeNull();
+  expect(await drafts.load(first)).toBeNull();
   const saved = drafts.save(
     first,
     edit([newKey, chatKey], entry(newKey, "1"), entry(chatKey, "2")),
@@ -81,34 +85,39 @@ test("a closed window's drafts come back where they are asked for, from the want
   await drafts.open(owner, key);
   const [open] = windows.all;
   if (!open) throw new Error("No window was opened.");
-  const loaded = drafts.load(open);
+  const loaded = await drafts.load(open);
   expect(loaded?.currentKey).toBe(key);
-  expect(loaded?.entries[0]?.attachments[0]?.unavailable).toBe(true);
+  const files = loaded?.entries.map(({ key, attachments }) => [key, attachments[0]]);
+  expect(files).toEqual([
+    // Nobody knows to which chat it belongs.
+    [newKey, expect.objectContaining({ size: 1, unavailable: true })],
+    [chatKey, expect.objectContaining({ size: 2, unavailable: false })],
+  ]);
   await expect(drafts.open(owner, "work:none")).rejects.toThrow("This saved draft is unavailable.");
 });
 
 test("nobody sees or changes another account's drafts, not even in the same window", async () => {
   const window = openWindow({ latest: true });
   const save = (text: string) => drafts.save(window, edit([newKey], entry(newKey, text)));
-  drafts.load(window);
+  await drafts.load(window);
   const secret = save("secret");
   uid = "eve";
   await expect(save("mine")).rejects.toThrow("no drafts of this account");
-  expect([drafts.load(window), drafts.list()]).toEqual([null, []]);
+  expect([await drafts.load(window), drafts.list()]).toEqual([null, []]);
   await secret;
   const mine = save("mine");
   uid = "ada";
-  expect(drafts.load(window)?.entries[0]?.draft).toBe("secret");
+  expect((await drafts.load(window))?.entries[0]?.draft).toBe("secret");
   await mine;
   uid = undefined;
-  expect(() => drafts.load(window)).toThrow("Their original file was preserved.");
+  await expect(drafts.load(window)).rejects.toThrow("Their original file was preserved.");
 });
 
 const onDisk = () => new DraftStore(folder).list("ada").map(({ text }) => text);
 
 test("edits go to the disk together, and at once when the window or the program ends", async () => {
   const window = openWindow({ latest: true });
-  drafts.load(window);
+  await drafts.load(window);
   const edits = [
     drafts.save(window, edit([newKey, chatKey], entry(newKey, "a"), entry(chatKey, "b"))),
     drafts.save(window, edit([newKey, chatKey], entry(newKey, "ab"))),
@@ -124,7 +133,7 @@ test("edits go to the disk together, and at once when the window or the program 
   expect(onDisk()).toEqual(["b"]);
 
   const next = openWindow({ latest: true });
-  drafts.load(next);
+  await drafts.load(next);
   quitting = true;
   await drafts.save(next, edit([chatKey], entry(chatKey, "bc")));
   expect(onDisk()).toEqual(["bc"]);
@@ -132,7 +141,7 @@ test("edits go to the disk together, and at once when the window or the program 
 
 test("an edit that can't be saved is told, and the page then sends everything", async () => {
   const window = openWindow({ latest: true });
-  drafts.load(window);
+  await drafts.load(window);
   quitting = true;
   await expect(drafts.save(window, edit([newKey]))).rejects.toThrow("never came here");
   const wrong = { ...entry(newKey, "a"), agent: "nobody" } as unknown as DraftEntry;

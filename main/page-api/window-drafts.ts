@@ -1,5 +1,10 @@
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
-import type { DraftChanges, DraftSnapshot, SavedDraft } from "@zundra/protocol/records/drafts";
+import type {
+  DraftChanges,
+  DraftEntry,
+  DraftSnapshot,
+  SavedDraft,
+} from "@zundra/protocol/records/drafts";
 import { type Clock, steadyClock } from "@zundra/system/clock";
 import {
   bringForward,
@@ -20,6 +25,11 @@ export interface WindowDraftsOptions {
   account: () => string | undefined;
   windows: OpenWindows;
   createWindow: (window: { drafts: DraftOptions }) => Promise<OpenWindow>;
+  /** What became of the files of a chat's draft; nothing for a chat that isn't on this computer. */
+  restoreAttachments: (
+    chatId: string,
+    attachments: readonly ChatAttachment[],
+  ) => Promise<ChatAttachment[]> | undefined;
   /** Then every edit goes to the disk at once: it may be the last. */
   isQuitting: () => boolean;
   clock?: Clock;
@@ -42,7 +52,7 @@ export class WindowDrafts {
     options.windows.onClosed((window) => this.#release(window));
   }
 
-  load(window: OpenWindow): DraftSnapshot | null {
+  async load(window: OpenWindow): Promise<DraftSnapshot | null> {
     const { store, account } = this.#options;
     const uid = account();
     if (!store || uid === undefined) {
@@ -60,10 +70,7 @@ export class WindowDrafts {
     return {
       ...snapshot,
       currentKey: currentKey ?? snapshot.currentKey,
-      entries: snapshot.entries.map((entry) => ({
-        ...entry,
-        attachments: entry.attachments.map(withAvailability),
-      })),
+      entries: await Promise.all(snapshot.entries.map((entry) => this.#withAvailability(entry))),
     };
   }
 
@@ -119,6 +126,16 @@ export class WindowDrafts {
     bringForward(open, false);
   }
 
+  async #withAvailability(entry: DraftEntry): Promise<DraftEntry> {
+    const { selected, stagedChatId, attachments } = entry;
+    if (attachments.length === 0) return entry;
+    const chatId = selected ?? stagedChatId;
+    const unavailable = () => attachments.map((each) => ({ ...each, unavailable: true }));
+    if (!chatId) return { ...entry, attachments: unavailable() };
+    const local = this.#options.restoreAttachments(chatId, attachments);
+    return { ...entry, attachments: await (local ?? attachments.map(withCloudAvailability)) };
+  }
+
   #gather(account: string, owner: string, drafts: DraftSnapshot | null): GatheredDrafts {
     const { store, clock = steadyClock } = this.#options;
     return new GatheredDrafts({
@@ -143,7 +160,7 @@ function claim(store: DraftStore, uid: string, drafts: DraftOptions): string {
   return owner;
 }
 
-/** What lies with the cloud is there. Until there is a workbench, nobody can say so of local files. */
-function withAvailability(attachment: ChatAttachment): ChatAttachment {
+/** Of a cloud chat's files, those that lie with the cloud are there. */
+function withCloudAvailability(attachment: ChatAttachment): ChatAttachment {
   return { ...attachment, unavailable: !inCloud.test(attachment.path) };
 }

@@ -1,10 +1,10 @@
 import { draftOperations } from "../page-api/draft-operations.ts";
-import { WindowDrafts } from "../page-api/window-drafts.ts";
+import { WindowDrafts, type WindowDraftsOptions } from "../page-api/window-drafts.ts";
 import type { ProgramLife } from "../program-life.ts";
 import { DraftStore } from "../workbench/chats/draft-store.ts";
 import { type Desktop, openStore } from "./desktop.ts";
 
-export interface DraftsStart {
+export interface DraftsStart extends Pick<WindowDraftsOptions, "restoreAttachments"> {
   home: string;
   life: ProgramLife;
   /** The user id of the account that is signed in. */
@@ -13,7 +13,8 @@ export interface DraftsStart {
 }
 
 /** Makes what keeps the drafts of every window. */
-export function openDrafts({ home, life, account, desktop }: DraftsStart) {
+export function openDrafts(options: DraftsStart) {
+  const { home, life, account, desktop, restoreAttachments } = options;
   const { windows, maker } = desktop;
   const store = openStore("saved drafts", () => new DraftStore(home));
   const drafts = new WindowDrafts({
@@ -21,6 +22,7 @@ export function openDrafts({ home, life, account, desktop }: DraftsStart) {
     account,
     windows,
     createWindow: (request) => maker.createWindow(request),
+    restoreAttachments,
     isQuitting: () => life.quitting,
   });
   life.onQuitBegun(() => drafts.flush());

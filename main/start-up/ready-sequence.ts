@@ -100,7 +100,13 @@ export async function runReadySequence(
     desktop,
     isLocalChat: (chatId) => work.titleOf(chatId) !== undefined,
   });
-  const drafts = openDrafts({ home, life, account, desktop });
+  const drafts = openDrafts({
+    home,
+    life,
+    account,
+    desktop,
+    restoreAttachments: (chatId, attachments) => work.restoreAttachments(chatId, attachments),
+  });
   const work = openWorkbench({
     shell,
     home,

@@ -33,6 +33,11 @@ export function openSettings(options: SettingsStart) {
     (status) => windows.broadcast("runtime:changed", status),
   );
   inBackground(primaryRuntime.verifyPrimaryRuntime());
+  // It may have been made ready since.
+  agents.core.on("changed", ({ phase }) => {
+    if (phase !== "ready" || primaryRuntime.status.phase !== "failed") return;
+    inBackground(primaryRuntime.verifyPrimaryRuntime());
+  });
   return {
     operations: [
       settingsOperations({

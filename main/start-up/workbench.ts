@@ -1,5 +1,7 @@
 import { join } from "node:path";
 import { gatewayDistPath } from "@zundra/gateway/home";
+import { createResearch } from "@zundra/gateway/research/research";
+import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { forwardEvents } from "../event-forwarding.ts";
 import { inBackground } from "../in-background.ts";
@@ -27,6 +29,7 @@ import { repositoryFolder } from "../workbench/projects/branches.ts";
 import { CoreEngine } from "../workbench/provisioning/core-engine.ts";
 import { RuntimeDependencies } from "../workbench/provisioning/runtime-dependencies.ts";
 import { startupCheckWith } from "../workbench/provisioning/startup-check.ts";
+import { gatewayFunctions } from "../workbench/tools/gateway-functions.ts";
 import { Workbench } from "../workbench/workbench.ts";
 import type { openAccounts } from "./accounts.ts";
 import type { openBilling } from "./billing.ts";
@@ -92,6 +95,14 @@ export function openWorkbench(options: WorkbenchStart) {
       templatePath: join(gatewayDistPath, "../resources/codex-model-template.json"),
       testAddresses: environment.testAddresses,
     },
+    toolGateway: gatewayFunctions(
+      createResearch({
+        isProxied: async (address) => {
+          const rule = await shell.network.resolveProxy(address);
+          return !rule.startsWith("DIRECT");
+        },
+      }),
+    ),
     makeAgents: (surroundings) =>
       (agents = new Agents(surroundings, {
         claude: new ClaudeCode(surroundings, {
@@ -158,6 +169,10 @@ export function openWorkbench(options: WorkbenchStart) {
     agents: { core, status: () => agents.status() },
     inspectAgents,
     titleOf: (chatId: string) => store.summary(chatId)?.title,
+    restoreAttachments(chatId: string, attachments: readonly ChatAttachment[]) {
+      if (!store.summary(chatId)) return undefined;
+      return workbench.files.attachments.restoreDraftAttachments(chatId, attachments);
+    },
     services: [
       { stop: () => core.stop(), resume: () => core.resume() },
       { stop: () => workbench.ending.stop(), resume: () => workbench.ending.refreshCredentials() },
@@ -202,6 +217,11 @@ export function openWorkbench(options: WorkbenchStart) {
         windows,
         agents,
         openAddress: (address) => shell.system.openAddress(address),
+        onSignInEnded: (listener) =>
+          workbench.on("event", (event) => {
+            if (event.type !== "account-updated" || !event.loginResult) return;
+            if (event.agent === "codex" || event.agent === "claude") listener(event.agent);
+          }),
       }),
     ],
   };

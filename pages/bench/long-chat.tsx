@@ -64,6 +64,7 @@ function readChat(chatId: string): ChatRecord {
 }
 
 const records = new Map(["chat-0", "chat-1", "chat-2"].map((id) => [id, readChat(id)]));
+const nextTask = () => new Promise((resolve) => void setTimeout(resolve));
 let hear: (event: WorkbenchEvent) => void = () => undefined;
 
 const identity = {
@@ -79,6 +80,8 @@ const api: WorkspaceApi = {
   chats: {
     list: async () => structuredClone(rows),
     get: async (chatId, options) => {
+      // As from another process: the page goes on meanwhile.
+      await nextTask();
       const chat = records.get(chatId) ?? readChat(chatId);
       const turns = chat.turns.slice(-(options?.newest ?? Infinity));
       return structuredClone({ chat: { ...chat, turns }, turnCount: 500, requests: [] });
@@ -90,8 +93,6 @@ const api: WorkspaceApi = {
   },
 };
 const store = mountWorkspace(api, { Shell: DesktopWorkspaceShell });
-
-const nextTask = () => new Promise((resolve) => void setTimeout(resolve));
 
 async function until(isDone: () => boolean | undefined): Promise<void> {
   while (!isDone()) await nextTask();

@@ -3,6 +3,9 @@ import { createRoot } from "react-dom/client";
 import type { Root } from "react-dom/client";
 import ReactMarkdown from "react-markdown";
 import { defaultRemarkPlugins, Streamdown } from "streamdown";
+import { mediaEntriesOfMarkdown } from "../workspace/activity/media/answer-media.ts";
+import type { MediaReference, ResolveMedia } from "../workspace/activity/media/answer-media.ts";
+import { splitSourcesSection } from "../workspace/activity/sources/split-sources.ts";
 import { createWorkspaceController } from "../workspace/store/workspace-controller.ts";
 import { WorkspaceProvider } from "../workspace/store/workspace-context.tsx";
 import { Markdown } from "../workspace/transcript/markdown/markdown.tsx";
@@ -16,12 +19,21 @@ interface AnswerProps {
 
 const store = createWorkspaceController(undefined);
 
+const resolve: ResolveMedia<MediaReference> = ({ href }) =>
+  href.endsWith(".py") ? { kind: "image", keys: [href] } : undefined;
+const draw = () => <figure />;
+
 const renderers = {
-  ours: ({ text, streaming }) => (
-    <WorkspaceProvider store={store}>
-      <Markdown text={text} streaming={streaming} chatId="bench" />
-    </WorkspaceProvider>
-  ),
+  /** As a conversation draws it: without its list of sources, with what it names below it. */
+  ours: ({ text, streaming }) => {
+    const { body } = splitSourcesSection(text, streaming);
+    const media = mediaEntriesOfMarkdown(body, resolve, new Set(), draw, streaming);
+    return (
+      <WorkspaceProvider store={store}>
+        <Markdown text={body} streaming={streaming} media={media} chatId="bench" />
+      </WorkspaceProvider>
+    );
+  },
   streamdown: ({ text, streaming }) => (
     <Streamdown mode={streaming ? "streaming" : "static"}>{text}</Streamdown>
   ),
@@ -47,28 +59,35 @@ let answers = 0;
 const bench = {
   place: document.createElement("div"),
   root: undefined as Root | undefined,
-  beginning: "",
+  /** The answer as it grows. Whoever receives it joins it, and not who draws it. */
+  texts: [] as string[],
 
-  draw(name: keyof typeof renderers, text: string, streaming: boolean) {
+  draw(name: keyof typeof renderers, text: string | undefined, streaming: boolean) {
     const Answer: ComponentType<AnswerProps> = renderers[name];
-    this.root?.render(<Answer text={this.beginning + text} streaming={streaming} />);
+    this.root?.render(<Answer text={text ?? ""} streaming={streaming} />);
   },
 
-  /** Shows an answer that nobody has seen before. */
-  async open(name: keyof typeof renderers, length: number, streaming: boolean) {
-    this.beginning = `Answer ${++answers}\n\n${mixedAnswer(length)}`;
+  /** Shows an answer that nobody has seen before, and prepares how it goes on in so many steps. */
+  async open(name: keyof typeof renderers, length: number, steps: number) {
+    const beginning = `Answer ${++answers}\n\n${mixedAnswer(length)}`;
+    const part = answerPart(0);
+    this.texts = Array.from({ length: steps }, (_, step) => {
+      const text = beginning + part.slice(0, ((step + 1) * part.length) / steps);
+      // Makes one string of it.
+      text.charCodeAt(0);
+      return text;
+    });
     this.place = document.createElement("div");
     document.body.append(this.place);
     this.root = createRoot(this.place);
-    this.draw(name, "", streaming);
+    this.draw(name, beginning, steps > 0);
     await settle();
   },
 
-  /** Writes a further part in so many steps, one for each frame. */
-  async grow(name: keyof typeof renderers, steps: number) {
-    const part = answerPart(0);
-    for (let step = 1; step <= steps; step++) {
-      this.draw(name, part.slice(0, (step * part.length) / steps), true);
+  /** One step for each frame. */
+  async grow(name: keyof typeof renderers) {
+    for (const text of this.texts) {
+      this.draw(name, text, true);
       await nextFrame();
     }
     await settle();

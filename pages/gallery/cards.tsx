@@ -4,9 +4,12 @@ import { MenuHost } from "../workspace/kit/menus/menu-host.tsx";
 import { TooltipLayer } from "../workspace/kit/tooltips/tooltip-layer.tsx";
 import { WorkspaceProvider } from "../workspace/store/workspace-context.tsx";
 import { DisclosureContext } from "../workspace/transcript/disclosure.ts";
+import { DrivenFrame } from "./cards/driven-frame.tsx";
 import { searches } from "./cards/searches.ts";
+import { Showcases } from "./cards/showcases.tsx";
 import { store } from "./cards/store.ts";
 import { toolCalls } from "./cards/tool-calls.ts";
+import { toolResults } from "./cards/tool-results.ts";
 import "../workspace/kit/base.css";
 import "../workspace/kit/controls.css";
 import "./transcript.css";
@@ -16,7 +19,7 @@ const choices = new URLSearchParams(location.search);
 document.documentElement.dataset.theme = choices.get("theme") ?? "light";
 document.documentElement.dir = choices.get("dir") ?? "ltr";
 
-const calls = { ...toolCalls, ...searches };
+const calls = { ...toolCalls, ...searches, ...toolResults };
 
 const scope = { key: "gallery:cards", expand: () => {} };
 
@@ -41,6 +44,10 @@ if (root) {
                 ))}
               </section>
             ))}
+            <Showcases />
+            <section id="frame" aria-label="frame">
+              <DrivenFrame />
+            </section>
           </DisclosureContext>
         </main>
       </MenuHost>

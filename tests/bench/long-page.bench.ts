@@ -3,7 +3,7 @@ import { middleOf } from "./benchmark.ts";
 import { openBenchPage } from "./bench-page.ts";
 
 const withLongChat = (what: string, script: string, limit: number): Benchmark => ({
-  what: `With 5,000 chats, and 500 turns in the open one: ${what}`,
+  what: `5,000 chats, 500 turns: ${what}`,
   against: `${limit} ms`,
   aim: 1,
   async measure() {
@@ -16,8 +16,8 @@ const withLongChat = (what: string, script: string, limit: number): Benchmark =>
 });
 
 export default [
-  withLongChat("press a key in the composer", "keyPressTime()", 4),
-  withLongChat("show what the agent has just written", "streamedTime()", 4),
-  withLongChat("show the last turns of another one", "openTime()", 150),
-  withLongChat("go back to one that is in memory", "returnTime()", 16),
+  withLongChat("press a key", "keyPressTime()", 4),
+  withLongChat("show a streamed word", "streamedTime()", 4),
+  withLongChat("open another chat", "openTime()", 150),
+  withLongChat("go back to one", "returnTime()", 16),
 ] satisfies Benchmark[];

@@ -12,7 +12,8 @@ interface BenchPage {
 async function openPage(): Promise<BenchPage> {
   const page = await openBenchPage("markdown.html");
   const session = await page.context().newCDPSession(page);
-  await session.send("Performance.enable");
+  // What its thread computed, however busy the computer is.
+  await session.send("Performance.enable", { timeDomain: "threadTicks" });
   return { page, session };
 }
 
@@ -38,15 +39,15 @@ const steps = 80;
 /** What it costs to draw the next few words of an answer that had this length. */
 async function growingTime(renderer: Renderer, length: number): Promise<number> {
   const { page } = await benchPage();
-  await page.evaluate(`bench.open("${renderer}", ${length}, true)`);
-  const time = await timeWork(`bench.grow("${renderer}", ${steps})`);
+  await page.evaluate(`bench.open("${renderer}", ${length}, ${steps})`);
+  const time = await timeWork(`bench.grow("${renderer}")`);
   await page.evaluate("bench.close()");
   return time / steps;
 }
 
 async function drawingTime(renderer: Renderer): Promise<number> {
   const { page } = await benchPage();
-  const time = await timeWork(`bench.open("${renderer}", ${longAnswer}, false)`);
+  const time = await timeWork(`bench.open("${renderer}", ${longAnswer}, 0)`);
   await page.evaluate("bench.close()");
   return time;
 }

@@ -31,6 +31,8 @@ export interface ClaudeWorkbenchOptions {
   options?: BenchOptions;
 }
 
+export type ClaudeWorkbench = Awaited<ReturnType<typeof claudeWorkbench>>;
+
 /** A Workbench in which the real Claude Code works, on doubles of both services that give it models. */
 export async function claudeWorkbench({
   parts,

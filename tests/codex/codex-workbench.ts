@@ -5,6 +5,7 @@ import type { ChatOptions } from "@zundra/protocol/records/chat-input";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { onTestFinished, vi } from "vitest";
 import { Agents, type AgentParts } from "../../main/workbench/agents/agents.ts";
+import { repositoryFolder } from "../../main/workbench/projects/branches.ts";
 import type { RuntimeDependencies } from "../../main/workbench/provisioning/runtime-dependencies.ts";
 import type { AgentRuntime } from "../../main/workbench/turns/runtime-contract.ts";
 import type { WorkbenchOptions } from "../../main/workbench/workbench-options.ts";
@@ -65,7 +66,10 @@ export async function codexWorkbench(
         templatePath: join(import.meta.dirname, "../../resources/codex-model-template.json"),
         testAddresses: { openai: maker.url },
       },
-      makeAgents: (surroundings) => (agents = new Agents(surroundings, parts)),
+      makeAgents: (surroundings) => {
+        const { extensions } = surroundings;
+        return (agents = new Agents(surroundings, { extensions, repositoryFolder, ...parts }));
+      },
       ...more,
     },
     root,

@@ -37,26 +37,31 @@ async function working() {
 
 test("an approval shows all that it allows, and takes no click in its first moment", async () => {
   const { page, answers, ask } = await working();
-  await page.locator("#prompt").click();
+  // Somebody presses just when it appears.
+  await page.evaluate(`new MutationObserver((_changes, observer) => {
+    const button = document.querySelector(".request-card .primary");
+    if (!button) return;
+    observer.disconnect();
+    button.click();
+  }).observe(document.body, { subtree: true, childList: true })`);
   ask("item/fileChange/requestApproval", {
     toolName: "Edit",
     cwd: "/home/ada/chat",
     input: { file_path: "door.ts", old_string: "if (!isAdmin) deny()\nlog()", new_string: "log()" },
   });
   const allow = page.getByRole("button", { name: "Allow once" });
-  await allow.click();
   await page.getByText("if (!isAdmin) deny()").waitFor();
-  expect(answers).toEqual([]);
-  expect(await page.locator(":focus").getAttribute("id")).not.toBe("allow");
   await page.waitForTimeout(500);
+  expect(answers).toEqual([]);
   await allow.click();
   await allow.waitFor({ state: "detached" });
   expect(answers).toEqual([{ decision: "accept" }]);
 });
 
+const option = (kind: string, name: string) => ({ id: kind, kind, name });
+
 test("of several ways to allow something the user chooses one", async () => {
   const { page, answers, ask } = await working();
-  const option = (kind: string, name: string) => ({ id: kind, kind, name });
   ask("item/tool/requestApproval", {
     command: "make",
     acpOptions: [

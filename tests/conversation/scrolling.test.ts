@@ -59,7 +59,7 @@ test("the end stays in view while an answer grows, until one scrolls up", async 
 test("earlier turns come in above without moving what one reads", async () => {
   const { page } = await openChat(100);
   const turns = page.locator("article.turn");
-  expect(await turns.count()).toBe(35);
+  await expect.poll(() => turns.count()).toBe(35);
   await page.mouse.move(700, 400);
   await page.mouse.wheel(0, -99_999);
   await page.locator("#loadEarlier").hover();

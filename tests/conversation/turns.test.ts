@@ -47,7 +47,7 @@ test("a turn shows what the agent does, and tells its answer once to those who h
   expect(await heard.innerText()).not.toContain("one note");
   await page.getByRole("button", { name: "Good response" }).last().click();
   await expect.poll(() => chats.get("chat").turns[1]?.feedback).toBe("up");
-  const { violations } = await new AxeBuilder({ page: page as never }).analyze();
+  const { violations } = await new AxeBuilder({ page }).analyze();
   expect(violations.map(({ id, nodes }) => [id, nodes[0]?.html])).toEqual([]);
 });
 
@@ -69,9 +69,10 @@ test("editing a message begins again from there, and restores the files on the w
   await page.getByRole("button", { name: "Restore & send" }).waitFor();
   await field.fill("Question 3");
   await page.keyboard.press("Enter");
-  await page.getByText("Question 3").waitFor();
-  await page.getByText("Question 2").waitFor({ state: "detached" });
-  expect(program.chats.get("chat").turns).toHaveLength(2);
+  await page.locator("#messages").getByText("Question 3").waitFor();
+  await page.locator("#messages").getByText("Question 2").waitFor({ state: "detached" });
+  const sent = () => program.chats.get("chat").turns.map((turn) => turn.items[0]?.displayText);
+  await expect.poll(sent, { timeout: 10_000 }).toEqual(["Question 1", "Question 3"]);
 });
 
 test("a failed turn says why, and can be tried again", async () => {

@@ -225,8 +225,10 @@ export class ProgramChats {
   }
 
   /** Copies a chat up to a turn, or cuts it back there. */
-  fork(chatId: string, { turnId, before, inPlace }: ChatActionOptions): ChatRecord {
+  fork(chatId: string, { turnId, before, inPlace, restoreFiles }: ChatActionOptions): ChatRecord {
     const chat = this.get(chatId);
+    // Nothing stands in the way of undoing what the agent did to files.
+    if (restoreFiles === "check") return chat;
     if (isBusy(chat)) throw new Error("Wait for the current response to finish.");
     const place = turnId ? chat.turns.findIndex(({ id }) => id === turnId) : chat.turns.length - 1;
     if (turnId && place < 0) throw new Error("That response is no longer available.");

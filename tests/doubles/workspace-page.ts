@@ -50,7 +50,10 @@ export async function openWorkspacePage(
     await route.fulfill({ contentType, body: await readFile(built + file) });
   });
   await main.serve(page, { missing });
-  await page.addInitScript(`Object.assign(localStorage, ${JSON.stringify(stored)})`);
+  // A sandboxed frame has no storage.
+  await page.addInitScript(
+    `if (window === top) Object.assign(localStorage, ${JSON.stringify(stored)})`,
+  );
   await prepare?.(page);
   await page.goto(address + path);
   return page;

@@ -28,11 +28,14 @@ export function addChats(
 /** The window of a program in which Ada is signed in. */
 export async function openWindow(
   browser: Browser,
-  { fill, ...options }: PageOptions & { fill?: (program: ProgramDouble) => unknown } = {},
+  {
+    fill,
+    ...options
+  }: PageOptions & { fill?: (program: ProgramDouble, main: MainProcess) => unknown } = {},
 ): Promise<Window> {
   const main = new MainProcess();
   const program = new ProgramDouble(main);
-  fill?.(program);
+  fill?.(program, main);
   const page = await openWorkspacePage(browser, main, options);
   await page.locator("#app").waitFor();
   return { page, main, program };

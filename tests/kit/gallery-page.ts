@@ -20,14 +20,14 @@ interface GalleryOptions {
   width?: number;
   height?: number;
   /** Which of its pages. */
-  name?: "index" | "transcript";
+  name?: "index" | "transcript" | "cards";
+  /** All steps of agents are open. */
+  open?: boolean;
 }
 
 /** The gallery in a page of its own. An error in it fails the test at the next step. */
-export async function openGallery(
-  browser: Browser,
-  { theme = "light", dir = "ltr", width = 1000, height = 800, name = "index" }: GalleryOptions = {},
-): Promise<Page> {
+export async function openGallery(browser: Browser, options: GalleryOptions = {}): Promise<Page> {
+  const { theme = "light", dir = "ltr", width = 1000, height = 800, name = "index" } = options;
   const context = await browser.newContext({ viewport: { width, height } });
   const page = await context.newPage();
   page.on("pageerror", (error) => {
@@ -38,7 +38,7 @@ export async function openGallery(
     const contentType = contentTypes[extname(pathname)] ?? "application/octet-stream";
     await route.fulfill({ contentType, body: await readFile(built + pathname) });
   });
-  await page.goto(`${origin}/${name}.html?theme=${theme}&dir=${dir}`);
+  await page.goto(`${origin}/${name}.html?theme=${theme}&dir=${dir}${options.open ? "&open" : ""}`);
   await page.locator("#root > *").first().waitFor();
   return page;
 }

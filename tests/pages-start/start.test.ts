@@ -209,8 +209,8 @@ test("a workspace of last time is waited for a moment, and then no longer", asyn
 });
 
 test.each([
-  ["success", 2],
-  ["cancelled", 1],
+  ["success", 3],
+  ["cancelled", 2],
 ])(
   "whoever comes back from paying (%s) has their settings read %d times",
   async (billing, reads) => {

@@ -27,8 +27,13 @@ export class RunningProgram {
     this.ended = once(child, "exit").then(([code]) => code as number | null);
   }
 
-  static async start(home: string, args: readonly string[] = []): Promise<RunningProgram> {
-    const env = { ...process.env, ZUNDRA_HOME: home, ZUNDRA_CERTIFICATION: "1" };
+  static async start(
+    home: string,
+    args: readonly string[] = [],
+    environment: NodeJS.ProcessEnv = {},
+  ): Promise<RunningProgram> {
+    const own = { ZUNDRA_HOME: home, ZUNDRA_CERTIFICATION: "1" };
+    const env = { ...process.env, ...own, ...environment };
     const child = fork(builtProgram, args, { env, execArgv: [], silent: true });
     return new RunningProgram(child);
   }

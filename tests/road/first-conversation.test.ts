@@ -1,70 +1,137 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type GeminiDouble, startGeminiDouble } from "../doubles/gemini-api.ts";
 import { RunningProgram } from "../program/running-program.ts";
-import { realCodex } from "../real-codex.ts";
 import { Person } from "./person.ts";
 
+/** A white picture of one point. */
+const picture = `iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4AAAAAElFTkSuQmCC`;
+const prompt = "Ask Zundra to build, fix, or explain";
+
 let home: string;
+let garden: string;
 let gemini: GeminiDouble;
 let program: RunningProgram;
 let ada: Person;
 
 async function start(): Promise<void> {
-  program = await RunningProgram.start(home);
+  program = await RunningProgram.start(join(home, ".zundra"), [], { HOME: home });
   ada = new Person(program);
   await program.pageIsThere();
 }
 
-beforeEach(async () => {
-  // Commands run in no sandbox below the system's temporary folder.
-  mkdirSync(join(homedir(), ".cache"), { recursive: true });
-  home = mkdtempSync(join(homedir(), ".cache", "zundra-road-"));
+beforeAll(async () => {
+  // Below the system's temporary folder commands would run in no sandbox.
+  const caches = join(homedir(), ".cache");
+  mkdirSync(caches, { recursive: true });
+  home = mkdtempSync(join(caches, "zundra-road-"));
+  garden = join(home, "Garden");
+  mkdirSync(garden);
+  writeFileSync(join(garden, "beds.txt"), "carrots\nbeans\n");
+  writeFileSync(join(garden, "photo.png"), Buffer.from(picture, "base64"));
   gemini = await startGeminiDouble();
   process.env.ZUNDRA_TEST_GEMINI_URL = gemini.url;
-  await realCodex();
+  await start();
 });
-afterEach(async () => {
-  await program.kill();
+afterAll(async () => {
+  await program.quit();
   await gemini.close();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
-test("somebody starts for the first time, and minutes later an agent has done a piece of work", async () => {
-  gemini.script("Write a note", [
-    {
-      text: "I write it now.",
-      calls: [{ name: "exec_command", args: { cmd: "echo hello > note.txt" } }],
-    },
-    { text: "The note is written." },
-  ]);
-  await start();
+/** A command that leaves the sandbox, which the user must allow. */
+const outside = (cmd: string, justification: string) => ({
+  name: "exec_command",
+  args: { cmd, justification, sandbox_permissions: "require_escalated" },
+});
+
+/** What the person has done stays for the test after it, as it does in life. */
+test("minutes after the first start an agent has done a piece of work in a folder", async () => {
   await program.signIn("Ada");
-
-  await ada.sees("No active Gemini source");
   await ada.clicks("Add API key");
-  await ada.clicks("Gemini API key");
+  await ada.clicks("API key");
   await ada.types(gemini.key);
-  await ada.clicks("Save");
+  await ada.clicks("Save key");
+  await ada.sees("Saved on this computer");
   await ada.presses("Escape");
+  await ada.clicks("Prepare local environment");
+  await ada.sees("Downloading");
+  await ada.clicks("New project");
+  await ada.chooses("Garden");
+  await ada.sees("Gemini 4 Hydrogen");
 
-  await ada.clicks("Prepare");
-  await ada.clicks("Ask Zundra");
-  await ada.types("Write a note");
+  gemini.script("Plan the spring", [
+    { thought: "I read first.", calls: [{ name: "exec_command", args: { cmd: "cat beds.txt" } }] },
+    {
+      calls: [
+        {
+          name: "request_user_input",
+          args: {
+            questions: [
+              {
+                id: "first",
+                header: "Order",
+                question: "Which bed comes first?",
+                options: [
+                  { label: "Carrots", description: "They need water." },
+                  { label: "Beans", description: "They are ripe." },
+                ],
+              },
+            ],
+          },
+        },
+      ],
+    },
+    { calls: [outside("rm beds.txt", "It is old.")] },
+    { calls: [outside("echo beans first > plan.txt", "It is new.")] },
+    { text: "The **plan** is written." },
+  ]);
+  await ada.clicks(prompt);
+  await ada.types("Plan the spring for @be");
+  await ada.sees("Matches");
   await ada.presses("Return");
-  await ada.sees("The note is written.");
-  const { cwd } = (await program.inPage("zundra.chats.list().then(([chat]) => chat)")) as {
-    cwd: string;
-  };
-  expect(readFileSync(join(cwd, "note.txt"), "utf8")).toBe("hello\n");
+  await ada.clicks("Add context");
+  await ada.clicks("Files");
+  await ada.chooses("photo");
+  await ada.clicks("Send");
+  await ada.isAsked("Which bed comes first?");
+  await ada.clicks("Beans");
+  await ada.clicks("Send");
+  await ada.isAsked("It is old.");
+  await ada.clicks("Deny");
+  await ada.isAsked("It is new.");
+  await ada.clicks("Allow once");
+  await ada.sees("The plan is written.");
 
-  await ada.types("Half a thought");
-  await new Promise((resolve) => setTimeout(resolve, 1000));
-  await program.kill();
-  await start();
-  await ada.sees("The note is written.");
-  expect(existsSync(join(cwd, "note.txt"))).toBe(true);
-  writeFileSync(join(cwd, "seen"), "");
+  expect(existsSync(join(garden, "beds.txt"))).toBe(true);
+  expect(readFileSync(join(garden, "plan.txt"), "utf8")).toBe("beans first\n");
+  const [first] = gemini.contentRequests();
+  expect(JSON.stringify(first)).toContain(picture);
+});
+
+test("a person steers the agent, lets messages wait, stops, and takes the work back", async () => {
+  const patch = "*** Begin Patch\n*** Add File: weeds.txt\n+dandelion\n*** End Patch";
+  gemini.script("Look for weeds", [
+    { text: "I write them down.", calls: [{ name: "apply_patch", args: { input: patch } }] },
+    { text: "I look further", ending: "hangs" },
+  ]);
+  gemini.script("Then rest", [{ text: "I rest." }]);
+  await ada.clicks(prompt);
+  await ada.types("Look for weeds");
+  await ada.presses("Return");
+  await ada.sees("I look further");
+  await ada.types("Then rest");
+  await ada.presses("Return");
+  await ada.sees("After this reply");
+  await ada.clicks("Stop");
+  await ada.sees("Paused after stop");
+  await ada.clicks("Resume");
+  await ada.sees("I rest.");
+
+  await ada.clicks("Restore checkpoint");
+  await ada.sees("Restored checkpoint");
+  expect(existsSync(join(garden, "weeds.txt"))).toBe(false);
+  expect(existsSync(join(garden, "plan.txt"))).toBe(true);
 });

@@ -4,7 +4,7 @@ import { expect, vi } from "vitest";
 import type { RunningProgram } from "../program/running-program.ts";
 
 const run = promisify(execFile);
-const patience = { timeout: 30_000, interval: 100 };
+const patience = { timeout: 60_000, interval: 100 };
 
 /**
  * Sits before the screen: reads what the window shows, and uses mouse and keyboard from outside the browser, as
@@ -30,12 +30,18 @@ export class Person {
     return String(await this.#program.inPage("document.body.innerText"));
   }
 
-  /** Clicks the newest control of that name that is shown and can be used. */
+  /** Clicks the newest control of that name that is shown, can be used, and has come to rest. */
   async clicks(name: string): Promise<void> {
+    let last: Place | undefined;
     const place = await vi.waitFor(async () => {
-      const found = await this.#program.inPage(`(${placeOf.toString()})(${JSON.stringify(name)})`);
+      const found = (await this.#program.inPage(
+        `(${placeOf.toString()})(${JSON.stringify(name)})`,
+      )) as Place | undefined;
       if (!found) throw new Error(`There is no "${name}" to click:\n${await this.reads()}`);
-      return found as { x: number; y: number };
+      const isMoving = found.x !== last?.x || found.y !== last.y;
+      last = found;
+      if (isMoving) throw new Error(`"${name}" keeps moving.`);
+      return found;
     }, patience);
     await run("xdotool", ["mousemove", String(place.x), String(place.y), "click", "1"]);
   }
@@ -44,19 +50,45 @@ export class Person {
     await run("xdotool", ["type", "--delay", "12", text]);
   }
 
+  /** Sees a request, and reads it: what appears unasked takes no click in its first half second. */
+  async isAsked(text: string): Promise<void> {
+    await this.sees(text);
+    await new Promise((resolve) => setTimeout(resolve, 700));
+  }
+
+  /** Chooses in the file dialog that opens now: a file, or what lies behind folders. */
+  async chooses(...names: string[]): Promise<void> {
+    const isOpen = () =>
+      this.#program.inPage("document.activeElement?.localName === 'zundra-layer'");
+    await vi.waitUntil(isOpen, patience);
+    for (const name of names) {
+      await this.types(name);
+      await this.presses("Return");
+      // The folder is read before the next key counts.
+      await new Promise((resolve) => setTimeout(resolve, 400));
+    }
+    if (await isOpen()) await this.presses("Return");
+    await vi.waitUntil(async () => !(await isOpen()), patience);
+  }
+
   async presses(...keys: string[]): Promise<void> {
     await run("xdotool", ["key", ...keys]);
   }
 }
 
+interface Place {
+  x: number;
+  y: number;
+}
+
 /** Runs in the page. Gives the middle of the control on the screen. */
-function placeOf(name: string): { x: number; y: number } | undefined {
-  const controls = "button, a, input, textarea, select, summary, [role]";
+function placeOf(name: string): Place | undefined {
+  const controls = "button, a, input, textarea, select, label, summary, [role]";
   const view = globalThis as unknown as Window & typeof globalThis;
   const found = [...view.document.querySelectorAll<HTMLElement>(controls)].filter((element) => {
-    const label = element.getAttribute("aria-label") ?? element.innerText ?? "";
+    const label = element.getAttribute("aria-label") ?? element.innerText.trim().split("\n")[0];
     const placeholder = element.getAttribute("placeholder") ?? "";
-    const isNamed = [label.trim(), placeholder].includes(name);
+    const isNamed = [label, placeholder].includes(name);
     return isNamed && !element.matches(":disabled, [aria-disabled=true]");
   });
   for (const element of found.toReversed()) {

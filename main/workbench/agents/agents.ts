@@ -163,6 +163,11 @@ export class Agents implements AgentRoom {
     const runtime: CodexRuntime = new CodexRuntime({ engine, tools, repositoryFolder });
     const tell = (message: string) => emit({ type: "engine-stopped", message });
     engine.rpc.on("cleanup-error", () => tell(t("error.engineCleanup")));
+    engine.rpc.on("message", ({ method }) => {
+      if (method !== "mcpServer/oauthLogin/completed") return;
+      this.#around.extensions.signInEnded();
+      emit({ type: "account-updated" });
+    });
     if (line === "zundra") engine.rpc.on("stopped", () => tell(t("error.engineStopped")));
     return { engine, runtime };
   }

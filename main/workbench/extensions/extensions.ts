@@ -96,6 +96,7 @@ export class Extensions implements TurnExtensions, CodexExtensions {
   /** A sign-in to a server has ended: both tools and all other agents have it from now on. */
   signInEnded(): void {
     this.syncCredentials();
+    this.#tellCodex("config/mcpServer/reload", {});
   }
 
   importSkill(directory: string): void {

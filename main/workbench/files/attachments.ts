@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, realpathSync, statSync } from "node:fs";
-import { copyFile, stat, writeFile } from "node:fs/promises";
+import { copyFile, rm, stat, writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { t } from "@zundra/localization/strings";
 import { attachmentExtension } from "@zundra/protocol/attachment-types";
@@ -84,10 +84,13 @@ export class Attachments {
   ): Promise<ChatAttachment[]> {
     const chat = await this.#options.store.open(chatId).catch(() => undefined);
     return attachments.map((attachment) => {
-      if (!chat || !this.isAvailable(chatId, attachment))
+      try {
+        if (!chat || !this.isAvailable(chatId, attachment)) throw new Error("It is gone.");
+        const size = attachment.kind === "folder" ? 0 : statSync(attachment.path).size;
+        return { ...attachment, size, unavailable: false };
+      } catch {
         return { ...attachment, unavailable: true };
-      const size = attachment.kind === "folder" ? 0 : statSync(attachment.path).size;
-      return { ...attachment, size, unavailable: false };
+      }
     });
   }
 
@@ -110,8 +113,7 @@ export class Attachments {
     }
     const name = attachmentName(givenName ?? path, 120) || "attachment";
     const copy = join(folder, `${id}-${name}`);
-    await copyFile(path, copy);
-    const { size } = await stat(copy);
+    const size = await copyWhole(path, copy);
     return { id, name, path: copy, size, kind: isImageName(name) ? "image" : "file" };
   }
 
@@ -137,6 +139,19 @@ export class Attachments {
       .some((skill) => skill.enabled !== false && realSkillFile(skill.path) === real);
     if (!isEnabled) throw new Error("This skill is no longer enabled.");
   }
+}
+
+/** Gives the size. A file that is being written is copied again, and refused if it never rests. */
+async function copyWhole(path: string, copy: string): Promise<number> {
+  for (let trial = 1; trial <= 3; trial += 1) {
+    const before = await stat(path);
+    await copyFile(path, copy);
+    const after = await stat(path);
+    const isSame = before.size === after.size && before.mtimeMs === after.mtimeMs;
+    if (isSame && after.size <= maximumBytes) return after.size;
+  }
+  await rm(copy, { force: true });
+  throw new Error("This file is being changed. Attach it again once it is written.");
 }
 
 async function attachData(

@@ -2,12 +2,28 @@ import { basename, dirname, extname, resolve } from "node:path";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { isRecord } from "@zundra/protocol/values";
 import { readSteadyFile } from "@zundra/system/read-steady-file";
+import { nextStep } from "@zundra/system/steps";
 import { type ChatScope, isWithin } from "./chat-scope.ts";
+import {
+  attributeOf,
+  elementsOf,
+  type HtmlElement,
+  matchesOf,
+  replaceEach,
+} from "./html-elements.ts";
 import { recordedFile } from "./recorded-files.ts";
 import { isSecretName } from "./secret-names.ts";
 
 const largestAsset = 4 * 1024 * 1024;
 const deepestImport = 4;
+const mostLookups = 2000;
+const mostBytes = 64 * 1024 * 1024;
+
+const cssAddress = /url\(\s*(?:"([^"]*)"|'([^']*)'|([^()'"\s]+))\s*\)/gi;
+/** Ends at the next such word: what stands between can't be one. */
+const namedImport =
+  /(\b(?:import|export)\s(?:(?!\b(?:im|ex)port\b)[\w$*,\s{}]){1,4000}?\sfrom\s*|\bimport\s*)(["'])([^"'\n]+)\2()/g;
+const dynamicImport = /(\bimport\(\s*)(["'])([^"'\n]+)\2(\s*\))/g;
 
 const types: Readonly<Record<string, string>> = {
   ".png": "image/png",
@@ -44,6 +60,15 @@ interface Page {
   /** Real folders of the chat. Whatever else it may read has no place in a page that uses the network. */
   folders: readonly string[];
   imports: readonly (readonly [name: string, target: string])[];
+  /** How many more references are looked for, and how much may still come of them. */
+  lookups: number;
+  bytes: number;
+}
+
+function mayTake(page: Page, size: number): boolean {
+  if (size > page.bytes) return false;
+  page.bytes -= size;
+  return true;
 }
 
 /**
@@ -63,18 +88,23 @@ export class HtmlBundler {
       path,
       folders: this.#scope.folders(chat),
       imports: readImportMap(html),
+      lookups: mostLookups,
+      bytes: mostBytes,
     };
     const folder = dirname(path);
-    let text = await replaceEach(html, /<link\b[^>]*>/gi, ([tag]) => this.#styleSheet(page, tag));
-    text = await replaceEach(text, /(<style\b[^>]*>)([^]*?)(<\/style\s*>)/gi, async (parts) => {
-      const [all, open = "", css = "", close = ""] = parts;
-      if (/\sdata-inlined-href\b/i.test(open)) return all;
-      return open + (await this.#css(page, css, folder)) + close;
-    });
-    text = await replaceEach(text, /(<script\b[^>]*>)([^]*?)<\/script\s*>/gi, (parts) =>
-      this.#script(page, parts),
+    let text = await replaceEach(html, elementsOf(html, "link"), ({ open }) =>
+      this.#styleSheet(page, open),
     );
-    return replaceEach(text, /<(?:img|source|audio|video)\b[^>]*>/gi, async ([tag]) => {
+    text = await replaceEach(text, elementsOf(text, "style", true), async (element) => {
+      const { all, open, body, close } = element;
+      if (/\sdata-inlined-href\b/i.test(open)) return all;
+      return open + (await this.#css(page, body, folder)) + close;
+    });
+    text = await replaceEach(text, elementsOf(text, "script", true), (element) =>
+      this.#script(page, element),
+    );
+    const media = elementsOf(text, "img|source|audio|video");
+    return replaceEach(text, media, async ({ open: tag }) => {
       const source = attributeOf(tag, "src");
       const data = source && (await this.#dataAddress(page, source.value, folder));
       return data ? tag.replace(source.all, () => `src="${data}"`) : tag;
@@ -91,27 +121,26 @@ export class HtmlBundler {
     return `<style data-inlined-href="${quoted(href.value)}">\n${text}\n</style>`;
   }
 
-  async #script(page: Page, [all, open = "", body = ""]: readonly string[]): Promise<string> {
+  async #script(page: Page, { all, open, body }: HtmlElement): Promise<string> {
     const source = attributeOf(open, "src");
     const isModule = attributeOf(open, "type")?.value.toLowerCase() === "module";
     if (source) {
       const script = await this.#text(page, source.value, dirname(page.path));
-      if (!script) return all ?? "";
+      if (!script) return all;
       const chain = [page.path, script.path];
       const text = await this.#modules(page, script.content, dirname(script.path), chain);
       const type = isModule ? ' type="module"' : "";
       const from = `data-inlined-src="${quoted(source.value)}"`;
       return `<script${type} ${from}>\n${withoutEnd(text)}\n</script>`;
     }
-    if (!isModule || !body) return all ?? "";
+    if (!isModule || !body) return all;
     const text = await this.#modules(page, body, dirname(page.path), [page.path]);
-    return text === body ? (all ?? "") : `${open}${withoutEnd(text)}</script>`;
+    return text === body ? all : `${open}${withoutEnd(text)}</script>`;
   }
 
   #css(page: Page, css: string, folder: string): Promise<string> {
-    const addresses = /url\(\s*(?:"([^"]*)"|'([^']*)'|([^)'"\s]*))\s*\)/gi;
-    return replaceEach(css, addresses, async ([all, one, two, three]) => {
-      const data = await this.#dataAddress(page, one ?? two ?? three ?? "", folder);
+    return replaceEach(css, matchesOf(css, cssAddress), async ({ all, groups }) => {
+      const data = await this.#dataAddress(page, groups.find(Boolean) ?? "", folder);
       return data ? `url("${data}")` : all;
     });
   }
@@ -124,48 +153,45 @@ export class HtmlBundler {
     depth = 0,
   ): Promise<string> {
     if (depth > deepestImport) return script;
-    const inline = async ([
-      all,
-      before = "",
-      mark = "",
-      name = "",
-      after = "",
-    ]: readonly string[]) => {
+    const inline = async ({ all, groups }: { all: string; groups: readonly unknown[] }) => {
+      const [before, mark, name, after] = groups.map(String) as [string, string, string, string];
       const target = mapped(page, name);
       if (target && /^(?:https?|data|blob):/i.test(target))
         return before + mark + target + mark + after;
       const asset = await this.#text(page, target ?? name, folder);
-      if (!asset || chain.includes(asset.path)) return all ?? "";
+      if (!asset || chain.includes(asset.path)) return all;
       const next = [...chain, asset.path];
       const text = await this.#modules(page, asset.content, dirname(asset.path), next, depth + 1);
       const data = `data:text/javascript;charset=utf-8;base64,${Buffer.from(text).toString("base64")}`;
       return before + mark + data + mark + after;
     };
-    const named =
-      /(\b(?:import|export)\s+[\w$*,\s{}]{1,4000}?\sfrom\s*|\bimport\s*)(["'])([^"'\n]+)\2()/g;
-    const dynamic = /(\bimport\(\s*)(["'])([^"'\n]+)\2(\s*\))/g;
-    return replaceEach(await replaceEach(script, named, inline), dynamic, inline);
+    const text = await replaceEach(script, matchesOf(script, namedImport), inline);
+    return replaceEach(text, matchesOf(text, dynamicImport), inline);
   }
 
   async #dataAddress(page: Page, reference: string, folder: string): Promise<string | undefined> {
-    const path = this.#find(page, reference, folder);
+    const path = await this.#find(page, reference, folder);
     const type = path && types[extname(path).toLowerCase()];
     const bytes = type && (await this.#read(page, path));
     return bytes ? `data:${type};base64,${bytes.toString("base64")}` : undefined;
   }
 
   async #text(page: Page, reference: string, folder: string): Promise<TextAsset | undefined> {
-    const path = this.#find(page, reference, folder);
+    const path = await this.#find(page, reference, folder);
     const bytes = path && (await this.#read(page, path));
     if (bytes) return { path, content: bytes.toString() };
     for (const candidate of candidatesOf(reference, folder)) {
       const recorded = recordedFile(page.chat, candidate);
-      if (recorded && Buffer.byteLength(recorded.content) <= largestAsset) return recorded;
+      const size = recorded && Buffer.byteLength(recorded.content);
+      if (size !== undefined && size <= largestAsset && mayTake(page, size)) return recorded;
     }
     return undefined;
   }
 
-  #find(page: Page, reference: string, folder: string): string | undefined {
+  async #find(page: Page, reference: string, folder: string): Promise<string | undefined> {
+    if (page.lookups <= 0) return undefined;
+    page.lookups -= 1;
+    await nextStep();
     for (const candidate of candidatesOf(reference, folder)) {
       const path = this.#scope.tryFile(page.chat.id, candidate);
       if (path && page.folders.some((root) => isWithin(root, path))) return path;
@@ -173,9 +199,11 @@ export class HtmlBundler {
     return undefined;
   }
 
-  #read({ chat }: Page, path: string): Promise<Buffer | undefined> {
-    const allowed = (asked: string) => this.#scope.file(chat.id, asked, true);
-    return readSteadyFile(path, { maximumBytes: largestAsset, allowed }).catch(() => undefined);
+  async #read(page: Page, path: string): Promise<Buffer | undefined> {
+    const allowed = (asked: string) => this.#scope.file(page.chat.id, asked, true);
+    const maximumBytes = Math.min(largestAsset, page.bytes);
+    const bytes = await readSteadyFile(path, { maximumBytes, allowed }).catch(() => undefined);
+    return bytes && mayTake(page, bytes.length) ? bytes : undefined;
   }
 }
 
@@ -194,9 +222,11 @@ function candidatesOf(reference: string, folder: string): string[] {
 }
 
 function readImportMap(html: string): [string, string][] {
-  const script = /<script\b[^>]*\btype\s*=\s*["']?importmap\b[^>]*>([^]*?)<\/script/i.exec(html);
+  const script = [...elementsOf(html, "script", true)].find(
+    ({ open }) => attributeOf(open, "type")?.value.toLowerCase() === "importmap",
+  );
   try {
-    const map: unknown = JSON.parse(script?.[1] ?? "");
+    const map: unknown = JSON.parse(script?.body ?? "");
     if (!isRecord(map) || !isRecord(map.imports)) return [];
     return Object.entries(map.imports).filter(
       (entry): entry is [string, string] => typeof entry[1] === "string" && entry[1] !== "",
@@ -213,26 +243,5 @@ function mapped({ imports }: Page, name: string): string | undefined {
   return folder && folder[1] + name.slice(folder[0].length);
 }
 
-function attributeOf(tag: string, name: string): { all: string; value: string } | undefined {
-  const pattern = new RegExp(`\\b${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)'|([^\\s"'>]+))`, "i");
-  const found = pattern.exec(tag);
-  return found ? { all: found[0], value: found[1] ?? found[2] ?? found[3] ?? "" } : undefined;
-}
-
 const quoted = (text: string) => text.replaceAll('"', "&quot;");
 const withoutEnd = (script: string) => script.replace(/<\/script/gi, "<\\/script");
-
-/** Like `replace`, for replacements that take their time. */
-async function replaceEach(
-  text: string,
-  pattern: RegExp,
-  replacement: (match: RegExpExecArray) => Promise<string>,
-): Promise<string> {
-  const parts: string[] = [];
-  let end = 0;
-  for (const match of text.matchAll(pattern)) {
-    parts.push(text.slice(end, match.index), await replacement(match));
-    end = match.index + match[0].length;
-  }
-  return parts.join("") + text.slice(end);
-}

@@ -1,11 +1,13 @@
-import { parentPort } from "node:worker_threads";
-import { inflateRawSync } from "node:zlib";
 import { type OfficeExtension, readOfficeFile } from "@zundra/gateway/office-preview";
 
 interface Order {
   bytes: Uint8Array;
   extension: OfficeExtension;
 }
+
+// The build makes one script of this module, to run in a thread, and a script can't import these.
+const { parentPort } = process.getBuiltinModule("node:worker_threads");
+const { inflateRawSync } = process.getBuiltinModule("node:zlib");
 
 const inflate = (data: Uint8Array, size: number) =>
   inflateRawSync(data, { maxOutputLength: Math.max(1, size) });

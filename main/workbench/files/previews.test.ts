@@ -60,6 +60,23 @@ test("a page brings its own files along, and nothing from outside the chat's fol
   expect(text).toContain('<img src="../diary.json"><img src="https://example.com/x.png">');
 });
 
+test.each([
+  ["tags without an end", "<link "],
+  ["elements without an end", "<style><script>"],
+  ["addresses without an end", "<style>", "url(", "</style>"],
+  ["an address of blanks", "<style>url(", " ", "</style>"],
+  ["imports of nothing", "<script type=module>", "import ", "</script>"],
+  ["an import of blanks", "<script type=module>import", " ", "</script>"],
+  ["more files than anybody wants to see", "", "<img src=none.png>"],
+])("a page of %s holds nobody up", async (_, start, part = start, end = "") => {
+  const length = 1_000_000 - start.length - end.length;
+  const page = start + part.repeat(length / part.length) + end;
+  write("trap.html", page);
+  expect(await previews.readFilePreview(chat.id, "trap.html")).toMatchObject({
+    previewContent: page,
+  });
+});
+
 test("a folder lists what may be opened, and no secret", async () => {
   write("b.txt", "b");
   write("a/one.txt", "1");

@@ -170,7 +170,10 @@ export class References {
   ): Promise<{ items: ContextCandidate[]; partial: boolean }> {
     const folder = chat?.cwd ?? cwd;
     if (!folder) return { items: [], partial: false };
-    const roots = [this.#options.workspaceRoot(folder), ...(chat?.additionalDirectories ?? [])];
+    // Such a chat works in the user's own folder, which belongs to no project.
+    const isOwn = chat?.scope === "computer" && chat.cwd !== undefined;
+    const root = isOwn ? folder : this.#options.workspaceRoot(folder);
+    const roots = [root, ...(chat?.additionalDirectories ?? [])];
     const searches = await Promise.all(
       roots.map((root) => this.#search.search(root, query, signal)),
     );

@@ -126,7 +126,7 @@ function valuesOf(args: Fields, one: string, several: string): string[] {
 const distinct = (values: readonly unknown[]) => [...new Set(values.map(text).filter(Boolean))];
 
 /** JSON in which the order of an object's fields doesn't matter. */
-export function orderedJson(value: unknown): string {
+function orderedJson(value: unknown): string {
   return JSON.stringify(value, (_key, part: unknown) =>
     isRecord(part)
       ? Object.fromEntries(Object.entries(part).toSorted(([a], [b]) => (a < b ? -1 : 1)))

@@ -25,7 +25,7 @@ const mediaWords: RefusalWords = {
 };
 
 /** The bytes of a file that the chat may read. Fails with a sentence for the agent. */
-export function readAuthorizedMedia(
+function readAuthorizedMedia(
   path: string,
   validate: ToolLeaseOwner["validateReference"],
   signal?: AbortSignal,

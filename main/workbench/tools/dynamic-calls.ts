@@ -42,7 +42,7 @@ function contentFor(tool: string, result: ToolCallResult): ToolCallResult["conte
   const { structuredContent } = result;
   if (prepared !== result || !structuredContent || isPeerToolName(tool)) return prepared.content;
   const { text: words, ...rest } = structuredContent;
-  const isRepeated = words === undefined || wordsOf(result).includes(String(words));
+  const isRepeated = words === undefined || wordsOf(result).includes(textOf(words));
   return [...prepared.content, text(JSON.stringify(isRepeated ? rest : structuredContent))];
 }
 

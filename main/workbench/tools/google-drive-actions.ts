@@ -37,8 +37,10 @@ function documentPage(title: string, content: string): string {
   return `<!DOCTYPE html><html><head><meta charset="UTF-8"><title>${name}</title></head><body>${body}</body></html>`;
 }
 
-const quoted = (cell: unknown) =>
-  `"${String(isRecord(cell) ? JSON.stringify(cell) : (cell ?? "")).replaceAll('"', '""')}"`;
+const quoted = (cell: unknown) => {
+  const text = typeof cell === "string" ? cell : JSON.stringify(cell ?? "");
+  return `"${(text === '""' ? "" : text).replaceAll('"', '""')}"`;
+};
 
 function sheetData(rows: unknown, content: string): string {
   const lines = Array.isArray(rows)
@@ -127,6 +129,9 @@ const createSlides: Action["run"] = async (api, args) => {
   });
 };
 
+const insert = (objectId: unknown, text: string) =>
+  objectId ? [{ insertText: { objectId, text } }] : [];
+
 async function fillFirstSlide(
   api: WorkspaceApi,
   id: unknown,
@@ -141,8 +146,6 @@ async function fillFirstSlide(
       const held = isRecord(shape) && isRecord(shape.placeholder) ? shape.placeholder.type : "";
       return types.includes(textOf(held));
     })?.objectId;
-  const insert = (objectId: unknown, text: string) =>
-    objectId ? [{ insertText: { objectId, text } }] : [];
   const requests = [
     ...insert(placeholder("CENTERED_TITLE", "TITLE"), title),
     ...insert(placeholder("SUBTITLE"), content.slice(0, 1_000)),

@@ -4,7 +4,7 @@ import { toolBillingLabels } from "@zundra/protocol/agents";
 import { resolveGeminiImageModel } from "@zundra/protocol/image-models";
 import type { ToolCallResult, ToolPart } from "@zundra/protocol/tool-results";
 import { rasterMime } from "@zundra/system/raster-mime";
-import { failure, text } from "./tool-answers.ts";
+import { failure } from "./tool-answers.ts";
 import type { ToolCall } from "./tool-call.ts";
 import type { PaidProvider } from "./tool-request.ts";
 import { unavailableHint } from "./unavailable-hints.ts";

@@ -102,7 +102,8 @@ export class Lease {
     if (!key) throw new Error("Connect a Google API key in Settings to use this media operation.");
     const renew = async () => {
       const renewed = await refreshKey?.();
-      if (typeof renewed !== "string" || getApiBillingSource?.() !== "zundra-credits") return;
+      const isOurs = getApiBillingSource?.() === "zundra-credits";
+      if (typeof renewed !== "string" || !isOurs) return undefined;
       this.payment.key = renewed;
       return renewed;
     };
@@ -116,6 +117,6 @@ export class Lease {
   }
 }
 
-export function googleBillingLabel(billing: GoogleBilling): string {
+function googleBillingLabel(billing: GoogleBilling): string {
   return toolBillingLabels[billing] ?? toolBillingLabels["google-api"];
 }

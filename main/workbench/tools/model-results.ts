@@ -36,17 +36,19 @@ export function prepareToolResponse(tool: string, result: ToolCallResult): ToolC
   if (tool === "search_images" && (isBatch || Array.isArray(value.images))) {
     const projection = imageSearchForModel(value);
     const pictures = content.filter(({ type }) => type !== "text");
-    return {
-      ...result,
-      structuredContent: projection,
-      content: [text(imageSearchText(projection)), ...pictures],
-    };
+    const words = [...problemWords(result), text(imageSearchText(projection))];
+    return { ...result, structuredContent: projection, content: [...words, ...pictures] };
   }
   if (tool === "search_video" && (isBatch || Array.isArray(value.videos))) {
-    return projected(result, videoSearchForModel(value));
+    const { content: words, ...found } = projected(result, videoSearchForModel(value));
+    return { ...found, content: [...problemWords(result), ...words] };
   }
   return richFields.some((name) => Boolean(value[name])) ? withJson(result, value) : result;
 }
+
+/** What the agent can do about a search that failed stands in no field. */
+const problemWords = ({ isError, content }: ToolCallResult) =>
+  isError ? content.filter(({ type }) => type === "text") : [];
 
 const projected = (result: ToolCallResult, projection: Fields): ToolCallResult => ({
   ...result,
@@ -54,7 +56,10 @@ const projected = (result: ToolCallResult, projection: Fields): ToolCallResult =
   content: [text(JSON.stringify(projection, null, 1))],
 });
 
-function withJson(result: ToolCallResult, { text: words, ...rest }: Fields): ToolCallResult {
+function withJson(result: ToolCallResult, value: Fields): ToolCallResult {
+  const { text: words, html, ...others } = value;
+  // A page that lies in a file is read there, if at all.
+  const rest = value.htmlPath === undefined && html !== undefined ? { ...others, html } : others;
   const texts = result.content.flatMap((part) => (part.type === "text" ? part.text : []));
   const isRepeated = words === undefined || texts.some((told) => told === words);
   const json = JSON.stringify(isRepeated ? rest : { text: words, ...rest });
@@ -69,7 +74,7 @@ function fieldsOf(value: Fields, names: readonly string[]): Fields {
   );
 }
 
-export function webSearchForModel(value: Fields, content: readonly ToolPart[]): Fields {
+function webSearchForModel(value: Fields, content: readonly ToolPart[]): Fields {
   const sources = distinctSources(value.sources);
   const numbers = new Map<unknown, number>(sources.map(({ url }, index) => [url, index + 1]));
   const firstText = content.find((part) => part.type === "text")?.text ?? "";
@@ -128,7 +133,7 @@ const queryOf = ({ query, arguments: args }: Fields) =>
 
 const lengthOf = (value: unknown) => (Array.isArray(value) ? value.length : 0);
 
-export function imageSearchForModel(value: Fields): Fields {
+function imageSearchForModel(value: Fields): Fields {
   const images = dedupeImages(listed(value, "images"));
   const otherImages = dedupeImages(listed(value, "otherImages"), images);
   return {
@@ -172,21 +177,22 @@ const imageForModel = (image: Fields) =>
   ]);
 
 /** JSON with a line for each picture, so that an agent that sees only part of it sees whole ones. */
-export function imageSearchText({ images, otherImages, ...fields }: Fields): string {
-  const list = (name: string, value: unknown) =>
-    `"${name}":[\n${recordsIn(value)
-      .map((image) => JSON.stringify(image))
-      .join(",\n")}\n]`;
+function imageSearchText({ images, otherImages, ...fields }: Fields): string {
   const members = Object.entries(fields).flatMap(([name, value]) =>
     value === undefined ? [] : `${JSON.stringify(name)}:${JSON.stringify(value)}`,
   );
-  const lines = [...members, list("images", images), list("otherImages", otherImages)];
+  const lines = [...members, lineByLine("images", images), lineByLine("otherImages", otherImages)];
   return `{\n${lines.join(",\n")}\n}`;
 }
 
+const lineByLine = (name: string, value: unknown) =>
+  `"${name}":[\n${recordsIn(value)
+    .map((image) => JSON.stringify(image))
+    .join(",\n")}\n]`;
+
 const analysisFields = ["analysisStatus", "analysisSummary", "analysisSource", "analysisError"];
 
-export function videoSearchForModel(value: Fields): Fields {
+function videoSearchForModel(value: Fields): Fields {
   const videos = new Map<string, Fields>();
   for (const video of listed(value, "videos")) {
     const url = textOf(video.url);

@@ -1,7 +1,6 @@
 import { toolBillingLabels } from "@zundra/protocol/agents";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import type { UsageRecordInput } from "../usage/usage-event.ts";
-import type { UsageCounters } from "../usage/usage-counters.ts";
 import type { ToolEvent } from "./tool-news.ts";
 
 const mediaTools = new Set([
@@ -27,7 +26,7 @@ export function usageOfResult(event: ToolEvent, agent: string): UsageRecordInput
     kind: mediaTools.has(tool) ? "media" : "request",
     occurredAt: new Date().toISOString(),
     status: statusOf(error, event.partialFailure),
-    ...(isRecord(usage) && { tokens: usage as UsageCounters }),
+    ...(isRecord(usage) && { tokens: usage }),
     ...(typeof model === "string" && { model }),
     surface: "workspace-media",
     tokenScope: "request",

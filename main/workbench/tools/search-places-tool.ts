@@ -49,7 +49,7 @@ export const searchPlaces: ToolHandler = async (call) => {
     const details = { code: errorCode, ...(httpStatus !== undefined && { httpStatus }) };
     return failure(error, { places: [], error: details });
   }
-  const { places, sources = [], contextPages = [] } = found;
+  const { places, sources, contextPages = [] } = found;
   const payload = {
     ...call.googleProvenance,
     query,

@@ -1,6 +1,6 @@
 import { browserToolResult, computerToolResult } from "@zundra/gateway/tools/results";
 import type { ToolCallResult } from "@zundra/protocol/tool-results";
-import { isRecord } from "@zundra/protocol/values";
+import { isRecord, textOf } from "@zundra/protocol/values";
 import type { GroundVisualTarget, ToolServiceOptions, VisualTarget } from "./service-options.ts";
 import { failure, statusOf, text } from "./tool-answers.ts";
 import type { ToolCall, ToolHandler } from "./tool-call.ts";
@@ -84,7 +84,7 @@ function groundVisualTarget(call: ToolCall): GroundVisualTarget {
         signal,
       );
       const parts = answer.candidates?.[0]?.content?.parts ?? [];
-      const words = parts.filter(({ thought }) => !thought).map((part) => part.text ?? "");
+      const words = parts.filter(({ thought }) => !thought).map((part) => textOf(part.text));
       return pointIn(words.join(""));
     } catch (error) {
       call.lease.notePayment(statusOf(error));
@@ -98,6 +98,7 @@ function pointIn(words: string): VisualTarget | undefined {
   if (!isRecord(found) || found.found === false) return undefined;
   const { x, y } = found;
   if (typeof x !== "number" || typeof y !== "number") return undefined;
-  const within = (value: number) => Math.min(1000, Math.max(0, Math.round(value)));
-  return { x: within(x), y: within(y) };
+  return { x: withinWindow(x), y: withinWindow(y) };
 }
+
+const withinWindow = (value: number) => Math.min(1000, Math.max(0, Math.round(value)));

@@ -32,6 +32,8 @@ class RpcError extends Error {
   }
 }
 
+class CancelledCall extends Error {}
+
 class Bridge {
   readonly #endpoint: URL;
   readonly #token: string;
@@ -50,11 +52,13 @@ class Bridge {
     let id: Id | null = null;
     try {
       const message = readMessage(line ?? "");
-      if (message.method === "notifications/cancelled") return this.#cancel(message.params);
+      if (message.method === "notifications/cancelled") this.#cancel(message.params);
       if (message.id === undefined || message.id === null) return;
       id = readId(message.id);
       this.#send({ id, result: await this.#answer(id, message) });
     } catch (error) {
+      // Who has cancelled a call wants to hear nothing more of it.
+      if (error instanceof CancelledCall) return;
       const { code, message } =
         error instanceof RpcError
           ? error
@@ -90,7 +94,7 @@ class Bridge {
       const result = (await this.#ask("call", call.signal, body)) as ToolCallResult;
       return this.#forAgent(String(name), result);
     } catch (error) {
-      throw call.signal.aborted ? new RpcError(-32000, "Media request cancelled.") : error;
+      throw call.signal.aborted ? new CancelledCall() : error;
     } finally {
       this.#running.delete(key);
     }

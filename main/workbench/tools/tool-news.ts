@@ -94,11 +94,11 @@ function finishedItem(before: BatchItem, fields: Fields): BatchItem {
   const { error } = fields;
   const kept: Fields = error === undefined ? {} : before;
   const lists = outputLists.filter((name) => isEmptyList(fields[name]) && kept[name] !== undefined);
-  const { progressNote: _note, ...found } = {
+  const { progressNote: _note, ...found }: Fields = {
     ...kept,
     ...fields,
     ...Object.fromEntries(lists.map((name) => [name, kept[name]])),
-  } as Fields;
+  };
   return {
     ...found,
     arguments: args,

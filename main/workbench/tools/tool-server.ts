@@ -18,45 +18,57 @@ export interface ToolServerOptions {
 
 const bearer = /^Bearer ([\w-]{43})$/;
 
-/** Serves the tools to the bridges that agents start. Nothing answers without the token of a running turn. */
-export function createToolServer(options: ToolServerOptions): Server {
-  return createServer((request, response) => {
-    handle(request, response, options).catch(() => {
-      request.resume();
-      writeJson(
-        response,
-        500,
-        failure("The private media service could not process this request."),
-      );
-    });
-  });
+interface Answer {
+  status: number;
+  body: object;
+  /** Went out with the answer, if that arrives. */
+  mail?: PeerMail;
 }
 
-async function handle(
+const refusal = (status: number, message: string): Answer => ({ status, body: failure(message) });
+
+/** Serves the tools to the bridges that agents start. Nothing answers without the token of a running turn. */
+export function createToolServer(options: ToolServerOptions): Server {
+  return createServer((request, response) => void serve(request, response, options));
+}
+
+async function serve(
   request: IncomingMessage,
   response: ServerResponse,
   options: ToolServerOptions,
 ): Promise<void> {
-  const refuse = (status: number, message: string) => {
-    request.resume();
-    writeJson(response, status, failure(message));
-  };
+  const failed = refusal(500, "The private media service could not process this request.");
+  const answer = await answerTo(request, response, options).catch(() => failed);
+  const { status, body, mail = noMail } = answer;
+  // Nobody reads an answer before all of the question is taken.
+  request.resume();
+  response.once("close", () => {
+    if (!response.writableFinished) mail.putBack();
+  });
+  writeJson(response, status, mail.text ? { ...body, mail: mail.text } : body);
+}
+
+async function answerTo(
+  request: IncomingMessage,
+  response: ServerResponse,
+  options: ToolServerOptions,
+): Promise<Answer> {
   const token = bearer.exec(request.headers.authorization ?? "")?.[1];
   const lease = token === undefined ? undefined : options.leaseFor(token);
-  if (!lease) return refuse(401, "This media turn is unavailable or has ended.");
+  if (!lease) return refusal(401, "This media turn is unavailable or has ended.");
   if (request.method === "GET" && request.url === "/tools") {
-    return writeJson(response, 200, { tools: toolTransportCatalog(lease.catalog) });
+    return { status: 200, body: { tools: toolTransportCatalog(lease.catalog) } };
   }
   if (request.method !== "POST" || request.url !== "/call") {
-    return refuse(404, "Unknown media bridge operation.");
+    return refusal(404, "Unknown media bridge operation.");
   }
   const order = await readOrder(request);
-  if (!order) return refuse(400, "Invalid media tool request.");
-  if (!lease.isActive) return refuse(401, "This media turn has ended.");
-  if (!isOwner(order, lease)) return refuse(401, "This request does not own the media turn.");
+  if (!order) return refusal(400, "Invalid media tool request.");
+  if (!lease.isActive) return refusal(401, "This media turn has ended.");
+  if (!isOwner(order, lease)) return refusal(401, "This request does not own the media turn.");
   const { name, arguments: args, requestId, nativeRead } = order;
   if (!isFreeRequestId(lease, requestId)) {
-    return refuse(400, "A unique media request identifier is required.");
+    return refusal(400, "A unique media request identifier is required.");
   }
 
   const caller = new AbortController();
@@ -70,11 +82,8 @@ async function handle(
     entry: nativeRead === true ? "native" : "mcp",
   });
   // Mail leaves its box only for somebody who is still there to read it.
-  const mail = caller.signal.aborted || !lease.isActive ? noMail : options.takeMail(lease);
-  response.once("close", () => {
-    if (!response.writableFinished) mail.putBack();
-  });
-  writeJson(response, 200, mail.text ? { ...result, mail: mail.text } : result);
+  const isGone = caller.signal.aborted || !lease.isActive;
+  return { status: 200, body: result, ...(!isGone && { mail: options.takeMail(lease) }) };
 }
 
 type Order = Record<string, unknown>;

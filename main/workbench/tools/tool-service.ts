@@ -105,8 +105,6 @@ export class ToolService {
   }
 
   async abortGoogleSubscriptionRequests(): Promise<void> {
-    const isOnSubscription = ({ lease }: ToolRequest) =>
-      !lease.payment.key && lease.payment.useSubscription;
     await Promise.allSettled([
       this.#abort(isOnSubscription, "Google AI subscription account changed."),
       this.#options.subscriptionClient?.abortAll(),
@@ -249,6 +247,9 @@ export class ToolService {
     if (failed) throw failed.reason as Error;
   }
 }
+
+const isOnSubscription = ({ lease: { payment } }: ToolRequest) =>
+  !payment.key && payment.useSubscription;
 
 const onCredits = (text: string) => text.replaceAll("Google API", "Zundra credits (Google API)");
 

@@ -87,6 +87,7 @@ export class ProgramTools implements TurnTools {
   readonly complete = (chat: ChatRecord, turn: TurnRecord, item: TurnItem): void => {
     const equipped = this.#turns.get(keyOf(chat.id, turn.id));
     this.#searches.complete(item);
+    dropPictures(item);
     if (!equipped || equipped.results.isEmpty) return;
     this.#tell(
       equipped,
@@ -104,7 +105,7 @@ export class ProgramTools implements TurnTools {
   readonly forCodex: CodexTools = {
     instructions: ZUNDRA_PEER_COORDINATION_INSTRUCTION,
     offered: () => toolTransportCatalog(this.#options.service.tools()),
-    call: (call) => {
+    call: async (call) => {
       const equipped = this.#turns.get(keyOf(call.chatId, call.turnId));
       if (!equipped) throw new Error("The turn has ended.");
       return answerDynamicCall(equipped, call, this.#options.refusal);
@@ -172,6 +173,14 @@ export class ProgramTools implements TurnTools {
       () => emit({ type: "usage-problem" }),
     );
   }
+}
+
+/** The agent has seen them. In the chat's file they would be megabytes that nobody shows. */
+function dropPictures(item: TurnItem & { contentItems?: unknown }): void {
+  const { contentItems: parts } = item;
+  if (!Array.isArray(parts)) return;
+  const kept = parts.filter((part) => !isRecord(part) || part.type !== "inputImage");
+  if (kept.length < parts.length) item.contentItems = kept;
 }
 
 const keyOf = (chatId: string, turnId: string) => `${chatId}:${turnId}`;

@@ -111,11 +111,12 @@ const isAnswered = ({ answers }: Search) => answers.some(isSuccess);
 const distinct = <Entry extends { url: string }>(entries: readonly Entry[]): Entry[] =>
   [...new Map(entries.toReversed().map((entry) => [entry.url, entry])).values()].toReversed();
 
+const isWeb = ({ url }: { url: string }) => /^https?:$/.test(parseAddress(url)?.protocol ?? "");
+
 function findings({ call, queries, mode, urls, urlContext, answers }: Search) {
   const good = answers.filter(isSuccess);
   const contextPages = distinct(good.flatMap((answer) => answer.contextPages ?? []));
   const sources = distinct(good.flatMap((answer) => answer.sources));
-  const isWeb = ({ url }: { url: string }) => /^https?:$/.test(parseAddress(url)?.protocol ?? "");
   const suggestions = good.flatMap(({ searchSuggestions }) => searchSuggestions || []);
   return {
     ...call.googleProvenance,

@@ -47,7 +47,7 @@ export function createStrings() {
     const changed = next !== language;
     translate = createTranslator(next, catalog);
     language = next;
-    if (changed) for (const listener of [...listeners]) listener();
+    if (changed) for (const listener of Array.from(listeners)) listener();
   };
 
   const subscribe = (listener: () => void) => {

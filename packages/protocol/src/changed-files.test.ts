@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { countChangedFiles } from "./changed-files.ts";
+import { changedFileCounts, countChangedFiles } from "./changed-files.ts";
 
 const change = (...paths: string[]) => ({
   type: "fileChange",
@@ -30,4 +30,5 @@ it("counts from a turn on, and what a device changed untold when nothing else is
   expect(countChangedFiles([{ id: "4", touchedDevices: ["laptop"] }], "4")).toBe(1);
   expect(countChangedFiles(turns, "unknown")).toBe(0);
   expect(countChangedFiles([])).toBe(0);
+  expect([...changedFileCounts(turns).values()]).toEqual([5, 5, 4]);
 });

@@ -26,30 +26,23 @@ const deviceWriteTools = new Set(["device_fs_write", "device_fs_move", "device_f
 /** How many files the turns from `firstTurnId` on changed, each counted once. */
 export function countChangedFiles(turns: readonly ChangingTurn[], firstTurnId?: string): number {
   const first = firstTurnId ? turns.findIndex(({ id }) => id === firstTurnId) : 0;
-  if (first < 0) return 0;
-
-  const files = new Set<string>();
-  for (const turn of turns.slice(first)) addChangedFiles(files, turn);
-  return files.size;
+  const [count = 0] = first < 0 ? [] : changedFileCounts(turns.slice(first)).values();
+  return count;
 }
 
-/** The same for every turn, by its id. */
+/** The same for every turn, by its id, from the first on. */
 export function changedFileCounts(turns: readonly ChangingTurn[]): Map<string, number> {
   const files = new Set<string>();
-  const counts = new Map<string, number>();
-  for (const turn of turns.toReversed()) {
-    addChangedFiles(files, turn);
-    counts.set(turn.id, files.size);
-  }
-  return counts;
-}
-
-function addChangedFiles(files: Set<string>, turn: ChangingTurn): void {
-  for (const path of pathsOf(turn.checkpoint?.files, "relativePath", "path")) files.add(path);
-  if (turn.touchedDevices?.length && files.size === 0) files.add(`device-touch:${turn.id}`);
-  for (const item of withNested(turn.items)) {
-    for (const path of changedPaths(item)) files.add(path);
-  }
+  let isDeviceTouched = false;
+  const counts = turns.toReversed().map((turn): [string, number] => {
+    for (const path of pathsOf(turn.checkpoint?.files, "relativePath", "path")) files.add(path);
+    for (const item of withNested(turn.items)) {
+      for (const path of changedPaths(item)) files.add(path);
+    }
+    isDeviceTouched ||= Boolean(turn.touchedDevices?.length);
+    return [turn.id, files.size || Number(isDeviceTouched)];
+  });
+  return new Map(counts.toReversed());
 }
 
 function* withNested(items: readonly ChangingItem[] = []): Generator<ChangingItem> {

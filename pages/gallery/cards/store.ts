@@ -12,7 +12,7 @@ function paint(path: string): string {
   canvas.height = Number(height);
   const context = canvas.getContext("2d");
   if (!context) return "";
-  const hue = [...path].reduce((sum, character) => sum + character.charCodeAt(0) * 7, 0) % 360;
+  const hue = (path.length * 47 + path.charCodeAt(path.length - 12) * 31) % 360;
   const sky = context.createLinearGradient(0, 0, 0, canvas.height);
   sky.addColorStop(0, `hsl(${hue} 55% 55%)`);
   sky.addColorStop(0.7, `hsl(${(hue + 40) % 360} 70% 80%)`);

@@ -19,7 +19,7 @@ export function cleanSvg(source: string): Element {
     if (isEvent(name) || isAddress(name)) element.remove();
   }
   for (const element of [root, ...root.querySelectorAll("*")]) {
-    for (const { name, value } of [...element.attributes]) {
+    for (const { name, value } of Array.from(element.attributes)) {
       const isOutside = isAddress(name) && !/^(?:#|data:image\/)/.test(value);
       if (isEvent(name) || isOutside) element.removeAttribute(name);
     }

@@ -47,10 +47,14 @@ export interface CardCall extends ParsedToolCall {
   text: string;
 }
 
+/** What a call answered, in the one form that all agents' answers can have. */
+export const answerOf = ({ result, contentItems }: CardItem): unknown =>
+  result ?? (contentItems === undefined ? undefined : { contentItems });
+
 export function cardCallOf(item: CardItem, place: CardPlace, t: Translate): CardCall {
   const parsed = parseToolCall(item);
   const kind = toolKindOf(parsed.rawName);
-  const result = item.result ?? item.contentItems;
+  const result = answerOf(item);
   const view = toolResultView(result, t);
   const summary = toolSummaryText(item, parsed);
   const told = view.text === t("operation.resultShared") ? "" : (view.text ?? "");
@@ -76,7 +80,7 @@ function answeredData(result: unknown): Fields | undefined {
   const structured = structuredContentOf(result);
   if (structured) return structured;
   if (typeof result === "string") return recordIn(result);
-  const record = isRecord(result) ? result : { contentItems: result };
+  const record = isRecord(result) ? result : {};
   const { projects, matches, coverage, content, contentItems } = record;
   if (Array.isArray(projects) || Array.isArray(matches) || coverage !== undefined) return record;
   const texts = partTexts(content ?? contentItems, ["text", "inputText", "output_text"]);

@@ -69,6 +69,7 @@ function withoutLineNumbers(text: string): string {
 }
 
 const savedNotices = [
+  /^Generated \d-host AI Podcast [^]*? saved to /,
   /^Interactive (?:dashboard|Chart\.js chart)[^]*rendered and saved to/,
   /^(?:Image|Chart|Podcast|Audio) saved to (?:\/|\\\\|[A-Za-z]:[\\/])[^]*\. Source: /,
   /^Read \d+ of \d+ images into the current model context\.$/,

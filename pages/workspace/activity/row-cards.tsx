@@ -1,9 +1,8 @@
 import type { ReactElement } from "react";
-import { ownToolServers } from "@zundra/protocol/tool-names";
-import { parseToolCall, shortToolName, splitToolName } from "../tools/tool-call.ts";
 import type { CardItem } from "./card-call.ts";
 import { isPageReading, isWebSearch } from "./media/media-result.ts";
 import { ImageSearchRow, isImageSearch } from "./search/image-search-row.tsx";
+import { mediaSearchKind } from "./search/media-search-kind.ts";
 import { MediaSearchRow } from "./search/media-search-row.tsx";
 import { isPlacesSearch } from "./search/search-queries.ts";
 import { WebSearchRow } from "./search/web-search-row.tsx";
@@ -16,14 +15,6 @@ interface RowCard {
   draw: (props: ToolRowProps) => ReactElement;
 }
 
-/** Whether a call goes to a tool of ours; others of the same name answer otherwise. */
-function isOwnTool(item: CardItem, name: string): boolean {
-  const { rawName, rawServer } = parseToolCall(item);
-  const server = rawServer || splitToolName(rawName).server;
-  const isOurs = server === "" || ownToolServers.includes(server);
-  return isOurs && shortToolName(rawName) === name;
-}
-
 /** Calls whose row itself tells more than that of others: the first that fits. */
 const rowCards: readonly RowCard[] = [
   { fits: isPageReading, draw: (props) => <ReadSourcesRow {...props} /> },
@@ -34,12 +25,8 @@ const rowCards: readonly RowCard[] = [
   { fits: isUnderstanding, draw: (props) => <UnderstandingRow {...props} /> },
   { fits: isImageSearch, draw: (props) => <ImageSearchRow {...props} /> },
   {
-    fits: (item) => isOwnTool(item, "search_video"),
-    draw: (props) => <MediaSearchRow kind="video" {...props} />,
-  },
-  {
-    fits: (item) => isOwnTool(item, "search_audio"),
-    draw: (props) => <MediaSearchRow kind="audio" {...props} />,
+    fits: (item) => mediaSearchKind(item) !== undefined,
+    draw: (props) => <MediaSearchRow {...props} />,
   },
 ];
 

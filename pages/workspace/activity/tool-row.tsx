@@ -10,16 +10,17 @@ import { parseToolCall } from "../tools/tool-call.ts";
 import { toolKindOf } from "../tools/tool-kinds.ts";
 import { activityState } from "../transcript/turn-text.ts";
 import { ActivityItemView } from "./activity-item-view.tsx";
+import { answerOf } from "./card-call.ts";
 import type { CardItem, CardPlace } from "./card-call.ts";
-import { failureOf } from "./failure-of.ts";
+import { failureReason } from "./failure-of.ts";
 import { ImageStepRow } from "./images/image-step-row.tsx";
-import { InlineImages } from "./images/inline-images.tsx";
-import { mediaResultOf } from "./media/media-result.ts";
+import { inlineImagesOf, InlineImages } from "./images/inline-images.tsx";
+import { hasRichMediaResult, mediaResultOf } from "./media/media-result.ts";
+import { isSavedNotice } from "./result-text.ts";
 import { drawRowCard } from "./row-cards.tsx";
 import { ActivityRow } from "./row/activity-row.tsx";
 import { WorkingLine } from "./row/working-line.tsx";
 import { describeToolActivity } from "./tool-activity.ts";
-import { toolFailureText } from "./tool-failures.ts";
 import { toolResultView } from "./tool-result-view.ts";
 import { toolTarget } from "./tool-target.ts";
 
@@ -37,7 +38,14 @@ function listedTools(item: CardItem, t: Translate) {
   const isList =
     toolKindOf(parseToolCall(item).rawName) === "discover" ||
     Array.isArray(structuredContentOf(item.result)?.tools);
-  return isList ? toolResultView(item.result ?? item.contentItems, t).tools : undefined;
+  return isList ? toolResultView(answerOf(item), t).tools : undefined;
+}
+
+/** Whether the turn shows what a call made, and its row has nothing to add. */
+function isToldElsewhere(item: CardItem, t: Translate): boolean {
+  if (!hasRichMediaResult(item)) return false;
+  const { text = "" } = toolResultView(answerOf(item), t);
+  return text === "" || text === t("operation.resultShared") || isSavedNotice(text);
 }
 
 function PlainRow(props: ToolRowProps) {
@@ -49,13 +57,14 @@ function PlainRow(props: ToolRowProps) {
 
   const { rawName, args } = parseToolCall(item);
   const state = activityState(item);
-  const failure = failureOf(item);
+  const failure = failureReason(item, t);
   const target = toolTarget(args, toolKindOf(rawName));
   const { chat } = store.getSnapshot();
   const given = target && chat?.id === chatId ? artifactTitleForPath(chat, target) : undefined;
   const title = given && isImagePath(target) ? shortenUuidName(given) : given;
   const tools = failure === undefined ? listedTools(item, t) : undefined;
   const subtitle = title ?? (activity.subtitle || tools?.map((tool) => tool.title).join(", "));
+  const hasMore = state !== "done" || !isToldElsewhere(item, t) || inlineImagesOf(item).length > 0;
   const isPartial = state === "done" && mediaResultOf(item)?.partialFailure === true;
   return (
     <ActivityRow
@@ -68,17 +77,25 @@ function PlainRow(props: ToolRowProps) {
       status={isPartial ? "partial" : state}
       className={tools && "activity-tools"}
     >
-      {failure !== undefined ? (
-        <p className="activity-alert" role="alert">
-          {toolFailureText(failure, t, rawName)}
-        </p>
-      ) : (
-        <>
-          {state === "running" && <WorkingLine item={item} />}
-          {(state !== "running" || isRecord(item.mediaResult)) && <ActivityItemView {...props} />}
-        </>
-      )}
-      <InlineImages {...props} />
+      {hasMore && <PlainBody {...props} failure={failure} />}
     </ActivityRow>
+  );
+}
+
+function PlainBody({ failure, ...props }: ToolRowProps & { failure: string | undefined }) {
+  const { item } = props;
+  const isRunning = activityState(item) === "running";
+  const hasNews = !isRunning || isRecord(item.mediaResult);
+  return (
+    <>
+      {failure !== undefined && (
+        <p className="activity-alert" role="alert">
+          {failure}
+        </p>
+      )}
+      {isRunning && <WorkingLine item={item} />}
+      {failure === undefined && hasNews && <ActivityItemView {...props} />}
+      <InlineImages {...props} />
+    </>
   );
 }

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import type { ClipboardEventHandler, KeyboardEvent } from "react";
-import { dominantReadingScript } from "../kit/reading/reading-script.ts";
+import { dominantReadingScript, textDirection } from "../kit/reading/reading-script.ts";
 import { MentionBackdrop } from "../mentions/mention-backdrop.tsx";
 import type { ComposerSession } from "../store/composer/composer-session.ts";
 import { useTranslation } from "../store/language.tsx";
@@ -15,6 +15,16 @@ import { useSend } from "./use-send.ts";
 
 /** No more of a text decides its writing system. */
 const sampleLength = 4096;
+/**
+ * Characters from which each key is felt. Such a text is higher than the field can get, so nobody has to measure it;
+ * and it has one direction, where each paragraph of a shorter one has its own.
+ */
+const longText = 10_000;
+
+function readingOf(sample: string, isLong: boolean) {
+  const reading = dominantReadingScript(sample);
+  return isLong ? { ...reading, dir: textDirection(sample) } : reading;
+}
 
 interface PromptProps {
   onPaste: ClipboardEventHandler<HTMLTextAreaElement>;
@@ -32,7 +42,8 @@ function Prompt({ onPaste }: PromptProps) {
   const backdrop = useRef<HTMLDivElement>(null);
   const [activeOption, setActiveOption] = useState<string>();
   const sample = draft.slice(0, sampleLength);
-  const reading = useMemo(() => dominantReadingScript(sample), [sample]);
+  const isLong = draft.length > longText;
+  const reading = useMemo(() => readingOf(sample, isLong), [sample, isLong]);
   const isOpen = slash !== undefined || mention !== undefined;
 
   useEffect(() => {
@@ -64,11 +75,14 @@ function Prompt({ onPaste }: PromptProps) {
         />
       )}
       <div className="prompt-wrap">
-        <MentionBackdrop draft={draft} attachments={attachments} backdropRef={backdrop} />
+        {!isLong && (
+          <MentionBackdrop draft={draft} attachments={attachments} backdropRef={backdrop} />
+        )}
         <textarea
           ref={field}
           id="prompt"
           rows={1}
+          data-long={isLong || undefined}
           defaultValue={text.first}
           {...reading}
           aria-label={t("composer.label")}

@@ -1,8 +1,8 @@
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { useEffect, useRef, useState } from "react";
 import { parseMarkdown } from "../transcript/markdown/parse-markdown.ts";
-import { tokensPlainText } from "../transcript/markdown/plain-text.ts";
-import { isTurnRunning, messageTextOf, turnContentOf } from "./turn/turn-items.ts";
+import { blocksPlainText } from "../transcript/markdown/plain-text.ts";
+import { answerTexts, isTurnRunning, turnContentOf } from "./turn/turn-items.ts";
 
 /** In milliseconds. */
 const pause = 1000;
@@ -38,7 +38,7 @@ export function AnswerAnnouncer({ turn, chatId }: AnswerAnnouncerProps) {
       const end = isTurnRunning(current) ? settledLength(whole) : whole.length;
       const piece = whole.slice(announced.current.length, end);
       announced.current.length = Math.max(end, announced.current.length);
-      const said = tokensPlainText(parseMarkdown(piece).filter(({ type }) => type !== "code"));
+      const said = blocksPlainText(parseMarkdown(piece).filter(({ type }) => type !== "code"));
       if (said) setWords(said);
     }, pause);
   }, [turn, chatId, isRunning]);
@@ -60,10 +60,7 @@ export function AnswerAnnouncer({ turn, chatId }: AnswerAnnouncerProps) {
 }
 
 const answerOf = (turn: TurnRecord, chatId: string): string =>
-  turnContentOf(turn, chatId)
-    .steps.filter(({ item, isNote }) => item.type === "agentMessage" && !isNote)
-    .map(({ item }) => messageTextOf(item))
-    .join("\n\n");
+  answerTexts(turnContentOf(turn, chatId)).join("\n\n");
 
 /** Up to where a growing text has whole paragraphs, and no code that is still open. */
 function settledLength(text: string): number {

@@ -1,10 +1,11 @@
 import { changedFileCounts } from "@zundra/protocol/changed-files";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { chatViewState } from "../layout-rules.ts";
 import { useTranslation } from "../store/language.tsx";
 import { turnKeyOf } from "../store/turn-keys.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
+import { disposeEmbedScope } from "../transcript/embeds/embed-scope.ts";
 import { AnswerAnnouncer } from "./answer-announcer.tsx";
 import { ChatFactsContext, useFactsOf } from "./chat-facts.ts";
 import { FollowBottomContext } from "./follow-bottom.ts";
@@ -13,6 +14,7 @@ import { RestoreConflictDialog } from "./restore-conflict-dialog.tsx";
 import { TurnScrubber } from "./scrubber/turn-scrubber.tsx";
 import { useConversationScroll } from "./scroll/use-conversation-scroll.ts";
 import { TurnView } from "./turn/turn-view.tsx";
+import { useDrawnTurns } from "./use-drawn-turns.ts";
 import { WelcomeBlock } from "./welcome-block.tsx";
 import "./conversation.css";
 
@@ -32,8 +34,11 @@ export function ConversationView() {
   const { loading, welcome } = chatViewState(snapshot);
   const turns = chat?.turns ?? noTurns;
   const facts = useFactsOf(chat);
-  const scroll = useConversationScroll(chat?.id, turns);
+  const drawn = useDrawnTurns(facts.id, visibleTurns);
+  const scroll = useConversationScroll(chat?.id, turns, drawn);
   const { setFollowing } = scroll;
+
+  useEffect(() => () => disposeEmbedScope(store), [store]);
 
   const [edited, setEdited] = useState<Edited>();
   const current = edited?.chatId === facts.id ? edited : undefined;
@@ -54,7 +59,7 @@ export function ConversationView() {
     () => (facts.isBusy ? undefined : changedFileCounts(turns)),
     [turns, facts.isBusy],
   );
-  const shown = turns.slice(-visibleTurns);
+  const shown = turns.slice(-drawn);
   const lastTurn = turns.at(-1);
   return (
     <ChatFactsContext value={facts}>
@@ -76,7 +81,7 @@ export function ConversationView() {
         {welcome && <WelcomeBlock />}
         <FollowBottomContext value={scroll.followBottom}>
           <div ref={scroll.content} id="messages" className="messages">
-            {turns.length > shown.length && (
+            {turns.length > visibleTurns && (
               <button
                 type="button"
                 id="loadEarlier"

@@ -1,6 +1,9 @@
 import { t } from "@zundra/localization/strings";
-import { useEffect } from "react";
-import type { CSSProperties } from "react";
+import { useCallback, useEffect } from "react";
+import type { CSSProperties, ReactNode } from "react";
+import type { CanvasItem } from "../canvas/canvas-item.ts";
+import { extractChatArtifacts } from "../canvas/chat-artifacts.ts";
+import { Stage } from "../canvas/stage.tsx";
 import { Composer } from "../composer/composer.tsx";
 import { ConversationView } from "../conversation/conversation-view.tsx";
 import { ExportDialogHost } from "../dialogs/export-dialog.tsx";
@@ -9,6 +12,7 @@ import { useMenuHost } from "../kit/menus/menu-host.tsx";
 import { chatViewState } from "../layout-rules.ts";
 import { WorkspaceSearchPalette } from "../palette/search-palette.tsx";
 import { RequestDialogHost } from "../requests/request-dialog-host.tsx";
+import { SettingsView } from "../settings/settings-view.tsx";
 import { WorkspaceSidebar } from "../sidebar/workspace-sidebar.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { useAutomaticSidebar, useSidebarFocus } from "./automatic-sidebar.ts";
@@ -19,11 +23,12 @@ import { Toolbar } from "./toolbar.tsx";
 import { windowTitleFor } from "./window-title.ts";
 import "./frame.css";
 
-function useWindowTitle(): void {
+function WindowTitle() {
   const title = useWorkspaceValue(({ chat }) => chat?.title ?? "");
   useEffect(() => {
     document.title = windowTitleFor(title, t("app.name"));
   }, [title]);
+  return null;
 }
 
 /** A menu belongs to what is shown, and goes with it. */
@@ -38,7 +43,7 @@ function useMenuEnd(): void {
   );
 }
 
-function ChatWorkspace() {
+function ChatWorkspace({ children }: { children: ReactNode }) {
   const isWelcome = useWorkspaceValue((snapshot) => chatViewState(snapshot).welcome);
   const isNew = useWorkspaceValue(({ chat }) => chat === null);
   const isCovered = useWorkspaceValue(
@@ -47,46 +52,76 @@ function ChatWorkspace() {
   const classes = `${isWelcome ? " empty" : ""}${isNew ? " new-conversation" : ""}`;
   return (
     <section id="chatWorkspace" className={`chat-workspace${classes}`} inert={isCovered}>
-      <Toolbar />
-      <NoticeBar />
-      <div className="conversation-stage">
-        <ConversationView />
-        <Composer />
-      </div>
+      {children}
     </section>
   );
 }
 
-/** The frame of the window: chats and projects, the conversation, and what was made beside it. */
-export function DesktopWorkspaceShell() {
-  const { store, snapshot } = useWorkspace();
-  useWindowTitle();
+/** Around what it holds, which isn't drawn again when the frame changes. */
+function Frame({ children }: { children: ReactNode }) {
+  const { snapshot } = useWorkspace();
   useMenuEnd();
-  useAutomaticSidebar();
-  useShortcuts();
-  useEffect(installOverlayScrollBars, []);
-  const { module, sidebarCollapsed, sidebarWidth, searchShown } = snapshot;
+  const { module, sidebarCollapsed, sidebarWidth } = snapshot;
   useSidebarFocus(sidebarCollapsed);
   const { canvasOpen, canvasItem, canvasExpanded } = snapshot;
   const hasCanvas = canvasOpen && canvasItem !== null;
-  const closeSearch = () => store.ui.setUi({ searchShown: false, search: "" });
+  return (
+    <div
+      id="app"
+      className="app-shell"
+      data-module={module}
+      data-sidebar-collapsed={sidebarCollapsed || undefined}
+      data-canvas-open={hasCanvas || undefined}
+      data-canvas-expanded={(hasCanvas && canvasExpanded) || undefined}
+      style={{ "--sidebar-w": `${sidebarWidth}px` } as CSSProperties}
+    >
+      {children}
+    </div>
+  );
+}
+
+const nothingMade: readonly CanvasItem[] = [];
+
+function StageHost() {
+  const isOpen = useWorkspaceValue(({ canvasOpen, canvasItem }) => canvasOpen && !!canvasItem);
+  return isOpen && <ChatStage />;
+}
+
+function ChatStage() {
+  const items = useWorkspaceValue(({ chat }) => (chat ? extractChatArtifacts(chat) : nothingMade));
+  return <Stage items={items} />;
+}
+
+function SearchHost() {
+  const { store, snapshot } = useWorkspace();
+  const close = useCallback(() => store.ui.setUi({ searchShown: false, search: "" }), [store]);
+  return snapshot.searchShown && <WorkspaceSearchPalette close={close} />;
+}
+
+/** The window: chats and projects, the conversation, and what was made beside it. */
+export function DesktopWorkspaceShell() {
+  useAutomaticSidebar();
+  useShortcuts();
+  useEffect(installOverlayScrollBars, []);
   return (
     <>
-      <div
-        id="app"
-        className="app-shell"
-        data-module={module}
-        data-sidebar-collapsed={sidebarCollapsed || undefined}
-        data-canvas-open={hasCanvas || undefined}
-        data-canvas-expanded={(hasCanvas && canvasExpanded) || undefined}
-        style={{ "--sidebar-w": `${sidebarWidth}px` } as CSSProperties}
-      >
+      <Frame>
         <WorkspaceSidebar />
         <main id="main" className="main">
-          <ChatWorkspace />
+          <ChatWorkspace>
+            <Toolbar />
+            <NoticeBar />
+            <div className="conversation-stage">
+              <ConversationView />
+              <Composer />
+            </div>
+          </ChatWorkspace>
+          <StageHost />
         </main>
-      </div>
-      {searchShown && <WorkspaceSearchPalette close={closeSearch} />}
+      </Frame>
+      <WindowTitle />
+      <SettingsView />
+      <SearchHost />
       <RequestDialogHost />
       <SavedDraftsHost />
       <ExportDialogHost />

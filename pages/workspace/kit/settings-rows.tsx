@@ -37,14 +37,7 @@ interface SettingsRowProps {
   children?: ReactNode;
 }
 
-export function SettingsRow({
-  id,
-  icon,
-  title,
-  description,
-  control,
-  children,
-}: SettingsRowProps) {
+export function SettingsRow({ id, icon, title, description, control, children }: SettingsRowProps) {
   return (
     <div id={id} className="settings-row">
       {icon}

@@ -158,7 +158,7 @@ export function projectMenus(tools: MenuTools) {
     canAddProject,
     addNewProject,
     /** Where the chat works. */
-    projectMenu: (anchor: HTMLElement): void => openMenu(anchor, projectMenuItems, true),
+    projectMenu: (anchor: HTMLElement): void => openMenu(anchor, projectMenuItems(), true),
     projectRowMenu: (group: ProjectGroup, anchor: HTMLElement, point?: MenuPoint): void =>
       openMenu(anchor, projectRowItems(group), false, false, point),
     /** The order of what is pinned. */

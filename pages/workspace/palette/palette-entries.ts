@@ -2,6 +2,7 @@ import type { Translate } from "@zundra/localization/strings";
 import { isAbsolutePath } from "@zundra/protocol/paths";
 import type { IconName } from "../kit/icons/icon.tsx";
 import type { WorkspaceMenus } from "../menus/use-workspace-menus.ts";
+import { settingsPages } from "../settings/pages.tsx";
 import { chatProjectContext } from "../projects/chat-project-context.ts";
 import { stageItem } from "../frame/stage-target.ts";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
@@ -150,4 +151,20 @@ export function paletteActions({ store, menus, t, close }: EntryTools): PaletteE
         act();
       },
     }));
+}
+
+/** Every page of the settings. */
+export function settingsEntries({ store, t, close }: Omit<EntryTools, "menus">): PaletteEntry[] {
+  return settingsPages(store).map(({ tab, icon, titleKey, keywords }, index) => ({
+    id: `settings:${tab}`,
+    section: "settings",
+    title: t(titleKey),
+    icon,
+    ...(index === 0 && { shortcut: "⌘," }),
+    keywords: `${t("settings.title")} ${keywords}`,
+    run: () => {
+      close();
+      store.ui.setUi({ settingsOpen: true, settingsTab: tab, settingsSection: null });
+    },
+  }));
 }

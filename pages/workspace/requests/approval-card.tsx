@@ -99,14 +99,18 @@ function ActionDetails({ view }: { view: ApprovalView }) {
         // oxlint-disable-next-line react/no-array-index-key -- labels may come twice
         <div key={index} className="request-row">
           <span>{label}</span>
-          <b dir="auto">{value}</b>
+          <b>
+            <bdi>{value}</bdi>
+          </b>
         </div>
       ))}
       {shownScope && (
         <div className="request-row">
           <span>{t("request.scopeLabel")}</span>
-          <b dir="ltr" data-tooltip={shownScope}>
-            {shownScope.split(/[\\/]/).filter(Boolean).slice(-2).join("/") || shownScope}
+          <b data-tooltip={shownScope}>
+            <bdi dir="ltr">
+              {shownScope.split(/[\\/]/).filter(Boolean).slice(-2).join("/") || shownScope}
+            </bdi>
           </b>
         </div>
       )}

@@ -18,7 +18,7 @@ export function AboutPage() {
         {agentList.map(({ id, name }) => (
           <li key={id}>
             <AgentIcon agent={id} />
-            {name}
+            {id === "claude" ? t("agent.claudeName") : name}
           </li>
         ))}
       </ul>

@@ -8,6 +8,7 @@ import { SelectRow } from "../kit/select-button.tsx";
 import { SettingsGroup, SettingsRow } from "../kit/settings-rows.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
+import { usePreferences } from "./use-preferences.ts";
 
 type SwitchName = {
   [Name in keyof Preferences]: Preferences[Name] extends boolean ? Name : never;
@@ -21,16 +22,16 @@ const events = [
 ] as const;
 
 export function NotificationsSettings() {
-  const { store, snapshot } = useWorkspace();
+  const { store } = useWorkspace();
   const { t } = useTranslation();
   const { busy, run } = useBusyAction();
   const [test, setTest] = useState<TestResult>();
-  const { preferences } = snapshot.settings;
+  const [preferences, save] = usePreferences();
   const isAllowed = preferences.desktopNotifications !== false;
 
   const change = (patch: Partial<Preferences>) => {
     setTest(undefined);
-    store.settings.updatePreferences(patch).catch(() => undefined);
+    save(patch);
   };
   const row = (name: SwitchName, title: string, isOn: boolean, description?: string) => (
     <SettingsRow
@@ -59,9 +60,7 @@ export function NotificationsSettings() {
             control={
               <SelectRow
                 label={t("notifications.when")}
-                value={
-                  preferences.desktopNotificationScope === "always" ? "always" : "background"
-                }
+                value={preferences.desktopNotificationScope === "always" ? "always" : "background"}
                 options={[
                   ["background", t("notifications.background")],
                   ["always", t("notifications.always")],
@@ -78,7 +77,7 @@ export function NotificationsSettings() {
           test={test}
           canTest={isAllowed && !busy}
           sendTest={() =>
-            run(async () => {
+            void run(async () => {
               setTest(undefined);
               setTest(await store.api?.notifications?.test?.());
             })
@@ -92,7 +91,11 @@ export function NotificationsSettings() {
       </SettingsGroup>
       <SettingsGroup id="notification-options" title={t("notifications.options")}>
         <div className="card">
-          {row("desktopNotificationSound", "notifications.sound", desktopNotificationSound === true)}
+          {row(
+            "desktopNotificationSound",
+            "notifications.sound",
+            desktopNotificationSound === true,
+          )}
           {row(
             "desktopNotificationPreviews",
             "notifications.previews",
@@ -127,14 +130,17 @@ function Delivery({ test, canTest, sendTest }: DeliveryProps) {
   const openSettings = store.api?.notifications?.openSettings;
   return (
     <div id="notification-system" className="settings-feedback">
-      <p className={isError ? "settings-note settings-error" : "settings-note"} role={isError ? "alert" : "status"}>
+      <p
+        className={isError ? "settings-note settings-error" : "settings-note"}
+        role={isError ? "alert" : "status"}
+      >
         {text}
       </p>
       {isError && openSettings && document.documentElement.dataset.platform === "mac" && (
         <button
           type="button"
           className="button"
-          onClick={() => openSettings().catch(store.notices.notifyError)}
+          onClick={() => void openSettings().catch(store.notices.notifyError)}
         >
           {t("notifications.openSettings")}
         </button>

@@ -55,7 +55,7 @@ const pages: readonly Offer[] = [
     tab: "integrations",
     icon: "bot",
     titleKey: "settings.integrations",
-    introKey: "local.agents.intro",
+    introKey: "models.agentAccountsNote",
     keywords: "agents codex claude zundra cli runtime account 引擎 代理 账号",
     Page: AgentsSettings,
   },

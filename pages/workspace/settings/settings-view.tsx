@@ -1,4 +1,4 @@
-import { useRef } from "react";
+import { useEffect, useRef } from "react";
 import { settingsTabFor } from "../chat-view/settings-location.ts";
 import { NoticeBar } from "../frame/notice-bar.tsx";
 import { Dialog } from "../kit/dialog.tsx";
@@ -21,12 +21,11 @@ export function SettingsView() {
 function SettingsWindow() {
   const { store, snapshot } = useWorkspace();
   const { t } = useTranslation();
-  const content = useRef<HTMLDivElement>(null);
   const pages = settingsPages(store);
   const tab = settingsTabFor(snapshot.settingsTab);
   const shown = pages.find((page) => page.tab === tab) ?? pages[0];
   useFreshSettings(shown?.tab);
-  useSectionInView(content, shown?.tab, snapshot.settingsSection);
+  useSectionInView("settings-content", shown?.tab, snapshot.settingsSection);
   const close = () => store.ui.setUi({ settingsOpen: false });
   return (
     <Dialog labelledBy="settingsTitle" className="settings" layerPriority={20} onClose={close}>
@@ -36,13 +35,8 @@ function SettingsWindow() {
           <NavEntry key={page.tab} page={page} isShown={page === shown} />
         ))}
       </nav>
-      <IconButton
-        icon="x"
-        label={t("settings.close")}
-        className="close-button"
-        onClick={close}
-      />
-      <div ref={content} className="settings-content">
+      <IconButton icon="x" label={t("settings.close")} className="close-button" onClick={close} />
+      <div id="settings-content" className="settings-content">
         <NoticeBar inSettings />
         {shown && (
           <>
@@ -61,10 +55,15 @@ function NavEntry({ page, isShown }: { page: SettingsPage; isShown: boolean }) {
   const { store } = useWorkspace();
   const { t } = useTranslation();
   const { tab, icon, titleKey, endsGroup } = page;
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (isShown) button.current?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [isShown]);
   return (
     <>
       <div className="settings-nav-entry">
         <button
+          ref={button}
           type="button"
           data-settings-tab={tab}
           aria-current={isShown ? "page" : undefined}

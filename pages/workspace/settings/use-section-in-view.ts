@@ -1,16 +1,16 @@
-import { type RefObject, useLayoutEffect } from "react";
+import { useLayoutEffect } from "react";
 
 /** The scroll bars show themselves only for scrolling that the user did; they forget it so long after, in ms. */
 const ownScrolling = 60;
 
 /** Brings the part of a page into view that a link names; without one, its beginning. */
 export function useSectionInView(
-  content: RefObject<HTMLElement | null>,
+  contentId: string,
   tab: string | undefined,
   section: string | null,
 ): void {
   useLayoutEffect(() => {
-    const area = content.current;
+    const area = document.getElementById(contentId);
     if (!area) return undefined;
     const show = () => {
       const place = section && area.querySelector(`#${CSS.escape(section)}`);
@@ -27,5 +27,6 @@ export function useSectionInView(
       cancelAnimationFrame(frame);
       clearTimeout(end);
     };
-  }, [content, tab, section]);
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another page begins at its top
+  }, [contentId, tab, section]);
 }

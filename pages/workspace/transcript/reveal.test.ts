@@ -19,12 +19,13 @@ test.each([
   ["local", "a.txt", {}, true],
   ["offline", "a.txt", {}, false],
   ["cloud", "a.txt", {}, false],
-  ["cloud", "/Users/me/a.txt", {}, true],
+  ["cloud", "/Users/me/a.txt", { platform: "mac" }, true],
   ["local", "/Users/me/a.txt", { client: "web" }, false],
   ["local", "/tmp/zundra-cloud-lease-1/workspace/a.txt", {}, false],
   ["local", attachment, {}, false],
 ])("in the %s chat, can %s be shown in its folder?", (chatId, path, page, expected) => {
   expect(canRevealPath(snapshot, chatId, path, page)).toBe(expected);
-  const label = expected ? "Show in Finder" : "Download image";
+  const shown = "platform" in page ? "Reveal in Finder" : "Show in folder";
+  const label = expected ? shown : "Download image";
   expect(revealOrDownloadAction(snapshot, chatId, path, "image", t, page).label).toBe(label);
 });

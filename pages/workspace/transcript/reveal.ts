@@ -2,6 +2,7 @@ import type { Translate } from "@zundra/localization/strings";
 import { isAbsolutePath } from "@zundra/protocol/paths";
 import type { IconName } from "../kit/icons/icon-drawings.ts";
 import { isAttachmentReference } from "../paths/file-references.ts";
+import { revealLabel } from "../paths/reveal-label.ts";
 
 type Optional<Value> = Value | null | undefined;
 
@@ -73,7 +74,7 @@ export function revealOrDownloadAction(
   page?: PageMarks,
 ): RevealAction {
   if (canRevealPath(snapshot, chatId, path, page)) {
-    return { isLocal: true, icon: "revealFile", label: t("media.reveal") };
+    return { isLocal: true, icon: "revealFile", label: revealLabel(t, page) };
   }
   const label = t(mediaKind === "image" ? "turn.downloadImage" : "canvas.download");
   return { isLocal: false, icon: "download", label };

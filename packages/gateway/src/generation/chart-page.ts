@@ -14,7 +14,7 @@ const style = `
 :root { --line: rgb(0 0 0 / 10%); --quiet: #5f6368; color-scheme: light; }
 :root.dark, :root[data-theme="dark"] { --line: rgb(255 255 255 / 12%); --quiet: #a8adb4; color-scheme: dark; }
 body { margin: 0; padding: 4px; font: 13px/1.5 system-ui, sans-serif; }
-h1 { margin: 0; font-size: 15px; } h2 { margin: 0 0 8px; font-size: 13px; }
+h1 { margin: 0; font-size: 15px; } [data-inline="true"] h1 { display: none; } h2 { margin: 0 0 8px; font-size: 13px; }
 p { margin: 2px 0 0; color: var(--quiet); }
 header { display: flex; gap: 12px; justify-content: space-between; align-items: start; margin-bottom: 12px; }
 select { font: inherit; }

@@ -72,14 +72,16 @@ export function chartSpecFrom(input: ChartInput): ChartSpec | undefined {
     chartTypes: [...new Set([chartType, ...types])],
     kpis: recordsIn(kpis).map(({ label, value, delta }) => ({
       label: textOf(label),
-      value: String(value ?? ""),
-      delta: String(delta ?? ""),
+      value: figureOf(value),
+      delta: figureOf(delta),
     })),
     panels: drawn.map((panel) => ({ ...panel, chartType: formOf(panel) })),
     datasets: datasetsOf(first),
     chartType,
   };
 }
+
+const figureOf = (value: unknown) => (typeof value === "number" ? String(value) : textOf(value));
 
 /** Title and the like stand above all panels. */
 function withoutTexts({

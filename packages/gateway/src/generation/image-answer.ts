@@ -1,6 +1,5 @@
 import { isRecord, textOf } from "@zundra/protocol/values";
-import type { ModelAnswer, Trouble } from "../research/ask.ts";
-import { troubleOf } from "../research/ask.ts";
+import { type ModelAnswer, type Trouble, troubleOf } from "../research/ask.ts";
 
 export interface GeneratedPart {
   imageB64: string;
@@ -66,7 +65,7 @@ export function imageAnswerFrom({ parts, ending }: ModelAnswer, imageModel: stri
   };
 }
 
-/** A limit or an empty account is thrown on, so that it ends like every other. */
+/** What went wrong with Google's service, as an answer. */
 export function imageTrouble(error: unknown, signal: AbortSignal): ImageAnswer {
-  return { ...troubleOf(error, signal), source: "gemini" };
+  return { ...troubleOf(error, signal), errorCode: "image-unavailable", source: "gemini" };
 }

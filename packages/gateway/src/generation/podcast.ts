@@ -74,7 +74,7 @@ export async function runGeminiPodcastGeneration(
       durationSeconds: Math.round(sound.samples.length / 2 / sound.rate),
     };
   } catch (error) {
-    return troubleOf(error, signal);
+    return { ...troubleOf(error, signal), errorCode: "speech-generation-failed" };
   }
 }
 

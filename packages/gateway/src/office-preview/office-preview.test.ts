@@ -1,8 +1,11 @@
-import { deflateRawSync, inflateRawSync } from "node:zlib";
 import { expect, test } from "vitest";
 import { formatCellNumber } from "./cell-number.ts";
 import { readOfficeFile } from "./index.ts";
+import { spreadsheetContent } from "./spreadsheet-text.ts";
 import { elementsOf } from "./xml-text.ts";
+
+// The readers need nothing of Node; only these tests do.
+const { deflateRawSync, inflateRawSync } = process.getBuiltinModule("node:zlib");
 
 const inflate = (data: Uint8Array, size: number) =>
   inflateRawSync(data, { maxOutputLength: Math.max(1, size) });
@@ -120,4 +123,37 @@ test("a megabyte of unclosed tags takes no time", () => {
     expect([...elementsOf(text.repeat(400_000), "p", "r")]).toEqual([]);
   }
   expect(performance.now() - started).toBeLessThan(2000);
+});
+
+const excel = zip([
+  { name: "xl/workbook.xml", text: '<workbook><sheets><sheet name="Birds"/></sheets></workbook>' },
+  {
+    name: "xl/worksheets/sheet1.xml",
+    text:
+      '<row><c r="A1" t="str"><v>Pairs</v></c><c r="B1"><v>12</v></c></row>' +
+      '<row><c r="A2" t="str"><v>Sum</v></c><c r="B2"><f>SUM(B1)</f><v>12</v></c></row>',
+  },
+]);
+const openDocument = zip([
+  {
+    name: "content.xml",
+    text:
+      '<table:table table:name="Birds"><table:table-row><table:table-cell><text:p>Pairs</text:p></table:table-cell>' +
+      '<table:table-cell table:formula="of:=2+2"><text:p>4</text:p></table:table-cell>' +
+      '<table:table-cell table:number-columns-repeated="16000"/></table:table-row></table:table>',
+  },
+]);
+
+test.each([
+  [excel, undefined, "## Birds\nPairs\t12\nSum\t12 (=SUM(B1))"],
+  [excel, "Birds!B2", "## Birds\n12 (=SUM(B1))"],
+  [openDocument, undefined, "## Birds\nPairs\t4 (=2+2)"],
+])("agents get cells with their formulas", async (bytes, range, text) => {
+  expect(await spreadsheetContent(bytes, { inflate, range })).toEqual({ text, truncated: false });
+});
+
+test("an old workbook and a range that is none are told apart", async () => {
+  const old = spreadsheetContent(Buffer.from("d0cf11e0", "hex"), { inflate });
+  await expect(old).rejects.toThrow("old Excel format");
+  await expect(spreadsheetContent(excel, { inflate, range: "?" })).rejects.toThrow("Name a range");
 });

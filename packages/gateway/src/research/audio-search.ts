@@ -1,3 +1,4 @@
+import { textOf } from "@zundra/protocol/values";
 import type { Trouble } from "./ask.ts";
 import type { GoogleClient } from "./google-client.ts";
 import type { MediaDetails } from "./media-details.ts";
@@ -56,8 +57,8 @@ export async function runGeminiAudioSearch(
   const { unverified: _unverified, ...failure } = rest;
   const tracks = found.slice(0, count);
   const lines = tracks.map((track) => {
-    const by = track.artist ?? track.author;
-    return `- ${track.title}${by ? ` (${String(by)})` : ""}: ${track.url}`;
+    const by = textOf(track.artist) || textOf(track.author);
+    return `- ${track.title}${by && ` (${by})`}: ${track.url}`;
   });
   return {
     text: lines.join("\n") || "Nothing was found that its platform vouches for.",

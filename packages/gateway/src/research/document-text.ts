@@ -1,11 +1,7 @@
-import { inflateRawSync } from "node:zlib";
-import { readZipArchive } from "../office-preview/archive.ts";
+import { type Inflate, readZipArchive } from "../office-preview/archive.ts";
 import { readOfficeFile } from "../office-preview/index.ts";
 import { readOpenText } from "../office-preview/open-document.ts";
 import { spreadsheetContent } from "../office-preview/spreadsheet-text.ts";
-
-const inflate = (data: Uint8Array, size: number) =>
-  inflateRawSync(data, { maxOutputLength: Math.max(1, size) });
 
 export interface DocumentText {
   text: string;
@@ -25,7 +21,8 @@ export function isReadableDocument(extension: string, bytes: Uint8Array): boolea
 function isPlainText(bytes: Uint8Array): boolean {
   const start = bytes.subarray(0, 8_192);
   if (start.includes(0)) return false;
-  return !/^%PDF-/.test(Buffer.from(start.subarray(0, 5)).toString("latin1")) && isUtf8(start);
+  const isPdf = Buffer.from(start.subarray(0, 5)).toString("latin1") === "%PDF-";
+  return !isPdf && isUtf8(start);
 }
 
 function isUtf8(bytes: Uint8Array): boolean {
@@ -44,13 +41,14 @@ export async function documentText(
   extension: string,
   range: string | undefined,
   maximumLength: number,
+  inflate: Inflate,
 ): Promise<DocumentText> {
   if (sheets.has(extension)) return spreadsheetContent(bytes, { inflate, range, maximumLength });
-  const text = await wordsOf(bytes, extension);
+  const text = await wordsOf(bytes, extension, inflate);
   return { text: text.slice(0, maximumLength), truncated: text.length > maximumLength };
 }
 
-async function wordsOf(bytes: Uint8Array, extension: string): Promise<string> {
+async function wordsOf(bytes: Uint8Array, extension: string, inflate: Inflate): Promise<string> {
   if (extension === ".odt") return readOpenText(await readZipArchive(bytes, inflate));
   if (extension === ".docx" || extension === ".pptx") {
     return (await readOfficeFile(bytes, extension, inflate)).content;

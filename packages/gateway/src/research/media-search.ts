@@ -71,7 +71,7 @@ export async function findMedia(
   const wanted = [...new Map(embeds.map((embed) => [embed.key, embed])).values()]
     .filter(({ kind }) => isDirect || kinds.includes(kind))
     .filter((embed) => platform === "auto" || embed.platform === normalized(platform))
-    .filter(({ url }) => !excluded?.has(url))
+    .filter(({ url }) => isDirect || !excluded?.has(url))
     .slice(0, withinCount(count));
   const found: MediaDetails[] = [];
   await Promise.all(

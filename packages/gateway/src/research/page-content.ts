@@ -38,6 +38,7 @@ const silent = new Set([
   "button",
   "dialog",
   "head",
+  "title",
 ]);
 /** What stands around a page's own words. */
 const surrounding = new Set(["nav", "footer", "aside", "form"]);
@@ -307,7 +308,7 @@ class PageReader {
       return;
     }
     if (this.#pre > 0) section.addRaw(text);
-    else section.add(/[\t\n\f\r]| {2}/.test(text) ? text.replace(/\s+/g, " ") : text);
+    else section.add(/[\t\n\f\r\u00a0]| {2}/.test(text) ? text.replace(/\s+/g, " ") : text);
   }
 
   #readMeta(attributes: Attributes): void {

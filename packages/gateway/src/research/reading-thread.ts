@@ -1,15 +1,22 @@
-import { parentPort } from "node:worker_threads";
 import { decodePage } from "../page-title.ts";
 import { documentText } from "./document-text.ts";
 import { readPageContent } from "./page-content.ts";
 import type { ReadingOrder } from "./reading-threads.ts";
+
+// The build makes one script of this module, to run in a thread, and a script can't import these.
+const { parentPort } = process.getBuiltinModule("node:worker_threads");
+const { inflateRawSync } = process.getBuiltinModule("node:zlib");
+
+const inflate = (data: Uint8Array, size: number) =>
+  inflateRawSync(data, { maxOutputLength: Math.max(1, size) });
 
 function read(order: ReadingOrder): unknown {
   if (order.kind === "page") {
     const html = decodePage(order.bytes, order.type);
     return readPageContent(html, order.address);
   }
-  return documentText(order.bytes, order.extension, order.range, order.maximumLength);
+  const { bytes, extension, range, maximumLength } = order;
+  return documentText(bytes, extension, range, maximumLength, inflate);
 }
 
 /** Reads what strangers wrote, one thing after the other. */

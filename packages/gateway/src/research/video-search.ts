@@ -1,4 +1,5 @@
 import { detectMediaEmbed } from "@zundra/protocol/media-embeds";
+import { textOf } from "@zundra/protocol/values";
 import { askModel, type Trouble, troubleOf } from "./ask.ts";
 import type { GoogleClient } from "./google-client.ts";
 import type { MediaDetails } from "./media-details.ts";
@@ -91,7 +92,7 @@ export async function runGeminiVideoSearch(
 function listOf(videos: readonly MediaDetails[]): string {
   if (videos.length === 0) return "No video was found that its platform vouches for.";
   return videos
-    .map(({ title, author, url }) => `- ${title}${author ? ` (${String(author)})` : ""}: ${url}`)
+    .map(({ title, author, url }) => `- ${title}${author ? ` (${textOf(author)})` : ""}: ${url}`)
     .join("\n");
 }
 

@@ -182,4 +182,9 @@ export const settings: LanguageCatalog = {
   "general.archived": "Archived chats",
   "general.archivedDesc": "Archived chats stay searchable.",
   "general.viewArchived": "View archived chats",
+
+  // Where no service keeps the user's things
+  "local.key.saved": "Saved on this computer",
+  "local.key.place": "Stays on this computer after Google has verified it.",
+  "local.agents.zundra": "Works with Gemini models",
 };

@@ -15,7 +15,7 @@ interface ImageGridProps {
   heights: (width: number) => RowHeights | undefined;
   /** A single picture is shown as large as it is, and not as one of a row. */
   isSingleLarge?: boolean;
-  draw: (index: number, placed: PlacedImage) => ReactNode;
+  children: (index: number, placed: PlacedImage) => ReactNode;
 }
 
 const gap = 8;
@@ -29,7 +29,7 @@ function ratioOf(size: ImageSize | undefined): number {
  * Pictures in rows that fill the width. All stand in one element, so that none is made anew when it
  * comes into another row.
  */
-export function ImageGrid({ sizes, heights, isSingleLarge = true, draw }: ImageGridProps) {
+export function ImageGrid({ sizes, heights, isSingleLarge = true, children }: ImageGridProps) {
   const [place, { width, windowHeight }] = usePlaceSize(720);
   const ratios = sizes.map(ratioOf);
   const [ratio = 1] = ratios;
@@ -50,7 +50,7 @@ export function ImageGrid({ sizes, heights, isSingleLarge = true, draw }: ImageG
           const size = { width: height * (ratios[index] ?? 1), height };
           const style = { gridArea: `${row + 1} / 1`, marginInlineStart: start };
           start += size.width + gap;
-          return draw(index, { size, style });
+          return children(index, { size, style });
         });
       })}
     </div>

@@ -17,7 +17,8 @@ interface ImageMosaicProps {
 }
 
 const narrow = { target: 172, min: 112, max: 232 };
-const wide = { target: 210, min: 132, max: 300 };
+/** Three ordinary photographs fit beside each other in an answer. */
+const wide = { target: 210, min: 128, max: 300 };
 
 /** Pictures that belong together. */
 export function ImageMosaic(props: ImageMosaicProps) {
@@ -27,7 +28,8 @@ export function ImageMosaic(props: ImageMosaicProps) {
     <ImageGrid
       sizes={keys.map((key) => dimensions.get(key))}
       heights={(width) => (width < 480 ? narrow : wide)}
-      draw={(index, placed) => {
+    >
+      {(index, placed) => {
         const [image, key = ""] = [images[index], keys[index]];
         return (
           image && (
@@ -41,6 +43,6 @@ export function ImageMosaic(props: ImageMosaicProps) {
           )
         );
       }}
-    />
+    </ImageGrid>
   );
 }

@@ -6,13 +6,12 @@ import { Icon } from "../../kit/icons/icon.tsx";
 import { ChatImage } from "../../transcript/images/chat-image.tsx";
 import { ImageLightbox } from "../../transcript/images/image-lightbox.tsx";
 import { activityState } from "../../transcript/turn-text.ts";
-import { parseToolCall } from "../../tools/tool-call.ts";
+import { answerOf } from "../card-call.ts";
 import type { ImageActivity, ToolActivity } from "../activity-records.ts";
 import { isSavedNotice } from "../result-text.ts";
 import { ActivityRow } from "../row/activity-row.tsx";
 import { WorkingLine } from "../row/working-line.tsx";
-import { failureOf } from "../failure-of.ts";
-import { toolFailureText } from "../tool-failures.ts";
+import { failureReason } from "../failure-of.ts";
 import { toolResultView } from "../tool-result-view.ts";
 import type { ToolRowProps } from "../tool-row.tsx";
 import { toolSummaryText } from "../tool-target.ts";
@@ -29,10 +28,9 @@ interface ImageStepRowProps extends ToolRowProps {
 export function ImageStepRow({ activity, image, ...props }: ImageStepRowProps) {
   const { item } = props;
   const { t } = useTranslation();
-  const { rawName } = parseToolCall(item);
   const state = activityState(item);
-  const failure = failureOf(item);
-  const { text = "" } = failure === undefined ? toolResultView(item.result, t) : {};
+  const failure = failureReason(item, t);
+  const { text = "" } = failure === undefined ? toolResultView(answerOf(item), t) : {};
   const known = ["", t("operation.resultShared"), toolSummaryText(item), activity.subtitle];
   const isTold = known.includes(text) || isSavedNotice(text);
   return (
@@ -48,7 +46,7 @@ export function ImageStepRow({ activity, image, ...props }: ImageStepRowProps) {
       {state === "running" && <WorkingLine item={item} />}
       {failure !== undefined && (
         <p className="activity-alert" role="alert">
-          {toolFailureText(failure, t, rawName)}
+          {failure}
         </p>
       )}
       <ToolImageFields {...props} image={image} title={activity.subtitle} />

@@ -15,7 +15,7 @@ const read = (text: string, seen = new Set<string>()) => {
     .filter(({ type }) => type !== "space")
     .map((token) => {
       const { hide, after } = blocks.get(token) ?? {};
-      return [hide && "hidden", after].filter(Boolean).join(" ");
+      return `${hide ? "hidden " : ""}${typeof after === "string" ? after : ""}`.trim();
     });
 };
 
@@ -44,7 +44,7 @@ test("a player stands below the list item or the cell that names it", () => {
 });
 
 test("in a growing answer what stands is neither looked up nor drawn again", () => {
-  const [resolveOnce, drawOnce] = [vi.fn(resolve), vi.fn(draw)];
+  const [resolveOnce, drawOnce] = [vi.fn<typeof resolve>(resolve), vi.fn<typeof draw>(draw)];
   const start = "![a](image:a)\n\nOne.\n\nTwo.\n\nThree.\n\nFour.\n\n";
   for (let length = 0; length < 40; length++) {
     const text = start + "and so on ".repeat(8).slice(0, length);

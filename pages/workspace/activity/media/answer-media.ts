@@ -90,15 +90,16 @@ function blockMedia<Reference extends MediaReference>(
   return media;
 }
 
-/** What was drawn, by who drew it and for which things: what stands already isn't drawn again. */
+/** What was drawn, by who knows the things and by which they are: what stands isn't drawn again. */
 const drawn = new WeakMap<object, Map<string, ReactNode>>();
 
 function drawOnce<Reference extends MediaReference>(
   references: readonly Reference[],
+  resolve: ResolveMedia<Reference>,
   draw: DrawMedia<Reference>,
 ): ReactNode {
-  const nodes = drawn.get(draw) ?? new Map<string, ReactNode>();
-  drawn.set(draw, nodes);
+  const nodes = drawn.get(resolve) ?? new Map<string, ReactNode>();
+  drawn.set(resolve, nodes);
   const key = JSON.stringify(references.map(({ kind, keys }) => [kind, keys]));
   const node = nodes.get(key) ?? draw(references);
   nodes.set(key, node);
@@ -107,8 +108,8 @@ function drawOnce<Reference extends MediaReference>(
 
 /**
  * Finds what an answer names that can be shown, and where that belongs: each thing once in a turn,
- * below where it is named first. `resolve` and `draw` stay the same functions until what they know
- * has changed; then a growing answer costs no more the longer it is.
+ * below where it is named first. `resolve` stays the same function until what it knows has changed;
+ * then a growing answer costs no more the longer it is.
  */
 export function mediaEntriesOfMarkdown<Reference extends MediaReference>(
   text: string,
@@ -155,7 +156,7 @@ export function mediaEntriesOfMarkdown<Reference extends MediaReference>(
   }
   closeRun();
   for (const [anchor, references] of groups) {
-    blocks.set(anchor, { ...blocks.get(anchor), after: drawOnce(references, draw) });
+    blocks.set(anchor, { ...blocks.get(anchor), after: drawOnce(references, resolve, draw) });
   }
   return { tokens, blocks, movedImages };
 }

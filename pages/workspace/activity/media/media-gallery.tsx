@@ -34,6 +34,9 @@ export function imageAssessmentText({ assessment }: Fields, t: Translate): strin
     .join(" · ");
 }
 
+/** Whether something speaks against a picture, and not for it. */
+const hasReasons = ({ reasons }: Fields) => Array.isArray(reasons) && reasons.length > 0;
+
 interface MediaGallerySourceLinkProps {
   url: string;
   label: string;
@@ -89,11 +92,8 @@ export function MediaGallery(props: MediaGalleryProps) {
       return isKnown ? known : new Map(known).set(key, size);
     });
   return (
-    <ImageGrid
-      sizes={sizes}
-      heights={() => undefined}
-      isSingleLarge={presentation === "answer"}
-      draw={(index, placed) => {
+    <ImageGrid sizes={sizes} heights={() => undefined} isSingleLarge={presentation === "answer"}>
+      {(index, placed) => {
         const image = shown[index] ?? {};
         const path = sourceOf(image);
         const page = [image.sourceUrl, image.pageUrl]
@@ -103,6 +103,7 @@ export function MediaGallery(props: MediaGalleryProps) {
         const title = decodeEntities(firstText([image.title, domain])) || t("turn.imageAlt");
         const isDomain = withoutWww(title) === withoutWww(domain);
         const assessment = imageAssessmentText(image, t);
+        const isDoubtful = isRecord(image.assessment) && hasReasons(image.assessment);
         return (
           <ArtifactImageFigure
             key={path}
@@ -122,10 +123,10 @@ export function MediaGallery(props: MediaGalleryProps) {
                 chatId={chatId}
               />
             )}
-            {assessment && <span>{assessment}</span>}
+            {isDoubtful && <span className="gallery-doubt">{assessment}</span>}
           </ArtifactImageFigure>
         );
       }}
-    />
+    </ImageGrid>
   );
 }

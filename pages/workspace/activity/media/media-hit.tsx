@@ -1,4 +1,4 @@
-import type { MouseEvent, ReactNode } from "react";
+import type { MouseEvent } from "react";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { ChatImage } from "../../transcript/images/chat-image.tsx";
@@ -9,7 +9,7 @@ interface MediaHitProps {
   kind: "video" | "audio";
   title: string;
   /** Who made it, where, when. */
-  facts: readonly ReactNode[];
+  facts: readonly (string | false | undefined)[];
   thumbnail?: string | undefined;
   duration?: string | undefined;
   /** Nothing for what can't be opened. */

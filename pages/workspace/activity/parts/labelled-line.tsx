@@ -14,10 +14,10 @@ interface LabelledLineProps {
 /** A few short things with what they are: pages, queries, places. */
 export function LabelledLine({ icon, title, tooltip, className, children }: LabelledLineProps) {
   return (
-    <section className={["labelled-line", className].filter(Boolean).join(" ")}>
+    <div className={["labelled-line", className].filter(Boolean).join(" ")}>
       <Icon name={icon} />
-      <h3 data-tooltip={tooltip}>{title}</h3>
+      <p data-tooltip={tooltip}>{title}</p>
       <div>{children}</div>
-    </section>
+    </div>
   );
 }

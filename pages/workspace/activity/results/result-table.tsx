@@ -13,15 +13,14 @@ const rowsAtATime = 40;
 
 /** Records that a tool answered, as a table: one column for each name that any of them has. */
 export function ResultTable({ rows }: { rows: readonly Fields[] }) {
-  const { t, locale } = useTranslation();
+  const { t } = useTranslation();
   const [shown, setShown] = useState(rowsAtATime);
   const { columns, cells } = useMemo(() => {
     const cells = rows.map(
       (row) => new Map(fieldRows(row, t).map(({ label, value }) => [label, value])),
     );
     return { cells, columns: [...new Set(cells.flatMap((row) => [...row.keys()]))] };
-    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the words change with the language
-  }, [rows, t, locale]);
+  }, [rows, t]);
   if (columns.length === 0) return <p className="card-note">{t("operation.resultShared")}</p>;
 
   const left = cells.length - shown;

@@ -72,7 +72,11 @@ function RowLine({ icon, title, subtitle, meta, status, opens, ...about }: RowLi
   return (
     <>
       <Icon name={icon} />
-      <span className="activity-title" data-tooltip={title} data-tooltip-overflow="self">
+      <span
+        className={subtitle ? "activity-title" : "activity-title is-alone"}
+        data-tooltip={title}
+        data-tooltip-overflow="self"
+      >
         {title}
       </span>
       {subtitle && <Subtitle text={subtitle} {...about} />}

@@ -129,14 +129,14 @@ export function ImageCandidatesSection(props: ImageCandidatesProps) {
   return (
     <>
       {images.length > 0 && (
-        <section aria-label={t("search.recommendedImages")}>
+        <div role="group" aria-label={t("search.recommendedImages")}>
           <MediaGallery images={images} {...place} />
-        </section>
+        </div>
       )}
       {isEarly && otherImages.length > 0 && (
-        <section aria-label={t("search.imageCandidates")}>
+        <div role="group" aria-label={t("search.imageCandidates")}>
           <MediaGallery images={otherImages} {...place} />
-        </section>
+        </div>
       )}
       {!isEarly && otherImages.length > 0 && (
         <RememberedFold
@@ -160,11 +160,13 @@ interface Statistic {
 
 const mebibyte = 1024 * 1024;
 
+const number = (value: unknown) => (typeof value === "number" ? value : 0);
+const size = (bytes: unknown) => ({ size: number(bytes) / mebibyte });
+
 function statisticsOf(retrieval: Fields, recommended: number, t: Translate): Statistic[] {
   const { duplicateUrls, duplicateFiles, duplicateVisuals } = retrieval;
   const { countLimited, sizeLimited, byteLimited, limited } = retrieval;
   const limits: Fields = isRecord(retrieval.limits) ? retrieval.limits : {};
-  const number = (value: unknown) => (typeof value === "number" ? value : 0);
   const isDetailed = typeof duplicateUrls === "number" && typeof duplicateFiles === "number";
   const duplicates = {
     urls: number(duplicateUrls),
@@ -177,7 +179,6 @@ function statisticsOf(retrieval: Fields, recommended: number, t: Translate): Sta
       : isDetailed
         ? "search.imageDuplicatesDetail"
         : "search.imageDuplicatesHint";
-  const size = (bytes: unknown) => ({ size: number(bytes) / mebibyte });
   const isSplit = [countLimited, sizeLimited, byteLimited].some(
     (count) => typeof count === "number",
   );

@@ -74,12 +74,13 @@ export function foundMedia(list: unknown): FoundMedia[] {
 
 export const decodedText = (...values: unknown[]): string => decodeEntities(firstText(values));
 
+const two = (value = 0) => String(value).padStart(2, "0");
+
 /** "3:20" or "1:02:03" */
 export function clockText(seconds: unknown): string {
   const total = Math.floor(Number(seconds));
   if (typeof seconds !== "number" || !(total > 0)) return "";
   const [hours, minutes, rest] = [total / 3600, (total / 60) % 60, total % 60].map(Math.floor);
-  const two = (value = 0) => String(value).padStart(2, "0");
   return hours ? `${hours}:${two(minutes)}:${two(rest)}` : `${minutes}:${two(rest)}`;
 }
 

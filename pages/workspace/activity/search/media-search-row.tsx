@@ -29,6 +29,7 @@ import {
   viewsOf,
 } from "./media-entries.ts";
 import type { FoundMedia } from "./media-entries.ts";
+import { mediaSearchKind } from "./media-search-kind.ts";
 import { SearchNote, SearchProgressNote, SearchQueriesSection } from "./search-parts.tsx";
 
 type Kind = "video" | "audio";
@@ -102,8 +103,8 @@ function* notesOf(media: MediaResult, kind: Kind, isEmpty: boolean): Generator<s
 }
 
 /** A search for films or music, or the look at a single link. */
-export function MediaSearchRow({ kind, ...props }: ToolRowProps & { kind: Kind }) {
-  const { item, chatId, onImageLoad } = props;
+export function MediaSearchRow({ item, chatId, onImageLoad }: ToolRowProps) {
+  const kind = mediaSearchKind(item) ?? "video";
   const { t } = useTranslation();
   const media = useMediaResult(item);
   const { args } = parseToolCall(item);
@@ -169,11 +170,11 @@ export function MediaSearchRow({ kind, ...props }: ToolRowProps & { kind: Kind }
         <SearchNote isWarning>{t("search.mediaResultsUnavailable")}</SearchNote>
       )}
       {found.length > 0 && (
-        <section className="detail-card" aria-label={t(`search.${kind}Results`)}>
+        <div className="detail-card" role="group" aria-label={t(`search.${kind}Results`)}>
           {found.map((hit) => (
             <Hit key={hit.key} found={hit} {...{ kind, chatId, onImageLoad }} />
           ))}
-        </section>
+        </div>
       )}
       {kind === "video" && isRanked && found.length > 1 && (
         <SearchNote>{t("search.videoRanking")}</SearchNote>
@@ -215,9 +216,9 @@ function VideoAnalysis({ media, chatId }: { media: MediaResult; chatId: string }
   const summary = firstText([media.analysisSummary]) || told;
   if (!summary) return null;
   return (
-    <section>
-      <h3 className="search-heading">{t("search.videoAnalysis")}</h3>
+    <div>
+      <p className="search-heading">{t("search.videoAnalysis")}</p>
       <Markdown text={summary} chatId={chatId} linksOnly friendlyTools />
-    </section>
+    </div>
   );
 }

@@ -2,6 +2,7 @@ import { isRecord } from "@zundra/protocol/values";
 import type { ReactNode } from "react";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
+import { firstText } from "../../tools/tool-call.ts";
 import { BrandMark } from "../media/brand-mark.tsx";
 import type { Fields } from "../media/media-result.ts";
 import { RememberedFold } from "../parts/folded.tsx";
@@ -65,18 +66,18 @@ const stages = new Map([
 export function SearchProgressNote({ payload }: { payload: Fields }) {
   const { t } = useTranslation();
   const progress: Fields = isRecord(payload.progress) ? payload.progress : {};
-  const given = String(progress.stage as unknown);
+  const given = firstText([progress.stage]);
   const stage = stages.has(given) ? given : "searching";
   const count = progress.candidateCount;
   const isCounted = Number.isInteger(count) && Number(count) > 0;
   return (
-    <p className="working-line" role="status" data-search-stage={stage}>
+    <output className="working-line" data-search-stage={stage}>
       <span className="spinner" />
       <span className="shimmer">
         {t(stages.get(stage) ?? "")}
         {isCounted && ` (${Number(count)})`}
       </span>
-    </p>
+    </output>
   );
 }
 

@@ -1,6 +1,7 @@
 import type { Translate } from "@zundra/localization/strings";
 import { isRecord } from "@zundra/protocol/values";
 import { firstText, parseToolCall, shortToolName } from "../../tools/tool-call.ts";
+import { answerOf } from "../card-call.ts";
 import type { CardItem } from "../card-call.ts";
 import { recordsIn } from "../media/media-result.ts";
 import type { Fields, MediaResult } from "../media/media-result.ts";
@@ -64,7 +65,7 @@ const saysNothing = /^Web search(?: for\b[^\n]*)?$/i;
 function summaryOf(item: SearchItem, media: MediaResult, { args, queries, t }: Asked): string {
   const told = firstText([media.text, args.summary, item.summary].flat());
   if (told) return told;
-  const { text = "" } = toolResultView(item.result ?? item.contentItems, t);
+  const { text = "" } = toolResultView(answerOf(item), t);
   const isEmpty =
     text === t("operation.resultShared") || (queries.length > 0 && saysNothing.test(text.trim()));
   return isEmpty ? "" : text;

@@ -54,13 +54,11 @@ function isTold(source: Fields): boolean {
   );
 }
 
+const isDiscussed = ({ platform, metrics, stats, topComments, comments }: Fields): boolean =>
+  [platform !== "web" && platform, metrics, stats, topComments, comments].some(Boolean);
+
 function richSources({ sources, enriched }: MediaResult): Fields[] {
-  const isCommunity = ({ platform, metrics, stats, topComments, comments }: Fields) =>
-    (platform && platform !== "web") || metrics || stats || topComments || comments;
-  const found = [
-    ...recordsIn(sources).filter((source) => Boolean(isCommunity(source))),
-    ...recordsIn([enriched].flat()),
-  ];
+  const found = [...recordsIn(sources).filter(isDiscussed), ...recordsIn([enriched].flat())];
   const byAddress = new Map(found.map((source) => [firstText([source.url]), source]));
   byAddress.delete("");
   return [...byAddress.values()].filter(isTold);
@@ -132,7 +130,7 @@ export function WebSearchRow({ item, chatId }: ToolRowProps) {
       )}
       <SourcePagesSection sources={pages} chatId={chatId} />
       {isIncomplete && <SearchNote isWarning>{t("source.researchIncomplete")}</SearchNote>}
-      {(summaryText || rich.length > 0) && (
+      {failure === undefined && (summaryText || rich.length > 0) && (
         <SearchResultDetails>
           <Markdown
             text={summaryText}

@@ -8,7 +8,7 @@ import { firstText, parseToolCall } from "../../tools/tool-call.ts";
 import { Markdown } from "../../transcript/markdown/markdown.tsx";
 import { activityState } from "../../transcript/turn-text.ts";
 import { useLinkOpener } from "../../transcript/use-link-opener.ts";
-import { failureOf, toldError } from "../failure-of.ts";
+import { failureReason } from "../failure-of.ts";
 import { mediaResultOf, recordsIn } from "../media/media-result.ts";
 import type { Fields } from "../media/media-result.ts";
 import { DetailRow } from "../parts/detail-row.tsx";
@@ -16,7 +16,6 @@ import { Folded } from "../parts/folded.tsx";
 import { ActivityRow } from "../row/activity-row.tsx";
 import { WorkingLine } from "../row/working-line.tsx";
 import { SearchNote, SearchResultDetails } from "../search/search-parts.tsx";
-import { toolFailureText } from "../tool-failures.ts";
 import type { ToolRowProps } from "../tool-row.tsx";
 import { commentsOf } from "../web/comments.tsx";
 import { CommunitySourceCard, retrievalState } from "../web/community-source-card.tsx";
@@ -47,7 +46,7 @@ const fewest = 4;
 export function ReadSourcesRow({ item, chatId }: ToolRowProps) {
   const { t } = useTranslation();
   const [isWhole, setWhole] = useState(false);
-  const { args, rawName } = parseToolCall(item);
+  const { args } = parseToolCall(item);
   const media = mediaResultOf(item) ?? {};
   const state = activityState(item);
   const isRunning = state === "running";
@@ -56,7 +55,7 @@ export function ReadSourcesRow({ item, chatId }: ToolRowProps) {
   const unavailable = entries.filter(isUnavailable).length;
   const isPartial = state === "done" && (unavailable > 0 || !hasItems);
   const focus = firstText([media.focus, args.focus]);
-  const failure = toldError(media.error) ?? failureOf(item);
+  const failure = failureReason(item, t);
   const context = entries.some((entry) => entry.contextEvidence)
     ? ""
     : firstText([media.contextSummary]);
@@ -75,13 +74,13 @@ export function ReadSourcesRow({ item, chatId }: ToolRowProps) {
       {focus && <p className="card-note">{focus}</p>}
       {failure !== undefined && (
         <p className="activity-alert" role="alert">
-          {toolFailureText(failure, t, rawName)}
+          {failure}
         </p>
       )}
       {state === "done" && !hasItems && (
         <SearchNote isWarning>{t("search.resultUnavailable")}</SearchNote>
       )}
-      {unavailable > 0 && (
+      {unavailable > 0 && count > 1 && (
         <SearchNote isWarning>{t("source.unavailableCount", { count: unavailable })}</SearchNote>
       )}
       {count > 0 && (

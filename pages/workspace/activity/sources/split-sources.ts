@@ -29,6 +29,16 @@ const mayHoldNote = new RegExp(payers, "i");
 const withoutBillingNotes = (text: string) =>
   mayHoldNote.test(text) ? text.replace(billingNote, "") : text;
 
+const opened = /(?<![ \t])[ \t]*[(（]([^()（）\n]{0,80})$/;
+
+/** Where a note begins that is still arriving, or else the end. */
+function noteStart(text: string): number {
+  const found = opened.exec(text.slice(-100));
+  const words = found?.[1] ?? "";
+  const isNote = found && ("Source: ".startsWith(words) || words.startsWith("Source: "));
+  return isNote ? text.length - found[0].length : text.length;
+}
+
 /** A part of an answer that nothing which follows can change. */
 interface SettledPart {
   given: string;
@@ -50,7 +60,8 @@ const openLength = 600;
 export function splitSourcesSection(text: string, streaming = false): SplitAnswer {
   const before = settled.find(({ given }) => text.slice(0, given.length) === given) ?? nothing;
   const open = text.slice(before.given.length);
-  const rest = withoutBillingNotes(open);
+  const noted = withoutBillingNotes(open);
+  const rest = streaming ? noted.slice(0, noteStart(noted)) : noted;
   const section = sectionIn(rest, streaming);
   if (section) {
     const body = before.clean + rest.slice(0, section.start);
@@ -64,8 +75,9 @@ export function splitSourcesSection(text: string, streaming = false): SplitAnswe
 function settle(before: SettledPart, open: string): void {
   const end = open.lastIndexOf("\n\n", open.length - openLength);
   if (end <= 0) return;
-  const passed = open.slice(0, end);
-  if (sectionIn(passed, true)) return;
+  const list = sectionIn(open.slice(0, end), true);
+  const passed = open.slice(0, list?.start ?? end);
+  if (passed === "") return;
   const part = {
     given: before.given + passed,
     clean: before.clean + withoutBillingNotes(passed),

@@ -1,6 +1,4 @@
 import { youTubeEmbed } from "@zundra/protocol/media-embeds";
-import { contentText } from "@zundra/protocol/turn-text";
-import { isRecord } from "@zundra/protocol/values";
 import { useContext } from "react";
 import { friendlyErrorText } from "../../chat-view/error-feedback.ts";
 import { WebLinkGlyph } from "../../canvas/artifact-open-button.tsx";
@@ -15,6 +13,7 @@ import { Markdown } from "../../transcript/markdown/markdown.tsx";
 import { activityState } from "../../transcript/turn-text.ts";
 import { useLinkOpener } from "../../transcript/use-link-opener.ts";
 import { MediaHit } from "../media/media-hit.tsx";
+import { failureReason, readableReason } from "../failure-of.ts";
 import { mediaResultOf } from "../media/media-result.ts";
 import type { Fields } from "../media/media-result.ts";
 import { DetailRow } from "../parts/detail-row.tsx";
@@ -59,6 +58,8 @@ export function UnderstandingRow({ item, chatId, onImageLoad }: ToolRowProps) {
   const isPartial = state === "done" && (Boolean(media.partialFailure) || !hasItems);
   const title = `toolAction.${isRunning ? "running." : ""}${label}`;
   const text = label === "readImages" ? "" : firstText([media.text]);
+  // Each thing says itself why it couldn't be read.
+  const isToldBelow = state === "failed" && entries.some(({ error }) => Boolean(error));
   const subtitle =
     entries.length > 1
       ? t(countKey, { count: entries.length })
@@ -89,20 +90,17 @@ export function UnderstandingRow({ item, chatId, onImageLoad }: ToolRowProps) {
           ))}
         </div>
       )}
-      {text && text !== t("operation.resultShared") && (
+      {text && !isToldBelow && text !== t("operation.resultShared") && (
         <Markdown text={text} chatId={chatId} linksOnly friendlyTools />
       )}
-      {state === "failed" && (
+      {state === "failed" && !isToldBelow && (
         <p className="activity-alert" role="alert">
-          {friendlyErrorText(reasonOf(item) || t("search.mediaResultsUnavailable"), t)}
+          {failureReason(item, t) ?? t("search.mediaResultsUnavailable")}
         </p>
       )}
     </ActivityRow>
   );
 }
-
-const reasonOf = ({ error, result }: ToolRowProps["item"]): unknown =>
-  error || (isRecord(result) ? contentText(result.content) : result);
 
 interface UnderstoodProps extends Pick<ToolRowProps, "chatId" | "onImageLoad"> {
   entry: Fields;
@@ -152,7 +150,7 @@ function Understood({ entry, icon, isVideo, chatId, onImageLoad }: UnderstoodPro
       )}
       {Boolean(entry.error) && (
         <p className="activity-alert" role="alert">
-          {typeof entry.error === "string" ? entry.error : friendlyErrorText(entry.error, t)}
+          {readableReason(entry.error) ?? friendlyErrorText(entry.error, t)}
         </p>
       )}
     </>

@@ -65,7 +65,7 @@ function Task({ task, chatId, isActive }: TaskProps) {
   return (
     <details className="task" open>
       <summary>
-        <Icon name="bot" />
+        <Icon name={type === "backgroundTask" ? "terminal" : "bot"} />
         <ReadingText text={name || t("activity.agent")} />
         <ReadingText className="task-role" text={role ?? ""} />
         <span className="task-status" data-status={status}>

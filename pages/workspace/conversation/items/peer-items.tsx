@@ -58,7 +58,9 @@ export function Receipt({ item }: { item: ShownItem }) {
     <div className="activity receipt" data-decision={item.decision}>
       <div className="activity-line">
         <Icon name={isAllowed ? "shieldCheck" : "shieldAlert"} />
-        <span className="activity-title">{t(key)}</span>
+        <span className={item.targetTitle ? "activity-title" : "activity-title is-alone"}>
+          {t(key)}
+        </span>
         {item.targetTitle && (
           <span className="activity-subtitle">
             <bdi>{item.targetTitle}</bdi>

@@ -27,7 +27,7 @@ export function SubagentDeck({ agents }: { agents: readonly ShownItem[] }) {
     <section className={`subagent-deck is-parallel${isLive ? " is-running" : ""}`}>
       <div className="activity-line">
         <Icon name="users" />
-        <span className="activity-title">
+        <span className="activity-title is-alone">
           {isLive
             ? t(runningKey, { count: running })
             : t("subagent.parallelDone", { count: agents.length })}

@@ -9,6 +9,9 @@ import { activeTurnAt, destinationIn, turnElement } from "./turn-places.ts";
 /** So many turns come in at a time. */
 const step = 35;
 
+/** Over more screens than this nobody follows a movement, and what lies between would have to be drawn. */
+const farthest = 3;
+
 export interface ConversationScroll {
   box: RefObject<HTMLElement | null>;
   content: RefObject<HTMLDivElement | null>;
@@ -25,9 +28,11 @@ export interface ConversationScroll {
 export function useConversationScroll(
   chatId: string | undefined,
   turns: readonly TurnRecord[],
+  /** How many of them stand in the page. */
+  drawn: number,
 ): ConversationScroll {
   const { store, snapshot } = useWorkspace();
-  const { visibleTurns, followBottomRequest, turnTarget } = snapshot;
+  const { followBottomRequest, turnTarget } = snapshot;
   const box = useRef<HTMLElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const follower = useRef<ScrollFollower>(undefined);
@@ -57,17 +62,23 @@ export function useConversationScroll(
       box.current.scrollTop +
       destination.getBoundingClientRect().top -
       box.current.getBoundingClientRect().top;
-    if (!target) box.current.scrollTo({ top, behavior: scrollBehaviour() });
+    const isNear = Math.abs(top - box.current.scrollTop) < farthest * box.current.clientHeight;
+    if (!target && isNear) box.current.scrollTo({ top, behavior: scrollBehaviour() });
+    else if (!target) follower.current?.moveTo(top);
     else follower.current?.moveTo(top - (target.kind || target.focus ? 16 : 0));
     if (target?.focus) focusQuietly(destination);
     setActiveTurn(turnId === lastTurn.current ? undefined : turnId);
     return true;
   }, []);
 
+  const lastTurnId = turns.at(-1)?.id;
+  useLayoutEffect(() => {
+    lastTurn.current = lastTurnId;
+  }, [lastTurnId]);
+
   useLayoutEffect(() => {
     const own = follower.current;
     if (!own) return;
-    lastTurn.current = turns.at(-1)?.id;
     if (seen.current.chatId !== chatId) {
       seen.current.chatId = chatId;
       awaited.current = undefined;
@@ -79,20 +90,20 @@ export function useConversationScroll(
       awaited.current = undefined;
       own.isFollowing = true;
     }
-    const wanted = awaited.current;
-    awaited.current = undefined;
-    if (wanted) goTo(wanted);
-    else if (!own.restorePlace()) own.pin();
+    if (awaited.current !== undefined) {
+      if (goTo(awaited.current)) awaited.current = undefined;
+    } else if (!own.restorePlace()) own.pin();
     findActive();
+    // What an answer grows is heard from its size, or each word would have the page measured twice.
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- more turns are drawn
-  }, [chatId, turns, followBottomRequest, visibleTurns, goTo, findActive]);
+  }, [chatId, turns.length, followBottomRequest, drawn, goTo, findActive]);
 
   useEffect(() => {
     if (!turnTarget || turnTarget.chatId !== chatId || !follower.current) return;
     follower.current.isFollowing = false;
     if (goTo(turnTarget.turnId, turnTarget)) store.chats.clearTurnTarget();
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- it may be drawn only now
-  }, [turnTarget, chatId, visibleTurns, turns, goTo, store]);
+  }, [turnTarget, chatId, drawn, turns, goTo, store]);
 
   const followBottom = useCallback(() => follower.current?.request(), []);
   const setFollowing = useCallback((isFollowing: boolean) => {
@@ -104,15 +115,14 @@ export function useConversationScroll(
   }, [store]);
   const selectTurn = useCallback(
     (turnId: string, index: number) => {
-      const { chat, visibleTurns: drawn } = store.getSnapshot();
+      const { chat, visibleTurns } = store.getSnapshot();
       const count = chat?.turns.length ?? 0;
       setFollowing(index === count - 1);
-      if (count - index <= drawn) {
-        goTo(turnId);
-        return;
-      }
+      if (goTo(turnId)) return;
       awaited.current = turnId;
-      store.ui.setUi({ visibleTurns: Math.max(count - index, drawn + step) });
+      if (count - index > visibleTurns) {
+        store.ui.setUi({ visibleTurns: Math.max(count - index, visibleTurns + step) });
+      }
     },
     [store, goTo, setFollowing],
   );

@@ -10,7 +10,7 @@ import { pathDisplayLabel } from "../../paths/path-labels.ts";
 import { commandLineText } from "../../tools/command-line.ts";
 import { firstText } from "../../tools/tool-call.ts";
 import { parseMarkdown } from "../../transcript/markdown/parse-markdown.ts";
-import { tokensPlainText } from "../../transcript/markdown/plain-text.ts";
+import { blocksPlainText } from "../../transcript/markdown/plain-text.ts";
 import { answerTextOf, isHiddenItem } from "../../transcript/turn-text.ts";
 import { isTurnRunning, messageTextOf, summaryTextOf } from "../turn/turn-items.ts";
 import { imagePathOf } from "../turn/turn-pieces.ts";
@@ -71,8 +71,8 @@ const mostText = 4000;
 
 function plainText(text: string): string {
   const tokens = parseMarkdown(text.slice(0, mostText));
-  const prose = tokensPlainText(tokens.filter(({ type }) => type !== "code"));
-  return prose || tokensPlainText(tokens);
+  const prose = blocksPlainText(tokens.filter(({ type }) => type !== "code"));
+  return prose || blocksPlainText(tokens);
 }
 
 function snippetOf(turn: TurnRecord, done: readonly TurnItem[], t: Translate): string {

@@ -27,8 +27,27 @@ interface ShownCard {
   top: number;
 }
 
+/** Each word of an answer makes a new turn, but no other tick. */
+const hasSameTicks = (one: readonly TurnRecord[], other: readonly TurnRecord[]) =>
+  one.length === other.length &&
+  one.every((turn, index) => {
+    const now = other[index];
+    return (
+      turn === now ||
+      (turn.id === now?.id && turn.status === now.status && turn.bookmarked === now.bookmarked)
+    );
+  });
+
 /** A rail with a tick for each turn: tells where one is, and leads elsewhere. */
-export function TurnScrubber({ turns, activeTurnId, onSelectTurn, ...props }: TurnScrubberProps) {
+export const TurnScrubber = memo(
+  Scrubber,
+  (one, other) =>
+    one.activeTurnId === other.activeTurnId &&
+    one.cwd === other.cwd &&
+    hasSameTicks(one.turns, other.turns),
+);
+
+function Scrubber({ turns, activeTurnId, onSelectTurn, ...props }: TurnScrubberProps) {
   const { cwd, onBookmarkTurn } = props;
   const { t } = useTranslation();
   const rail = useRef<HTMLDivElement>(null);

@@ -90,6 +90,12 @@ function readTurn(turn: TurnRecord, chatId: string): TurnContent {
   };
 }
 
+/** What the agent answered, message by message. */
+export const answerTexts = ({ steps }: TurnContent): string[] =>
+  steps
+    .filter(({ item, isNote }) => item.type === "agentMessage" && !isNote)
+    .map(({ item }) => messageTextOf(item));
+
 /** An older word for a turn that goes on. */
 const shownStatus = ({ status }: TurnRecord) => (status === "reconnecting" ? "inProgress" : status);
 

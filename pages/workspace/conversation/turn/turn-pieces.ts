@@ -38,6 +38,7 @@ export function turnPieces({ steps }: TurnContent, isCompleted: boolean): TurnPi
 
   for (const step of steps) {
     const { item } = step;
+    if (isMadeImage(item) && isImageItem(item)) continue;
     if (standsAlone(step)) pieces.push({ kind: "own", key: item.id, step });
     else if (!isRequestError(item)) add(item, entryOf(step));
     else if (step === errors[0]) {
@@ -76,6 +77,9 @@ export function imagePathOf({ type, path, imagePath, result }: ShownItem): strin
   return found.find((text) => typeof text === "string" && text !== "") as string | undefined;
 }
 
+/** Pictures that the agent made stand together at the end, those that it looked at in their place. */
+const isMadeImage = ({ type }: ShownItem) =>
+  type === "generatedImage" || type === "imageGeneration";
 const isImageItem = (item: ShownItem) => imagePathOf(item) !== undefined;
 
 /** A helper agent with steps of its own; some agents tell of a command in the same words. */

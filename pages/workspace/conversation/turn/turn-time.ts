@@ -33,17 +33,32 @@ export function formatTurnTime(value: string | undefined, now = new Date()): Tur
   return {
     dateTime: date.toISOString(),
     short: day ? day + time : time,
-    full: format(date, "full", {
-      year: "numeric",
-      month: "long",
-      day: "numeric",
-      hour: "2-digit",
-      minute: "2-digit",
-      second: "2-digit",
-      hourCycle: "h23",
-      timeZoneName: "short",
-    }),
+    full: `${format(date, "full", fullFormat)} ${zoneName(date)}`.trim(),
   };
+}
+
+const fullFormat = {
+  year: "numeric",
+  month: "long",
+  day: "numeric",
+  hour: "2-digit",
+  minute: "2-digit",
+  second: "2-digit",
+  hourCycle: "h23",
+} as const;
+
+const zoneNames = new Map<string, string>();
+
+/** Finding it takes longer than all the rest, and it changes twice a year. */
+function zoneName(date: Date): string {
+  const language = documentLanguage();
+  const key = `${language} ${date.getTimezoneOffset()}`;
+  const known = zoneNames.get(key);
+  if (known !== undefined) return known;
+  const parts = new Intl.DateTimeFormat(language, { timeZoneName: "short" }).formatToParts(date);
+  const name = parts.find(({ type }) => type === "timeZoneName")?.value ?? "";
+  zoneNames.set(key, name);
+  return name;
 }
 
 /** What stands before the time of another day. */

@@ -1,5 +1,14 @@
 import type { TurnRecord } from "@zundra/protocol/records/turn";
-import { memo, useContext, useMemo } from "react";
+import { memo, useContext, useMemo, useState } from "react";
+import type { ReactNode } from "react";
+import { MediaResultsContext } from "../../activity/media/turn-media.ts";
+import { SourceRedirectsContext } from "../../kit/sources/use-resolved-source.ts";
+import { SourceTitlesContext } from "../../kit/sources/web-source.tsx";
+import { TurnImages } from "../media/answer-images.tsx";
+import { Showcases, unnamedShowcases } from "../media/showcases.tsx";
+import { TurnMediaContext } from "../media/turn-media-context.ts";
+import { TurnMediaReader, unnamedImages } from "../media/turn-media.ts";
+import type { TurnMedia } from "../media/turn-media.ts";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
@@ -12,7 +21,7 @@ import type { MessageEditing } from "../message/message-editing.ts";
 import { ResponseHeader } from "./response-header.tsx";
 import { TurnFactsContext, useFactsOfTurn } from "./turn-facts.ts";
 import { TurnFooter } from "./turn-footer.tsx";
-import { isTurnRunning, turnContentOf } from "./turn-items.ts";
+import { answerTexts, isTurnRunning, turnContentOf } from "./turn-items.ts";
 import { TurnLog } from "./turn-log.tsx";
 import { turnPieces } from "./turn-pieces.ts";
 import { TurnStatus } from "./turn-status.tsx";
@@ -85,11 +94,17 @@ function Response({
     [content, turn.status],
   );
 
+  const [reader] = useState(() => new TurnMediaReader());
+  const media = reader.read(content.steps, t);
+  const answers = answerTexts(content);
+  const images = unnamedImages(media, answers);
+  const showcases = unnamedShowcases(media.showcases, answers);
+
   const { key } = useContext(DisclosureContext);
   const [isOpen, toggle] = useDisclosure("steps");
   // What one opens while the agent works stays when the steps fold away.
   const scope = useMemo(() => ({ key, expand: isOpen ? () => {} : toggle }), [key, isOpen, toggle]);
-  const hasOwn = pieces.some(({ kind }) => kind === "own");
+  const hasOwn = images.length + showcases.length > 0 || pieces.some(({ kind }) => kind === "own");
   const isFoldable = !isRunning && (content.hasAnswer || hasOwn);
   const stepCount = isFoldable
     ? pieces.reduce((sum, piece) => sum + (piece.kind === "log" ? piece.count : 0), 0)
@@ -110,21 +125,29 @@ function Response({
         isOpen={isOpen}
         onToggle={stepCount > 0 ? toggle : undefined}
       />
-      <DisclosureContext value={scope}>
-        {pieces.map((piece) =>
-          piece.kind === "log" ? (
-            <TurnLog
-              key={piece.key}
-              id={piece.key}
-              entries={piece.entries}
-              isFoldable={isFoldable}
-              isOpen={isOpen}
-            />
-          ) : (
-            <TurnItemView key={piece.key} {...piece.step} />
-          ),
-        )}
-      </DisclosureContext>
+      <TurnSources media={media}>
+        <DisclosureContext value={scope}>
+          {pieces.map((piece) =>
+            piece.kind === "log" ? (
+              <TurnLog
+                key={piece.key}
+                id={piece.key}
+                entries={piece.entries}
+                isFoldable={isFoldable}
+                isOpen={isOpen}
+              />
+            ) : (
+              <TurnItemView key={piece.key} {...piece.step} />
+            ),
+          )}
+          <Showcases showcases={showcases} />
+          {images.length > 0 && (
+            <div className="turn-images">
+              <TurnImages images={images} />
+            </div>
+          )}
+        </DisclosureContext>
+      </TurnSources>
       {banner && (
         <TurnErrorBanner
           detail={banner}
@@ -146,6 +169,22 @@ function Response({
     </div>
   );
 }
+
+interface TurnSourcesProps {
+  media: TurnMedia;
+  children: ReactNode;
+}
+
+/** What the tools of a turn found out also serves its answer. */
+const TurnSources = ({ media, children }: TurnSourcesProps) => (
+  <TurnMediaContext value={media}>
+    <SourceRedirectsContext value={media.redirects}>
+      <SourceTitlesContext value={media.titles}>
+        <MediaResultsContext value={media.searches}>{children}</MediaResultsContext>
+      </SourceTitlesContext>
+    </SourceRedirectsContext>
+  </TurnMediaContext>
+);
 
 /** The agent has laid a plan, and waits to be told that it is good. */
 function ImplementPlan({ turn, hasAnswer }: { turn: TurnRecord; hasAnswer: boolean }) {

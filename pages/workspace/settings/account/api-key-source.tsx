@@ -31,9 +31,11 @@ export function ApiKeySource({ isActive }: { isActive: boolean }) {
   const [mode, setMode] = useState<Mode>(isAsked ? "editing" : "idle");
   const [wasUsed, setUsed] = useState(mode !== "idle");
   const key = useApiKey();
-  useEffect(() => {
+  const [wasAsked, setAsked] = useState(isAsked);
+  if (isAsked !== wasAsked) {
+    setAsked(isAsked);
     if (isAsked) setMode("editing");
-  }, [isAsked]);
+  }
 
   const open = (next: Mode) => {
     key.forgetOutcome();
@@ -87,9 +89,7 @@ function KeyTitle({ isActive }: { isActive: boolean }) {
     <>
       {t("general.keyTitle")}
       {snapshot.hasKey && isOff && <Badge>{t("general.keyPausedBadge")}</Badge>}
-      {snapshot.hasKey && !isOff && isActive && (
-        <Badge tone="success">{t("general.active")}</Badge>
-      )}
+      {snapshot.hasKey && !isOff && isActive && <Badge tone="success">{t("general.active")}</Badge>}
     </>
   );
 }
@@ -98,11 +98,7 @@ function KeyDescription({ outcome }: { outcome: KeyOutcome | undefined }) {
   const { snapshot } = useWorkspace();
   const { t } = useTranslation();
   const isDone = outcome && outcome.phase !== "failed";
-  return (
-    <span role="status">
-      {t(isDone ? outcomeTexts[outcome.phase] : standingText(snapshot))}
-    </span>
-  );
+  return <output>{t(isDone ? outcomeTexts[outcome.phase] : standingText(snapshot))}</output>;
 }
 
 interface KeyButtonsProps {
@@ -152,11 +148,7 @@ function RemoveQuestion({ isRemoving, cancel, remove }: RemoveQuestionProps) {
   useEscape(() => !isRemoving && cancel());
   return (
     // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- two buttons are no set of fields
-    <div
-      role="group"
-      aria-label={t("general.removeKeyPrompt")}
-      className="key-removal"
-    >
+    <div role="group" aria-label={t("general.removeKeyPrompt")} className="key-removal">
       <span>{t("general.removeKeyPrompt")}</span>
       <button
         ref={cancelButton}
@@ -171,7 +163,7 @@ function RemoveQuestion({ isRemoving, cancel, remove }: RemoveQuestionProps) {
       <button
         type="button"
         id="confirmRemoveKey"
-        className="button danger"
+        className="button primary danger"
         disabled={isRemoving}
         onClick={remove}
       >

@@ -14,7 +14,9 @@ export function CreditsSource({ isActive, hasOther }: CreditsSourceProps) {
   const { t } = useTranslation();
   const balance = useWorkspaceValue(({ identity }) => identity.entitlements?.credits?.balance);
   const isDepleted = balance !== undefined && balance <= 0;
-  const description = isDepleted ? "general.creditsDepletedDesc" : "billing.creditSourceDescription";
+  const description = isDepleted
+    ? "general.creditsDepletedDesc"
+    : "billing.creditSourceDescription";
   return (
     <SettingsRow
       id="zundra-credits-source"

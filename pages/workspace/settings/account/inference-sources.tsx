@@ -6,6 +6,7 @@ import { SettingsGroup } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import type { WorkspaceSnapshot } from "../../store/snapshot.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
+import { usePreferences } from "../use-preferences.ts";
 import { ApiKeySource } from "./api-key-source.tsx";
 import { CreditsSource } from "./credits-source.tsx";
 import { movedSource } from "./source-order.ts";
@@ -25,7 +26,8 @@ export function InferenceSources() {
   const [dragged, setDragged] = useState<GoogleBilling>();
   const [target, setTarget] = useState<GoogleBilling>();
   const offered = offeredSources(snapshot, Boolean(store.api?.key?.set));
-  const order = normalizeAccessOrder(snapshot.settings.preferences.geminiAccessOrder);
+  const [preferences, change] = usePreferences();
+  const order = normalizeAccessOrder(preferences.geminiAccessOrder);
   const isReady = (source: GoogleBilling) =>
     source === "google-api" ? hasCustomKey(snapshot) : hasCredits(snapshot);
   const shown = order.filter((source) => offered.includes(source));
@@ -36,7 +38,7 @@ export function InferenceSources() {
   const move = (source: GoogleBilling, to: GoogleBilling) => {
     const geminiAccessOrder = movedSource(order, ready, source, to);
     if (geminiAccessOrder.every((other, index) => other === order[index])) return;
-    store.settings.updatePreferences({ geminiAccessOrder }).catch(() => undefined);
+    change({ geminiAccessOrder });
   };
   const endDrag = () => {
     setDragged(undefined);

@@ -25,7 +25,10 @@ export function KeyEditor({ isChecking, error, onChange, cancel, save }: KeyEdit
   const [isShown, setShown] = useState(false);
   const input = useRef<HTMLInputElement>(null);
   const { hasKey } = snapshot;
-  useEffect(() => input.current?.focus({ preventScroll: true }), [error]);
+  useEffect(() => {
+    // Nobody can write while the key is checked, and its end gives the field back.
+    if (!isChecking) input.current?.focus({ preventScroll: true });
+  }, [isChecking]);
   useEscape(() => !isChecking && cancel());
 
   const change = (next: string) => {
@@ -77,30 +80,26 @@ export function KeyEditor({ isChecking, error, onChange, cancel, save }: KeyEdit
           />
         )}
       </span>
-      <button
-        type="button"
-        id="cancelKeyEditor"
-        className="button"
-        disabled={isChecking}
-        onClick={cancel}
-      >
-        {t("common.cancel")}
-      </button>
-      <button
-        type="submit"
-        id="saveKey"
-        className="button primary"
-        disabled={isChecking || !text.trim()}
-      >
-        {isChecking && <span className="spinner" />}
-        {t(
-          isChecking
-            ? "general.keyChecking"
-            : hasKey
-              ? "general.updateKey"
-              : "general.saveKey",
-        )}
-      </button>
+      <span className="key-buttons">
+        <button
+          type="button"
+          id="cancelKeyEditor"
+          className="button"
+          disabled={isChecking}
+          onClick={cancel}
+        >
+          {t("common.cancel")}
+        </button>
+        <button
+          type="submit"
+          id="saveKey"
+          className="button primary"
+          disabled={isChecking || !text.trim()}
+        >
+          {isChecking && <span className="spinner" />}
+          {t(isChecking ? "general.keyChecking" : hasKey ? "general.updateKey" : "general.saveKey")}
+        </button>
+      </span>
       <p className="settings-note">
         {error ? (
           <span id="apiKeyError" className="settings-error" role="alert">
@@ -111,11 +110,7 @@ export function KeyEditor({ isChecking, error, onChange, cancel, save }: KeyEdit
         )}{" "}
         <GetKeyLink />
       </p>
-      {isChecking && (
-        <span className="visually-hidden" role="status">
-          {t("general.keyChecking")}
-        </span>
-      )}
+      {isChecking && <output className="visually-hidden">{t("general.keyChecking")}</output>}
     </form>
   );
 }
@@ -127,7 +122,12 @@ function GetKeyLink() {
   const open = store.api?.app?.openExternal;
   if (!open) return null;
   return (
-    <button type="button" className="link" disabled={busy} onClick={() => run(() => open(keyPage))}>
+    <button
+      type="button"
+      className="link"
+      disabled={busy}
+      onClick={() => void run(() => open(keyPage))}
+    >
       {t("general.getKey")}
     </button>
   );

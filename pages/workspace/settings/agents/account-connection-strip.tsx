@@ -8,6 +8,7 @@ import type { AccountConnection, WorkspaceSnapshot } from "../../store/snapshot.
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { AgentRow } from "./agent-row.tsx";
 import { preparationView } from "./preparation-view.ts";
+import { useDownloaded } from "./use-downloaded.ts";
 
 interface AccountConnectionStripProps {
   agent: AccountAgent;
@@ -27,7 +28,8 @@ export function AccountConnectionStrip({
   const { t } = useTranslation();
   const isConnected = isSignedIn(snapshot, agent) && isReady(snapshot, agent);
   const connection = isConnected ? undefined : snapshot.accountConnections[agent];
-  const progress = connection && connectionProgress(snapshot, agent, connection, t);
+  const isDownloaded = useDownloaded(snapshot.runtimePreparationDetails[agent]?.phase);
+  const progress = connection && connectionProgress(snapshot, agent, connection, isDownloaded, t);
   return (
     <AgentRow
       agent={agent}
@@ -56,6 +58,7 @@ function connectionProgress(
   { settings, runtimePreparationDetails }: WorkspaceSnapshot,
   agent: AccountAgent,
   { phase, browserOpened }: AccountConnection,
+  isDownloaded: boolean,
   t: Translate,
 ) {
   if (phase === "signing-in") {
@@ -63,9 +66,13 @@ function connectionProgress(
     return { text, hasBar: false };
   }
   if (phase !== "checking" && phase !== "preparing") return undefined;
-  const size = agentEntry(settings, agent)?.downloadBytes ?? 0;
-  const details = phase === "preparing" ? runtimePreparationDetails[agent] : undefined;
-  return { ...preparationView(details, size, t), hasBar: phase === "preparing" };
+  const isPreparing = phase === "preparing";
+  const preparation = {
+    progress: isPreparing ? runtimePreparationDetails[agent] : undefined,
+    isDownloaded: isPreparing && isDownloaded,
+    size: agentEntry(settings, agent)?.downloadBytes,
+  };
+  return { ...preparationView(preparation, t), hasBar: isPreparing };
 }
 
 interface ConnectionButtonProps {
@@ -87,7 +94,7 @@ function ConnectionButton({ agent, phase, isActive }: ConnectionButtonProps) {
         <button
           type="button"
           className="button"
-          onClick={() => cancelAccountConnection(agent).catch(store.notices.notifyError)}
+          onClick={() => void cancelAccountConnection(agent).catch(store.notices.notifyError)}
         >
           {t("common.cancel")}
         </button>

@@ -15,14 +15,7 @@ interface AgentRowProps {
 }
 
 /** One agent: what it is, how far it has come, and what can be done. */
-export function AgentRow({
-  agent,
-  label,
-  description,
-  progress,
-  error,
-  control,
-}: AgentRowProps) {
+export function AgentRow({ agent, label, description, progress, error, control }: AgentRowProps) {
   return (
     <SettingsRow
       icon={<AgentIcon agent={agent} />}
@@ -31,9 +24,9 @@ export function AgentRow({
       control={control}
     >
       {progress && (
-        <div className="settings-row-description" role="status" data-tooltip={progress.details}>
+        <output className="settings-row-description" data-tooltip={progress.details}>
           {progress.text}
-        </div>
+        </output>
       )}
       {progress?.hasBar && <Progress label={label} value={progress.percent} />}
       {error && (

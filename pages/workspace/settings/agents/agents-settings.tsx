@@ -6,11 +6,7 @@ import { ZundraRow } from "./zundra-row.tsx";
 export function AgentsSettings() {
   const { t } = useTranslation();
   return (
-    <SettingsGroup
-      id="agentAccounts"
-      title={t("models.agentsTitle")}
-      note={t("models.agentsNote")}
-    >
+    <SettingsGroup id="agentAccounts" title={t("models.agentsTitle")} note={t("models.agentsNote")}>
       <div className="card">
         <ZundraRow />
         <AccountConnectionStrip

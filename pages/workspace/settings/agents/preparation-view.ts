@@ -11,13 +11,23 @@ export interface ProgressView {
   details?: string;
 }
 
-/** How far an agent's program has come; `size` is what the download takes, in bytes. */
+interface Preparation {
+  progress: RuntimePreparation | undefined;
+  isDownloaded: boolean;
+  /** What the download takes, in bytes. */
+  size?: number | undefined;
+}
+
+/** How far an agent's program has come. */
 export function preparationView(
-  progress: RuntimePreparation | undefined,
-  size: number,
+  { progress, isDownloaded, size = 0 }: Preparation,
   t: Translate,
 ): ProgressView {
-  if (progress?.phase !== "downloading") return { text: t("accountConnect.checking") };
+  if (progress?.phase !== "downloading") {
+    return isDownloaded
+      ? { text: t("accountConnect.verifying"), percent: 100 }
+      : { text: t("accountConnect.checking") };
+  }
   const percent = Math.round(Math.max(0, Math.min(progress.percent ?? 0, 100)));
   if (percent === 100) return { text: t("accountConnect.verifying"), percent };
   const total = progress.totalBytes ?? size;

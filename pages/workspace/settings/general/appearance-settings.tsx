@@ -2,7 +2,7 @@ import { Icon } from "../../kit/icons/icon.tsx";
 import { SettingsGroup } from "../../kit/settings-rows.tsx";
 import { themeOptions } from "../../store/appearance.ts";
 import { useTranslation } from "../../store/language.tsx";
-import { useWorkspace } from "../../store/workspace-context.tsx";
+import { usePreferences } from "../use-preferences.ts";
 import "./appearance-settings.css";
 
 function systemDescription(): string {
@@ -12,9 +12,8 @@ function systemDescription(): string {
 }
 
 export function AppearanceSettings() {
-  const { store, snapshot } = useWorkspace();
   const { t } = useTranslation();
-  const { appearance = "system" } = snapshot.settings.preferences;
+  const [{ appearance = "system" }, change] = usePreferences();
   return (
     <SettingsGroup id="general-appearance" title={t("general.theme")}>
       <div className="theme-options" role="radiogroup" aria-label={t("general.theme")}>
@@ -25,9 +24,7 @@ export function AppearanceSettings() {
               name="appearance"
               className="visually-hidden"
               checked={value === appearance}
-              onChange={() =>
-                store.settings.updatePreferences({ appearance: value }).catch(() => undefined)
-              }
+              onChange={() => change({ appearance: value })}
             />
             <span className="theme-swatch" aria-hidden="true">
               {(value === "system" ? (["light", "dark"] as const) : [value]).map((tone) => (
@@ -51,7 +48,11 @@ export function AppearanceSettings() {
 /** The window in small: sidebar, a message with its answer, and the composer. */
 function AppearanceScene({ tone }: { tone: "light" | "dark" }) {
   return (
-    <svg className={`theme-scene ${tone}`} viewBox="0 0 160 90" preserveAspectRatio="xMinYMin slice">
+    <svg
+      className={`theme-scene ${tone}`}
+      viewBox="0 0 160 90"
+      preserveAspectRatio="xMinYMin slice"
+    >
       <rect className="scene-ground" width="160" height="90" />
       <rect className="scene-sheet" x="46" y="5" width="109" height="80" rx="4" />
       <rect className="scene-sheet" x="6" y="14" width="34" height="8" rx="2" />

@@ -264,12 +264,14 @@ export class Chats {
     records.forget(chatId);
     chatList.chatDeleted(chatId);
     if (isOwn) return;
+    const { session } = composer;
+    if (isShown) this.newChat();
     composer.releaseChat(chatId);
     if (!isShown) return;
-    const { session } = composer;
-    this.newChat();
-    composer.forget(session);
-    if (session.draft.trim()) composer.setDraft(session.draft);
+    const { draft } = session;
+    // What is still on its way may yet come back into it.
+    composer.change(session, { draft: "" });
+    if (draft.trim()) composer.setDraft(draft);
   };
 
   forgetAccount(): void {

@@ -188,10 +188,21 @@ export class Records {
     else if (!this.#rereading.has(chatId)) void this.#reread(chatId);
   }
 
+  /** Nobody else would notice that the page shows an old state: tries until it works, or the chat is left. */
   async #reread(chatId: string): Promise<void> {
+    const { state } = this.#options;
+    const isSameAccount = state.noteAccount();
+    const isNeeded = () => isSameAccount() && !state.isClosed && this.#isSelected(chatId);
     this.#rereading.add(chatId);
-    await this.read(chatId).catch(() => undefined);
-    this.#rereading.delete(chatId);
+    for (let pause = 1000; isNeeded(); pause = Math.min(2 * pause, 30_000)) {
+      const isRead = await this.read(chatId).then(
+        () => true,
+        () => false,
+      );
+      if (isRead) break;
+      await new Promise((resolve) => setTimeout(resolve, pause));
+    }
+    if (isSameAccount()) this.#rereading.delete(chatId);
   }
 }
 

@@ -143,10 +143,10 @@ export class Outbox {
   readonly #fields = ({ id, title, status }: Readonly<ChatFields>) => {
     const turn = this.#shownIn(id)?.turn;
     if (!turn) return undefined;
-    const own = turn.status === "failed" ? "error" : "running";
+    const hasFailed = turn.status === "failed";
     return {
-      status: isChatActive({ status }) ? status : own,
-      unread: false,
+      ...(!isChatActive({ status }) && { status: hasFailed ? "error" : "running" }),
+      ...(!hasFailed && { unread: false }),
       ...(title === newChatTitle && { title: titleAfter(turn) }),
     } satisfies Partial<ChatFields>;
   };

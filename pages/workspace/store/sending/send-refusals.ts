@@ -93,7 +93,7 @@ function readinessRefusal(snapshot: WorkspaceSnapshot): Refusal | undefined {
   const { agent, initialized } = snapshot;
   const { canConfigure, status } = agentReadiness(snapshot);
   if (initialized && !canConfigure) {
-    return status === "prepare"
+    return status === "prepare" || status === "preparing"
       ? { text: "local.send.prepare", parameters: { agent: agentNameFor(agent) } }
       : { text: "local.send.connect" };
   }

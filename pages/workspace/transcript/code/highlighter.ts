@@ -26,7 +26,56 @@ const more = {
   scala,
 };
 
+interface OpenPiece {
+  scope?: string;
+  language?: string;
+  children: CodeNode[];
+}
+
+/** Keeps what was found as pieces; the highlighter's own way would also write it as HTML. */
+class PieceEmitter {
+  readonly root: OpenPiece = { children: [] };
+  readonly #open = [this.root];
+
+  get #last(): OpenPiece {
+    return this.#open.at(-1) ?? this.root;
+  }
+
+  addText(text: string): void {
+    if (text) this.#last.children.push(text);
+  }
+
+  openNode(scope: string): void {
+    const piece = { scope, children: [] };
+    this.#last.children.push(piece);
+    this.#open.push(piece);
+  }
+
+  closeNode(): void {
+    this.#open.pop();
+  }
+
+  startScope(scope: string): void {
+    this.openNode(scope);
+  }
+
+  endScope(): void {
+    this.closeNode();
+  }
+
+  __addSublanguage({ root }: PieceEmitter, language: string): void {
+    this.#last.children.push({ ...root, ...(language && { language }) });
+  }
+
+  toHTML(): string {
+    return "";
+  }
+
+  finalize(): void {}
+}
+
 export const codeHighlighter = highlighter;
+codeHighlighter.configure({ __emitter: PieceEmitter });
 for (const [name, language] of Object.entries(more)) {
   codeHighlighter.registerLanguage(name, language);
 }
@@ -35,5 +84,5 @@ for (const [name, language] of Object.entries(more)) {
 export function highlightTree(code: string, language: string): CodeNode[] {
   const result = codeHighlighter.highlight(code, { language, ignoreIllegals: true });
   if (result.errorRaised) throw result.errorRaised;
-  return (result._emitter as unknown as { rootNode: { children: CodeNode[] } }).rootNode.children;
+  return (result._emitter as unknown as Pick<PieceEmitter, "root">).root.children;
 }

@@ -1,4 +1,7 @@
+import { useContext } from "react";
 import type { ReactNode } from "react";
+import { EmbedCard } from "../embeds/embed-card.tsx";
+import { ProseContext } from "../markdown/prose.ts";
 import type { LinkToken } from "../markdown/tokens.ts";
 import { FileChip } from "./file-chip.tsx";
 import { linkKindOf } from "./link-kinds.ts";
@@ -16,8 +19,11 @@ interface LinkChipProps {
 }
 
 /** A link in a text, as what it leads to. */
-export function LinkChip({ token, label, citation, isAfterCjkClose }: LinkChipProps) {
-  const { file, external, redirect } = linkKindOf(token);
+export function LinkChip(props: LinkChipProps) {
+  const { token, label, citation, isAfterCjkClose, isEmbed } = props;
+  const { chatId } = useContext(ProseContext);
+  const { file, external, redirect, embed } = linkKindOf(token);
+  if (isEmbed && embed) return <EmbedCard embed={embed} title={token.text} chatId={chatId} />;
   if (file) return <FileChip token={token} file={file} label={label} />;
   if (citation !== undefined) {
     return <CitationBadge token={token} number={citation} isAfterCjkClose={isAfterCjkClose} />;

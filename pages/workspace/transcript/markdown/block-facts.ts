@@ -47,8 +47,14 @@ const noFacts: BlockFacts = {
 
 /** Found once for each block, however often the text around it grows. */
 export function factsOf(token: MarkdownToken): BlockFacts {
-  const known = facts.get(token) ?? (mayHoldFacts.test(token.raw) ? undefined : noFacts);
+  const known = facts.get(token);
   if (known) return known;
+  const found = mayHoldFacts.test(token.raw) ? findFacts(token) : noFacts;
+  facts.set(token, found);
+  return found;
+}
+
+function findFacts(token: MarkdownToken): BlockFacts {
   const links: (LinkToken | ImageToken)[] = [];
   const places = new Set<ListItem | TableCell>();
   walkTokens([token], (link, { listItem, cell }) => {
@@ -58,7 +64,7 @@ export function factsOf(token: MarkdownToken): BlockFacts {
   const footnotes = token.raw.includes("[^")
     ? footnotesIn(token)
     : { definitions: [], references: [] };
-  const found = {
+  return {
     links,
     films: links.filter((link): link is LinkToken => link.type === "link" && isFilm(link)),
     places: [...places],
@@ -66,8 +72,6 @@ export function factsOf(token: MarkdownToken): BlockFacts {
     ...footnotes,
     isNoted: footnotes.definitions.length + footnotes.references.length > 0,
   };
-  facts.set(token, found);
-  return found;
 }
 
 /** Every run of text in a block, in its order. */

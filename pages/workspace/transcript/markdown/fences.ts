@@ -89,8 +89,6 @@ export function settleFences(given: string): { text: string; lines: FencedLine[]
   return { text: moved === "" ? given : moved + given.slice(copied), lines };
 }
 
-export const normalizeFences = (text: string): string => settleFences(text).text;
-
 export interface FenceState {
   inOpenFence: boolean;
   /** The line that would close the open fence. */

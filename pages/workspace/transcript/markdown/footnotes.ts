@@ -98,6 +98,3 @@ export function numberFootnotes(blocks: readonly FoundFootnotes[]): FootnoteSet 
   for (const definition of definitions.values()) itemOf(definition);
   return { items: [...byIdentifier.values()], byIdentifier, refOccurrences };
 }
-
-export const collectFootnotes = (tokens: readonly MarkdownToken[]): FootnoteSet | undefined =>
-  numberFootnotes(tokens.map(footnotesIn));

@@ -57,9 +57,17 @@ function settledBlocks({ blocks }: ReadText, shared: number): number {
   return Math.max(0, count);
 }
 
-/** Reads a text with the help of an earlier one: what stands before its open end isn't read again. */
-export function readText(text: string, streaming: boolean, before = emptyText): ReadText {
-  const settled = settledBlocks(before, commonStart(before.text, text));
+/**
+ * Reads a text with the help of an earlier one, of which it shares the beginning: what stands before
+ * its open end isn't read again.
+ */
+export function readText(
+  text: string,
+  streaming: boolean,
+  before = emptyText,
+  shared = commonStart(before.text, text),
+): ReadText {
+  const settled = settledBlocks(before, shared);
   const kept = before.blocks.slice(0, settled);
   const start = before.blocks[settled]?.start ?? 0;
   const fenced = settleFences(text.slice(start));

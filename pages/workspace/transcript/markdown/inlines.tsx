@@ -12,7 +12,7 @@ import { groupParagraphTokens } from "./paragraph-segments.ts";
 import type { Drawing } from "./prose.ts";
 import { drawText } from "./text-run.tsx";
 import { childTokens } from "./tokens.ts";
-import type { MarkdownToken } from "./tokens.ts";
+import type { FootnoteRefToken, MarkdownToken } from "./tokens.ts";
 
 const cjkLetter = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u;
 
@@ -91,6 +91,16 @@ function textBefore(tokens: readonly MarkdownToken[], index: number): string {
   return before && "text" in before ? before.text : "";
 }
 
+/** Footnotes come last: while the text grows, the number stands there already. */
+const drawOpenReference = ({ raw, label }: FootnoteRefToken) =>
+  /^\d+$/.test(label) ? (
+    <span className="footnote-to-come" data-number={label}>
+      {raw}
+    </span>
+  ) : (
+    raw
+  );
+
 function drawInline(token: MarkdownToken, drawing: Drawing, isAfterCjkClose: boolean): ReactNode {
   const { prose, marks, insideLink } = drawing;
   const nested = () => ("tokens" in token ? drawInlines(childTokens(token.tokens), drawing) : null);
@@ -150,7 +160,7 @@ function drawInline(token: MarkdownToken, drawing: Drawing, isAfterCjkClose: boo
       );
     case "footnoteRef": {
       const found = insideLink ? undefined : marks.footnotes.get(token);
-      if (!found) return token.raw;
+      if (!found) return drawOpenReference(token);
       return <FootnoteBadge {...found} scopeId={prose.scopeId} isAfterCjkClose={isAfterCjkClose} />;
     }
     case "checkbox":

@@ -116,7 +116,7 @@ export const Markdown = memo(function Markdown(props: MarkdownProps) {
   }
   return (
     <ProseContext value={prose}>
-      <div className="markdown" dir={dir}>
+      <div className={streaming ? "markdown is-growing" : "markdown"} dir={dir}>
         {groups}
         {footnotes && <FootnotesSection footnotes={footnotes} />}
       </div>

@@ -34,14 +34,15 @@ function tokensOf(read: ReadText): readonly MarkdownToken[] {
 /** Less than this in common is chance. */
 const leastShared = 64;
 
-function predecessorOf(text: string): ReadText {
-  let best = { shared: 0, read: emptyText };
+function predecessorOf(text: string): { shared: number; before: ReadText } {
+  let best = { shared: 0, before: emptyText };
+  const beginning = text.slice(0, leastShared);
   for (const read of recent) {
+    if (!beginning.startsWith(read.text.slice(0, leastShared))) continue;
     const shared = commonStart(read.text, text);
-    const isRelated = shared >= leastShared || shared === read.text.length;
-    if (isRelated && shared > best.shared) best = { shared, read };
+    if (shared > best.shared) best = { shared, before: read };
   }
-  return best.read;
+  return best;
 }
 
 /**
@@ -56,12 +57,13 @@ export function parseMarkdown(
   const known = streaming ? undefined : finished.peek(text);
   if (known) return tokensOf(known);
 
-  const before = predecessorOf(text);
-  const read = readText(text, streaming, before);
-  const others = recent.filter((other) => other !== before || !text.startsWith(other.text));
+  const { shared, before } = predecessorOf(text);
+  const hasGrown = shared === before.text.length;
+  const read = readText(text, streaming, before, shared);
+  const others = recent.filter((other) => other !== before || !hasGrown);
   recent = [read, ...others].slice(0, mostRecent);
   if (!streaming) {
-    if (text.startsWith(before.text)) finished.delete(before.text);
+    if (hasGrown) finished.delete(before.text);
     finished.set(text, read, cacheLifetime);
   }
   return tokensOf(read);

@@ -14,3 +14,10 @@ function plainTextOf(token: MarkdownToken): string {
   if (children.length > 0) return children.map(plainTextOf).join("");
   return "text" in token ? token.text : "";
 }
+
+/** The same for whole blocks, which the lines between them part. */
+export const blocksPlainText = (tokens: readonly MarkdownToken[]): string =>
+  tokens
+    .map((token) => tokensPlainText([token]))
+    .filter(Boolean)
+    .join(" ");

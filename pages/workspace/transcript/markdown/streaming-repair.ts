@@ -85,7 +85,7 @@ const mayGoOn = (text: string, { index: start }: OpenFormula, index: number) =>
     /(?:^|\n) {0,3}$/.test(text.slice(Math.max(0, start - 4), start)));
 
 /** Closes a formula with room of its own, or takes its mark away while nothing follows it. */
-export function closeOpenMath(text: string): { text: string; handled: boolean } {
+function closeOpenMath(text: string): { text: string; handled: boolean } {
   const untouched = { text, handled: false };
   let open: OpenFormula | undefined;
   for (let index = 0; index < text.length; index++) {
@@ -126,7 +126,7 @@ function cellsOf(line: string): string[] {
 const isDelimiterStart = (line: string) => /^\s*\|[\s|:-]*$/.test(line);
 
 /** Completes the line under the head of a table, so that the table stands before its first row. */
-export function repairTableDelimiter(text: string): string {
+function repairTableDelimiter(text: string): string {
   const lines = text.split("\n");
   const [header, delimiter] = lines.slice(-2);
   if (header === undefined || delimiter === undefined) return text;
@@ -153,7 +153,7 @@ interface Marker {
 }
 
 /** Closes what is open at the end of a paragraph: emphasis, code, small formulas. */
-export function closeOpenEmphasis(paragraph: string): string {
+function closeOpenEmphasis(paragraph: string): string {
   if (paragraph.length > longestParagraph) return paragraph;
   const text = withoutHalfLink(paragraph);
   const open: Marker[] = [];

@@ -1,0 +1,70 @@
+import type { CanvasColours, CanvasRenderRequest } from "../canvas-messages.ts";
+import { inlineScript, withLibraries } from "./libraries.ts";
+import previewScript from "./preview/preview.ts?script";
+import type { PreviewOptions } from "./preview/preview-options.ts";
+
+const foundations: Record<CanvasRenderRequest["theme"], CanvasColours> = {
+  light: { canvas: "#ffffff", text: "#1d2129", muted: "#636c7d" },
+  dark: { canvas: "#1c202a", text: "#eef1f7", muted: "#8f99ae" },
+};
+
+const fonts = 'system-ui, "PingFang SC", "Hiragino Sans GB", "Microsoft YaHei UI", sans-serif';
+const codeFonts = 'ui-monospace, "SF Mono", "Cascadia Mono", "Noto Sans Mono", monospace';
+
+/** How a page looks that says little of it itself. */
+function baseStyle(isDark: boolean, colours: CanvasColours, padding: string): string {
+  const over = (light: number, dark: number) =>
+    isDark ? `rgb(255 255 255 / ${dark}%)` : `rgb(0 0 0 / ${light}%)`;
+  return `
+:root { color-scheme: ${isDark ? "dark" : "light"}; --bg: ${colours.canvas}; --text: ${colours.text}; --text-muted: ${colours.muted}; }
+* { scrollbar-width: thin; scrollbar-color: transparent transparent; }
+:root:hover, :root:hover * { scrollbar-color: ${over(26, 28)} transparent; }
+html, body { margin: 0; font-family: ${fonts}; line-height: 1.55; color: ${colours.text}; background: transparent; -webkit-font-smoothing: antialiased; }
+body { padding: ${padding}; }
+:root[data-inline="true"], :root[data-inline="true"] body { height: auto !important; min-height: 0 !important; overflow-x: hidden !important; }
+table { border-collapse: collapse; width: 100%; }
+th, td { padding: 8px 12px; text-align: start; border-bottom: 1px solid ${over(8, 10)}; }
+pre, code { font-family: ${codeFonts}; font-variant-ligatures: none; }
+`;
+}
+
+const fullDocument = /<!doctype html|<html[\s>]/i;
+const styled =
+  /<style[\s>]|<link\b[^>]*\bhref\s*=\s*["']?(?:https?:|data:)|<script\b[^>]*\bsrc\s*=\s*["']?https?:[^>]*tailwind|<body\b[^>]*\sstyle\s*=/i;
+const htmlStart = /<html(?:\s[^>]*)?>/i;
+const headStart = /<head(?:\s[^>]*)?>/i;
+
+/** The attribute of a script that tells it what it must know. */
+const attribute = (value: unknown) =>
+  JSON.stringify(value).replaceAll("&", "&amp;").replaceAll('"', "&quot;").replaceAll("<", "&lt;");
+
+/** A page with all that it needs to live in a sandbox, as a document of its own. */
+export function buildHtmlDocument(request: CanvasRenderRequest): string {
+  const { id, theme, fragment, inline } = request;
+  const isDark = theme === "dark";
+  const given = Object.entries(request.foundation).filter(([, colour]) => colour);
+  const colours = { ...foundations[isDark ? "dark" : "light"], ...Object.fromEntries(given) };
+  const { scripts, source } = withLibraries(request.source);
+
+  const isFull = fullDocument.test(source);
+  const padding = isFull && styled.test(source) ? "0" : "18px 22px";
+  const options: PreviewOptions = { id, theme: isDark ? "dark" : "light", fragment, inline };
+  const control = inlineScript(previewScript).replace(
+    "<script>",
+    () => `<script data-options="${attribute(options)}">`,
+  );
+  const head =
+    '<meta charset="utf-8"><meta name="viewport" content="width=device-width,initial-scale=1">' +
+    `<style>${baseStyle(isDark, colours, padding)}</style>${scripts}${control}`;
+
+  if (!htmlStart.test(source)) {
+    const marks = `lang="en" data-theme="${options.theme}"${isDark ? ' class="dark"' : ""}`;
+    return (
+      `<!doctype html><html ${marks}${inline ? ' data-inline="true"' : ""}>` +
+      `<head>${head}</head><body>${source}</body></html>`
+    );
+  }
+  return headStart.test(source)
+    ? source.replace(headStart, (start) => start + head)
+    : source.replace(htmlStart, (start) => `${start}<head>${head}</head>`);
+}

@@ -1,0 +1,207 @@
+import type { Translate } from "@zundra/localization/strings";
+import { dedupeImages, mediaKindForPath } from "@zundra/protocol/media-results";
+import { pathBaseName } from "@zundra/protocol/paths";
+import { artifactRefKey } from "../../activity/images/artifact-ref.ts";
+import type { ShownImage } from "../../activity/images/image-figure.tsx";
+import type { MediaReference } from "../../activity/media/answer-media.ts";
+import { groupMediaEmbeds } from "../../activity/media/embed-registry.ts";
+import type { EmbedRegistry, PlayableEntry } from "../../activity/media/embed-registry.ts";
+import { hasRichMediaResult, mediaResultOf, recordsIn } from "../../activity/media/media-result.ts";
+import type { Fields, MediaResult } from "../../activity/media/media-result.ts";
+import { placeKey, placeLinkResolver } from "../../activity/places/places.ts";
+import type { Place } from "../../activity/places/places.ts";
+import { isImageSearch } from "../../activity/search/image-search-row.tsx";
+import { mediaSearchKind } from "../../activity/search/media-search-kind.ts";
+import { isPlacesSearch } from "../../activity/search/search-queries.ts";
+import { describeToolActivity } from "../../activity/tool-activity.ts";
+import { isRealTitle } from "../../kit/sources/source-labels.ts";
+import { recordRedirect } from "../../kit/sources/source-redirects.ts";
+import { firstText } from "../../tools/tool-call.ts";
+import { classifyImageSource } from "../../transcript/link-safety.ts";
+import type { ImageToken, LinkToken } from "../../transcript/markdown/tokens.ts";
+import { linkKindOf } from "../../transcript/links/link-kinds.ts";
+import { activityState } from "../../transcript/turn-text.ts";
+import type { ShownItem, TurnStep } from "../turn/turn-items.ts";
+import { imagePathOf } from "../turn/turn-pieces.ts";
+import { showcasePath } from "./showcases.tsx";
+import type { Showcase } from "./showcases.tsx";
+
+/** Something that an answer names and that can be shown. */
+export interface AnswerReference extends MediaReference {
+  image?: ShownImage;
+  /** A picture of a search, with all that is known of it. */
+  found?: Fields;
+  place?: Place;
+  /** Something with an official player. */
+  played?: Pick<PlayableEntry, "entry" | "embed">;
+  /** A sound or film of the chat. */
+  file?: { path: string; kind: "audio" | "video"; label: string };
+  showcase?: Showcase;
+}
+
+/** What the tools of a turn found and made. */
+export interface TurnMedia {
+  /** Where redirects lead, and what pages are called. */
+  redirects: ReadonlyMap<string, string | undefined>;
+  titles: ReadonlyMap<string, string>;
+  /** Image searches by item, each without what an earlier one shows already. */
+  searches: ReadonlyMap<string, MediaResult>;
+  /** Pictures that the agent made. */
+  images: readonly ShownImage[];
+  /** What else tools made that is more than a step. */
+  showcases: readonly Showcase[];
+  resolve: (token: LinkToken | ImageToken) => AnswerReference | undefined;
+}
+
+const mediaTypes = new Set(["mcpToolCall", "dynamicToolCall", "webSearch"]);
+const madeTypes = new Set(["generatedImage", "imageGeneration"]);
+
+const mayHoldMedia = (item: ShownItem) =>
+  madeTypes.has(item.type) || (mediaTypes.has(item.type) && activityState(item) === "done");
+
+/** Reads the media of one turn; what it gives stays the same while no tool has found anything new. */
+export class TurnMediaReader {
+  #items: readonly ShownItem[] | undefined;
+  #media: TurnMedia | undefined;
+
+  read(steps: readonly TurnStep[], t: Translate): TurnMedia {
+    const items = steps.map(({ item }) => item).filter(mayHoldMedia);
+    const isSame =
+      this.#items?.length === items.length &&
+      items.every((item, index) => item === this.#items?.[index]);
+    if (this.#media && isSame) return this.#media;
+    this.#items = items;
+    this.#media = readMedia(items, t);
+    return this.#media;
+  }
+}
+
+function readMedia(items: readonly ShownItem[], t: Translate): TurnMedia {
+  const redirects = new Map<string, string | undefined>();
+  const titles = new Map<string, string>();
+  const searches = new Map<string, MediaResult>();
+  const found = new Map<string, Fields>();
+  const places: Place[] = [];
+  const images = new Map<string, ShownImage>();
+  const playable: EmbedRegistry = new Map();
+  const showcases: Showcase[] = [];
+  const seen: Fields[] = [];
+
+  for (const item of items) {
+    const made = madeImage(item, t);
+    if (made) images.set(artifactRefKey(made.path), made);
+    const media = mediaResultOf(item);
+    if (!media) continue;
+    for (const source of [media.sources, media.items].flatMap(recordsIn)) {
+      noteSource(source, redirects, titles);
+    }
+    places.push(...recordsIn(media.places));
+    const searched = mediaSearchKind(item);
+    if (!media.error) groupMediaEmbeds(playable, media, searched === "audio");
+    if (!isImageSearch(item)) {
+      const isShown = !searched && !isPlacesSearch(item) && hasRichMediaResult(item, media);
+      if (isShown) showcases.push({ id: item.id, payload: media });
+      continue;
+    }
+    const all = recordsIn(media.images);
+    const fresh = dedupeImages(all, seen);
+    if (fresh.length < all.length) searches.set(item.id, { ...media, images: fresh });
+    seen.push(...fresh);
+    for (const image of all) for (const key of imageKeys(image)) found.set(key, image);
+  }
+  return {
+    redirects,
+    titles,
+    searches,
+    images: [...images.values()],
+    showcases,
+    resolve: resolver({ images, found, playable, showcases, placeOf: placeLinkResolver(places) }),
+  };
+}
+
+function noteSource(
+  { url, resolvedUrl, title }: Fields,
+  redirects: Map<string, string | undefined>,
+  titles: Map<string, string>,
+): void {
+  const address = firstText([url]);
+  const target = firstText([resolvedUrl]);
+  const name = firstText([title]);
+  if (target) recordRedirect(redirects, address, target);
+  for (const known of [address, target]) {
+    if (known && name && isRealTitle(name, known)) titles.set(known, name);
+  }
+}
+
+const imageKeys = ({ path, imageUrl }: Fields) =>
+  [path, imageUrl].flatMap((source) => {
+    const text = firstText([source]);
+    return text ? [artifactRefKey(text)] : [];
+  });
+
+/** The picture that an item is, or that its tool made. */
+function madeImage(item: ShownItem, t: Translate): ShownImage | undefined {
+  if (madeTypes.has(item.type)) {
+    const path = imagePathOf(item);
+    return path === undefined ? undefined : { path, title: item.title };
+  }
+  const { image } = describeToolActivity(item, t);
+  return image?.path ? { path: image.path, sourceLabel: image.source?.label } : undefined;
+}
+
+interface Known {
+  images: ReadonlyMap<string, ShownImage>;
+  found: ReadonlyMap<string, Fields>;
+  placeOf: (address: string) => Place | undefined;
+  playable: EmbedRegistry;
+  showcases: readonly Showcase[];
+}
+
+const resolver = ({ images, found, placeOf, ...known }: Known): TurnMedia["resolve"] => {
+  const outputs = new Map(
+    known.showcases.map((showcase) => [artifactRefKey(showcasePath(showcase)), showcase]),
+  );
+  outputs.delete("");
+  return (token) => {
+    const key = artifactRefKey(token.href);
+    const keys = [`image:${key}`];
+    const search = found.get(key);
+    if (search) return { kind: "searchImage", keys, found: search };
+    const made = images.get(key);
+    if (made) return { kind: "generatedImage", keys, image: made };
+    if (token.type === "image") {
+      const { kind } = classifyImageSource(token.href);
+      const image = { path: token.href, title: token.text || undefined };
+      return kind === "blocked" ? undefined : { kind: "image", keys, image };
+    }
+    const showcase = outputs.get(key);
+    if (showcase) return { kind: "output", keys: [`output:${showcase.id}`], showcase };
+    const place = placeOf(token.href);
+    if (place) return { kind: "place", keys: [`place:${placeKey(place)}`], place };
+    return playedBy(token, known.playable);
+  };
+};
+
+/** What a link plays: a file of the chat, or something on the web. */
+function playedBy(token: LinkToken, playable: EmbedRegistry): AnswerReference | undefined {
+  const { file, external, embed: own } = linkKindOf(token);
+  const kind = file && !file.lines ? mediaKindForPath(file.path) : null;
+  if (file && kind) {
+    const media = { path: file.path, kind, label: token.text };
+    return { kind: "localMedia", keys: [`media:${artifactRefKey(file.path)}`], file: media };
+  }
+  if (external === undefined) return undefined;
+  const known = playable.get(own?.key ?? "") ?? playable.get(`url:${external}`);
+  const embed = known?.embed ?? own;
+  if (!embed) return undefined;
+  const entry = known?.entry ?? { title: token.text };
+  return { kind: "playback", keys: [`playback:${embed.key}`], played: { entry, embed } };
+}
+
+/** Pictures that no answer names, and that would go away with the steps. */
+export function unnamedImages(
+  { images }: TurnMedia,
+  answers: readonly string[],
+): readonly ShownImage[] {
+  return images.filter(({ path }) => !answers.some((text) => text.includes(pathBaseName(path))));
+}

@@ -1,0 +1,122 @@
+import { expect, test, vi } from "vitest";
+import { openPageStore } from "../../../tests/doubles/page-store.ts";
+import {
+  isItem,
+  type MenuItem,
+  type MenuItems,
+  rowsOf,
+  sliderOf,
+} from "../kit/menus/menu-items.ts";
+import type { PromptDialogOptions } from "../kit/prompt-dialog.tsx";
+import { chatMenus } from "./chat-menu.ts";
+import { composerMenus } from "./composer-menus.ts";
+import { modelMenus } from "./model-menus.ts";
+import { projectMenus } from "./project-menus.tsx";
+
+const anchor = {} as HTMLElement;
+
+/** All menus of a page; `opened` tells what the last one shows. */
+async function openMenus(missing: readonly string[] = []) {
+  const { program, store } = await openPageStore({ missing });
+  let items: MenuItems = [];
+  const prompts: PromptDialogOptions[] = [];
+  const tools = {
+    store,
+    t: (key: string) => key,
+    openMenu: (_anchor: HTMLElement, shown: MenuItems) => void (items = shown),
+    dialog: (prompt: PromptDialogOptions) => void prompts.push(prompt),
+  };
+  const opened = () => rowsOf(items).filter(isItem);
+  const item = (id: string) => opened().find((row) => row.id === id) as MenuItem;
+  return {
+    program,
+    store,
+    prompts,
+    item,
+    ids: () => opened().map(({ id }) => id),
+    slider: () => sliderOf(rowsOf(items)),
+    ...chatMenus(tools),
+    ...projectMenus(tools),
+    ...composerMenus(tools),
+    ...modelMenus(tools),
+  };
+}
+
+test("of a chat at work nothing can be taken away", async () => {
+  const menus = await openMenus();
+  const { id } = menus.program.chats.add({ title: "Tides", status: "running" });
+  await menus.store.chatList.refreshList();
+  menus.chatMenu(id, anchor);
+  expect(menus.ids()).not.toContain("chat:unread");
+  expect(menus.item("chat:archive").disabled).toBe(true);
+  expect(menus.item("chat:delete").disabled).toBe(true);
+  menus.confirmDeleteChat(id);
+  expect(menus.prompts).toEqual([]);
+});
+
+test("what is archived isn't pinned or read, and in an archived project it stays there", async () => {
+  const menus = await openMenus(["chatExport"]);
+  const { chats, projects } = menus.program;
+  projects.push({ id: "web", name: "Web", cwd: "/web", createdAt: "", state: "archived" });
+  const { id } = chats.add({ archived: true, projectId: "web", scope: "folder", cwd: "/web" });
+  await menus.store.chatList.refreshList();
+  await menus.store.projects.refreshProjects();
+  menus.chatMenu(id, anchor);
+  expect(menus.ids()).toEqual(["chat:rename", "chat:share", "chat:duplicate", "chat:delete"]);
+});
+
+test("a chat is deleted once the user has said so", async () => {
+  const menus = await openMenus();
+  const { id } = menus.program.chats.add({ title: "Tides" });
+  await menus.store.chatList.refreshList();
+  menus.confirmDeleteChat(id);
+  expect(menus.program.chats.records.size).toBe(1);
+  menus.prompts[0]?.submit?.("");
+  await vi.waitFor(() => expect(menus.program.chats.records.size).toBe(0));
+});
+
+test("the project of the next chat is chosen, or none", async () => {
+  const menus = await openMenus();
+  menus.projectMenu(anchor);
+  expect(menus.ids()).toEqual(["project:new", "project:none"]);
+  menus.program.projects.push({ id: "web", name: "Web", cwd: "/web", createdAt: "" });
+  await menus.store.projects.refreshProjects();
+  menus.projectMenu(anchor);
+  menus.item("project:web").action?.();
+  menus.projectMenu(anchor);
+  expect(menus.item("project:web").checked).toBe(true);
+  menus.item("project:none").action?.();
+  expect(menus.store.getSnapshot().config.cwd).toBeNull();
+});
+
+test("a mode is turned off where it was turned on, and there is only what the program can do", async () => {
+  const menus = await openMenus(["schedules", "goals"]);
+  menus.plusMenu(anchor);
+  expect(menus.ids()).toEqual([
+    "context:files",
+    "context:folder",
+    "mode:plan",
+    "workflow:side",
+    "action:review",
+  ]);
+  menus.item("workflow:side").action?.();
+  expect(menus.store.getSnapshot().workflowMode).toBe("side");
+  menus.plusMenu(anchor);
+  expect(menus.item("workflow:side").checked).toBe(true);
+  menus.item("workflow:side").action?.();
+  expect(menus.store.getSnapshot().workflowMode).toBeNull();
+});
+
+test("model and thinking level follow what is chosen", async () => {
+  const menus = await openMenus();
+  menus.modelMenu(anchor);
+  const other = menus.ids().find((id) => !menus.item(id ?? "").checked) ?? "";
+  await menus.item(other).action?.();
+  menus.modelMenu(anchor);
+  expect(menus.item(other).checked).toBe(true);
+  menus.effortMenu(anchor);
+  await menus.slider()?.onChange("low");
+  expect(menus.slider()?.value).toBe("low");
+  await menus.slider()?.autoToggle?.onToggle(true);
+  expect(menus.slider()).toMatchObject({ autoToggle: { checked: true } });
+});

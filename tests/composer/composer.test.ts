@@ -1,0 +1,190 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { launchBrowser } from "../accounts/browser.ts";
+import type { ProgramDouble } from "../doubles/program-double.ts";
+import { addChats, openWindow } from "../frame/window.ts";
+
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+afterAll(() => browser.close());
+afterEach(() => page.context().close());
+
+const files = [
+  { id: "/p/README.md", kind: "file", label: "README.md", path: "/p/README.md" },
+  { id: "/p/src/", kind: "folder", label: "src/", path: "/p/src/" },
+] as const;
+
+/** A window with one chat, in which the cursor stands where one writes. */
+async function openChat(fill?: (program: ProgramDouble, chatId: string) => unknown) {
+  const chatId = "0c000000-0000-4000-8000-000000000000";
+  const window = await openWindow(browser, {
+    path: `index.html?chat=${chatId}`,
+    fill: (program) => {
+      addChats(program, { title: "Charts", id: chatId });
+      fill?.(program, chatId);
+    },
+  });
+  page = window.page;
+  window.main.answer({
+    "chats:context-candidates": () => ({ items: [...files], partial: false }),
+  });
+  const prompt = page.locator("#prompt");
+  await expect.poll(() => prompt.evaluate((field) => field === document.activeElement)).toBe(true);
+  const texts = () =>
+    window.program.chats.get(chatId).turns.map(({ items }) => items[0]?.displayText);
+  return { ...window, chatId, prompt, texts };
+}
+
+const sendButton = () => page.locator("#sendBtn");
+
+test("a message is sent, the next one waits, and the answer can be stopped", async () => {
+  const { program, chatId, texts } = await openChat();
+  await page.keyboard.type("Draw them");
+  await page.keyboard.press("Shift+Enter");
+  await page.keyboard.type("in blue");
+  await page.keyboard.press("Enter");
+  await expect.poll(texts).toContain("Draw them\nin blue");
+
+  await expect.poll(() => sendButton().getAttribute("aria-label")).toBe("Stop");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("And a legend");
+  await page.keyboard.press("Enter");
+  await page.getByText("And a legend").waitFor();
+  expect(program.chats.queue.map(({ text }) => text)).toEqual(["And a legend"]);
+
+  await page.getByRole("button", { name: "Pause queue" }).click();
+  await sendButton().click();
+  await expect.poll(() => program.chats.get(chatId).status).toBe("idle");
+  await page.getByRole("button", { name: "Edit 1" }).click();
+  await expect.poll(() => page.locator("#prompt").inputValue()).toBe("And a legend");
+  expect(program.chats.queue).toEqual([]);
+});
+
+test("the keys of an input method send nothing and close nothing", async () => {
+  const { prompt, texts } = await openChat();
+  await page.keyboard.type("/pl");
+  const list = page.getByRole("listbox");
+  await list.waitFor();
+  for (const key of ["Enter", "Escape", "ArrowDown"]) {
+    await prompt.dispatchEvent("keydown", { key, isComposing: true, bubbles: true });
+  }
+  expect(await list.isVisible()).toBe(true);
+  await prompt.fill("かな");
+  await prompt.dispatchEvent("keydown", { key: "Enter", keyCode: 229, bubbles: true });
+  expect([await prompt.inputValue(), texts().length]).toEqual(["かな", 1]);
+});
+
+test("what the program writes into the text can be undone, and a mention survives being moved", async () => {
+  const { program, main, prompt } = await openChat();
+  const mentioned = () =>
+    program.draftsOf(main).flatMap(({ attachments }) => attachments.map(({ name }) => name));
+  await page.keyboard.type("Read @rea");
+  await page.getByRole("option", { name: "README.md" }).waitFor();
+  await page.keyboard.press("Enter");
+  await expect.poll(() => prompt.inputValue()).toBe("Read @README.md ");
+  await expect.poll(mentioned).toEqual(["README.md"]);
+
+  await page.keyboard.press("Control+z");
+  expect(await prompt.inputValue()).toBe("Read @rea");
+  await expect.poll(mentioned).toEqual([]);
+  await page.keyboard.press("Control+Shift+z");
+  await expect.poll(mentioned).toEqual(["README.md"]);
+
+  await page.keyboard.press("Control+a");
+  await page.keyboard.press("Control+x");
+  await expect.poll(mentioned).toEqual([]);
+  await page.keyboard.press("Control+v");
+  await expect.poll(mentioned).toEqual(["README.md"]);
+});
+
+test("earlier messages come back with the arrow keys, and each chat keeps its own draft", async () => {
+  const { prompt } = await openChat((program) => addChats(program, { title: "Other" }));
+  await page.keyboard.press("ArrowUp");
+  expect(await prompt.inputValue()).toBe("Please help with: Charts");
+  await page.getByRole("button", { name: "Other", exact: true }).click();
+  await expect.poll(() => prompt.inputValue()).toBe("");
+  await page.keyboard.press("Control+z");
+  expect(await prompt.inputValue()).toBe("");
+  await page.getByRole("button", { name: "Charts", exact: true }).click();
+  await expect.poll(() => prompt.inputValue()).toBe("Please help with: Charts");
+});
+
+test("pasted files and pictures are attached, and words stay words", async () => {
+  const { main, prompt } = await openChat();
+  const paste = (fields: { text?: string; html?: string; file?: string }, target = "#prompt") =>
+    page.evaluate(
+      ([{ text, html, file }, selector]) => {
+        const clipboardData = new DataTransfer();
+        if (text) clipboardData.setData("text/plain", text);
+        if (html) clipboardData.setData("text/html", html);
+        if (file) clipboardData.items.add(new File(["abc"], file, { type: "text/plain" }));
+        const event = new ClipboardEvent("paste", {
+          clipboardData,
+          bubbles: true,
+          cancelable: true,
+        });
+        document.querySelector(selector)?.dispatchEvent(event);
+        return event.defaultPrevented;
+      },
+      [fields, target] as const,
+    );
+  const attached = () =>
+    main.asked.filter(({ channel }) => channel === "chats:attach").map(({ args }) => args[1]);
+  main.answer({ "clipboard:has-image": () => false });
+
+  expect(await paste({ text: "notes.txt", file: "notes.txt" })).toBe(true);
+  await page.getByRole("button", { name: "Remove notes.txt" }).waitFor();
+  expect(attached()).toEqual([[{ name: "notes.txt", mimeType: "text/plain", dataBase64: "YWJj" }]]);
+  const html = '<img src="https://example.org/a.png">';
+  expect(await paste({ text: "https://example.org/a.png", html })).toBe(true);
+  await expect.poll(attached).toHaveLength(2);
+  expect(attached()[1]).toEqual([{ fromClipboard: true, html }]);
+  expect(await paste({ text: "Only words" })).toBe(false);
+
+  // While no field has the focus, words are meant for the message.
+  await paste({ text: "a\nb" }, "#conversation");
+  await expect.poll(() => prompt.inputValue()).toBe("a\nb");
+  await page.getByRole("button", { name: "Remove notes.txt" }).click();
+  expect(await page.getByRole("button", { name: "Remove notes.txt" }).count()).toBe(0);
+});
+
+test("waiting messages change their order by pointer and by keys", async () => {
+  const { program, main, chatId } = await openChat((double, id) => {
+    double.chats.send(id, { text: "Go" });
+    for (const text of ["One", "Two", "Three"]) double.chats.enqueue({ chatId: id, text });
+  });
+  main.answer({
+    "queue:reorder": (_chatId, id, index) => {
+      const { queue } = program.chats;
+      const [item] = queue.splice(
+        queue.findIndex((entry) => entry.id === id),
+        1,
+      );
+      if (item) queue.splice(index, 0, item);
+      const state = program.chats.queueState(chatId);
+      program.tell({ type: "queue-updated", chatId, state });
+      return state;
+    },
+  });
+  const rows = () => page.locator(".queue-text").allTextContents();
+  const waiting = () => program.chats.queue.map(({ text }) => text);
+  const first = await page.locator(".queue-item").first().boundingBox();
+  if (!first) throw new Error("The queue isn't shown.");
+  const [x, y] = [first.x + 100, first.y + first.height / 2];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x, y + first.height * 2, { steps: 5 });
+  await page.mouse.up();
+  await expect.poll(rows).toEqual(["Two", "Three", "One"]);
+  await expect.poll(waiting).toEqual(["Two", "Three", "One"]);
+
+  await page.locator(".queue-item").first().focus();
+  await page.keyboard.press("Alt+ArrowDown");
+  await page.keyboard.press("Alt+ArrowDown");
+  await expect.poll(rows).toEqual(["Three", "One", "Two"]);
+  await expect.poll(waiting).toEqual(["Three", "One", "Two"]);
+});
