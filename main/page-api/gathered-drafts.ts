@@ -31,6 +31,8 @@ export class GatheredDrafts {
   #drafts: DraftSnapshot;
   #waiting: Waiting[] = [];
   #cancelWrite = () => {};
+  /** Nobody may ask again: the page may be gone, or its account. */
+  #hasFailed = false;
 
   constructor(options: GatheredDraftsOptions) {
     this.#options = options;
@@ -53,14 +55,16 @@ export class GatheredDrafts {
 
   /** Writes at once what isn't on the disk. How it went is told to whoever made the edits. */
   flush(): void {
-    if (this.#waiting.length === 0) return;
+    if (this.#waiting.length === 0 && !this.#hasFailed) return;
     this.#cancelWrite();
     const waiting = this.#waiting;
     this.#waiting = [];
     try {
       this.#options.write(this.#drafts);
+      this.#hasFailed = false;
       for (const { saved } of waiting) saved();
     } catch (error) {
+      this.#hasFailed = true;
       for (const { failed } of waiting) failed(error);
     }
   }

@@ -93,8 +93,6 @@ export const channelsToCome = [
   "extensions:uninstall-plugin",
 
   // browser
-  "browser:resolve-sources",
-  "browser:source-titles",
   "browser:open",
   "browser:layout",
   "browser:command",

@@ -18,6 +18,7 @@ import { fileOperations } from "../page-api/file-operations.ts";
 import { goalOperations } from "../page-api/goal-operations.ts";
 import { projectOperations } from "../page-api/project-operations.ts";
 import { queueOperations } from "../page-api/queue-operations.ts";
+import { sourceOperations } from "../page-api/source-operations.ts";
 import { capabilities } from "../preferences/capabilities.ts";
 import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
@@ -193,6 +194,7 @@ export function openWorkbench(options: WorkbenchStart) {
         system: shell.system,
       }),
       goalOperations(workbench),
+      sourceOperations(store),
       conversationOperations({
         workbench,
         windows,

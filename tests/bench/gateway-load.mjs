@@ -26,8 +26,10 @@ const service = createServer((request, response) => {
 });
 service.listen(0, "127.0.0.1", () => process.send(service.address().port));
 
+process.on("message", (request) => void post(request));
+
 /** Posts a request, and tells when the first token came and how many there were. */
-process.on("message", async ({ url, headers, body }) => {
+async function post({ url, headers, body }) {
   const start = performance.now();
   const response = await fetch(url, { method: "POST", headers, body });
   let firstMs;
@@ -37,4 +39,4 @@ process.on("message", async ({ url, headers, body }) => {
     if (text.includes("token ")) firstMs ??= performance.now() - start;
   }
   process.send({ firstMs, tokens: text.split("token ").length - 1 });
-});
+}

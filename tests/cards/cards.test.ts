@@ -100,6 +100,6 @@ test("a row opens by keyboard and stays open when the page is loaded anew", asyn
   await press(page, "Enter");
   await page.getByText("migrations/").waitFor();
   await page.reload();
-  await page.getByText("migrations/").waitFor();
+  await expect.poll(() => page.getByText("migrations/").isVisible()).toBe(true);
   await page.context().close();
 });

@@ -99,8 +99,9 @@ test("a drawing keeps its pictures and loses what runs or leads outside", async 
   expect(await show("no drawing", { ...fresh(), kind: "svg" })).toBe("error");
 });
 
+const slide = (title: string) => `<section class="slide"><h2>${title}</h2><input></section>`;
+
 test("sections of slide size become a presentation; an ordinary page stays one", async () => {
-  const slide = (title: string) => `<section class="slide"><h2>${title}</h2><input></section>`;
   await show(["One", "Two\n words", "Three"].map(slide).join(""), fresh());
   const counter = preview.locator(".zundra-deck-counter");
   await counter.getByText("01 / 03 · One").waitFor();

@@ -115,9 +115,10 @@ test("a person steers the agent, lets messages wait, stops, and takes the work b
   const patch = "*** Begin Patch\n*** Add File: weeds.txt\n+dandelion\n*** End Patch";
   gemini.script("Look for weeds", [
     { text: "I write them down.", calls: [{ name: "apply_patch", args: { input: patch } }] },
-    { text: "I look further", ending: "hangs" },
+    // To the model the next message is one with the results that the stopped turn has left.
+    (attempt) =>
+      attempt === 1 ? { text: "I look further", ending: "hangs" } : { text: "I rest." },
   ]);
-  gemini.script("Then rest", [{ text: "I rest." }]);
   await ada.clicks(prompt);
   await ada.types("Look for weeds");
   await ada.presses("Return");
@@ -134,4 +135,36 @@ test("a person steers the agent, lets messages wait, stops, and takes the work b
   await ada.sees("Restored checkpoint");
   expect(existsSync(join(garden, "weeds.txt"))).toBe(false);
   expect(existsSync(join(garden, "plan.txt"))).toBe(true);
+});
+
+test("everything is there again after the program was killed, and in a second window", async () => {
+  await ada.clicks("Search chats");
+  await ada.types("written");
+  await ada.sees("The plan is written.");
+  await ada.presses("Escape");
+  await ada.clicks("Chat actions");
+  await ada.clicks("Export chat");
+  await ada.clicks("Export");
+  await ada.chooses("exported");
+  await vi.waitUntil(() => existsSync(join(garden, "exported.md")), { timeout: 20_000 });
+  expect(readFileSync(join(garden, "exported.md"), "utf8")).toContain("The **plan** is written.");
+
+  gemini.script("Count the beans", [{ text: "One, two", ending: "hangs" }]);
+  await ada.clicks(prompt);
+  await ada.presses("ctrl+a");
+  await ada.types("Count the beans");
+  await ada.presses("Return");
+  await ada.sees("One, two");
+  await ada.types("Half a thought");
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  await program.kill();
+  await start();
+  await ada.sees("Half a thought");
+  await ada.sees("The plan is written.");
+  await ada.seesNoMore("Working…");
+
+  await ada.presses("ctrl+shift+n");
+  const windows = () => program.do(({ shell }) => shell.windows.all().length);
+  await vi.waitFor(async () => expect(await windows()).toBe(2), { timeout: 20_000 });
+  expect(await program.quit()).toBe(0);
 });

@@ -46,10 +46,11 @@ async function apiOfPage(): Promise<WorkspaceApi> {
     (name: string) =>
     (...args: unknown[]) =>
       program.inPage(`${name}(...${JSON.stringify(args)})`);
-  hearing = setInterval(async () => {
+  const hear = async () => {
     const heard = await program.inPage("heard.splice(0)").catch(() => []);
     for (const [id, payload] of heard as [number, unknown[]][]) listeners[id]?.(...payload);
-  }, 20);
+  };
+  hearing = setInterval(() => void hear(), 20);
   const groups = Object.entries(members).map(([group, names]) => [
     group,
     Object.fromEntries(

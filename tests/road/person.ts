@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
-import { expect, vi } from "vitest";
+import { vi } from "vitest";
 import type { RunningProgram } from "../program/running-program.ts";
 
 const run = promisify(execFile);
@@ -19,15 +19,22 @@ export class Person {
 
   /** Waits until the window shows the text. */
   async sees(text: string): Promise<void> {
-    await vi.waitFor(async () => expect(await this.reads()).toContain(text), patience);
+    await this.#waitFor(`the window shows "${text}"`, (shown) => shown.includes(text));
   }
 
   async seesNoMore(text: string): Promise<void> {
-    await vi.waitFor(async () => expect(await this.reads()).not.toContain(text), patience);
+    await this.#waitFor(`"${text}" has gone`, (shown) => !shown.includes(text));
+  }
+
+  async #waitFor(what: string, isSo: (shown: string) => boolean): Promise<void> {
+    await vi.waitFor(async () => {
+      const shown = await this.reads();
+      if (!isSo(shown)) throw new Error(`Waited until ${what}:\n${shown}`);
+    }, patience);
   }
 
   async reads(): Promise<string> {
-    return String(await this.#program.inPage("document.body.innerText"));
+    return String(await this.#program.inPage(`(${shownText.toString()})()`));
   }
 
   /** Clicks the newest control of that name that is shown, can be used, and has come to rest. */
@@ -74,6 +81,12 @@ export class Person {
   async presses(...keys: string[]): Promise<void> {
     await run("xdotool", ["key", ...keys]);
   }
+}
+
+/** Runs in the page. */
+function shownText(): string {
+  const fields = document.querySelectorAll<HTMLInputElement>("input, textarea");
+  return [document.body.innerText, ...Array.from(fields, ({ value }) => value)].join("\n");
 }
 
 interface Place {

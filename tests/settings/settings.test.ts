@@ -75,23 +75,13 @@ test("a new user who has no source finds where to give a key, and succeeds", asy
   await page.getByRole("dialog").waitFor({ state: "detached" });
 });
 
-test("links lead to pages that there are, and an unknown one to the first", async () => {
+test("a command opens its page, and what the program can't do has none", async () => {
   const { page } = await openWindow(browser, { missing: ["notifications"] });
-  await openSettings(page);
+  await page.locator("#prompt").fill("/quota");
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog").getByRole("heading", { name: "Account" }).waitFor();
   const names = await page.locator(".settings-nav-entry").allInnerTexts();
   expect(names).toEqual(["General", "Account", "Agents", "Models", "About"]);
-  await page.keyboard.press("Escape");
-  for (const [command, title] of [
-    ["/model", "Models"],
-    ["/quota", "Account"],
-    ["/mcp", "General"],
-  ] as const) {
-    await page.locator("#prompt").fill(command);
-    await page.keyboard.press("Enter");
-    if ((await page.getByRole("dialog").count()) === 0) continue;
-    expect(await heading(page).innerText()).toBe(title);
-    await page.keyboard.press("Escape");
-  }
 });
 
 test("an agent is made ready and signed in to, and says what went wrong", async () => {

@@ -54,7 +54,10 @@ const channels = [
   "chats:send",
   "chats:interrupt",
   "queue:add",
+  "chats:action",
 ] as const;
+/** Nobody asks afterwards whether they were done after all. */
+const neverLost: readonly string[] = ["queue:add", "chats:action"];
 
 /** A program with two windows, and every text that must be somewhere: written, sent or waiting. */
 class TestProgram {
@@ -74,6 +77,7 @@ class TestProgram {
     this.#chance = chance;
     this.program = new ProgramDouble(this.windows[0].main);
     this.program.openWindow(this.windows[1].main);
+    this.#forgetCutTurns();
     this.#opened = this.#open();
   }
 
@@ -123,6 +127,20 @@ class TestProgram {
     stop: ({ store }: TestWindow) => {
       const { chat } = store.getSnapshot();
       if (chat && isChatActive(chat)) void store.turns.stopCurrent();
+    },
+    "edit a message": (window: TestWindow, uid: string) => {
+      const { store } = window;
+      const { chat, selected: chatId } = store.getSnapshot();
+      const turn = this.#chance.pick(chat?.turns ?? []);
+      if (!turn) return;
+      const text = `text ${(this.#lastText += 1)}`;
+      // Until it has replaced the other one it stays where it is edited.
+      this.#overwritten.add(text);
+      const replaced = (isReplaced: boolean) => {
+        if (isReplaced) this.#overwritten.delete(text);
+        if (isReplaced) this.texts.set(text, { uid, window, chatId });
+      };
+      void store.turns.editTurn(turn.id, text).then(replaced);
     },
     "select a chat": (window: TestWindow) => {
       const chatId = this.#pickChat(window);
@@ -179,7 +197,7 @@ class TestProgram {
     },
     "a call fails": () => {
       const channel = this.#chance.pick(channels);
-      const canBeLost = channel !== "queue:add" && this.#chance.below(2) > 0;
+      const canBeLost = !neverLost.includes(channel ?? "") && this.#chance.below(2) > 0;
       if (channel) this.program.next(channel, canBeLost ? "lost" : "refused");
     },
     "sign in": async () => {
@@ -204,6 +222,22 @@ class TestProgram {
     ...this.#events,
   };
 
+  /** Turns that another one replaces are gone, with what was said in them. */
+  #forgetCutTurns(): void {
+    const chats = this.#chats;
+    const fork = chats.fork.bind(chats);
+    chats.fork = (chatId, options) => {
+      const before = this.#saidIn(chatId);
+      const answer = fork(chatId, options);
+      const after = this.#saidIn(chatId);
+      for (const text of before.filter((said) => !after.includes(said))) {
+        this.texts.delete(text);
+        this.#overwritten.add(text);
+      }
+      return answer;
+    };
+  }
+
   #saidIn(chatId: string): string[] {
     const turns = this.#chats.records.get(chatId)?.turns ?? [];
     const waiting = this.#chats.queue.filter((item) => item.chatId === chatId);
@@ -221,12 +255,20 @@ class TestProgram {
     return all.filter((text) => text !== "" && !this.#overwritten.has(text));
   }
 
-  toBeSeenIn({ selected, chatLoadFailed }: WorkspaceSnapshot): ReturnType<typeof seenIn> {
+  toBeSeenIn(snapshot: WorkspaceSnapshot): ReturnType<typeof seenIn> {
     const { uid } = this;
+    const { selected, chatLoadFailed } = snapshot;
     if (uid === undefined) return { uid, chats: [], selected: null, draft: "", turns: undefined };
-    const rows = this.#chats.rows(true).filter(({ title }) => title !== "New chat");
+    // An edited message that couldn't be sent stays in its page until the user tries again.
+    const hasFailed = (id: string) =>
+      snapshot.chats.some((chat) => chat.id === id && chat.status === "error");
+    const rows = this.#chats
+      .rows(true)
+      .filter(({ title }) => title !== "New chat")
+      .map((row) => (hasFailed(row.id) ? { ...row, status: "error" as const } : row));
+    const failed = snapshot.chat?.turns.filter(({ status }) => status === "failed") ?? [];
     const isRead = selected !== null && !chatLoadFailed;
-    const turns = isRead ? this.#chats.get(selected).turns : undefined;
+    const turns = isRead ? [...this.#chats.get(selected).turns, ...failed] : undefined;
     return { uid, chats: rows.toSorted(byId), selected, draft: expect.any(String), turns };
   }
 }

@@ -41,7 +41,8 @@ function codexTool({ core, dependencies, getCoreBinary }: AgentFacts["engines"])
     return { ready, available: ready, installed: ready, canPrepare: false };
   }
   const { phase, installedSource, downloadBytes, version = null, ...told } = core.snapshot;
-  const ready = phase === "ready";
+  // Whoever needs it while it is checked waits for that; nothing has to be fetched again.
+  const ready = phase === "ready" || (phase === "checking" && isPrepared(dependencies));
   const canPrepare = !ready && dependencies.canPrepare("codex");
   return {
     ready,
@@ -53,6 +54,14 @@ function codexTool({ core, dependencies, getCoreBinary }: AgentFacts["engines"])
     version,
     detail: told.error ?? told.localReason ?? "",
   };
+}
+
+function isPrepared(dependencies: AgentFacts["engines"]["dependencies"]): boolean {
+  try {
+    return dependencies.cachedCodex() !== undefined;
+  } catch {
+    return false;
+  }
 }
 
 function isThere(find: () => string): boolean {

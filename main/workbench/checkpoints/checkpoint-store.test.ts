@@ -400,3 +400,27 @@ test("a plan names the chat that wrote a file since, and the one at work in the 
   });
   expect((await store.planRestore(chatOf([mine]), "missing")).totalFiles).toBe(0);
 });
+
+test("undoing keeps what another chat did in the same files while the turn ran", async () => {
+  edit({ "a.txt": "1\n2\n3\n4\n5\n", "b.txt": "1\n" });
+  const change = (path: string, line: number, from: string, to: string) =>
+    fileChange(path, "update", `@@ -${line} +${line} @@\n-${from}\n+${to}`);
+  const theirs = turnOf("two", [change("a.txt", 5, "5", "theirs"), fileChange("c.txt", "add")]);
+  const mine = await runTurn(
+    "one",
+    () => edit({ "a.txt": "mine\n2\nmy\n4\ntheirs\n", "b.txt": "mine\n", "c.txt": "theirs" }),
+    [command, change("a.txt", 1, "1", "mine"), change("a.txt", 3, "3", "my")],
+  );
+  mine.completedAt = theirs.completedAt = "2026-01-01T00:01:00.000Z";
+  const other = { id: "other", title: "Other", cwd: folder, updatedAt: "", turns: [theirs] };
+  const others = [{ ...other, status: "idle" as const }];
+  const undo = (mode: RestoreMode) => store.executeRestore(chatOf([mine]), "one", mode, others);
+  expect(await undo("smart")).toMatchObject({ restoredFilesCount: 2, skippedConflictCount: 1 });
+  expect([read("a.txt"), read("b.txt"), read("c.txt")]).toEqual([
+    "1\n2\n3\n4\ntheirs\n",
+    "1\n",
+    "theirs",
+  ]);
+  await undo("force");
+  expect([read("a.txt"), read("c.txt")]).toEqual(["1\n2\n3\n4\n5\n", "theirs"]);
+});

@@ -1,3 +1,4 @@
+import { resolve } from "node:path";
 import { isChatActive } from "@zundra/protocol/chat-list";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { RestorePlan, RestorePlanFile } from "@zundra/protocol/records/restore-plan";
@@ -7,7 +8,7 @@ import type { BlobStore } from "./blob-store.ts";
 import type { FileSnapshots } from "./file-snapshots.ts";
 import { joinSteps, type Known, type Step, undoSteps } from "./file-undo.ts";
 import { findModifyingChat, type RelatedChat } from "./modifying-chat.ts";
-import { changesByPath, relativePathOf, sortByPath } from "./turn-files.ts";
+import { changesByPath, collectItemFileChanges, relativePathOf, sortByPath } from "./turn-files.ts";
 import { couldWriteUnnamedFiles } from "./writing-items.ts";
 
 export type RestoredChat = Pick<ChatRecord, "id" | "turns"> & { cwd: string };
@@ -34,7 +35,9 @@ export async function planRestore(
   const first = chat.turns.findIndex((turn) => turn.id === turnId);
   const turns = first === -1 ? [] : chat.turns.slice(first);
   const since = turns[0]?.startedAt ?? turns[0]?.checkpoint?.createdAt;
-  const changes = await mapInSteps(turns, (turn) => extractTurnFiles(sources, turn, chat.cwd));
+  const changes = await mapInSteps(turns, (turn) =>
+    extractTurnFiles(sources, turn, chat.cwd, changedMeanwhile(turn, others, chat)),
+  );
   const planned = await mapInSteps(byPath(changes.flat()).values(), async (changes) => {
     const { file, steps } = await inspect(sources, changes);
     if (file.status === "already-restored" || file.status === "clean") return { file, steps };
@@ -87,23 +90,44 @@ interface TurnFile extends Step, Pick<CheckpointFile, "path" | "relativePath" | 
   isOthersWork: boolean;
 }
 
+/** A turn that runs ends after all others. */
+const endOf = ({ completedAt = "~" }: TurnRecord) => completedAt;
+
+/** The files that agents of other chats say they changed while the turn ran. */
+function changedMeanwhile(
+  turn: TurnRecord,
+  others: readonly RelatedChat[],
+  { id, cwd }: RestoredChat,
+): ReadonlySet<string> {
+  const meanwhile = others
+    .flatMap((other) => (other.id === id ? [] : (other.turns ?? [])))
+    .filter((other) => other.startedAt < endOf(turn) && turn.startedAt < endOf(other));
+  return new Set(meanwhile.flatMap(({ items }) => [...changesByPath(items, cwd).keys()]));
+}
+
 /** The files that a turn changed: as recorded when it ended, else as its items tell. */
 async function extractTurnFiles(
   { files }: RestoreSources,
   { checkpoint, items }: TurnRecord,
   folder: string,
+  othersFiles: ReadonlySet<string>,
 ): Promise<TurnFile[]> {
   const named = changesByPath(items, folder);
   if (checkpoint && checkpoint.files.length > 0) {
     const isAgentsWork = couldWriteUnnamedFiles(items);
-    return checkpoint.files.map((file) => ({
-      ...stepOf(file),
-      path: file.path,
-      relativePath: file.relativePath || relativePathOf(folder, file.path),
-      kind: file.kind,
-      mode: file.beforeMode ?? file.afterMode,
-      isOthersWork: !isAgentsWork && !named.has(file.path),
-    }));
+    return checkpoint.files.flatMap((file) => {
+      const isShared = othersFiles.has(file.path);
+      const steps =
+        isShared && named.has(file.path) ? ownSteps(file, items, folder) : [stepOf(file)];
+      return steps.map((step) => ({
+        ...step,
+        path: file.path,
+        relativePath: file.relativePath || relativePathOf(folder, file.path),
+        kind: file.kind,
+        mode: file.beforeMode ?? file.afterMode,
+        isOthersWork: (isShared || !isAgentsWork) && !named.has(file.path),
+      }));
+    });
   }
   return mapInSteps(named, async ([path, { kind, diff }]) => {
     const { exists } = await files.snapshotFile(path);
@@ -127,6 +151,17 @@ function stepOf({ kind, beforeHash, afterHash, reverseDiff }: CheckpointFile): S
   return { before, after, diff: reverseDiff };
 }
 
+/** What the agent itself did to a file that others changed at the same time: the record holds both. */
+function ownSteps(file: CheckpointFile, items: TurnRecord["items"], folder: string): Step[] {
+  return collectItemFileChanges(items)
+    .filter(({ path }) => resolve(folder, path) === file.path)
+    .map(({ kind, diff }, index) => ({
+      before: index === 0 ? stepOf(file).before : undefined,
+      after: undefined,
+      diff: kind === "add" ? undefined : diff,
+    }));
+}
+
 function byPath(changes: readonly TurnFile[]): Map<string, [TurnFile, ...TurnFile[]]> {
   const files = new Map<string, [TurnFile, ...TurnFile[]]>();
   for (const change of changes) {
@@ -144,7 +179,7 @@ async function inspect(
   const [{ path, relativePath, kind: firstKind }] = changes;
   const own = changes.filter(({ isOthersWork }) => !isOthersWork);
   const [first = changes[0]] = own;
-  const left = own.findLast(({ after }) => after !== undefined)?.after ?? null;
+  const left = own.findLast(({ after }) => after !== undefined)?.after;
   const reverseDiffs = own.flatMap(({ diff }) => diff ?? []);
   const steps = joinSteps(own);
   const { exists, hash } = await sources.files.snapshotFile(path);
@@ -156,7 +191,7 @@ async function inspect(
     kind: netKind(firstKind, first.before, left),
     status: isLost ? "conflict" : statusOf(sources, first.before, steps, hash),
     targetHash: first.before ?? null,
-    expectedCurrentHash: left,
+    expectedCurrentHash: left ?? null,
     diskHash: hash,
     ...(first.mode !== undefined && { targetMode: first.mode }),
     ...(reverseDiffs.length > 0 && { reverseDiffs }),
@@ -164,7 +199,7 @@ async function inspect(
   return { file, steps };
 }
 
-function netKind(first: CheckpointFile["kind"], target: Known, left: string | null) {
+function netKind(first: CheckpointFile["kind"], target: Known, left: Known) {
   if (typeof target === "string") return left === null ? "delete" : "update";
   return first === "add" ? "add" : "update";
 }

@@ -87,6 +87,8 @@ export class ClaudeProcess {
     const { code, error: startError } = await program.exited;
     disarm();
     await program.ended.catch(() => {});
+    // Had it ended in order, its commands would have, too.
+    if (code !== 0 && !startError) await program.stop().catch(() => {});
     if (startError) error = "Claude Code could not be started.";
     return { code, ...(error !== undefined && { error }) };
   }

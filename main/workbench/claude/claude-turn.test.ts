@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { t } from "@zundra/localization/strings";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
@@ -118,4 +119,17 @@ test("a tool that falls silent for good doesn't keep its turn", async () => {
   await vi.waitFor(() => expect(clock.pending).toBe(1));
   await clock.pass(2_000);
   expect(await turn.ended).toMatchObject({ status: "failed" });
+});
+
+test.runIf(process.platform === "linux")("a tool that dies leaves no command behind", async () => {
+  const script = `onMessage = () => {
+    const { pid } = require("node:child_process").spawn("sleep", ["60"], { detached: true, stdio: "ignore" });
+    require("node:fs").writeSync(1, JSON.stringify({ type: "system", subtype: "init", session_id: String(pid) }) + "\\n");
+    process.kill(process.pid, "SIGKILL");
+  };`;
+  const { turn, told } = open(`begin(); ${script}`);
+  await turn.begin(undefined);
+  expect(await turn.ended).toMatchObject({ status: "failed" });
+  const [session] = told as { sessionId: string }[];
+  expect(existsSync(`/proc/${session!.sessionId}/exe`)).toBe(false);
 });

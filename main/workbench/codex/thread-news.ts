@@ -76,8 +76,12 @@ const readers: Readonly<Record<string, (params: Fields) => ThreadNews | undefine
   }),
 };
 
+/** The gateway's texts begin with what pages know them by; the tool puts a status in front, and its address after. */
+const gatewayWords = /^unexpected status \d+[^:]*: (\[zundra:[^]*), url: http[^]*$/;
+
 function messageOf(error: unknown): string | undefined {
-  return isRecord(error) ? textOf(error.message) || undefined : undefined;
+  const message = isRecord(error) ? textOf(error.message) : "";
+  return (gatewayWords.exec(message)?.[1] ?? message) || undefined;
 }
 
 function readDelta(kind: DeltaKind, params: Fields): ThreadNews | undefined {

@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -57,6 +58,13 @@ test("a server is saved, told to the tools, and keeps its secrets when it is edi
     ].join("\n"),
   );
   expect(asked).toContain("codex config/mcpServer/reload");
+
+  const headersAt = (url: string) => {
+    extensions.addMcp({ name: "remote", url, preserveHeaders: true });
+    return extensions.servers.read().remote?.headers;
+  };
+  expect(headersAt("https://example.com/v2")).toEqual({ "X-Key": "2" });
+  expect(headersAt("https://elsewhere.example/v2")).toBeUndefined();
 });
 
 test.each([
@@ -113,8 +121,15 @@ test("a skill is copied in, switched off and on, and removed while nobody works"
   const folder = pathOf("My skill.v2");
   mkdirSync(join(folder, ".git"), { recursive: true });
   writeFileSync(join(folder, "SKILL.md"), "text");
+  const link = join(folder, "notes.md");
+  symlinkSync(root, link);
+  expect(() => extensions.importSkill(folder)).toThrow("lead out of its folder");
+  rmSync(link);
+  symlinkSync("SKILL.md", link);
   extensions.importSkill(folder);
-  expect(readdirSync(pathOf("imported-skills/My-skill-v2"))).toEqual(["SKILL.md"]);
+  expect(readdirSync(pathOf("imported-skills"))).toEqual(["My-skill-v2"]);
+  expect(readdirSync(pathOf("imported-skills/My-skill-v2"))).toEqual(["SKILL.md", "notes.md"]);
+  expect(readFileSync(pathOf("imported-skills/My-skill-v2/notes.md"), "utf8")).toBe("text");
   expect(() => extensions.importSkill(folder)).toThrow("already exists");
   const copy = pathOf("imported-skills/My-skill-v2/SKILL.md");
   extensions.setSkillEnabled(copy, false);

@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, realpathSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, realpathSync, rmSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { t } from "@zundra/localization/strings";
 import type { ToolServerInput } from "@zundra/protocol/records/extensions";
@@ -9,7 +9,7 @@ import type { CodexLine } from "../agents/chat-routing.ts";
 import type { CodexExtensions } from "../codex/engine.ts";
 import type { TurnExtensions } from "../turns/turn-neighbours.ts";
 import { CuratedInstallation, curatedFolders } from "./curated-installation.ts";
-import { type SharedSkill, syncCodexSkills } from "./private-skills.ts";
+import { copySkill, type SharedSkill, syncCodexSkills } from "./private-skills.ts";
 import { type McpServers, ServerRegistry } from "./server-registry.ts";
 import { ServerSignIns } from "./server-sign-ins.ts";
 import { mcpServersToml } from "./servers-toml.ts";
@@ -44,7 +44,6 @@ export interface ExtensionsOptions {
 }
 
 const lines: readonly CodexLine[] = ["zundra", "codex"];
-const leftOut: ReadonlySet<string> = new Set([".git", "node_modules", ".env"]);
 
 /** The tool servers and skills that the user has given to all agents. */
 export class Extensions implements TurnExtensions, CodexExtensions {
@@ -111,10 +110,7 @@ export class Extensions implements TurnExtensions, CodexExtensions {
       throw new Error(t("error.skillExists"));
     }
     mkdirSync(imported, { recursive: true, mode: 0o700 });
-    cpSync(folder, target, {
-      recursive: true,
-      filter: (path) => path === folder || !leftOut.has(basename(path)),
-    });
+    copySkill(folder, target);
     this.#skills.write([...this.#skills.read(), { path: target, enabled: true }]);
     this.sync();
   }

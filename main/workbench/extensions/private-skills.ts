@@ -11,11 +11,13 @@ import {
   renameSync,
   rmSync,
   type Stats,
+  statSync,
 } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { isRecord } from "@zundra/protocol/values";
 import { atomicJson } from "@zundra/system/replace-file";
 import { sha256 } from "@zundra/system/sha256";
+import { isInside } from "../../files/inside.ts";
 
 /** A skill that the user has switched on for all agents. */
 export interface SharedSkill {
@@ -176,6 +178,31 @@ function install(source: string, target: string, staging: string): void {
     filter: (path) => path === source || !leftOut.has(basename(path)),
   });
   renameSync(staging, target);
+}
+
+/** Copies a skill that somebody gave the user: whole or not at all, and nothing from outside its folder. */
+export function copySkill(source: string, target: string): void {
+  const root = realpathSync(source);
+  for (const { name, status } of entriesOf(root, "")) {
+    if (!status.isSymbolicLink()) continue;
+    const path = join(root, name);
+    const isOwnFile = existsSync(path) && statSync(path).isFile();
+    if (!isOwnFile || !isInside(root, realpathSync(path))) {
+      throw new Error("This skill has links that lead out of its folder.");
+    }
+  }
+  const staging = `${target}.copy`;
+  rmSync(staging, { recursive: true, force: true });
+  try {
+    cpSync(root, staging, {
+      recursive: true,
+      dereference: true,
+      filter: (path) => path === root || !leftOut.has(basename(path)),
+    });
+    renameSync(staging, target);
+  } finally {
+    rmSync(staging, { recursive: true, force: true });
+  }
 }
 
 /** Digests by folder, with the state of its files for which they hold. */

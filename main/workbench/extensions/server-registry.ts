@@ -57,7 +57,9 @@ export class ServerRegistry {
     const saved = Object.hasOwn(servers, name) ? servers[name] : undefined;
     const givenEnv = env && Object.keys(env).length > 0 ? env : undefined;
     const keptEnv = givenEnv ?? (preserveEnv ? saved?.env : undefined);
-    const keptHeaders = givenHeaders ?? (input.preserveHeaders ? saved?.headers : undefined);
+    // They may hold a token, which belongs to the place that it was given for.
+    const mayKeep = input.preserveHeaders && originOf(saved?.url) === originOf(url);
+    const keptHeaders = givenHeaders ?? (mayKeep ? saved?.headers : undefined);
     const server: McpServerRecord = url
       ? { name, url, ...(keptHeaders && { headers: keptHeaders }) }
       : { name, command, args, ...(keptEnv && { env: keptEnv }) };
@@ -96,6 +98,8 @@ export function recordOf(name: string, target: ServerTarget): McpServerRecord {
     ? { name, url: target.url }
     : { name, command: target.command, args: [...target.args] };
 }
+
+const originOf = (url = "") => (URL.canParse(url) ? new URL(url).origin : undefined);
 
 function checkName(name: unknown): void {
   const isName = typeof name === "string" && /^[\w-]{1,64}$/.test(name) && !noNames.includes(name);

@@ -3,7 +3,7 @@ import { readdir } from "node:fs/promises";
 import { basename, join, relative, resolve, sep } from "node:path";
 import { parseLineQuery, rankPathMatch } from "@zundra/protocol/mentions";
 import { type Clock, steadyClock } from "@zundra/system/clock";
-import { doInSteps, type PausingWork } from "@zundra/system/steps";
+import { doInSteps, nextStep, type PausingWork } from "@zundra/system/steps";
 import { isWithin } from "./chat-scope.ts";
 import { isSecretName } from "./secret-names.ts";
 import { skippedFolders } from "./skipped-folders.ts";
@@ -88,14 +88,17 @@ export class ContextSearch {
       const children = await readdir(next.folder, { withFileTypes: true }).catch(
         (): Dirent[] => [],
       );
-      for (const child of children) {
+      const way = relative(root, next.folder).split(sep).join("/");
+      const prefix = way && `${way}/`;
+      for (const [index, child] of children.entries()) {
+        if (index % 500 === 499) await nextStep();
         if (skippedFolders.has(child.name) || (child.name.startsWith(".") && !hidden)) continue;
         seen += 1;
         if (seen > mostEntries) return { entries, partial: true, readAt };
         const path = join(next.folder, child.name);
         const kind = kindOf(child, path, root);
         if (!kind) continue;
-        const label = relative(root, path).split(sep).join("/");
+        const label = prefix + child.name;
         entries.push({ label: kind === "folder" ? `${label}/` : label, path, kind });
         if (child.isDirectory() && next.depth < depth) {
           waiting.push({ folder: path, depth: next.depth + 1 });

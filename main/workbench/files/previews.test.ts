@@ -78,8 +78,9 @@ test.each([
 });
 
 test("a folder lists what may be opened, and no secret", async () => {
-  write("b.txt", "b");
-  write("a/one.txt", "1");
+  write("B.txt", "b");
+  write("a.txt", "a");
+  write("c/one.txt", "1");
   write(".env", "KEY=1");
   chat.scope = "folder";
   writeFileSync(join(home, "outside.txt"), "x");
@@ -88,8 +89,9 @@ test("a folder lists what may be opened, and no secret", async () => {
   expect(preview).toMatchObject({
     kind: "directory",
     entries: [
-      { name: "a", kind: "directory" },
-      { name: "b.txt", kind: "file" },
+      { name: "c", kind: "directory" },
+      { name: "a.txt", kind: "file" },
+      { name: "B.txt", kind: "file" },
       { name: "link.txt", kind: "unavailable" },
     ],
   });

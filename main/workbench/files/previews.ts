@@ -1,4 +1,4 @@
-import { realpathSync, type Stats, statSync } from "node:fs";
+import { existsSync, realpathSync, type Stats, statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, extname, isAbsolute, join, resolve } from "node:path";
 import { isOfficeExtension } from "@zundra/gateway/office-preview";
@@ -8,7 +8,6 @@ import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { FilePreview, FolderEntry } from "@zundra/protocol/records/files";
 import { readSteadyFile } from "@zundra/system/read-steady-file";
 import { mapInSteps } from "@zundra/system/steps";
-import { compareTexts } from "../chats/compare-texts.ts";
 import type { ChatStore } from "../chats/chat-store.ts";
 import type { RuntimeSkill } from "../turns/runtime-contract.ts";
 import { realSkillFile } from "./attachments.ts";
@@ -32,6 +31,7 @@ const limits = {
 const probedBytes = 8192;
 const mostEntries = 500;
 const longestLink = 8192;
+const byName = new Intl.Collator();
 
 /** A file as it goes to a page, which makes its data address. */
 export interface FileData {
@@ -62,7 +62,7 @@ export class Previews {
     const { store, scope } = this.#options;
     const chat = await store.open(chatId);
     const kept = imageReadId && store.imageReads.sdkImageReadSnapshot(chat, path, imageReadId);
-    const isGone = !statSync(resolve(chat.cwd ?? "/", path), { throwIfNoEntry: false });
+    const isGone = !existsSync(resolve(chat.cwd ?? "/", path));
     if (kept && isGone) return { bytes: kept.bytes, type: kept.mimeType };
     const real = scope.file(chatId, path);
     const type = imageTypeOf(real);
@@ -188,13 +188,13 @@ export class Previews {
 
   async #folder(chat: ChatRecord, path: string): Promise<LocalPreview> {
     const all = await readdir(path, { withFileTypes: true });
-    const shown = all
-      .filter(({ name }) => !isSecretName(name))
-      .toSorted((a, b) => {
-        const folders = Number(b.isDirectory()) - Number(a.isDirectory());
-        return folders || compareTexts(a.name, b.name);
-      });
-    const entries = await mapInSteps(shown.slice(0, mostEntries), ({ name }) =>
+    const names = (areFolders: boolean) =>
+      all
+        .filter((entry) => entry.isDirectory() === areFolders && !isSecretName(entry.name))
+        .map(({ name }) => name)
+        .toSorted(byName.compare);
+    const shown = [...names(true), ...names(false)];
+    const entries = await mapInSteps(shown.slice(0, mostEntries), (name) =>
       this.#entry(chat, join(path, name), name),
     );
     return {

@@ -14,6 +14,7 @@ export const understandMedia: ToolHandler = async (call) => {
   const hint = unavailableHint(tool);
   // Texts and tables are read here, so documents go on without a model.
   if (!hasGoogle && !isMetadata && tool !== "read_document") return call.unavailable(hint);
+  if (hasGoogle && !isMetadata) call.useProvider("gemini");
   let answer;
   try {
     answer = await call.gateway.understandMedia(tool, args, {
@@ -29,7 +30,6 @@ export const understandMedia: ToolHandler = async (call) => {
     return call.unavailable(hint);
   }
   call.checkActive();
-  if (answer.source === "gemini") call.useProvider("gemini");
   const { error, items } = answer;
   const refused = items.find((item) => isRecord(item.error) && item.error.httpStatus === 402);
   const status = answer.httpStatus ?? error?.httpStatus ?? (refused && 402);

@@ -1,4 +1,6 @@
 import { randomUUID } from "node:crypto";
+import { type IncomingMessage, request } from "node:http";
+import { json } from "node:stream/consumers";
 import { isRecord } from "@zundra/protocol/values";
 import type { ToolCallResult } from "@zundra/protocol/tool-results";
 import {
@@ -124,18 +126,26 @@ class Bridge {
   }
 
   async #ask(operation: string, signal: AbortSignal, body?: Fields): Promise<unknown> {
-    const response = await fetch(new URL(operation, this.#endpoint), {
-      method: body ? "POST" : "GET",
-      redirect: "error",
-      signal,
-      headers: { authorization: `Bearer ${this.#token}`, "content-type": "application/json" },
-      ...(body && { body: JSON.stringify(body) }),
-    });
-    if (!response.ok) {
-      await response.body?.cancel();
+    const response = await this.#open(operation, signal, body);
+    if (response.statusCode !== 200) {
+      response.destroy();
       throw new RpcError(-32001, "The owning media turn has ended or is unavailable.");
     }
-    return response.json();
+    return json(response);
+  }
+
+  /** Not with `fetch`, which gives up after five minutes: an agent may wait an hour for other chats. */
+  #open(operation: string, signal: AbortSignal, body?: Fields): Promise<IncomingMessage> {
+    const headers = {
+      authorization: `Bearer ${this.#token}`,
+      "content-type": "application/json",
+    };
+    return new Promise((resolve, reject) => {
+      const options = { method: body ? "POST" : "GET", headers, signal, agent: false };
+      request(new URL(operation, this.#endpoint), options, resolve)
+        .on("error", reject)
+        .end(body && JSON.stringify(body));
+    });
   }
 
   #cancel(params: unknown): void {

@@ -123,6 +123,23 @@ test.each([
   expect(result.structuredContent).toEqual({ error });
 });
 
+test("pictures are found where an address has letters of an old alphabet", async () => {
+  const picture = Buffer.from("89504e470d0a1a0a0000000d494844520000019000000190", "hex");
+  const body = '<img src="/caf%E9.png" alt="A café">';
+  const { call } = await toolBench({
+    getKey: () => undefined,
+    pages: {
+      "https://example.org/": { body },
+      "https://example.org/caf%E9.png": { type: "image/png", body: picture },
+    },
+  });
+  const found = await call("search_images", {
+    query: "a café",
+    source_urls: ["https://example.org/"],
+  });
+  expect(found).toMatchObject({ isError: false, structuredContent: { images: [{ width: 400 }] } });
+});
+
 test("shared pictures are read once for the same questions", async () => {
   const { call, file } = await toolBench();
   const png = Buffer.from("89504e470d0a1a0a0000", "hex");

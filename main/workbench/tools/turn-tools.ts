@@ -48,6 +48,8 @@ export interface TurnToolsOptions {
 export class ProgramTools implements TurnTools {
   readonly #options: TurnToolsOptions;
   readonly #turns = new Map<string, EquippedTurn>();
+  /** Turns whose calls are ending. They change nothing any more, but tell what they have cost. */
+  readonly #ending = new Map<string, EquippedTurn>();
   readonly #searches = new WaitingSearches();
 
   constructor(options: TurnToolsOptions) {
@@ -96,9 +98,16 @@ export class ProgramTools implements TurnTools {
   };
 
   readonly end = async (chatId: string, turnId: string): Promise<void> => {
-    const equipped = this.#turns.get(keyOf(chatId, turnId));
-    this.#turns.delete(keyOf(chatId, turnId));
-    await equipped?.lease?.end();
+    const key = keyOf(chatId, turnId);
+    const equipped = this.#turns.get(key);
+    this.#turns.delete(key);
+    if (!equipped?.lease) return;
+    this.#ending.set(key, equipped);
+    try {
+      await equipped.lease.end();
+    } finally {
+      this.#ending.delete(key);
+    }
   };
 
   /** For the Codex tools, which call the program through their own line. */
@@ -165,7 +174,10 @@ export class ProgramTools implements TurnTools {
 
   #recordUsage(event: ToolEvent): void {
     const { usage, emit } = this.#options;
-    const equipped = this.#turns.get(keyOf(event.chatId, event.turnId));
+    const key = keyOf(event.chatId, event.turnId);
+    // Of a turn that is over, only what Google has been asked for counts.
+    const ending = event.inferenceRequests === undefined ? undefined : this.#ending.get(key);
+    const equipped = this.#turns.get(key) ?? ending;
     const spent = equipped && usageOfResult(event, equipped.turn.agent ?? "zundra");
     if (!spent) return;
     usage.record(spent).then(

@@ -49,6 +49,8 @@ interface Prepared {
   part?: Fields;
   /** Sent before the request, since it is too large for one. */
   upload?: UploadInput;
+  /** Which part of an uploaded video to watch. */
+  videoMetadata?: Fields;
 }
 
 const mostInputs = 16;
@@ -78,9 +80,12 @@ export async function understandMedia(
     return describeVideos(research, inputs, options);
   }
   const prepared: Prepared[] = [];
+  let room = largestInline;
   for (const input of inputs) {
     options.signal.throwIfAborted();
-    prepared.push(await prepare(research, tool, input, args, options));
+    const next = await prepare(research, tool, input, args, room, options);
+    room -= inlineBytes(next);
+    prepared.push(next);
   }
   const shown = prepared.filter(({ part, upload }) => part ?? upload);
   const texts = prepared.flatMap(({ item, text }) =>
@@ -99,6 +104,9 @@ export async function understandMedia(
     ...(!hasFailed && failed.length > 0 && { partialFailure: true }),
   };
 }
+
+const inlineBytes = ({ part }: Prepared) =>
+  isRecord(part?.inlineData) ? Buffer.byteLength(textOf(part.inlineData.data), "base64") : 0;
 
 const wordsOf = (error: unknown) => (isRecord(error) ? textOf(error.message) : textOf(error));
 
@@ -145,6 +153,8 @@ async function prepare(
   tool: string,
   input: Input,
   args: Fields,
+  /** Bytes that the request can still carry. */
+  room: number,
   options: UnderstandingOptions,
 ): Promise<Prepared> {
   const item = itemOf(input);
@@ -153,7 +163,8 @@ async function prepare(
     const known = options.videoMetadata.get(source);
     const named = known?.title ? { ...item, title: known.title } : item;
     if (detectMediaEmbed(source)?.platform === "youtube") {
-      return { item: named, part: videoPart({ fileUri: source }, input, args) };
+      const part = { fileData: { fileUri: source }, ...videoMetadataOf(input, args) };
+      return { item: named, part };
     }
   }
   try {
@@ -166,15 +177,12 @@ async function prepare(
     }
     const mimeType = mimeTypeOf(tool, bytes, extension, type);
     if (!mimeType) return unreadable(item, "This kind of file can't be read by this tool.");
-    const data = new Uint8Array(bytes);
-    const size = { item, upload: { bytes: data, mime: mimeType } };
-    if (bytes.length > largestInline / 2) return size;
+    const metadata = tool === "inspect_video" ? videoMetadataOf(input, args) : {};
+    if (bytes.length > Math.min(room, largestInline / 2)) {
+      return { item, upload: { bytes: new Uint8Array(bytes), mime: mimeType }, ...metadata };
+    }
     const inlineData = { mimeType, data: Buffer.from(bytes).toString("base64") };
-    return {
-      item,
-      part:
-        tool === "inspect_video" ? videoPart(undefined, input, args, inlineData) : { inlineData },
-    };
+    return { item, part: { inlineData, ...metadata } };
   } catch (error) {
     options.signal.throwIfAborted();
     if (error instanceof InteractionsError) throw error;
@@ -223,22 +231,17 @@ async function readHere(
   };
 }
 
-function videoPart(
-  fileData: Fields | undefined,
+/** Which part of a video to watch, and how closely. Nothing for all of it. */
+function videoMetadataOf(
   { startSeconds, endSeconds }: Input,
   { fps }: Fields,
-  inlineData?: Fields,
-): Fields {
+): { videoMetadata?: Fields } {
   const videoMetadata = {
     ...(startSeconds !== undefined && { startOffset: `${startSeconds}s` }),
     ...(endSeconds !== undefined && { endOffset: `${endSeconds}s` }),
     ...(typeof fps === "number" && { fps }),
   };
-  return {
-    ...(fileData && { fileData }),
-    ...(inlineData && { inlineData }),
-    ...(Object.keys(videoMetadata).length > 0 && { videoMetadata }),
-  };
+  return Object.keys(videoMetadata).length > 0 ? { videoMetadata } : {};
 }
 
 const types: Readonly<Record<string, string>> = {
@@ -290,9 +293,12 @@ async function look(
   ];
   const ask = async (addresses: readonly string[]) => {
     const left = [...addresses];
-    const parts = shown.flatMap(({ item, part, upload }, index) => [
+    const parts = shown.flatMap(({ item, part, upload, videoMetadata }, index) => [
       { text: `${index + 1}. ${textOf(item.title)}:` },
-      part ?? { fileData: { fileUri: left.shift(), mimeType: upload?.mime } },
+      part ?? {
+        fileData: { fileUri: left.shift(), mimeType: upload?.mime },
+        ...(videoMetadata && { videoMetadata }),
+      },
     ]);
     const config = resolution === "high" ? { mediaResolution: "MEDIA_RESOLUTION_HIGH" } : {};
     return askModel(

@@ -6,6 +6,7 @@ import { useWorkspace } from "../store/workspace-context.tsx";
 import { DiagramView } from "../transcript/diagrams/diagram-view.tsx";
 import { ChatImage } from "../transcript/images/chat-image.tsx";
 import { Markdown } from "../transcript/markdown/markdown.tsx";
+import { LocalMediaPlayer } from "../transcript/media/media-player.tsx";
 import { CanvasFrame } from "./canvas-frame.tsx";
 import type { CanvasItem } from "./canvas-item.ts";
 import type { CanvasViewMode } from "./canvas-items.ts";
@@ -78,6 +79,20 @@ function Preview({ item }: { item: CanvasItem }) {
           item={item}
           onNavigate={(href) => void store.canvas.openCanvasHtmlLink(item, href)}
         />
+      );
+    case "audio":
+    case "video":
+      return (
+        <div className="canvas-picture">
+          <LocalMediaPlayer
+            chatId={chatId}
+            path={filePath ?? ""}
+            dataUrl={item.dataUrl}
+            kind={kind}
+            label={title}
+            inCanvas
+          />
+        </div>
       );
     default:
       return (

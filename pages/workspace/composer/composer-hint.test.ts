@@ -1,5 +1,5 @@
 import { beforeAll, expect, test, vi } from "vitest";
-import { type SnapshotChanges, snapshotWith } from "../../../tests/doubles/snapshot.ts";
+import { type SnapshotChanges, snapshotWith } from "../../../tests/composer/snapshot.ts";
 import { composerHint } from "./composer-hint.ts";
 
 beforeAll(() => void vi.stubGlobal("document", { documentElement: { dataset: {} } }));

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test, vi } from "vitest";
-import { type SnapshotChanges, snapshotWith } from "../../../tests/doubles/snapshot.ts";
+import { type SnapshotChanges, snapshotWith } from "../../../tests/composer/snapshot.ts";
 import { composerState, type SendAction } from "./composer-state.ts";
 
 beforeAll(() => void vi.stubGlobal("document", { documentElement: { dataset: {} } }));
@@ -43,18 +43,19 @@ test.each<[string, SnapshotChanges, SendAction, canSend: boolean]>([
   expect(state.takesEnter).toBe(action !== "stop" && !changes.keyLoading);
 });
 
+const canSteer = (chat: object) => composerState(snapshotWith({ chat })).canSteer;
+
 test("only agents that listen while they work take further messages into a turn", () => {
-  const canSteer = (chat: object) => composerState(snapshotWith({ chat })).canSteer;
   expect(canSteer({ ...running, turns: [{ agent: "codex" }] })).toBe(true);
   expect(canSteer({ ...running, turns: [{ agent: "claude" }] })).toBe(false);
   expect(canSteer({ ...running, turns: [{ agent: "zundra", transport: "sdk" }] })).toBe(false);
   expect(canSteer({ status: "waiting" })).toBe(false);
 });
 
+const placeholder = (changes: SnapshotChanges) => composerState(snapshotWith(changes)).placeholder;
+
 test("the empty field says what would become of a message", () => {
   const waiting = { items: [{ status: "queued" }] } as never;
-  const placeholder = (changes: SnapshotChanges) =>
-    composerState(snapshotWith(changes)).placeholder;
   expect(placeholder({})).toBe("shell.workPlaceholder");
   expect(placeholder({ module: "code" })).toBe("shell.codePlaceholder");
   expect(placeholder({ chat: running, queueState: waiting })).toBe("queue.compose");

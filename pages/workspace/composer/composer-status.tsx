@@ -83,7 +83,7 @@ function AgentAccount({ kind, agent }: Hint<"unavailable" | "unconnected">) {
   const label = t("feedback.action.agentAccounts");
   return (
     <Tray isCall actions={[{ label, onClick: () => settings("models", "agentAccounts") }]}>
-      {t(kind === "unavailable" ? "agent.unavailable" : "local.composer.connect", { agent })}
+      {t(kind === "unavailable" ? "agent.unavailable" : "local.send.connect", { agent })}
     </Tray>
   );
 }

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test, vi } from "vitest";
-import { snapshotWith } from "../../../tests/doubles/snapshot.ts";
+import { snapshotWith } from "../../../tests/composer/snapshot.ts";
 import { contextUsageOf } from "./context-usage.ts";
 
 beforeAll(() => void vi.stubGlobal("document", { documentElement: { dataset: {} } }));

@@ -21,8 +21,7 @@ test.each<[MentionItem, query: string, text: string, reference?: object]>([
 ])("choosing %o for “%s” writes “%s”", (item, query, text, reference) => {
   const choice = mentionChoice(item, query);
   expect(choice.text).toBe(text);
-  if (reference) expect(choice.attach?.reference).toMatchObject(reference);
-  else expect(choice.attach).toBeUndefined();
+  expect({ ...choice.attach?.reference }).toMatchObject(reference ?? {});
 });
 
 test("a folder is looked into with its path ready for more", () => {

@@ -3,6 +3,7 @@ import type { ClipboardEventHandler, KeyboardEvent } from "react";
 import { dominantReadingScript, textDirection } from "../kit/reading/reading-script.ts";
 import { MentionBackdrop } from "../mentions/mention-backdrop.tsx";
 import type { ComposerSession } from "../store/composer/composer-session.ts";
+import { focusPrompt } from "../store/composer/prompt.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { MentionList } from "./mention-list.tsx";
@@ -49,8 +50,8 @@ function Prompt({ onPaste }: PromptProps) {
   useEffect(() => {
     // Whatever is modal has the focus for a reason.
     if (document.activeElement?.closest("[aria-modal=true]")) return;
-    field.current?.focus({ preventScroll: true });
-  }, [field]);
+    focusPrompt();
+  }, []);
 
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, shiftKey, nativeEvent } = event;

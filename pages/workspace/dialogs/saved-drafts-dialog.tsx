@@ -35,7 +35,9 @@ function DraftRow({ draft, onOpen }: { draft: SavedDraft; onOpen: () => void }) 
     <button type="button" className="saved-draft" onClick={onOpen}>
       <Icon name="file" />
       <span className="saved-draft-words">
-        <bdi className="saved-draft-text">{draft.text || t("drafts.attachmentsOnly")}</bdi>
+        <span>
+          <bdi>{draft.text || t("drafts.attachmentsOnly")}</bdi>
+        </span>
         <small>
           <bdi>{chat ? title(chat) : t("drafts.newChat")}</bdi>
           {draft.attachmentNames.map((name, index) => (

@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { isSidebarAbove } from "../sidebar/sidebar-actions.ts";
+import { focusPrompt } from "../store/composer/prompt.ts";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { hasSidebarRoom } from "./automatic-sidebar.ts";
@@ -51,6 +52,14 @@ function leaveSidebar({ ui }: WorkspaceController, { key, target }: KeyboardEven
   if (key === "Escape" && isInSidebar && isSidebarAbove()) ui.setUi({ sidebarCollapsed: true });
 }
 
+/** What had the focus may have gone, like an answered request: letters are for the message then. */
+function writeOn({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent): void {
+  const isLetter = key.length === 1 && key !== " " && !isComposing;
+  if (!isLetter || ctrlKey || metaKey || altKey) return;
+  const isUnfocused = !document.activeElement || document.activeElement === document.body;
+  if (isUnfocused && !document.querySelector("[aria-modal=true]")) focusPrompt();
+}
+
 const isBrowserPage = () => document.documentElement.dataset.client === "web";
 
 export function useShortcuts(): void {
@@ -61,6 +70,7 @@ export function useShortcuts(): void {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.defaultPrevented) return;
       leaveSidebar(store, event);
+      writeOn(event);
       // With Alt, some keyboards write signs such as "[".
       if (event.altKey || !(event.metaKey || event.ctrlKey)) return;
       const key = event.key.toLowerCase();

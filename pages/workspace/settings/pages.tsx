@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import { settingsTabFor } from "../chat-view/settings-location.ts";
 import type { IconName } from "../kit/icons/icon.tsx";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
 import { AboutPage } from "./about-page.tsx";
@@ -20,9 +21,11 @@ export interface SettingsPage {
   Page: ComponentType;
 }
 
+type WithApi = Pick<WorkspaceController, "api">;
+
 type Offer = SettingsPage & {
   /** Without it the page is always there. */
-  isOffered?: (store: WorkspaceController) => boolean;
+  isOffered?: (store: WithApi) => boolean;
 };
 
 const pages: readonly Offer[] = [
@@ -78,5 +81,14 @@ const pages: readonly Offer[] = [
 ];
 
 /** The pages that there are now, in the order of the list. Whatever leads to one goes by it. */
-export const settingsPages = (store: WorkspaceController): SettingsPage[] =>
+export const settingsPages = (store: WithApi): SettingsPage[] =>
   pages.filter(({ isOffered }) => isOffered?.(store) !== false);
+
+/** The page that a link leads to; the first one where there is no such page. */
+export function pageForTab(
+  offered: readonly SettingsPage[],
+  linked: string,
+): SettingsPage | undefined {
+  const tab = settingsTabFor(linked);
+  return offered.find((page) => page.tab === tab) ?? offered[0];
+}

@@ -1,5 +1,4 @@
 import { useEffect, useRef } from "react";
-import { settingsTabFor } from "../chat-view/settings-location.ts";
 import { NoticeBar } from "../frame/notice-bar.tsx";
 import { Dialog } from "../kit/dialog.tsx";
 import { IconButton } from "../kit/icon-button.tsx";
@@ -7,7 +6,7 @@ import { Icon } from "../kit/icons/icon.tsx";
 import { PageHeader } from "../kit/page-pieces.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
-import { type SettingsPage, settingsPages } from "./pages.tsx";
+import { pageForTab, type SettingsPage, settingsPages } from "./pages.tsx";
 import { useFreshSettings } from "./use-fresh-settings.ts";
 import { useSectionInView } from "./use-section-in-view.ts";
 import "./settings.css";
@@ -22,8 +21,7 @@ function SettingsWindow() {
   const { store, snapshot } = useWorkspace();
   const { t } = useTranslation();
   const pages = settingsPages(store);
-  const tab = settingsTabFor(snapshot.settingsTab);
-  const shown = pages.find((page) => page.tab === tab) ?? pages[0];
+  const shown = pageForTab(pages, snapshot.settingsTab);
   useFreshSettings(shown?.tab);
   useSectionInView("settings-content", shown?.tab, snapshot.settingsSection);
   const close = () => store.ui.setUi({ settingsOpen: false });

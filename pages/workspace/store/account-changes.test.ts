@@ -49,7 +49,7 @@ test("however accounts come and go, a page shows what was last read for the one 
         await main.tell("identity:changed", { ...identity, configured: true });
         await settled();
         if (uid === model.uid) return;
-        Object.assign(model, { uid, initialized: false, appVersion: undefined });
+        Object.assign(model, { uid, initialized: false, appVersion: undefined, hasNotice: false });
         awaited = uid ? readings.at(-1) : undefined;
       };
       /** Any of them, also one that nobody waits for. */

@@ -165,11 +165,9 @@ function isAccountLeaving(before: Identity, now: Identity): boolean {
   return before.status === "signed-in" && before.user?.uid !== now.user?.uid;
 }
 
-const accountNotices: readonly unknown[] = ["codex-sign-in", "workspace-sync"];
-
 /** The page as nobody has used it yet, with what belongs to the program and not to an account. */
 function withoutAccount(now: WorkspaceSnapshot, first: WorkspaceSnapshot): SnapshotPatch {
-  const { coreSetup, windowActive, notice, settings } = now;
+  const { coreSetup, windowActive, settings } = now;
   const { appearance, language } = settings.preferences;
   const cleared = Object.fromEntries(Object.keys(now).map((field) => [field, undefined]));
   return {
@@ -177,7 +175,6 @@ function withoutAccount(now: WorkspaceSnapshot, first: WorkspaceSnapshot): Snaps
     ...first,
     coreSetup,
     windowActive,
-    notice: accountNotices.includes(notice?.kind) ? null : notice,
     settings: {
       ...first.settings,
       preferences: { ...first.settings.preferences, appearance, language },

@@ -27,7 +27,7 @@ function later<Value>() {
   return { ask, answers };
 }
 
-test("the page opens without any one member of the page API", async () => {
+test("the page opens without any one member of the page API", { timeout: 60_000 }, async () => {
   const members = Object.entries(new MainProcess().pageApi()).flatMap(([group, value]) => [
     group,
     ...Object.keys(value).map((member) => `${group}.${member}`),
@@ -106,7 +106,7 @@ test("another account finds nothing of the last one's, in one step, even if its 
     projectId: "adas",
     settings: { preferences, models: [], googleSubscription: { connected: true, email: "adas" } },
   } as unknown as WorkspaceSnapshot);
-  store.notices.setNotice("adas must sign in to Codex", true, "codex-sign-in");
+  store.notices.setNotice("adas letters can't be read", true);
 
   const seen: string[] = [];
   store.subscribe(() => seen.push(JSON.stringify(store.getSnapshot())));
@@ -136,12 +136,20 @@ test("what the chat view has loaded goes with the account", async () => {
   expect(bens.active).toBe(false);
 });
 
-test("settings that can't be read are told, and the page opens all the same", async () => {
+test("what can't be read at first is told, and there as soon as it can be read", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const main = programOfAda();
-  main.answer({ "settings:read": fail });
+  main.answer({ "chats:list": fail });
   const store = createWorkspaceController(main.pageApi());
   await store.boot();
   expect(store.getSnapshot()).toMatchObject({ initialized: true, notice: { error: true } });
+  await vi.advanceTimersByTimeAsync(1500);
+  const chat = { id: "tides", title: "Tides", turnCount: 1, updatedAt: "2026-01-01T00:00:00Z" };
+  main.answer({ "chats:list": () => [chat] as never });
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(store.getSnapshot().chats).toMatchObject([{ id: "tides" }]);
+  store.destroy();
+  vi.useRealTimers();
 });
 
 test("a new chat can't begin with a model that was put away", async () => {

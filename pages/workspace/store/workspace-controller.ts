@@ -16,6 +16,7 @@ import { listen } from "./listening.ts";
 import { Notices } from "./notices.ts";
 import { reportActivity } from "./page-activity.ts";
 import { Projects } from "./projects/projects.ts";
+import { readUntilDone } from "./read-until-done.ts";
 import { Records } from "./records/records.ts";
 import { Requests } from "./requests/requests.ts";
 import { Deliveries } from "./sending/deliveries.ts";
@@ -191,7 +192,7 @@ export class WorkspaceController {
 
     const outbox = (this.#outbox = new Outbox({ state, records, drafts, composer }));
     const deliveries = new Deliveries({ api, state, records, outbox, stops });
-    const refusals = new Refusals({ translate, notices, ui, agents });
+    const refusals = new Refusals({ state, translate, notices, ui, agents });
     const writing = { ...common, records, composer, work, outbox, deliveries, refusals };
     const turns = (this.turns = new Turns({ ...writing, chatList, stops }));
     const goals = (this.goals = new Goals({ ...common, records, composer, work, chats }));
@@ -243,7 +244,7 @@ export class WorkspaceController {
     this.api?.dispose?.();
   };
 
-  /** What can't be read is told in the end; the page shows the rest. */
+  /** What can't be read is told in the end, and read again later; the page shows the rest. */
   async #loadWorkspace({ module, chat }: BootOptions): Promise<void> {
     const state = this.#state;
     const isSameAccount = state.noteAccount();
@@ -254,13 +255,17 @@ export class WorkspaceController {
     const draft = this.composer.loadDrafts().catch(() => {
       if (isSameAccount()) this.setNotice(this.#translate("drafts.loadFailed"), true);
     });
-    const readings = await Promise.allSettled([
-      this.settings.refreshSettings(),
-      this.chatList.refreshList(),
-      this.projects.refreshProjects(),
-      draft,
-    ]);
+    const reads = [
+      () => this.settings.refreshSettings(),
+      this.chatList.refreshList,
+      this.projects.refreshProjects,
+    ];
+    const readings = await Promise.allSettled(reads.map((read) => read()));
+    await draft;
     if (!isSameAccount()) return;
+    for (const [place, read] of reads.entries()) {
+      if (readings[place]?.status === "rejected") void readUntilDone(read, isSameAccount);
+    }
     this.chats.begin({
       module: module ?? this.#stored.read("module"),
       chatId: chat,

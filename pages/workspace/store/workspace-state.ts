@@ -21,14 +21,19 @@ export interface CommitRule {
 /** Calls back once the page draws again; the returned function prevents it. */
 export type NextFrame = (callback: () => void) => () => void;
 
-/** A hidden page draws nothing, and is told all the same. */
+/** In milliseconds. */
+const longestFrame = 250;
+
+/** A hidden page draws nothing, and is told all the same; also one that is hidden meanwhile. */
 const nextFrame: NextFrame = (callback) => {
-  if (typeof requestAnimationFrame === "function" && document.visibilityState !== "hidden") {
-    const frame = requestAnimationFrame(callback);
-    return () => cancelAnimationFrame(frame);
-  }
-  const timer = setTimeout(callback, 16);
-  return () => clearTimeout(timer);
+  const draws =
+    typeof requestAnimationFrame === "function" && document.visibilityState !== "hidden";
+  const frame = draws ? requestAnimationFrame(callback) : undefined;
+  const timer = setTimeout(callback, draws ? longestFrame : 16);
+  return () => {
+    if (frame !== undefined) cancelAnimationFrame(frame);
+    clearTimeout(timer);
+  };
 };
 
 /** The snapshot that is in force, and the one way to the next. */

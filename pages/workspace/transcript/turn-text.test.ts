@@ -10,11 +10,18 @@ test("the answer is what was said to the user, or the last note", () => {
   expect(answerTextOf({ items: [note, command] })).toBe("");
 });
 
-test("an answer is copied with the addresses of its sources", async () => {
+const answer = (id: string, text: string) => ({ id, type: "agentMessage", text });
+
+test("an answer is copied with the addresses of its sources", () => {
   const pointer = "https://vertexaisearch.cloud.google.com/grounding-api-redirect/AbC";
-  const items = [{ id: "1", type: "agentMessage", text: `See [A](${pointer}).` }];
+  const items = [
+    answer("1", `See [A](${pointer}).\n\n**Sources:**\n- [A](${pointer})`),
+    answer("2", "Done (generate_image, Google API).\n\nSources:\n- [B](https://b.c/)"),
+  ];
   const redirects = new Map([[pointer, "https://a.b/"]]);
-  expect(await copyTextOf({ items }, undefined, redirects)).toBe("See [A](https://a.b/).");
+  expect(copyTextOf({ items }, undefined, redirects)).toBe(
+    "See [A](https://a.b/).\n\nDone.\n\nSources:\n1. [A](https://a.b/)\n2. [B](https://b.c/)",
+  );
 });
 
 test.each([

@@ -2,6 +2,8 @@ import { isInFlightStatus } from "@zundra/protocol/item-status";
 import { activityText } from "@zundra/protocol/turn-text";
 import type { MessageItem } from "@zundra/protocol/turn-text";
 import { isRecord } from "@zundra/protocol/values";
+import { sourceCollector } from "../activity/sources/source-collector.ts";
+import { splitSourcesSection } from "../activity/sources/split-sources.ts";
 import { resolveRedirectsForCopy } from "../kit/sources/source-text.ts";
 import type { SourceApi, SourceRedirects } from "../kit/sources/source-redirects.ts";
 
@@ -44,8 +46,7 @@ interface AnsweredTurn {
   items: readonly AnswerItem[];
 }
 
-/** What the agent answered, without the notes that it made on the way. */
-export function answerTextOf({ items }: AnsweredTurn): string {
+function answersOf({ items }: AnsweredTurn): string[] {
   const texts = new Map(
     items.filter(({ type }) => type === "agentMessage").map((item) => [item, activityText(item)]),
   );
@@ -54,15 +55,28 @@ export function answerTextOf({ items }: AnsweredTurn): string {
   );
   return [...texts]
     .filter(([item, text]) => text && (item.phase !== "commentary" || item === lastStep))
-    .map(([, text]) => text)
-    .join("\n\n");
+    .map(([, text]) => text);
 }
 
-/** The answer as it is copied: with the real addresses of its sources, as far as they are known. */
-export async function copyTextOf(
+/** What the agent answered, without the notes that it made on the way. */
+export const answerTextOf = (turn: AnsweredTurn): string => answersOf(turn).join("\n\n");
+
+/**
+ * The answer as it is copied: as it is read, with the real addresses of its sources as far as they
+ * are known, and these in one list at the end.
+ */
+export function copyTextOf(
   turn: AnsweredTurn,
   api?: SourceApi,
   redirects: SourceRedirects = new Map(),
-): Promise<string> {
-  return resolveRedirectsForCopy(api, answerTextOf(turn), redirects);
+): string {
+  const { sources, addSource } = sourceCollector();
+  const bodies = answersOf(turn).map((text) => {
+    const answer = splitSourcesSection(text);
+    for (const { label, url } of answer.sources) addSource(label, url);
+    return answer.body;
+  });
+  const list = sources.map(({ label, url }, index) => `${index + 1}. [${label}](${url})`);
+  const parts = list.length > 0 ? [...bodies, ["Sources:", ...list].join("\n")] : bodies;
+  return resolveRedirectsForCopy(api, parts.filter(Boolean).join("\n\n"), redirects);
 }

@@ -1,6 +1,5 @@
 import { t } from "@zundra/localization/strings";
 import { isGroundingRedirectHost } from "@zundra/protocol/addresses";
-import { mediaKindForPath } from "@zundra/protocol/media-results";
 import { useCallback } from "react";
 import { projectPreviewItem } from "../canvas/canvas-items.ts";
 import { sourceHostName } from "../kit/sources/source-labels.ts";
@@ -32,10 +31,6 @@ async function openRedirect(address: string, opening: Opening): Promise<void> {
 
 async function openFile({ path, lines }: FileReference, opening: Opening): Promise<void> {
   const { store, chatId } = opening;
-  if (mediaKindForPath(path)) {
-    await store.api?.chats?.reveal?.(chatId, path);
-    return;
-  }
   const folders = chatFoldersOf(store.getSnapshot(), chatId);
   const folder = lines ? undefined : knownFolderOf(folders, chatId, path);
   if (folder?.kind === "project") {

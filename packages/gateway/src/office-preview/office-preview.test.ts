@@ -71,8 +71,11 @@ test("a workbook shows its cells as a spreadsheet does", async () => {
   });
 });
 
+const run = (text: string, marks = "") => `<w:r><w:rPr>${marks}</w:rPr><w:t>${text}</w:t></w:r>`;
+const shape = (type: string, words: string) =>
+  `<p:sp><p:nvPr><p:ph type="${type}"/></p:nvPr><a:p><a:r><a:t>${words}</a:t></a:r></a:p></p:sp>`;
+
 test("a document reads as Markdown, a presentation as slides", async () => {
-  const run = (text: string, marks = "") => `<w:r><w:rPr>${marks}</w:rPr><w:t>${text}</w:t></w:r>`;
   const document = `<w:body>
     <w:p><w:pPr><w:pStyle w:val="Heading2"/></w:pPr>${run("Plan")}</w:p>
     <w:p><w:pPr><w:numPr/></w:pPr>${run("very", "<w:b/><w:i/>")}${run(" soon")}</w:p>
@@ -82,9 +85,6 @@ test("a document reads as Markdown, a presentation as slides", async () => {
   expect(await readOfficeFile(text, ".docx", inflate)).toEqual({
     content: "## Plan\n\n- ***very*** soon\n\n| a\\|b |\n| --- |\n| 1 |",
   });
-
-  const shape = (type: string, words: string) =>
-    `<p:sp><p:nvPr><p:ph type="${type}"/></p:nvPr><a:p><a:r><a:t>${words}</a:t></a:r></a:p></p:sp>`;
   const slides = zip([
     { name: "ppt/slides/slide2.xml", text: shape("body", "Only a point") },
     { name: "ppt/slides/slide1.xml", text: shape("title", "Hello") + shape("body", "One") },
@@ -101,7 +101,9 @@ test.each<[string, readonly Member[]]>([
   ["more than it says", [{ name: "word/document.xml", text: "x".repeat(9999), size: 10 }]],
   ["more than anybody could read", [{ name: "a.xml", text: "", size: 17 * 1024 * 1024 }]],
 ])("an archive with %s is refused", async (_what, members) => {
-  await expect(readOfficeFile(zip(members), ".docx", inflate)).rejects.toThrow();
+  await expect(readOfficeFile(zip(members), ".docx", inflate)).rejects.toThrow(
+    /Office|Unsupported/,
+  );
 });
 
 test.each([

@@ -236,9 +236,18 @@ async function picturesOn(
   }
 }
 
+/** An address with its letters in place of their codes. Old pages have codes of other alphabets, which stay. */
+function readable(url: string): string {
+  try {
+    return decodeURI(url);
+  } catch {
+    return url;
+  }
+}
+
 /** How much a picture's own words have to do with the query. */
 function likeness({ alt, pageTitle, url, width = 0 }: Candidate, query: string): number {
-  const about = `${alt} ${decodeURI(url.replace(/%(?![\da-f]{2})/gi, "%25"))}`.toLowerCase();
+  const about = `${alt} ${readable(url)}`.toLowerCase();
   const title = pageTitle.toLowerCase();
   const words = query.toLowerCase().match(/[\p{L}\p{N}]{2,}/gu) ?? [];
   const score = words.reduce(
@@ -274,7 +283,7 @@ async function downloadPicture(
   }
 }
 
-type Review = Pick<ImageSearchAnswer, "images" | "otherImages" | "reviewWarning">;
+type Review = Pick<ImageSearchAnswer, "images" | "otherImages" | "reviewWarning" | "httpStatus">;
 
 function unreviewed(found: readonly FoundImage[], count: number): Review {
   const assessment = { reasons: ["not-reviewed"], explanation: "" };
@@ -346,9 +355,12 @@ async function reviewImages(
     );
     return sortReviewed(found, shown, recordsIn(jsonIn(answer.text).images), count);
   } catch (error) {
-    const trouble = troubleOf(error, signal);
-    if (trouble.httpStatus === 402) throw error;
-    return { ...unreviewed(found, count), reviewWarning: "unavailable" };
+    const { httpStatus } = troubleOf(error, signal);
+    return {
+      ...unreviewed(found, count),
+      reviewWarning: "unavailable",
+      ...(httpStatus !== undefined && { httpStatus }),
+    };
   }
 }
 

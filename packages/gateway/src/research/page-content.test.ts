@@ -47,6 +47,10 @@ test.each([
   expect(performance.now() - start).toBeLessThan(3_000);
 });
 
+test("a title without end stays a title", () => {
+  expect(read(`<title>${"Grebe ".repeat(100_000)}`).title).toHaveLength(300);
+});
+
 test("of a long text those parts remain that somebody asks for", () => {
   const filler = Array.from({ length: 400 }, (_, index) => `Paragraph ${index} about the lake.`);
   filler[300] = "The grebe weighs a kilogram.";

@@ -1,3 +1,4 @@
+import { textStart } from "@zundra/protocol/values";
 import { Tokenizer } from "htmlparser2";
 
 /** A picture that a page shows. */
@@ -23,6 +24,7 @@ export interface PageContent {
 /** Characters. What a page has beyond them isn't read: no model takes as much of one page. */
 const longestText = 500_000;
 const mostPictures = 200;
+const longestTitle = 300;
 
 /** Nothing in these is meant to be read. */
 const silent = new Set([
@@ -147,7 +149,7 @@ class PageReader {
     const picture = this.#pictureFrom(meta("og:image", "twitter:image"), "");
     const pictures = [...(picture ? [picture] : []), ...this.#pictures.values()];
     return {
-      title: oneLine(this.#title) || meta("og:title", "twitter:title"),
+      title: textStart(oneLine(this.#title), longestTitle) || meta("og:title", "twitter:title"),
       description: meta("og:description", "description", "twitter:description"),
       siteName: meta("og:site_name"),
       author: meta("author", "article:author"),
@@ -300,7 +302,8 @@ class PageReader {
   }
 
   #addText(text: string): void {
-    if (this.#isInTitle) this.#title += text;
+    // One that is never closed takes in the whole page.
+    if (this.#isInTitle && this.#title.length < 2_000) this.#title += text.slice(0, 2_000);
     if (this.#isSilent) return;
     const section = this.#section;
     if (section.text.length > longestText) {

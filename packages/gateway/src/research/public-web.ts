@@ -43,6 +43,11 @@ export interface PublicAnswer {
   isCut: boolean;
 }
 
+/** The address is none of the public web, or leads to this computer or its network. */
+export class PrivateAddressError extends PublicReadError {
+  override name = "PrivateAddressError";
+}
+
 /** Reads what anybody may read on the web, for somebody else. */
 export interface PublicWeb {
   read: (address: string, options: ReadOptions) => Promise<PublicAnswer>;
@@ -65,7 +70,8 @@ export function connectTo(isPublic: (address: string) => boolean): Connect {
     lookup(host, { ...options, all: true }, (error, found) => {
       const [first] = error ? [] : found;
       if (!first) callback(error ?? new Error(`${host} has no address.`), "");
-      else if (!found.every(isAllowed)) callback(new Error(`${host} is not public.`), "");
+      else if (!found.every(isAllowed))
+        callback(new PrivateAddressError(`${host} is not public.`), "");
       else if (options.all) callback(null, found);
       else callback(null, first.address, first.family);
     });
@@ -73,8 +79,8 @@ export function connectTo(isPublic: (address: string) => boolean): Connect {
 
   return (address, { signal, headers }) =>
     new Promise((resolve, reject) => {
-      if (!isPublic(address)) throw new PublicReadError("This address is not public.");
-      const get = address.startsWith("https:") ? getHttps : getHttp;
+      if (!isPublic(address)) throw new PrivateAddressError("This address is not public.");
+      const get = new URL(address).protocol === "https:" ? getHttps : getHttp;
       const named = { "user-agent": readerName, ...headers };
       get(address, { lookup: lookUpPublic, signal, headers: named }, resolve).on("error", reject);
     });
@@ -108,7 +114,7 @@ export function createPublicWeb({
   const connect = connectTo(isPublic);
 
   async function ask(address: string, accept: string, signal: AbortSignal): Promise<Answer> {
-    if (!isPublic(address)) throw new PublicReadError("This address is not public.");
+    if (!isPublic(address)) throw new PrivateAddressError("This address is not public.");
     if (await isProxied(address)) return askThroughProxy(address, accept, signal);
     const headers = { accept, "accept-encoding": "gzip, deflate, br" };
     const response = await connect(address, { signal, headers });

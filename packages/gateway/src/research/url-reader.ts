@@ -5,7 +5,7 @@ import { isReadableDocument } from "./document-text.ts";
 import type { GoogleClient } from "./google-client.ts";
 import type { PageContent } from "./page-content.ts";
 import { passagesFor } from "./passages.ts";
-import { PublicReadError } from "./public-web.ts";
+import { PrivateAddressError, PublicReadError } from "./public-web.ts";
 import type { Research } from "./research.ts";
 
 /** How a page was read, or why it wasn't. */
@@ -56,6 +56,8 @@ interface Reading {
   item: ReadPageItem;
   /** What the agent reads. */
   text: string;
+  /** Nobody else is told of such an address. */
+  isPrivate?: boolean;
 }
 
 /** Reads pages themselves, which costs nothing; Google only those that let nobody else in. */
@@ -77,8 +79,8 @@ export async function runGeminiUrlReader(
   let usedGoogleApi = false;
   const readOne = async (url: string, index: number) => {
     let reading = await readAddress(research, url, focus, options.mode, signal);
-    const isUnread = !isRead(reading.item.retrievalStatus);
-    if (isUnread && options.urlContextFallback && "generateContent" in client) {
+    const isOpen = !isRead(reading.item.retrievalStatus) && !reading.isPrivate;
+    if (isOpen && options.urlContextFallback && "generateContent" in client) {
       usedGoogleApi = true;
       options.onGoogleRequest();
       try {
@@ -128,6 +130,8 @@ async function readAddress(
   signal: AbortSignal,
 ): Promise<Reading> {
   const post = readCommunityPost(research.web, url, signal);
+  // When the call ends, the page is the first to fail, and nobody waits for the post any more.
+  post.catch(() => undefined);
   try {
     const answer = await research.web.read(url, {
       signal,
@@ -142,6 +146,10 @@ async function readAddress(
     return readingOf({ url, resolvedUrl: address }, page, await post, focus, mode, isCut);
   } catch (error) {
     signal.throwIfAborted();
+    if (error instanceof PrivateAddressError) {
+      const text = `# ${url}\n\nOnly pages of the public web can be read.`;
+      return { ...unread(url, "blocked"), text, isPrivate: true };
+    }
     const found = await post;
     if (found) return readingOf({ url, resolvedUrl: url }, undefined, found, focus, mode, false);
     return unread(url, statusFor(error));

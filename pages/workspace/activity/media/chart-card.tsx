@@ -79,12 +79,7 @@ export function InteractiveChartCard(props: InteractiveChartCardProps) {
     canvas.openCanvas({ id, kind: "html", language: "html", chatId, ...known }, "preview");
   };
   return (
-    <div
-      role="group"
-      className="chart-card"
-      aria-label={title}
-      data-chart-type={chartType || undefined}
-    >
+    <article className="chart-card" aria-label={title} data-chart-type={chartType || undefined}>
       <header>
         {!isSeamless && <p>{title}</p>}
         {(path || html) && <ArtifactOpenButton label={t("canvas.openInCanvas")} onClick={open} />}
@@ -104,7 +99,7 @@ export function InteractiveChartCard(props: InteractiveChartCardProps) {
       ) : (
         <ChartFigures spec={spec} />
       )}
-    </div>
+    </article>
   );
 }
 

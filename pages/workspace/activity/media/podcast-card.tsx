@@ -25,7 +25,7 @@ export function PodcastStudioCard({ payload, chatId }: PodcastStudioCardProps) {
   const path = firstText([payload.audioPath, payload.path]);
   const speakers = new Set(turns.map(({ speaker }) => firstText([speaker])).filter(Boolean));
   return (
-    <div role="group" className="podcast-card" aria-label={title}>
+    <article className="podcast-card" aria-label={title}>
       {path && (
         <LocalMediaPlayer
           chatId={chatId}
@@ -63,6 +63,6 @@ export function PodcastStudioCard({ payload, chatId }: PodcastStudioCardProps) {
           })}
         </ol>
       )}
-    </div>
+    </article>
   );
 }

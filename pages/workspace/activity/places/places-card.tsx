@@ -37,8 +37,7 @@ export function PlacesCard({ places, chatId }: PlacesCardProps) {
   const shown = listed.filter((place, index) => isWhole || index < fewest || place === current);
   const isFoldable = listed.some((place, index) => index >= fewest && place !== current);
   return (
-    <div
-      role="group"
+    <article
       className={map.address ? "places-card" : "places-card is-list-only"}
       aria-label={t("ui.2923740fe800")}
     >
@@ -72,7 +71,7 @@ export function PlacesCard({ places, chatId }: PlacesCardProps) {
           </p>
         )}
       </div>
-    </div>
+    </article>
   );
 }
 

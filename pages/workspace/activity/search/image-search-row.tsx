@@ -129,14 +129,14 @@ export function ImageCandidatesSection(props: ImageCandidatesProps) {
   return (
     <>
       {images.length > 0 && (
-        <div role="group" aria-label={t("search.recommendedImages")}>
+        <article aria-label={t("search.recommendedImages")}>
           <MediaGallery images={images} {...place} />
-        </div>
+        </article>
       )}
       {isEarly && otherImages.length > 0 && (
-        <div role="group" aria-label={t("search.imageCandidates")}>
+        <article aria-label={t("search.imageCandidates")}>
           <MediaGallery images={otherImages} {...place} />
-        </div>
+        </article>
       )}
       {!isEarly && otherImages.length > 0 && (
         <RememberedFold

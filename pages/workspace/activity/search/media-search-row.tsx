@@ -170,11 +170,11 @@ export function MediaSearchRow({ item, chatId, onImageLoad }: ToolRowProps) {
         <SearchNote isWarning>{t("search.mediaResultsUnavailable")}</SearchNote>
       )}
       {found.length > 0 && (
-        <div className="detail-card" role="group" aria-label={t(`search.${kind}Results`)}>
+        <article className="detail-card" aria-label={t(`search.${kind}Results`)}>
           {found.map((hit) => (
             <Hit key={hit.key} found={hit} {...{ kind, chatId, onImageLoad }} />
           ))}
-        </div>
+        </article>
       )}
       {kind === "video" && isRanked && found.length > 1 && (
         <SearchNote>{t("search.videoRanking")}</SearchNote>

@@ -68,7 +68,9 @@ export const AttachmentChip = memo(function AttachmentChip(props: AttachmentChip
           <>
             <AttachmentQuickLook attachment={attachment} facts={facts} />
             <span className="attachment-words">
-              <bdi>{name}</bdi>
+              <span>
+                <bdi>{name}</bdi>
+              </span>
               <small>
                 {unavailable
                   ? isMissing

@@ -10,9 +10,10 @@ test("a row passes another once it covers its middle", () => {
   expect(dragLimits(boxes, 1)).toEqual([-29, 29]);
 });
 
+const places = (from: number, over: number) =>
+  [0, 1, 2].map((index) => placeWhile({ from, over, step: 24 }, index));
+
 test("the others make room for it", () => {
-  const places = (from: number, over: number) =>
-    [0, 1, 2].map((index) => placeWhile({ from, over, step: 24 }, index));
   expect(places(0, 2)).toEqual([2, 0, 1]);
   expect(places(2, 1)).toEqual([0, 2, 1]);
 });

@@ -106,7 +106,8 @@ export function useQueueDrag(reorder: (from: number, to: number) => void) {
     window.addEventListener("pointermove", move, options);
     window.addEventListener("pointerup", () => land(over), options);
     window.addEventListener("pointercancel", () => land(from), options);
-    window.addEventListener("blur", () => land(over), options);
+    // Of the window alone; what loses the focus in it says so on the way down.
+    window.addEventListener("blur", () => land(over), { signal: listening.signal });
     window.addEventListener("keydown", onKey, options);
     stop.current = end;
   };

@@ -57,6 +57,9 @@ const folded = { characters: 420, lines: 8 };
 const isLong = (text: string) =>
   text.length > folded.characters || text.split("\n").length > folded.lines;
 
+/** More characters than a folded message shows. */
+const mostFolded = 8000;
+
 function MessageText({ text, item }: { text: string; item: ShownItem }) {
   const { t } = useTranslation();
   const { store, snapshot } = useWorkspace();
@@ -67,7 +70,7 @@ function MessageText({ text, item }: { text: string; item: ShownItem }) {
   return (
     <div className="message-user-text" data-folded={(isFolding && !isOpen) || undefined}>
       <div id={textId} className="message-user-words" {...dominantReadingScript(text)}>
-        {renderDraftWithMentions(text, {
+        {renderDraftWithMentions(isFolding && !isOpen ? text.slice(0, mostFolded) : text, {
           attachments: item.attachments ?? [],
           projects: snapshot.projects,
           canOpenAttachment,

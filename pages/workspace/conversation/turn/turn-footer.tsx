@@ -2,6 +2,7 @@ import type { Translate } from "@zundra/localization/strings";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { IconButton } from "../../kit/icon-button.tsx";
+import type { SourceRedirects } from "../../kit/sources/source-redirects.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { CopyButton } from "../../transcript/copy-button.tsx";
@@ -13,6 +14,8 @@ import type { TurnContent } from "./turn-items.ts";
 interface TurnFooterProps {
   turn: TurnRecord;
   content: TurnContent;
+  /** Where the addresses lead that its tools found. */
+  redirects: SourceRedirects;
   /** It failed, and a banner says why. */
   hasBanner: boolean;
   /** What sending the message again does, where it also does something to files. */
@@ -20,7 +23,8 @@ interface TurnFooterProps {
 }
 
 /** What can be done with an answer, and when it came. */
-export function TurnFooter({ turn, content, hasBanner, retryLabel }: TurnFooterProps) {
+export function TurnFooter(props: TurnFooterProps) {
+  const { turn, content, redirects, hasBanner, retryLabel } = props;
   const { t } = useTranslation();
   const { store } = useWorkspace();
   const { id: chatId, isBusy, hasThread } = useChatFacts();
@@ -30,7 +34,7 @@ export function TurnFooter({ turn, content, hasBanner, retryLabel }: TurnFooterP
   return (
     <footer className="turn-footer">
       <div className="turn-actions">
-        {hasAnswer && <CopyButton getText={() => copyTextOf(turn, store.api)} />}
+        {hasAnswer && <CopyButton getText={() => copyTextOf(turn, store.api, redirects)} />}
         {(hasAnswer || steps.length > 0) && !hasBanner && <Rating turn={turn} />}
         {canRetry && (
           <IconButton

@@ -162,6 +162,7 @@ function Response({
         <TurnFooter
           turn={turn}
           content={content}
+          redirects={media.redirects}
           hasBanner={banner !== undefined}
           retryLabel={retryLabel}
         />

@@ -51,7 +51,8 @@ const kindByHint = new Map<string, FileKind>([
 ]);
 
 /** Names that people give to presentations. */
-export const deckName = /(?:^|[-_. ])(?:slides?|deck|presentation|pitch[-_]?deck|keynote)(?:$|[-_. ])/i;
+export const deckName =
+  /(?:^|[-_. ])(?:slides?|deck|presentation|pitch[-_]?deck|keynote)(?:$|[-_. ])/i;
 
 /** The kind of a file by its name, and by the hint where the name doesn't tell. */
 export function fileIconKind(path: string, hint = ""): FileKind {

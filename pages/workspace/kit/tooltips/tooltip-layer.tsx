@@ -69,7 +69,8 @@ function startTooltips(): () => void {
       tooltip.dismiss();
       return;
     }
-    byKeyboard = true;
+    // Other keys open things, and what has the focus there wasn't gone to.
+    byKeyboard = event.key === "Tab" || /^(?:Arrow|Home$|End$)/.test(event.key);
     const isPassing =
       event.key === "Tab" || event.metaKey || event.ctrlKey || modifiers.includes(event.key);
     if (!isPassing) tooltip.dismiss();

@@ -42,6 +42,17 @@ test("what can't be written is taken back where it stood, with a reason, and not
   expect([shown()[2], store.chatList.isSelectionUnconfirmed(id)]).toEqual(["b", true]);
 });
 
+test("a page that has closed waits for no change any more", async () => {
+  const { program, store, id } = await openChat();
+  const release = program.hold("chats:update");
+  const renaming = store.chatList.renameChat(id, "Moon");
+  const written = store.chatList.written(id);
+  store.destroy();
+  release();
+  await renaming;
+  expect(await written).toBeUndefined();
+});
+
 test("a deleted chat is gone at once, and back in its place when it had to stay", async () => {
   const { program, store, id } = await openChat();
   const titles = () => store.getSnapshot().chats.map(({ title }) => title);

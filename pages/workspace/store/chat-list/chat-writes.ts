@@ -73,7 +73,9 @@ export class ChatWrites {
 
   /** Resolves when nothing is to be written for the chat any more; rejects as soon as a write fails. */
   async settled(chatId: string): Promise<void> {
-    for (let last = this.#newest.get(chatId); last; last = this.#newest.get(chatId)) await last;
+    // A page that has closed forgets none of them.
+    const isStillSame = this.#options.isSameAccount();
+    while (isStillSame() && this.#newest.has(chatId)) await this.#newest.get(chatId);
   }
 
   /** Agent or model of the chat may not be what the page shows. */

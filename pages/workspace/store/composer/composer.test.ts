@@ -12,7 +12,7 @@ test("what was sent leaves the composer; what was written since stays", async ()
   composer.setDraft("Why? And");
   composer.change(composer.session, { attachments: [fileOf("a"), fileOf("b")] });
   composer.complete(sent);
-  expect(getSnapshot()).toMatchObject({ draft: "Why? And", attachments: [{ id: "b" }] });
+  expect(getSnapshot()).toMatchObject({ draft: "And", attachments: [{ id: "b" }] });
   composer.complete(composer.capture());
   expect(getSnapshot()).toMatchObject({ draft: "", attachments: [] });
 });

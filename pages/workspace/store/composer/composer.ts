@@ -37,6 +37,10 @@ export interface ComposerOptions {
   onWriting: () => void;
 }
 
+/** The rest of a text whose beginning was sent. */
+const writtenAfter = (sent: string, draft: string): string =>
+  sent && draft.startsWith(sent) ? draft.slice(sent.length).trimStart() : draft;
+
 /**
  * What the user is writing, for each chat and for new ones. The snapshot shows one of these composers;
  * whatever changes there is taken over into it and saved, whoever committed it.
@@ -113,7 +117,7 @@ export class Composer {
     const sentIds = new Set(sent.attachments.map(({ id }) => id));
     this.change(session, {
       pending: false,
-      draft: session.draft === sent.draft ? "" : session.draft,
+      draft: writtenAfter(sent.draft, session.draft),
       attachments: session.attachments.filter(({ id }) => !sentIds.has(id)),
       ...(session.workflowMode === sent.workflowMode && { workflowMode: null }),
       ...(session.replyTarget === sent.replyTarget && { replyTarget: null }),

@@ -101,6 +101,25 @@ test("a streamed word changes its own turn and item alone, and is drawn with the
   await vi.waitFor(() => expect(drawn).toHaveBeenCalledTimes(1));
 });
 
+test("what was missed is read again, until it can be read", async () => {
+  const { program, store } = await openPageStore();
+  const { id } = program.chats.add({ title: "Tides" });
+  await store.chats.selectChat(id);
+  program.chats.send(id, { text: "Why?" });
+  const item = program.chats.item(id, { type: "agentMessage", text: "" });
+  await program.told();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  vi.spyOn(program, "tell").mockImplementationOnce(() => undefined);
+  program.next("chats:get", "refused", "refused");
+  for (const word of ["Because", " of"]) program.chats.grow(id, item, word);
+  await program.told();
+  const shown = () => store.getSnapshot().chat?.turns[0]?.items[1]?.text;
+  expect(shown()).toBe("");
+  await vi.advanceTimersByTimeAsync(3000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(shown()).toBe("Because of"));
+});
+
 test("what the page shows ahead of the program goes without a trace, whatever came meanwhile", async () => {
   const { program, store } = await openPageStore();
   const { id } = program.chats.add({ title: "Tides", turns: [turnOf(1)] });

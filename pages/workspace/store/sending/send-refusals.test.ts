@@ -101,6 +101,6 @@ test.each<[string, Changes, Partial<typeof facts>, string, string?]>([
   ],
 ])("%s", (_name, changes, more, decision, reason) => {
   const decided = decideSend({ snapshot: snapshotWith(changes), ...facts, ...more });
-  expect(decided.do).toBe(decision);
-  if (decided.do === "refuse") expect(decided.refusal.text ?? decided.refusal.opens).toBe(reason);
+  const refusal = decided.do === "refuse" ? decided.refusal : undefined;
+  expect([decided.do, refusal?.text ?? refusal?.opens]).toEqual([decision, reason]);
 });

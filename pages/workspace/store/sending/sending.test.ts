@@ -131,12 +131,40 @@ test("into a chat that works a text is queued, and nothing at all stops it", asy
   write("Why?");
   await store.sending.send();
   write("And how?");
+  program.next("queue:add", "lost");
   await store.sending.send();
   expect(program.chats.queue).toMatchObject([{ chatId: id, text: "And how?" }]);
   expect(store.getSnapshot().draft).toBe("");
   program.chats.queue.length = 0;
   await store.sending.send();
   expect(program.chats.get(id).status).toBe("idle");
+});
+
+test("what is written while a message is still looked at is the next one", async () => {
+  const { program, store, id, write } = await openWithChat();
+  const release = program.hold("chats:update");
+  void store.agents.changeChat({ executionMode: "plan" });
+  write("Why?");
+  const sending = store.sending.send();
+  await settled();
+  write("Why? And how?");
+  release();
+  await sending;
+  expect(textsOf(program.chats.get(id).turns)).toEqual(["Why?"]);
+  expect(store.getSnapshot().draft).toBe("And how?");
+});
+
+test("a refusal is told for as long as it is so", async () => {
+  const { store } = await openPageStore();
+  store.composer.setDraft("Why?");
+  store.ui.setUi({ keyLoading: true, hasKey: false });
+  await store.sending.send();
+  const notices = [store.getSnapshot().notice?.message];
+  store.composer.setDraft("Why then?");
+  notices.push(store.getSnapshot().notice?.message);
+  store.ui.setUi({ keyLoading: false, hasKey: true });
+  notices.push(store.getSnapshot().notice?.message);
+  expect(notices).toEqual(["general.keyLoading", "general.keyLoading", undefined]);
 });
 
 test("a message on its way is found again after a reload", async () => {

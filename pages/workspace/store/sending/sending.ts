@@ -6,6 +6,7 @@ import type { Canvas } from "../canvas/canvas.ts";
 import type { Chats } from "../chats/chats.ts";
 import type { ComposerCapture, ComposerSession } from "../composer/composer-session.ts";
 import type { Composer } from "../composer/composer.ts";
+import { attachmentsOf } from "../composer/references.ts";
 import type { ComposerWork } from "../composer-work.ts";
 import type { Goals } from "../goals/goals.ts";
 import type { Notices } from "../notices.ts";
@@ -13,6 +14,7 @@ import type { Projects } from "../projects/projects.ts";
 import type { SideQuestions } from "../side-questions/side-questions.ts";
 import type { Turns } from "../turns/turns.ts";
 import { isEmptyMessage, userMessageOf } from "../turns/user-message.ts";
+import type { WorkspaceSnapshot } from "../snapshot.ts";
 import type { Ui } from "../ui.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
@@ -50,6 +52,13 @@ export interface SendingOptions {
 const planApproval =
   "Implement the plan above completely and run the relevant verification checks.";
 
+/** Without what was written after the text. */
+function captureOf(capture: ComposerCapture, sent: string): ComposerCapture {
+  const { draft, attachments } = capture;
+  if (!sent.trim() || draft === sent || !draft.startsWith(sent)) return capture;
+  return { ...capture, draft: sent, attachments: attachmentsOf(sent, attachments) };
+}
+
 /** Turns what the composer holds into work. */
 export class Sending {
   readonly #options: SendingOptions;
@@ -81,6 +90,7 @@ export class Sending {
   /** What can't be sent comes back into the composer, and the user hears why. */
   readonly send = async (): Promise<void> => {
     const { session } = this.#options.composer;
+    const { draft } = session;
     // A second click comes while the first one is still being looked at.
     if (this.#checking.has(session)) return;
     this.#checking.add(session);
@@ -89,7 +99,7 @@ export class Sending {
     } finally {
       this.#checking.delete(session);
     }
-    await this.#sendDraft(session);
+    await this.#sendDraft(session, draft);
   };
 
   readonly approveAndExecutePlan = async (): Promise<void> => {
@@ -128,11 +138,16 @@ export class Sending {
     if (text.trim()) composer.setDraft(text);
   };
 
-  /** The agent gets what the composer holds: now, or when it is free. */
-  async #sendDraft(session: ComposerSession): Promise<void> {
+  /**
+   * The agent gets what the composer holds: now, or when it is free. `sent`: the text as the user sent it; they
+   * may have written on since.
+   */
+  async #sendDraft(session: ComposerSession, sent = session.draft): Promise<void> {
     const { composer, work } = this.#options;
     if (!composer.isCurrent({ session }) || work.isBusy(session)) return;
-    const capture = composer.capture();
+    // Nothing is left to send, and an empty message would stop the agent.
+    if (sent.trim() && !session.draft.trim()) return;
+    const capture = captureOf(composer.capture(), sent);
     const message = this.#messageOf(capture);
     const decision = this.#decide(message, capture.clientMessageId !== undefined);
     if (decision === "stop") await this.#options.turns.stopCurrent();
@@ -229,22 +244,33 @@ export class Sending {
   #decide(message: Message, isRetry = false): "send" | "queue" | "stop" | undefined {
     const { api, state, refusals } = this.#options;
     const { text, attachments, isReview = false } = message;
-    const snapshot = { ...state.getSnapshot(), draft: text, attachments };
     const hasQueue = Boolean(api?.messageQueue?.add);
-    const decision = decideSend({ snapshot, isReview, isRetry, hasQueue });
+    const decide = (now: WorkspaceSnapshot) => {
+      const snapshot = { ...now, draft: text, attachments };
+      return decideSend({ snapshot, isReview, isRetry, hasQueue });
+    };
+    const decision = decide(state.getSnapshot());
     if (decision.do !== "refuse") return decision.do === "nothing" ? undefined : decision.do;
-    refusals.tell(decision.refusal);
+    refusals.tell(decision.refusal, (now) => {
+      const later = decide(now);
+      return later.do === "refuse" ? later.refusal : undefined;
+    });
     return undefined;
   }
 
   async #queue({ text, attachments }: Message): Promise<boolean> {
     const { api, state, notices, work, composer } = this.#options;
-    const chatId = state.getSnapshot().selected ?? "";
+    const { selected, queueState } = state.getSnapshot();
+    const chatId = selected ?? "";
     const endWork = work.begin(composer.session);
     try {
       await api?.messageQueue?.add?.({ chatId, text, attachments: [...attachments] });
       return true;
     } catch (error) {
+      const known = new Set(queueState?.items.map(({ id }) => id));
+      const now = await api?.messageQueue?.state?.(chatId).catch(() => undefined);
+      // Only the answer was lost.
+      if (now?.items.some((item) => !known.has(item.id) && item.text === text)) return true;
       notices.notifyError(error);
       return false;
     } finally {

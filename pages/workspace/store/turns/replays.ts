@@ -155,7 +155,7 @@ export class Replays {
     if (message && refusal.opens === "access") {
       composer.editUserMessage(message.text, message.attachments);
     }
-    refusals.tell(refusal);
+    refusals.tell(refusal, turnRefusal);
     return true;
   }
 

@@ -13,8 +13,16 @@ interface CodeTextProps {
 /** So many lines are drawn, and skipped out of sight, together. */
 const pieceLength = 100;
 
+/** Nobody reads on in a line of this length, and a browser takes minutes for one of some megabytes. */
+const longestLine = 10_000;
+const endlessLine = new RegExp(`^(.{${longestLine}}).+`, "gm");
+
+const withoutEndlessLines = (code: string) =>
+  code.length > longestLine ? code.replace(endlessLine, "$1…") : code;
+
 /** The text of a code block, coloured. */
-export function CodeText({ code, language, isPlain, isGrowing }: CodeTextProps) {
+export function CodeText({ code: given, language, isPlain, isGrowing }: CodeTextProps) {
+  const code = withoutEndlessLines(given);
   const isFine = useHighlighter();
   const [growing] = useState(() => new GrowingCode());
   const lines = useMemo(

@@ -12,8 +12,8 @@ test("four players load at a time, and of those that wait the most wanted and ne
   const keys = Object.fromEntries("abcdefg".split("").map((name) => [name, {}]));
   const request = (name: string, priority: number, eager = false) =>
     scheduler.request(keys[name]!, { priority, eager, onGrant: () => granted.push(name) });
-  expect([..."abcd"].map((name) => request(name, 1))).toEqual([true, true, true, true]);
-  expect([..."efg"].map((name) => request(name, 1))).toEqual([false, false, false]);
+  expect(["a", "b", "c", "d"].map((name) => request(name, 1))).toEqual([true, true, true, true]);
+  expect(["e", "f", "g"].map((name) => request(name, 1))).toEqual([false, false, false]);
   scheduler.updatePriority(keys.e!, 2);
   scheduler.updatePriority(keys.f!, 0);
   scheduler.complete(keys.a!);

@@ -2,9 +2,12 @@ import { t } from "@zundra/localization/strings";
 import { pathBaseName } from "@zundra/protocol/paths";
 import { useContext, useState } from "react";
 import type { ReactNode } from "react";
+import { artifactTitleForPath } from "../../canvas/artifact-titles.ts";
 import { previewKindForPath } from "../../canvas/canvas-items.ts";
 import { FileIcon } from "../../kit/icons/file-icon.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
+import { useWorkspace } from "../../store/workspace-context.tsx";
+import type { WorkspaceController } from "../../store/workspace-controller.ts";
 import { ImageLightbox } from "../images/image-lightbox.tsx";
 import { ProseContext } from "../markdown/prose.ts";
 import type { LinkToken } from "../markdown/tokens.ts";
@@ -25,10 +28,17 @@ function saysOnlyPath(token: LinkToken, { path }: FileReference): boolean {
   return [token.href, path, `file://${path}`, pathBaseName(path)].includes(text);
 }
 
+/** What the chat calls a file, when it has given it a title. */
+function titleOf(store: WorkspaceController, chatId: string, path: string): string | undefined {
+  const { chat } = store.getSnapshot();
+  return chat?.id === chatId ? artifactTitleForPath(chat, path) : undefined;
+}
+
 /** A file, folder or project of this computer, in a text. */
 export function FileChip({ token, file, label }: FileChipProps) {
   const { chatId, folders, open } = useContext(ProseContext);
   const [isShown, setShown] = useState(false);
+  const { store } = useWorkspace();
   const { path } = file;
   const pathLabel = chatPathLabel(folders, path);
   const folder = file.lines ? undefined : knownFolderOf(folders, chatId, path)?.kind;
@@ -69,7 +79,7 @@ export function FileChip({ token, file, label }: FileChipProps) {
         onOpen={kind === "image" ? () => setShown(true) : follow}
       >
         <FileIcon filePath={path} kind={kind} />
-        <bdi>{isPlain ? name : label}</bdi>
+        <bdi>{isPlain ? titleOf(store, chatId, path) || name : label}</bdi>
       </LinkElement>
       {isShown && (
         <ImageLightbox

@@ -11,6 +11,8 @@ export type LinkDefinitions = Links;
 /** Lists in lists and quotes in quotes beyond this depth are text: nobody reads them. */
 const deepestBlock = 24;
 const deepestInline = 32;
+/** Nobody writes longer paragraphs; what is longer is shown as it is, or it would take minutes. */
+const longestInline = 50_000;
 
 class MarkdownTokenizer extends Tokenizer {
   override emStrong(source: string, masked: string, before = "") {
@@ -55,7 +57,7 @@ class MarkdownLexer extends Lexer {
   }
 
   override inlineTokens(source: string, tokens: Token[] = []): Token[] {
-    if (this.#inlineDepth >= deepestInline) {
+    if (this.#inlineDepth >= deepestInline || source.length > longestInline) {
       tokens.push(asText(source));
       return tokens;
     }

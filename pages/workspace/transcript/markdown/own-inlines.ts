@@ -52,7 +52,7 @@ const formula: ReadInline = ({ source }) => inlineFormula(source);
 
 /** A line drawn with signs: to look for pairs among them would take long. */
 const line: ReadInline = ({ source }) => {
-  const raw = /^(?:\*{9,}|_{9,})/.exec(source)?.[0];
+  const raw = /^(?:\*{9,}|_{9,}|`{9,})/.exec(source)?.[0];
   return raw ? { type: "text", raw, text: raw } : undefined;
 };
 
@@ -61,6 +61,7 @@ const byFirstCharacter: Readonly<Record<string, ReadInline>> = {
   "\\": formula,
   "*": line,
   _: line,
+  "`": line,
   "[": footnoteRef,
   "=": marked,
   "<": key,

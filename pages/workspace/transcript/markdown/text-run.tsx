@@ -26,8 +26,25 @@ const readNamedCharacters = (text: string) =>
 const pointingHand = /(?:👉|👈)[ \t]*$/u;
 const longPunctuation = /(—{2,}|…{2,})/;
 
-/** Plain words of an answer. */
+/** The browser lays a paragraph out as a whole, which takes it minutes for one of some megabytes. */
+const longestRun = 50_000;
+const pieceLength = 10_000;
+
+/** Plain words of an answer; endless ones in pieces, of which only those in sight are laid out. */
 export function drawText(given: string, insideLink: boolean): ReactNode {
+  if (given.length <= longestRun) return drawWords(given, insideLink);
+  const pieces = [];
+  for (let start = 0; start < given.length; start += pieceLength) {
+    pieces.push(
+      <span key={start} className="endless-text">
+        {given.slice(start, start + pieceLength)}
+      </span>,
+    );
+  }
+  return pieces;
+}
+
+function drawWords(given: string, insideLink: boolean): ReactNode {
   const text = readNamedCharacters(given).replace(pointingHand, "");
   if (insideLink) return text;
   const named = withToolNames(text, t);

@@ -29,12 +29,7 @@ export function AudioLayout(props: PlayerLayoutProps) {
   const playLabel = t(isPlaying ? "media.pause" : "media.play");
   const classes = ["local-audio", isPlaying && "is-playing", variant && "is-podcast"];
   return (
-    <div
-      role="group"
-      className={classes.filter(Boolean).join(" ")}
-      aria-label={title}
-      data-file={title}
-    >
+    <article className={classes.filter(Boolean).join(" ")} aria-label={title} data-file={title}>
       {/* oxlint-disable-next-line jsx-a11y/media-has-caption -- agents make no captions */}
       <audio ref={element} src={address} preload="metadata" {...player.events} />
       <button
@@ -67,7 +62,7 @@ export function AudioLayout(props: PlayerLayoutProps) {
         <span className="local-media-time">{player.timeText}</span>
         <Volume player={player} />
       </div>
-    </div>
+    </article>
   );
 }
 

@@ -29,7 +29,7 @@ function bufferedParts({
 function useFullscreen() {
   const { t } = useTranslation();
   const { store } = useWorkspace();
-  const card = useRef<HTMLDivElement>(null);
+  const card = useRef<HTMLElement>(null);
   const [isFull, setFull] = useState(false);
   useEffect(() => {
     const read = () => setFull(document.fullscreenElement === card.current);
@@ -66,8 +66,7 @@ export function VideoLayout(props: PlayerLayoutProps) {
   const classes = ["local-video", isPlaying && "is-playing", isFull && "is-fullscreen"];
   const playLabel = t(isPlaying ? "media.pause" : "media.play");
   return (
-    <div
-      role="group"
+    <article
       ref={card}
       className={classes.filter(Boolean).join(" ")}
       aria-label={title}
@@ -146,6 +145,6 @@ export function VideoLayout(props: PlayerLayoutProps) {
           onOpenCanvas={props.onOpenCanvas}
         />
       </div>
-    </div>
+    </article>
   );
 }

@@ -1,0 +1,56 @@
+import { CancelledError } from "@zundra/system/limits";
+import { expect, test, vi } from "vitest";
+import type { GoogleClient } from "./google-client.ts";
+import { createPublicWeb, type PublicWeb } from "./public-web.ts";
+import type { Research } from "./research.ts";
+import { runGeminiUrlReader } from "./url-reader.ts";
+
+function reader(web: PublicWeb) {
+  const generateContent = vi.fn<GoogleClient["generateContent"]>(() => Promise.resolve({}));
+  const read = (url: string, signal = new AbortController().signal) =>
+    runGeminiUrlReader(
+      { web } as Research,
+      [url],
+      "",
+      { generateContent } as unknown as GoogleClient,
+      "model",
+      signal,
+      () => undefined,
+      {
+        transport: "mcp",
+        mode: "auto",
+        urlContextFallback: true,
+        onGoogleRequest: () => undefined,
+      },
+    );
+  return { read, generateContent };
+}
+
+test.each(["http://192.168.0.1/?token=secret", "http://localhost:3000/", "no address"])(
+  "Google is not told of %s either",
+  async (url) => {
+    const { read, generateContent } = reader(createPublicWeb());
+    const answer = await read(url);
+    expect(answer).toMatchObject({ items: [{ retrievalStatus: "blocked" }], usedGoogleApi: false });
+    expect(answer.text).toContain("Only pages of the public web can be read.");
+    expect(generateContent).not.toHaveBeenCalled();
+  },
+);
+
+test("a reading that is cancelled leaves no failure behind that nobody hears", async () => {
+  const caller = new AbortController();
+  const { read } = reader({
+    read: (_address, { signal }) =>
+      new Promise((_resolve, reject) => {
+        signal?.addEventListener("abort", () => reject(signal.reason as Error));
+      }),
+  });
+  const unheard = vi.fn<() => void>();
+  process.on("unhandledRejection", unheard);
+  const reading = read("https://news.ycombinator.com/item?id=1", caller.signal);
+  caller.abort(new CancelledError("The turn ended."));
+  await expect(reading).rejects.toThrow("The turn ended.");
+  await new Promise((resolve) => setImmediate(resolve));
+  process.off("unhandledRejection", unheard);
+  expect(unheard).not.toHaveBeenCalled();
+});
