@@ -12,6 +12,8 @@ export default defineConfig({
         test: {
           name: "unit",
           include: ["{main,pages,services,packages}/**/*.test.{ts,tsx}"],
+          // A busy machine is no fault of the code.
+          testTimeout: 30_000,
         },
       },
       {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { DraftChanges, DraftEntry } from "@zundra/protocol/records/drafts";
@@ -94,6 +94,22 @@ test("a closed window's drafts come back where they are asked for, from the want
     [chatKey, expect.objectContaining({ size: 2, unavailable: false })],
   ]);
   await expect(drafts.open(owner, "work:none")).rejects.toThrow("This saved draft is unavailable.");
+});
+
+test("what couldn't be written is written later, also when its account has gone", async () => {
+  const window = openWindow({ latest: true });
+  await drafts.load(window);
+  rmSync(folder, { recursive: true });
+  writeFileSync(folder, "");
+  const saved = drafts.save(window, edit([newKey], entry(newKey, "secret")));
+  drafts.flush();
+  await expect(saved).rejects.toBeInstanceOf(Error);
+  uid = "eve";
+  rmSync(folder);
+  mkdirSync(folder);
+  await drafts.load(window);
+  uid = "ada";
+  expect((await drafts.load(window))?.entries[0]?.draft).toBe("secret");
 });
 
 test("nobody sees or changes another account's drafts, not even in the same window", async () => {

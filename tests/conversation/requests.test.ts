@@ -53,8 +53,10 @@ test("an approval shows all that it allows, and takes no click in its first mome
   await page.getByText("if (!isAdmin) deny()").waitFor();
   await page.waitForTimeout(500);
   expect(answers).toEqual([]);
-  await allow.click();
+  await allow.press("Enter");
   await allow.waitFor({ state: "detached" });
+  // Whoever answers by keyboard can go on writing.
+  await expect.poll(() => page.evaluate("document.activeElement.id")).toBe("prompt");
   expect(answers).toEqual([{ decision: "accept" }]);
 });
 

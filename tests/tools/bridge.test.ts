@@ -53,6 +53,23 @@ test("an ordinary client lists the tools and calls them, and ends a call", async
   expect(problems).toEqual([]);
 });
 
+test("an answer that no client would take leaves the connection open", async () => {
+  const bench = await openBench({
+    peers: {
+      call: () => Promise.resolve({ sessions: "a".repeat(8_000_000) }),
+      take: () => ({ text: "", putBack: () => undefined }),
+    },
+  });
+  const client = new Client({ name: "test", version: "1" });
+  await client.connect(new StdioClientTransport(bench.lease.mcp));
+  onTestFinished(() => client.close());
+  expect(await client.callTool({ name: "list_peer_sessions" })).toMatchObject({
+    isError: true,
+    content: [{ text: expect.stringContaining("Ask for less") as string }],
+  });
+  await client.ping();
+});
+
 /** Speaks to the bridge line by line. */
 function openLine({ mcp }: ToolLease, env: Record<string, string> = {}) {
   const child = spawn(mcp.command, mcp.args, { env: { ...process.env, ...mcp.env, ...env } });

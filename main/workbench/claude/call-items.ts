@@ -66,7 +66,9 @@ function writtenDiff(input: Fields): string {
       : [],
   );
   const whole = input.content ?? input.new_source;
-  return (hunks.length === 0 && typeof whole === "string" ? marked("+", whole) : hunks).join("\n");
+  return (
+    hunks.length === 0 && typeof whole === "string" ? marked("+", whole.replace(/\n$/, "")) : hunks
+  ).join("\n");
 }
 
 /** What is new of a call's item when the call is over. */

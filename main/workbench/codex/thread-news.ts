@@ -77,7 +77,7 @@ const readers: Readonly<Record<string, (params: Fields) => ThreadNews | undefine
 };
 
 /** The gateway's texts begin with what pages know them by; the tool puts a status in front, and its address after. */
-const gatewayWords = /^unexpected status \d+[^:]*: (\[zundra:[^]*), url: http[^]*$/;
+const gatewayWords = /^unexpected status \d+[^:]*: ([^]*), url: http:\/\/127\.0\.0\.1:[^]*$/;
 
 function messageOf(error: unknown): string | undefined {
   const message = isRecord(error) ? textOf(error.message) : "";

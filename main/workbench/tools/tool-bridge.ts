@@ -9,6 +9,7 @@ import {
   tokenVariable,
 } from "./bridge-environment.ts";
 import { prepareToolResponse } from "./model-results.ts";
+import { failure } from "./tool-answers.ts";
 
 /**
  * The program that agents start to reach the tools of their turn. It speaks the Model Context Protocol on its standard
@@ -21,6 +22,9 @@ const versions = ["2025-11-25", "2025-06-18", "2025-03-26", "2024-11-05"] as con
 const firstWithRecords = "2025-06-18";
 /** Bytes. */
 const longestLine = 1_048_576;
+/** Characters. Over a longer line Claude Code closes the connection, and its agent has no tools any more. */
+const longestAnswer = 14_500_000;
+const tooLong = failure("The answer is too long to be passed on. Ask for less at once.");
 
 type Id = string | number;
 type Fields = Record<string, unknown>;
@@ -153,9 +157,9 @@ class Bridge {
   }
 
   #send(message: Fields): void {
-    if (process.stdout.writable) {
-      process.stdout.write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`);
-    }
+    const line = JSON.stringify({ jsonrpc: "2.0", ...message });
+    if (line.length > longestAnswer) this.#send({ id: message.id, result: tooLong });
+    else if (process.stdout.writable) process.stdout.write(`${line}\n`);
   }
 }
 

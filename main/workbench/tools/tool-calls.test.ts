@@ -140,6 +140,25 @@ test("pictures are found where an address has letters of an old alphabet", async
   expect(found).toMatchObject({ isError: false, structuredContent: { images: [{ width: 400 }] } });
 });
 
+test("an agent gets as many pictures at once as it can take", async () => {
+  const { call, file } = await toolBench();
+  const picture = (megabytes: number) =>
+    file(
+      `${megabytes}.png`,
+      Buffer.concat([Buffer.from("89504e470d0a1a0a0000", "hex"), Buffer.alloc(megabytes * 1e6)]),
+    );
+  const result = await call("read_images", { paths: [6, 5, 4, 11].map(picture) });
+  expect(result.structuredContent).toMatchObject({
+    partialFailure: true,
+    items: [
+      { status: "completed" },
+      { status: "failed", error: expect.stringContaining("in a call of its own") as string },
+      { status: "completed" },
+      { status: "failed", error: expect.stringContaining("Make it smaller") as string },
+    ],
+  });
+});
+
 test("shared pictures are read once for the same questions", async () => {
   const { call, file } = await toolBench();
   const png = Buffer.from("89504e470d0a1a0a0000", "hex");

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { ScriptedRuntime, type ScriptedTurn } from "../../../tests/doubles/scripted-runtime.ts";
 import { testWorkbench } from "../../../tests/doubles/test-workbench.ts";
 import { bird } from "../../../tests/tools/media-files.ts";
-import { gatewayFunctions } from "./gateway-functions.ts";
+import { type GatewayFunctions, gatewayFunctions } from "./gateway-functions.ts";
 
 const runGeminiImageGeneration = () =>
   Promise.resolve({
@@ -14,7 +14,7 @@ const runGeminiImageGeneration = () =>
   });
 
 /** A chat whose agent is in the middle of a turn. */
-async function openTurn(options: ChatOptions = {}) {
+async function openTurn(options: ChatOptions = {}, functions: Partial<GatewayFunctions> = {}) {
   const runtime = new ScriptedRuntime();
   let playing!: ScriptedTurn;
   let finish!: () => void;
@@ -23,7 +23,7 @@ async function openTurn(options: ChatOptions = {}) {
     return new Promise((resolve) => (finish = resolve));
   };
   const { workbench, events, close } = testWorkbench(runtime, {
-    toolGateway: { ...gatewayFunctions(), runGeminiImageGeneration },
+    toolGateway: { ...gatewayFunctions(), runGeminiImageGeneration, ...functions },
     paying: {
       getKey: () => "key",
       getCapabilities: () => ({
@@ -121,6 +121,30 @@ test("a picture becomes an item of the turn and an entry of the ledger, once", a
   });
   finish();
   await workbench.usage.flush();
+});
+
+test("what a call has cost before its turn was over is in the ledger", async () => {
+  const InteractionsClient = vi.fn<
+    (options: { onUsage?: (usage: unknown, model: string) => void }) => void
+  >(function ask({ onUsage }) {
+    onUsage?.({ promptTokenCount: 5 }, "gemini-4-neon");
+  });
+  const { workbench, call, finish, turn } = await openTurn(
+    { permission: "full" },
+    {
+      InteractionsClient: InteractionsClient as never,
+      runGeminiWebSearch: () => new Promise(() => undefined),
+    },
+  );
+  const record = vi.spyOn(workbench.usage, "record");
+  void call("web_search", { query: "rain" });
+  await vi.waitUntil(() => turn.items.length > 0);
+  finish();
+  await vi.waitFor(() =>
+    expect(record).toHaveBeenCalledExactlyOnceWith(
+      expect.objectContaining({ status: "cancelled", billing: "google-api" }),
+    ),
+  );
 });
 
 test("searches of the gateways meet their items, whichever comes first", async () => {

@@ -1,9 +1,9 @@
 import { detectMediaEmbed } from "@zundra/protocol/media-embeds";
 import { pathBaseName } from "@zundra/protocol/paths";
-import { isRecord, textOf, textStart, trimmedText } from "@zundra/protocol/values";
+import { isRecord, recordsIn, textOf, textStart, trimmedText } from "@zundra/protocol/values";
 import { rasterMime } from "@zundra/system/raster-mime";
 import { InteractionsError, MediaInputError, type UploadInput } from "./interactions.ts";
-import { askModel, recordsIn, textsIn, type Trouble } from "./research/ask.ts";
+import { askModel, textsIn, type Trouble } from "./research/ask.ts";
 import { isReadableDocument } from "./research/document-text.ts";
 import type { GoogleClient } from "./research/google-client.ts";
 import { readMediaDetails } from "./research/media-details.ts";

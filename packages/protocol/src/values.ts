@@ -17,3 +17,7 @@ export function textStart(text: string, length: number): string {
 export function textOf(value: unknown): string {
   return typeof value === "string" ? value : "";
 }
+
+/** The records of a list; whatever else it holds, or the value is, counts as nothing. */
+export const recordsIn = (value: unknown): Record<string, unknown>[] =>
+  Array.isArray(value) ? value.filter(isRecord) : [];

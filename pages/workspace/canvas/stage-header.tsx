@@ -1,3 +1,4 @@
+import { useEffect, useRef } from "react";
 import { openArtifact } from "../frame/stage-target.ts";
 import { FileIcon } from "../kit/icons/file-icon.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
@@ -88,8 +89,13 @@ function OpenTabs({ item }: { item: CanvasItem }) {
   const surface = canvasSurfaceFor(item.kind);
   const tabs = snapshot.canvasTabs.filter(({ kind }) => canvasSurfaceFor(kind) === surface);
   const shown = tabs.length > 0 ? tabs : [item];
+  const list = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (list.current) scrollToCurrentTab(list.current);
+  }, [item.id, shown.length]);
   return (
     <nav
+      ref={list}
       className="canvas-open-tabs"
       aria-label={t("canvas.title")}
       data-single-tab={shown.length === 1 || undefined}
@@ -121,6 +127,14 @@ function OpenTabs({ item }: { item: CanvasItem }) {
       })}
     </nav>
   );
+}
+
+/** Only the list itself moves, and nothing around it. */
+function scrollToCurrentTab(list: HTMLElement): void {
+  const tab = list.querySelector("[aria-current]")?.parentElement?.getBoundingClientRect();
+  if (!tab) return;
+  const { left, right } = list.getBoundingClientRect();
+  list.scrollBy({ left: Math.max(0, tab.right - right) + Math.min(0, tab.left - left) });
 }
 
 function TabIcon({ item }: { item: CanvasItem }) {

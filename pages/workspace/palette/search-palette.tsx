@@ -150,7 +150,8 @@ export function WorkspaceSearchPalette({ close }: { close: () => void }) {
   const rows = paletteRows({ category, query: text, entries, reply, isCurrent });
   const place = Math.max(0, Math.min(active, rows.length - 1));
   const isLocal = category === "actions";
-  const isSettled = isLocal || isCurrent || hasFailed;
+  // The first results may be none, and others follow.
+  const isSettled = isLocal || hasFailed || (isCurrent && (rows.length > 0 || !isLoading));
 
   const choose = (row: PaletteRow | undefined) => {
     if (!row) return;

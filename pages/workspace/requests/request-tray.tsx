@@ -2,6 +2,7 @@ import { useId } from "react";
 import type { FormEvent, ReactNode } from "react";
 import { ReadingText } from "../kit/reading/reading-text.tsx";
 import { useUnaskedGuard } from "./unasked.ts";
+import { useFocusAfter } from "./use-focus-after.ts";
 
 interface RequestTrayProps {
   title: string;
@@ -20,12 +21,13 @@ export function RequestTray(props: RequestTrayProps) {
   const { title, reason, children, error, note, buttons, onSubmit } = props;
   const titleId = useId();
   const guard = useUnaskedGuard();
+  const focus = useFocusAfter();
   const submit = (event: FormEvent) => {
     event.preventDefault();
     onSubmit?.();
   };
   return (
-    <article ref={guard} className="request-card" aria-labelledby={titleId}>
+    <article ref={guard} {...focus} className="request-card" aria-labelledby={titleId}>
       <header>
         <h2 id={titleId}>{title}</h2>
         {reason && <ReadingText as="p" text={reason} dir="auto" />}

@@ -52,6 +52,12 @@ export class Notices {
 
   readonly friendlyError = (error: unknown): string => friendlyErrorText(error, this.#t);
 
+  /** The failure is mended: whoever still reads of it needn't. */
+  readonly clearError = (error: unknown): void => {
+    const text = friendlyErrorFeedback(error, this.#t);
+    if (text && this.#state.getSnapshot().notice?.message === text) this.clearNotice();
+  };
+
   readonly clearNotice = (): void => this.#state.commit({ notice: null });
 
   stop(): void {

@@ -147,7 +147,7 @@ test("what can't be read at first is told, and there as soon as it can be read",
   const chat = { id: "tides", title: "Tides", turnCount: 1, updatedAt: "2026-01-01T00:00:00Z" };
   main.answer({ "chats:list": () => [chat] as never });
   await vi.advanceTimersByTimeAsync(3000);
-  expect(store.getSnapshot().chats).toMatchObject([{ id: "tides" }]);
+  expect(store.getSnapshot()).toMatchObject({ chats: [{ id: "tides" }], notice: null });
   store.destroy();
   vi.useRealTimers();
 });

@@ -263,16 +263,23 @@ export class WorkspaceController {
     const readings = await Promise.allSettled(reads.map((read) => read()));
     await draft;
     if (!isSameAccount()) return;
-    for (const [place, read] of reads.entries()) {
-      if (readings[place]?.status === "rejected") void readUntilDone(read, isSameAccount);
-    }
     this.chats.begin({
       module: module ?? this.#stored.read("module"),
       chatId: chat,
       draftKey: (await draft) ?? undefined,
     });
-    const failed = readings.find(({ status }) => status === "rejected");
-    if (failed?.status === "rejected") throw failed.reason;
+    const failed = readings.find((reading) => reading.status === "rejected");
+    if (!failed) return;
+    const missing = reads.filter((_read, place) => readings[place]?.status === "rejected");
+    void this.#readLater(missing, failed.reason);
+    throw failed.reason;
+  }
+
+  /** In the end everything is there, and nobody needs to hear of the failure any more. */
+  async #readLater(reads: readonly (() => Promise<void>)[], failure: unknown): Promise<void> {
+    const isSameAccount = this.#state.noteAccount();
+    await Promise.all(reads.map((read) => readUntilDone(read, isSameAccount)));
+    if (isSameAccount()) this.notices.clearError(failure);
   }
 
   #forgetAccount(): void {

@@ -136,6 +136,12 @@ test.each([
   });
 });
 
+test("without a network the agent hears that, and may try again", async () => {
+  const { ask } = await openClaude({ fetchImpl: () => Promise.reject(new TypeError("fetch")) });
+  const answer = await ask({});
+  expect([answer.status, await answer.text()]).toEqual([529, expect.stringContaining("network")]);
+});
+
 const neverClosing: typeof fetch = async (_, init) => {
   const body = new ReadableStream({
     start(stream) {

@@ -1,6 +1,6 @@
 import { errorMarker, type ErrorKind, extractResetDuration } from "@zundra/protocol/error-markers";
 import { BodyTooLargeError } from "@zundra/system/request-body";
-import { InteractionsError } from "../gemini/failure.ts";
+import { InteractionsError, unreachable } from "../gemini/failure.ts";
 import { RefusedAnswerError } from "./answer-step.ts";
 
 /** Why a gateway has no answer, for the agent to tell its user. */
@@ -20,7 +20,10 @@ export function gatewayFailure(error: unknown): GatewayFailure {
   if (!(error instanceof InteractionsError)) {
     return { message: "Zundra could not process a request for a model.", isPassing: true };
   }
-  const { status, message } = error;
+  const { status, code, message } = error;
+  // Pages know it by its words.
+  if (code === unreachable)
+    return { message: `No network connection: ${message}`, isPassing: true };
   const [, tokens, limit] = tooManyTokens.exec(message) ?? [];
   if (limit) {
     // Claude Code knows it by these words.
@@ -40,7 +43,6 @@ function kindOf({ status, code }: InteractionsError): ErrorKind {
     403: "model-access",
     404: "model-unavailable",
     429: "quota",
-    503: "quota",
   };
   return kinds[status] ?? (status >= 500 ? "response-stream" : "response-failed");
 }

@@ -1,7 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { settings } from "@zundra/protocol/settings";
 import { isCancellation } from "@zundra/system/limits";
-import { InteractionsError, readFailure } from "./failure.ts";
+import { InteractionsError, readFailure, unreachable } from "./failure.ts";
 
 /** Who asks, and where. Asked at every request, so that a new key counts at once. */
 export interface GeminiAccess {
@@ -81,7 +81,7 @@ export class GeminiClient {
       throw new InteractionsError(
         503,
         "The Gemini API could not be reached.",
-        {},
+        { code: unreachable },
         { cause: error },
       );
     }

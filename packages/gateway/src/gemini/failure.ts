@@ -7,6 +7,9 @@ interface FailureDetails {
   retryAfterMs?: number | undefined;
 }
 
+/** The code of a failure that never got to the service. */
+export const unreachable = "UNREACHABLE";
+
 /** The Gemini API refused, or couldn't be reached. Status 402: no credit is left; 429: a limit. */
 export class InteractionsError extends Error {
   override name = "InteractionsError";

@@ -1,5 +1,4 @@
-import { isRecord, textOf, trimmedText } from "@zundra/protocol/values";
-import { recordsIn } from "../research/ask.ts";
+import { isRecord, recordsIn, textOf, trimmedText } from "@zundra/protocol/values";
 
 type Fields = Record<string, unknown>;
 

@@ -1,5 +1,5 @@
-import { isRecord, textOf, trimmedText } from "@zundra/protocol/values";
-import { askModel, jsonIn, recordsIn, type Trouble, troubleOf } from "../research/ask.ts";
+import { isRecord, recordsIn, textOf, trimmedText } from "@zundra/protocol/values";
+import { askModel, jsonIn, type Trouble, troubleOf } from "../research/ask.ts";
 import type { GoogleClient } from "../research/google-client.ts";
 
 export interface PodcastOptions {

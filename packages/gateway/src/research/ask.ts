@@ -1,5 +1,5 @@
 import { isGroundingRedirectHost } from "@zundra/protocol/addresses";
-import { isRecord, textOf } from "@zundra/protocol/values";
+import { isRecord, recordsIn, textOf } from "@zundra/protocol/values";
 import { isCancellation } from "@zundra/system/limits";
 import { thinkingConfig } from "../gemini/thinking.ts";
 import { InteractionsError } from "../interactions.ts";
@@ -88,9 +88,6 @@ export async function askModel(
     ending: textOf(candidate.finishReason),
   };
 }
-
-export const recordsIn = (value: unknown): Fields[] =>
-  Array.isArray(value) ? value.filter(isRecord) : [];
 
 export const textsIn = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((text) => typeof text === "string") : [];

@@ -1,7 +1,7 @@
 import { parseAddress } from "@zundra/protocol/addresses";
 import { decodeHtmlEntities } from "@zundra/protocol/html-entities";
-import { isRecord, textOf, textStart } from "@zundra/protocol/values";
-import { recordsIn } from "./ask.ts";
+import { isRecord, recordsIn, textOf, textStart } from "@zundra/protocol/values";
+
 import type { PublicWeb } from "./public-web.ts";
 
 type Fields = Record<string, unknown>;

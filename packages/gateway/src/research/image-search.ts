@@ -1,17 +1,9 @@
 import { createHash } from "node:crypto";
 import { imageUrlKey } from "@zundra/protocol/media-results";
 import { GEMINI_AUXILIARY_MODEL } from "@zundra/protocol/models";
-import { textOf, textStart, trimmedText } from "@zundra/protocol/values";
+import { recordsIn, textOf, textStart, trimmedText } from "@zundra/protocol/values";
 import { rasterMime } from "@zundra/system/raster-mime";
-import {
-  askModel,
-  jsonIn,
-  recordsIn,
-  textsIn,
-  type Trouble,
-  troubleOf,
-  withRealAddresses,
-} from "./ask.ts";
+import { askModel, jsonIn, textsIn, type Trouble, troubleOf, withRealAddresses } from "./ask.ts";
 import type { GoogleClient } from "./google-client.ts";
 import type { PagePicture } from "./page-content.ts";
 import { pictureSize } from "./picture-size.ts";

@@ -1,7 +1,7 @@
 import { parseAddress } from "@zundra/protocol/addresses";
 import { detectMediaEmbed, type MediaEmbed } from "@zundra/protocol/media-embeds";
-import { isRecord, textOf, trimmedText } from "@zundra/protocol/values";
-import { recordsIn } from "./ask.ts";
+import { isRecord, recordsIn, textOf, trimmedText } from "@zundra/protocol/values";
+
 import type { Research } from "./research.ts";
 
 type Fields = Record<string, unknown>;

@@ -47,8 +47,9 @@ test.each([
   expect(performance.now() - start).toBeLessThan(3_000);
 });
 
-test("a title without end stays a title", () => {
+test("neither a title without end nor one endless word makes a page larger than it may be", () => {
   expect(read(`<title>${"Grebe ".repeat(100_000)}`).title).toHaveLength(300);
+  expect(read(`<p>${"grebe".repeat(200_000)}`).text).toHaveLength(500_000);
 });
 
 test("of a long text those parts remain that somebody asks for", () => {

@@ -154,7 +154,7 @@ class PageReader {
       siteName: meta("og:site_name"),
       author: meta("author", "article:author"),
       publishedAt: meta("article:published_time", "date"),
-      text: this.#text(),
+      text: textStart(this.#text(), longestText),
       pictures: pictures.slice(0, mostPictures),
     };
   }

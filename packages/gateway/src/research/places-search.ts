@@ -1,11 +1,10 @@
-import { isRecord, textOf, trimmedText } from "@zundra/protocol/values";
+import { isRecord, recordsIn, textOf, trimmedText } from "@zundra/protocol/values";
 import { InteractionsError } from "../interactions.ts";
 import {
   askModel,
   type ContextPage,
   type FoundSource,
   type ModelAnswer,
-  recordsIn,
   type Trouble,
   troubleOf,
   withRealAddresses,

@@ -5,8 +5,11 @@ import { MediaInputError } from "../interactions.ts";
 
 export const mostImages = 16;
 const mostTasks = 8;
-/** More than a model takes at once; its service would refuse the whole conversation. */
-const largestShownBytes = 16 * 1024 * 1024;
+/**
+ * All pictures of a call together. With more, Claude Code gives up the program's tools for the rest of the turn, and
+ * Google refuses the whole conversation.
+ */
+const largestShownBytes = 10 * 1024 * 1024;
 
 /** A question about some pictures. */
 export interface ImageTask {
@@ -115,12 +118,15 @@ export async function readImagePaths(
   }
   const images: ToolImagePart[] = [];
   const items: Record<string, unknown>[] = [];
+  let room = largestShownBytes;
   for (const path of paths) {
     signal.throwIfAborted();
     const label = path.split(/[/\\]/).at(-1) ?? path;
     const item = { source: path, label };
     try {
-      images.push(imagePart(await read(path), inputError));
+      const bytes = await read(path);
+      images.push(imagePart(bytes, room, inputError));
+      room -= bytes.length;
       items.push({ ...item, status: "completed" });
     } catch (error) {
       signal.throwIfAborted();
@@ -149,11 +155,18 @@ export async function readImagePaths(
   };
 }
 
-function imagePart(bytes: Uint8Array, inputError: (message: string) => Error): ToolImagePart {
+function imagePart(
+  bytes: Uint8Array,
+  room: number,
+  inputError: (message: string) => Error,
+): ToolImagePart {
   const mimeType = rasterMime(bytes);
   if (!mimeType) throw new Error("This is no picture.");
   if (bytes.length > largestShownBytes) {
     throw inputError("This image is too large to be shown to the model. Make it smaller first.");
+  }
+  if (bytes.length > room) {
+    throw inputError("Together these images are too large. Read this one in a call of its own.");
   }
   return { type: "image", data: Buffer.from(bytes).toString("base64"), mimeType };
 }

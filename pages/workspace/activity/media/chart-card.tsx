@@ -2,6 +2,7 @@ import { isRecord } from "@zundra/protocol/values";
 import { useEffect, useId, useState } from "react";
 import { ArtifactOpenButton } from "../../canvas/artifact-open-button.tsx";
 import { CanvasFrame } from "../../canvas/canvas-frame.tsx";
+import { injectChartViewType } from "../../canvas/chart-view-type.ts";
 import { cacheLifetime, fileCacheKey } from "../../chat-view/chat-view-caches.ts";
 import { chatViewCachesOf } from "../../store/chat-view-resources.ts";
 import { useTranslation } from "../../store/language.tsx";
@@ -70,7 +71,8 @@ export function InteractiveChartCard(props: InteractiveChartCardProps) {
   // A page that an agent wrote itself says what it is.
   const isSeamless = html !== "" && !html.includes('id="zundra-chart-spec"');
   const open = () => {
-    const known = { title, ...(chartType && { chartType }), ...(html && { content: html }) };
+    const content = injectChartViewType(html, chosenType);
+    const known = { title, ...(chartType && { chartType }), ...(content && { content }) };
     if (path) {
       void canvas.openCanvasFile(chatId, path, { ...known, viewMode: "preview" });
       return;

@@ -166,7 +166,7 @@ export class CanvasFiles {
     const read = readItem(item, file, records.get(chatId), options);
     if (!history && !mediaKinds.includes(read.kind)) seen.see(chatId, filePath, revision);
     this.#noteFolder(chatId, [filePath, file.path], file.kind === "directory");
-    const isBinary = file.kind === "binary";
+    const isBinary = file.kind === "binary" && !mediaKinds.includes(read.kind);
     const shown = isBinary ? { ...read, error: translate("canvas.fileUnsupported") } : read;
     const usualMode = read.kind === "code" ? openingMode : "preview";
     const isFolder = read.kind === "directory";

@@ -1,5 +1,5 @@
 import type { MediaEmbed } from "@zundra/protocol/media-embeds";
-import { isRecord } from "@zundra/protocol/values";
+import { recordsIn } from "@zundra/protocol/values";
 import { useEffect } from "react";
 import type { MouseEvent } from "react";
 import { ArtifactOpenButton } from "../../canvas/artifact-open-button.tsx";
@@ -33,7 +33,6 @@ export interface EmbedCardProps {
   topComments?: unknown;
 }
 
-const recordsIn = (list: unknown): Fields[] => (Array.isArray(list) ? list.filter(isRecord) : []);
 const textIn = (...values: unknown[]): string =>
   (values.find((value) => typeof value === "string" && value.trim() !== "") as string) ?? "";
 const unlessAddress = (text = "") => (/^https?:\/\//.test(text.trim()) ? "" : text.trim());

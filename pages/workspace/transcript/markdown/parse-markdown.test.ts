@@ -128,3 +128,10 @@ test("keeps the tokens of what is settled", () => {
   expect(late.slice(0, 5).every((token, index) => token === early[index])).toBe(true);
   expect(whole.every((token, index) => token === late[index])).toBe(true);
 });
+
+test.each(["`", "x<y *a_b `c ", "[a]("])("a line of a megabyte of %j is read at once", (piece) => {
+  const text = `Look: ${piece.repeat(1_000_000 / piece.length)}`;
+  const [paragraph, ...others] = parseMarkdown(text);
+  expect(others).toEqual([]);
+  expect(paragraph).toMatchObject({ type: "paragraph", tokens: [{ type: "text" }] });
+});

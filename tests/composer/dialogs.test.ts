@@ -1,0 +1,46 @@
+import type { Browser } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { launchBrowser } from "../accounts/browser.ts";
+import { addChats, openWindow } from "../frame/window.ts";
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+afterAll(() => browser.close());
+
+test("a chat is exported with what was chosen, and a cancelled or failed save keeps the dialog", async () => {
+  const chatId = "0c000000-0000-4000-8000-000000000000";
+  const { page, main } = await openWindow(browser, {
+    path: `index.html?chat=${chatId}`,
+    fill: (program) => addChats(program, { title: "Charts", id: chatId }),
+  });
+  const results = [{ canceled: true }, undefined, { canceled: false, path: "/x", attachments: 1 }];
+  main.answer({
+    "chats:export-info": () => ({
+      title: "Charts",
+      attachments: [
+        { id: "1", name: "readings.csv", kind: "file" },
+        { id: "2", name: "photos", kind: "folder" },
+      ],
+    }),
+    "chats:export": () => {
+      const result = results.shift();
+      if (!result) throw new Error("The disk is full.");
+      return result as never;
+    },
+  });
+  await page.locator("#chatMenuBtn").click();
+  await page.getByRole("menuitem", { name: "Export chat" }).click();
+  await page.getByLabel("readings.csv").check();
+  expect(await page.getByLabel("photos").isDisabled()).toBe(true);
+  const save = page.getByRole("button", { name: "Export", exact: true });
+  await save.click();
+  await save.click();
+  await page.getByText("The chat couldn’t be exported.").waitFor();
+  await save.click();
+  await page.getByText("Chat exported.").waitFor();
+  expect(await page.getByRole("dialog").count()).toBe(0);
+  const asked = main.asked.findLast(({ channel }) => channel === "chats:export");
+  expect(asked?.args[1]).toEqual({ format: "markdown", attachmentIds: ["1"] });
+});
