@@ -102,7 +102,7 @@ test.each<[string, readonly Member[]]>([
   ["more than anybody could read", [{ name: "a.xml", text: "", size: 17 * 1024 * 1024 }]],
 ])("an archive with %s is refused", async (_what, members) => {
   await expect(readOfficeFile(zip(members), ".docx", inflate)).rejects.toThrow(
-    /Office|Unsupported/,
+    /Office|larger than/,
   );
 });
 
