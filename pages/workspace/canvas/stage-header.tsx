@@ -1,4 +1,3 @@
-import { useEffect, useRef } from "react";
 import { openArtifact } from "../frame/stage-target.ts";
 import { FileIcon } from "../kit/icons/file-icon.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
@@ -89,13 +88,8 @@ function OpenTabs({ item }: { item: CanvasItem }) {
   const surface = canvasSurfaceFor(item.kind);
   const tabs = snapshot.canvasTabs.filter(({ kind }) => canvasSurfaceFor(kind) === surface);
   const shown = tabs.length > 0 ? tabs : [item];
-  const list = useRef<HTMLElement>(null);
-  useEffect(() => {
-    if (list.current) scrollToCurrentTab(list.current);
-  }, [item.id, shown.length]);
   return (
     <nav
-      ref={list}
       className="canvas-open-tabs"
       aria-label={t("canvas.title")}
       data-single-tab={shown.length === 1 || undefined}
@@ -103,7 +97,11 @@ function OpenTabs({ item }: { item: CanvasItem }) {
       {shown.map((tab) => {
         const isActive = isSameCanvasItem(tab, item);
         return (
-          <div key={tab.id} className={isActive ? "canvas-open-tab active" : "canvas-open-tab"}>
+          <div
+            key={tab.id}
+            ref={isActive ? scrollToTab : undefined}
+            className={isActive ? "canvas-open-tab active" : "canvas-open-tab"}
+          >
             <button
               type="button"
               className="canvas-open-tab-btn"
@@ -130,11 +128,12 @@ function OpenTabs({ item }: { item: CanvasItem }) {
 }
 
 /** Only the list itself moves, and nothing around it. */
-function scrollToCurrentTab(list: HTMLElement): void {
-  const tab = list.querySelector("[aria-current]")?.parentElement?.getBoundingClientRect();
-  if (!tab) return;
-  const { left, right } = list.getBoundingClientRect();
-  list.scrollBy({ left: Math.max(0, tab.right - right) + Math.min(0, tab.left - left) });
+function scrollToTab(tab: HTMLElement | null): void {
+  const list = tab?.parentElement;
+  if (!list) return;
+  const shown = list.getBoundingClientRect();
+  const { left, right } = tab.getBoundingClientRect();
+  list.scrollBy({ left: Math.max(0, right - shown.right) + Math.min(0, left - shown.left) });
 }
 
 function TabIcon({ item }: { item: CanvasItem }) {

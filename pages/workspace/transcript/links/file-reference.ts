@@ -19,6 +19,6 @@ export function parseFileReference(href: string): FileReference | undefined {
   return { path: target.value, lines: { start, ...(end > start && { end }) } };
 }
 
-/** "/work/a.ts · L10–20" */
+/** "/home/ada/a.ts · L10–20" */
 export const fileReferenceLabel = ({ path, lines }: FileReference): string =>
   lines ? `${path} · L${lines.start}${lines.end ? `–${lines.end}` : ""}` : path;
