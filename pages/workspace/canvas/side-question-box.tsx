@@ -38,7 +38,7 @@ export function SideQuestionBox({ placeholder, takesFocus, stop, send }: SideQue
       <textarea
         ref={field}
         rows={1}
-        dir="auto"
+        dir={text ? "auto" : undefined}
         aria-label={placeholder}
         placeholder={placeholder}
         value={text}

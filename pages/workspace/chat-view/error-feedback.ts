@@ -42,6 +42,7 @@ function ownErrorText(error: unknown, t: Translate): string | undefined {
 }
 
 function kindText(kind: FeedbackKind, error: unknown, t: Translate): string {
+  if (kind === "handoff") return t("local.feedback.handoff");
   const reset = kind === "subscriptionQuota" ? quotaResetText(error) : undefined;
   return reset ? t("feedback.subscriptionQuota.bodyReset", { reset }) : t(`feedback.${kind}.body`);
 }

@@ -29,6 +29,7 @@ export type FeedbackKind =
   | "busy"
   | "stopped"
   | "changed"
+  | "handoff"
   | "general";
 
 /** The text of any failure, without what the way to this page put before it. */
@@ -81,6 +82,7 @@ const markedKinds = new Map<string, FeedbackKind>(
  */
 const wordedKinds: readonly (readonly [kind: FeedbackKind, ...phrases: string[]])[] = [
   ["scope", "zundra_scope|workspace_only"],
+  ["handoff", "too large for a lossless handoff"],
   [
     "credits",
     "insufficient[ _-]?credits|used all available credits|\\b402\\b",

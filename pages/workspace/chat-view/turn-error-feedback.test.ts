@@ -71,6 +71,13 @@ test.each([
     ["Reconnect Google AI: google-billing", addKey],
   ],
   ["interrupted", {}, "feedback.stopped.title", "feedback.stopped.body", []],
+  [
+    "The conversation is too large for a lossless handoff. Start a new chat.",
+    {},
+    "feedback.general.title",
+    "local.feedback.handoff",
+    [],
+  ],
 ] as const)("the banner of %j for %j", (message, context, title, body, actions) => {
   const feedback = errorFeedback(message, t, context);
   expect(feedback).toMatchObject({ title: t(title), body: t(body, { reset: "2h 30m" }) });

@@ -99,6 +99,8 @@ function adviceFor(message: unknown, context: FeedbackContext): Advice | undefin
       return accountAdvice(message, context);
     case "component":
       return plainAdvice("component", openAgents);
+    case "handoff":
+      return { title: "feedback.general.title", body: "local.feedback.handoff", actions: [] };
     default:
       return undefined;
   }

@@ -23,6 +23,8 @@ const sampleLength = 4096;
 const longText = 10_000;
 
 function readingOf(sample: string, isLong: boolean) {
+  // An empty field reads as the page does, and its placeholder with it.
+  if (sample === "") return {};
   const reading = dominantReadingScript(sample);
   return isLong ? { ...reading, dir: textDirection(sample) } : reading;
 }

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { type ContentRequest, refusalOf } from "../../../../tests/doubles/gemini-refusals.ts";
+import { leaveOutPictures } from "../gemini/picture-limit.ts";
 import { seal } from "../gemini/signatures.ts";
 import { translate, type TranslationOrder } from "./translate.ts";
 
@@ -167,4 +168,39 @@ test("Codex's tools are functions, and what came before the first word are instr
     expect.stringMatching(/^t\w+_a+$/),
     "web_search",
   ]);
+});
+
+const show = (megabytes: number) => {
+  const image_url = `data:image/png;base64,${"A".repeat(megabytes * 1_000_000)}`;
+  return { type: "input_image", image_url };
+};
+
+test("a request that is too large loses its oldest pictures, but not the user's newest", () => {
+  const look = (call_id: string) => [
+    { type: "function_call", call_id, name: "read_images", arguments: "{}" },
+    { type: "function_call_output", call_id, output: [show(6)] },
+  ];
+  const { contents } = translated("codex", {
+    model,
+    input: [
+      message("user", "Look."),
+      ...look("a"),
+      message("assistant", "A cat."),
+      { type: "message", role: "user", content: [show(9)] },
+      ...look("b"),
+      ...look("c"),
+    ],
+  });
+  const [, ...shown] = contents!.filter(({ role }) => role === "user");
+  const texts = shown.map(({ parts }) => JSON.stringify(parts));
+  expect(texts.map((text) => Math.floor(text.length / 1_000_000))).toEqual([0, 9, 0, 6]);
+  expect(texts.map((text) => text.includes("left out"))).toEqual([true, false, true, false]);
+});
+
+test("even the user's own pictures go when they could never be sent", () => {
+  const [first, second] = ["AAAA", "BBBB"].map((data) => ({
+    inlineData: { mimeType: "image/png", data },
+  }));
+  const [said] = leaveOutPictures([{ role: "user", parts: [first!, second!] }], 1);
+  expect(said!.parts).toEqual([{ text: expect.stringContaining("left out") }, second]);
 });
