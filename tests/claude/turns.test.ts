@@ -100,13 +100,16 @@ test("a stop ends all that the agent and its helpers have started", async () => 
   ]);
   gemini.script("Sleep", [{ text: "I rest.", calls: [run("nohup sleep 34444 & sleep 35555")] }]);
   const ended = claude.take(id, "Wait for it");
+  const helper = { name: "Rest", items: [{ text: "I rest." }, { tool: "Bash" }] };
+  const told = async () => (await claude.workbench.chats.open(id)).turns[0]?.items[1];
+  await vi.waitFor(async () => expect(await told()).toMatchObject(helper), { timeout: 30_000 });
   await vi.waitFor(() => expect(sleepers()).toBe(3), { timeout: 30_000 });
   const asked = gemini.contentRequests().length;
   await claude.workbench.steering.interrupt(id);
   expect(sleepers()).toBe(0);
   const { status, items } = await ended;
   expect(status).toBe("interrupted");
-  expect(items[1]).toMatchObject({ name: "Rest", items: [{ text: "I rest." }, { tool: "Bash" }] });
+  expect(items[1]).toMatchObject(helper);
   expect(gemini.contentRequests()).toHaveLength(asked);
   expect(await claude.take(id, "Hello")).toMatchObject({ status: "completed" });
 });

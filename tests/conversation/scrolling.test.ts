@@ -32,7 +32,7 @@ const topOf = async (page: Page, turnId: string) =>
 test("the end stays in view while an answer grows, until one scrolls up", async () => {
   const { page, program } = await openChat(5);
   const { chats } = program;
-  expect(await distance(page)).toBe(0);
+  await expect.poll(() => distance(page)).toBe(0);
   chats.send("long", { text: "Go on" });
   const message = chats.item("long", { type: "agentMessage", text: "", status: "inProgress" });
   const grow = async (word: string) => {
@@ -41,7 +41,7 @@ test("the end stays in view while an answer grows, until one scrolls up", async 
     await page.evaluate("new Promise(requestAnimationFrame)");
   };
   await grow("first");
-  expect(await distance(page)).toBe(0);
+  await expect.poll(() => distance(page)).toBe(0);
 
   await page.mouse.move(700, 400);
   await page.mouse.wheel(0, -60);
@@ -52,8 +52,10 @@ test("the end stays in view while an answer grows, until one scrolls up", async 
 
   await page.mouse.wheel(0, 9000);
   await expect.poll(() => distance(page)).toBe(0);
+  // The page hears of it in the next frame.
+  await page.evaluate("new Promise((done) => requestAnimationFrame(() => setTimeout(done)))");
   await grow("third");
-  expect(await distance(page)).toBe(0);
+  await expect.poll(() => distance(page)).toBe(0);
 });
 
 test("earlier turns come in above without moving what one reads", async () => {

@@ -42,7 +42,11 @@ const states: readonly [name: string, place: string, reach: (page: Page) => Prom
     "a tooltip",
     "#zundra-tooltip",
     async (page) => {
-      await page.getByRole("button", { name: "Try again" }).hover();
+      const button = page.getByRole("button", { name: "Try again" });
+      // Scrolling takes a tooltip away.
+      await button.scrollIntoViewIfNeeded();
+      await page.waitForTimeout(200);
+      await button.hover();
       await page.locator("#zundra-tooltip").waitFor();
     },
   ],

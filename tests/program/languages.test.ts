@@ -45,8 +45,8 @@ test("page and menus speak the language that is chosen", async () => {
   const look = "[document.documentElement.lang, document.documentElement.dir]";
   await vi.waitFor(async () => expect(await program.inPage(look)).toEqual(["ar", "rtl"]), patience);
   await openMenuBar();
-  // "Sign out" on the page, "Edit" in the menu bar.
-  for (const text of ["تسجيل الخروج", "تعديل"]) {
+  // "Where should we start?" on the page, "Edit" in the menu bar.
+  for (const text of ["من أين نبدأ؟", "تعديل"]) {
     await vi.waitFor(async () => expect((await shownTexts()).includes(text)).toBe(true), patience);
   }
 });
