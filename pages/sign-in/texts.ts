@@ -35,6 +35,8 @@ export const localAccountTexts = {
     "This is a local account on this computer. It needs no password, and no other service knows it.",
   accountName: "Your name",
   accountNameHint: "The same name opens the same account.",
+  accountOwns:
+    "Chats, projects, and keys on this computer are the same for every account. Drafts and notifications are each account’s own.",
   continueLocal: "Continue",
   cancelLocal: "Cancel",
 };
