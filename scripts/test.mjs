@@ -23,29 +23,36 @@ install(["Xvfb", "openbox", "xdotool"]);
 const { buildChanged } = await import("./build.mjs");
 
 const projects = ["pure", "node", "pages", "page-tests"];
-const checks = {
-  format: () => run(bin("prettier"), ["--check", "--log-level", "warn", "."]),
-  lint: () => run(bin("oxlint"), ["-c", "oxlint.config.mjs", "--type-aware", "--deny-warnings"]),
-  ...Object.fromEntries(
+/** Each list from the top, one beside the other. */
+const checks = [
+  {
+    format: () => run(bin("prettier"), ["--check", "--log-level", "warn", "."]),
+    lint: () => run(bin("oxlint"), ["-c", "oxlint.config.mjs", "--type-aware", "--deny-warnings"]),
+    build: () => buildChanged({ tests: true }).then(() => true),
+  },
+  Object.fromEntries(
     projects.map((name) => [
       `types (${name})`,
       () => run(bin("tsc"), ["-p", `types/projects/${name}.json`]),
     ]),
   ),
-  build: () => buildChanged({ tests: true }).then(() => true),
-};
+];
 
 let passed = 0;
 let failed = 0;
-for (const [name, check] of Object.entries(checks)) {
-  const ok = await check().catch((error) => {
-    console.error(error);
-    return false;
-  });
-  console.log(`${ok ? "✓" : "✗"} ${name}`);
-  if (ok) passed += 1;
-  else failed += 1;
-}
+await Promise.all(
+  checks.map(async (list) => {
+    for (const [name, check] of Object.entries(list)) {
+      const ok = await check().catch((error) => {
+        console.error(error);
+        return false;
+      });
+      console.log(`${ok ? "✓" : "✗"} ${name}`);
+      if (ok) passed += 1;
+      else failed += 1;
+    }
+  }),
+);
 
 /** A browser, an agent and a program each want a core, and about 3 GB between them. */
 const screens = Math.max(1, Math.min(4, availableParallelism() >> 1, totalmem() / 3e9));

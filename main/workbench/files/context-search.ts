@@ -1,10 +1,11 @@
 import { type Dirent, realpathSync, statSync } from "node:fs";
 import { readdir } from "node:fs/promises";
-import { basename, join, relative, resolve, sep } from "node:path";
+import { join, relative, resolve, sep } from "node:path";
 import { parseLineQuery, rankPathMatch } from "@zundra/protocol/mentions";
 import { type Clock, steadyClock } from "@zundra/system/clock";
-import { doInSteps, nextStep, type PausingWork } from "@zundra/system/steps";
+import { doInSteps, nextStep } from "@zundra/system/steps";
 import { isWithin } from "./chat-scope.ts";
+import { firstInOrder } from "./first-in-order.ts";
 import { isSecretName } from "./secret-names.ts";
 import { skippedFolders } from "./skipped-folders.ts";
 
@@ -22,8 +23,13 @@ export interface FoundPath {
   kind: "file" | "folder";
 }
 
+interface Listed extends FoundPath {
+  /** The name in lower case, if it marks a secret. */
+  secretName?: string;
+}
+
 interface Listing {
-  entries: FoundPath[];
+  entries: Listed[];
   partial: boolean;
   readAt: number;
 }
@@ -47,9 +53,9 @@ export class ContextSearch {
     const query = parseLineQuery(text).query.replaceAll("\\", "/").replace(/^\.\//, "");
     const start = startOf(root, query);
     const { entries, partial } = await this.#list(root, start, query, signal);
-    const found = await doInSteps(rank(entries, query));
+    const found = await doInSteps(firstInOrder(rank(entries, query), mostItems + 1, byFit));
     signal.throwIfAborted();
-    const items = found.toSorted(byFit).map(({ entry }) => entry);
+    const items = found.filter(({ score }) => score !== Infinity).map(({ entry }) => entry);
     return {
       items: items.slice(0, mostItems),
       partial: partial || items.length > mostItems,
@@ -77,7 +83,7 @@ export class ContextSearch {
     signal: AbortSignal,
   ): Promise<Listing> {
     const readAt = this.#clock.now();
-    const entries: FoundPath[] = [];
+    const entries: Listed[] = [];
     const waiting = [{ folder: start, depth: 1 }];
     let seen = 0;
     for (const next of waiting) {
@@ -99,7 +105,9 @@ export class ContextSearch {
         const kind = kindOf(child, path, root);
         if (!kind) continue;
         const label = prefix + child.name;
-        entries.push({ label: kind === "folder" ? `${label}/` : label, path, kind });
+        const entry: Listed = { label: kind === "folder" ? `${label}/` : label, path, kind };
+        if (isSecretName(child.name)) entry.secretName = child.name.toLowerCase();
+        entries.push(entry);
         if (child.isDirectory() && next.depth < depth) {
           waiting.push({ folder: path, depth: next.depth + 1 });
         }
@@ -142,18 +150,14 @@ interface Ranked {
   score: number;
 }
 
-function* rank(entries: readonly FoundPath[], query: string): PausingWork<Ranked[]> {
+/** What doesn't match comes last, with `Infinity`. */
+function* rank(entries: readonly Listed[], query: string): Generator<Ranked> {
   const wantedName = query.slice(query.lastIndexOf("/") + 1).toLowerCase();
-  const found: Ranked[] = [];
-  for (const [index, entry] of entries.entries()) {
-    if (index % 500 === 499) yield;
-    const name = basename(entry.path);
+  for (const entry of entries) {
     // A secret is offered only to whoever types its whole name.
-    if (isSecretName(name) && name.toLowerCase() !== wantedName) continue;
-    const score = rankPathMatch(entry.label, query);
-    if (score !== Infinity) found.push({ entry, score });
+    const isHidden = entry.secretName !== undefined && entry.secretName !== wantedName;
+    yield { entry, score: isHidden ? Infinity : rankPathMatch(entry.label, query) };
   }
-  return found;
 }
 
 function byFit(a: Ranked, b: Ranked): number {

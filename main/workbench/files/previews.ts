@@ -1,5 +1,5 @@
-import { existsSync, realpathSync, type Stats, statSync } from "node:fs";
-import { readdir, stat } from "node:fs/promises";
+import { type Dirent, existsSync, realpathSync, type Stats, statSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { basename, dirname, extname, isAbsolute, join, resolve } from "node:path";
 import { isOfficeExtension } from "@zundra/gateway/office-preview";
 import type { OfficePreview } from "@zundra/gateway/office-preview/office-preview";
@@ -7,12 +7,14 @@ import { t } from "@zundra/localization/strings";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { FilePreview, FolderEntry } from "@zundra/protocol/records/files";
 import { readSteadyFile } from "@zundra/system/read-steady-file";
-import { mapInSteps } from "@zundra/system/steps";
+import { doInSteps, mapInSteps } from "@zundra/system/steps";
 import type { ChatStore } from "../chats/chat-store.ts";
 import type { RuntimeSkill } from "../turns/runtime-contract.ts";
 import { realSkillFile } from "./attachments.ts";
 import { type ChatScope, isWithin } from "./chat-scope.ts";
+import { firstInOrder } from "./first-in-order.ts";
 import { HtmlBundler } from "./html-bundler.ts";
+import { listFolder } from "./list-folder.ts";
 import { extensionOf, imageTypeOf, mediaTypeOf } from "./media-types.ts";
 import { readOfficeInThread } from "./office-thread.ts";
 import { withoutPlace } from "./path-texts.ts";
@@ -187,14 +189,9 @@ export class Previews {
   }
 
   async #folder(chat: ChatRecord, path: string): Promise<LocalPreview> {
-    const all = await readdir(path, { withFileTypes: true });
-    const names = (areFolders: boolean) =>
-      all
-        .filter((entry) => entry.isDirectory() === areFolders && !isSecretName(entry.name))
-        .map(({ name }) => name)
-        .toSorted(byName.compare);
-    const shown = [...names(true), ...names(false)];
-    const entries = await mapInSteps(shown.slice(0, mostEntries), (name) =>
+    const all = withoutSecrets(await listFolder(path));
+    const shown = await doInSteps(firstInOrder(all, mostEntries + 1, byKindAndName));
+    const entries = await mapInSteps(shown.slice(0, mostEntries), ({ name }) =>
       this.#entry(chat, join(path, name), name),
     );
     return {
@@ -239,6 +236,15 @@ export class Previews {
     const allowed = this.#allowed(chatId);
     return { bytes: await readSteadyFile(path, { maximumBytes, allowed }), type };
   }
+}
+
+function* withoutSecrets(entries: readonly Dirent[]): Generator<Dirent> {
+  for (const entry of entries) if (!isSecretName(entry.name)) yield entry;
+}
+
+function byKindAndName(a: Dirent, b: Dirent): number {
+  const folders = Number(b.isDirectory()) - Number(a.isDirectory());
+  return folders || byName.compare(a.name, b.name);
 }
 
 function holdsSomething(office: OfficePreview): boolean {

@@ -81,7 +81,8 @@ export function rankPathMatch(path: string, query: string): number {
   const wanted = query.toLocaleLowerCase();
   if (wanted === "") return shown.includes("/") ? 20 + shown.split("/").length : 0;
 
-  const name = shown.replace(/\/$/, "").split("/").at(-1) ?? "";
+  const end = shown.endsWith("/") ? shown.length - 1 : shown.length;
+  const name = shown.slice(shown.lastIndexOf("/", end - 1) + 1, end);
   if (name === wanted) return 0;
   if (name.startsWith(wanted)) return 1;
   if (name.includes(wanted)) return 2;
