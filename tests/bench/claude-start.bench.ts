@@ -28,7 +28,9 @@ function openRuntime(): AgentRuntime {
       testAddresses: { anthropic: service.url },
     },
   };
-  const surroundings = { options, gate: new InferenceGate() } as unknown as AgentSurroundings;
+  const tools = { forCodex: {} };
+  const gate = new InferenceGate();
+  const surroundings = { options, gate, tools } as unknown as AgentSurroundings;
   return new ClaudeCode(surroundings, { local: () => [] }).runtimeFor({ agent: "claude", model });
 }
 
