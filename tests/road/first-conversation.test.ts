@@ -111,7 +111,7 @@ test("minutes after the first start an agent has done a piece of work in a folde
   expect(JSON.stringify(first)).toContain(picture);
 });
 
-test("a person steers the agent, lets messages wait, stops, and takes the work back", async () => {
+test("a person lets a message wait, stops the agent, and takes the work back", async () => {
   const patch = "*** Begin Patch\n*** Add File: weeds.txt\n+dandelion\n*** End Patch";
   gemini.script("Look for weeds", [
     { text: "I write them down.", calls: [{ name: "apply_patch", args: { input: patch } }] },

@@ -13,7 +13,7 @@ import {
   permissionSchema,
   scopeSchema,
 } from "@zundra/protocol/records/choices";
-import type { Effort } from "@zundra/protocol/schemas";
+import { type Effort, effortSchema } from "@zundra/protocol/schemas";
 
 /** The models that the agents' makers offer to the user's own accounts. */
 export interface AccountModels {
@@ -22,17 +22,7 @@ export interface AccountModels {
   codex: (refresh?: boolean) => Promise<readonly AgentModel[]>;
 }
 
-const codexEfforts: readonly Effort[] = [
-  "auto",
-  "none",
-  "minimal",
-  "low",
-  "medium",
-  "high",
-  "xhigh",
-  "max",
-  "ultra",
-];
+const codexEfforts: readonly Effort[] = effortSchema.options;
 const claudeEfforts: readonly string[] = ["low", "medium", "high", "xhigh", "max"];
 
 export interface ChosenModel {

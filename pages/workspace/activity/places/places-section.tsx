@@ -1,9 +1,9 @@
 import { useState } from "react";
-import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { firstText } from "../../tools/tool-call.ts";
 import { useLinkOpener } from "../../transcript/use-link-opener.ts";
 import { LabelledLine } from "../parts/labelled-line.tsx";
+import { WholeToggle } from "../parts/whole-toggle.tsx";
 import "../sources/source-chips.css";
 import { cleanPlaceTitle, placeKey } from "./places.ts";
 import type { Place } from "./places.ts";
@@ -39,15 +39,9 @@ export function PlacesSearchSection({ places, chatId }: PlacesSearchSectionProps
         );
       })}
       {count > fewest && (
-        <button
-          type="button"
-          className="source-toggle"
-          aria-expanded={isWhole}
-          onClick={() => setWhole(!isWhole)}
-        >
+        <WholeToggle isWhole={isWhole} onChange={setWhole}>
           {t(isWhole ? "search.fewerPlaces" : "search.allPlaces", { count })}
-          <Icon name={isWhole ? "chevronUp" : "chevronDown"} />
-        </button>
+        </WholeToggle>
       )}
     </LabelledLine>
   );

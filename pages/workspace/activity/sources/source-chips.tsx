@@ -1,5 +1,4 @@
 import { useState } from "react";
-import { Icon } from "../../kit/icons/icon.tsx";
 import {
   sourceDisplayLabel,
   sourceHostName,
@@ -10,6 +9,7 @@ import { useSourceTitle } from "../../kit/sources/web-source.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useLinkOpener } from "../../transcript/use-link-opener.ts";
 import { LabelledLine } from "../parts/labelled-line.tsx";
+import { WholeToggle } from "../parts/whole-toggle.tsx";
 import type { Source } from "./source-collector.ts";
 import "./source-chips.css";
 
@@ -92,15 +92,9 @@ export function SourcePagesSection({ sources, chatId }: Omit<SourceChipsProps, "
     <LabelledLine icon="link" title={t("search.sourcePages")} className="source-pages">
       <SourceChips sources={sources} chatId={chatId} limit={isWhole ? undefined : fewest} />
       {count > fewest && (
-        <button
-          type="button"
-          className="source-toggle"
-          aria-expanded={isWhole}
-          onClick={() => setWhole(!isWhole)}
-        >
+        <WholeToggle isWhole={isWhole} onChange={setWhole}>
           {t(isWhole ? "search.fewerSources" : "search.allSources", { count })}
-          <Icon name={isWhole ? "chevronUp" : "chevronDown"} />
-        </button>
+        </WholeToggle>
       )}
     </LabelledLine>
   );
