@@ -1,6 +1,7 @@
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord } from "@zundra/protocol/values";
+import type { PausingWork } from "@zundra/system/steps";
 import { withoutCounts } from "./chat-summary.ts";
 import { mergeTurns } from "./stored-turns.ts";
 
@@ -114,15 +115,22 @@ export function describeFields(summary: ChatSummary, changed: object): string {
 }
 
 /** Brings a chat that was read from its file up to date. Lines of another form are passed over. */
-export function applyChange(chat: ChatRecord, line: unknown): void {
-  if (!isChangeLine(line, chat.id)) return;
+export function* applyChanges(chat: ChatRecord, lines: Iterable<unknown>): PausingWork<void> {
+  // Those that a line leaves out, too: a later one can bring them back without telling them anew.
+  const known = new Map(mergeTurns(chat.turns).map((turn) => [turn.id, turn]));
+  for (const line of lines) {
+    if (isChangeLine(line, chat.id)) applyChange(chat, known, line);
+    yield;
+  }
+}
+
+function applyChange(chat: ChatRecord, known: Map<string, TurnRecord>, line: ChangeLine): void {
   const { summary, fields = withoutCounts(summary), removedFields, turnIds, turns = [] } = line;
   const removed =
     removedFields ?? Object.keys(chat).filter((name) => name !== "turns" && !(name in fields));
   for (const name of removed) delete chat[name as keyof ChatRecord];
   Object.assign(chat, fields);
   if (!turnIds) return;
-  const known = new Map(mergeTurns(chat.turns).map((turn) => [turn.id, turn]));
   for (const change of turns)
     known.set(change.turn.id, applyTurn(known.get(change.turn.id), change));
   chat.turns = turnIds.flatMap((id) => known.get(id) ?? []);

@@ -11,7 +11,7 @@ import {
   replaceFileInSteps,
 } from "@zundra/system/replace-file";
 import { doAtOnce, doInSteps, type PausingWork, quickBytes } from "@zundra/system/steps";
-import { applyChange, summaryOfChange } from "./chat-changes.ts";
+import { applyChanges, summaryOfChange } from "./chat-changes.ts";
 import { chatText, isWholeChat, parseChat } from "./chat-text.ts";
 import { NewerLines } from "./newer-lines.ts";
 
@@ -131,10 +131,7 @@ export class ChatFiles {
   *#parse(text: Buffer, lines: Iterable<unknown>): PausingWork<ChatRecord> {
     const chat = yield* parseChat(text);
     if (!isChat(chat) || chat.id !== this.#id) throw new Error("This is no chat, or another one.");
-    for (const line of lines) {
-      applyChange(chat, line);
-      yield;
-    }
+    yield* applyChanges(chat, lines);
     if (!isChat(chat)) throw new Error("The newest changes are damaged.");
     return chat;
   }

@@ -30,7 +30,6 @@ export class ChatIndex {
   /** The chats that the newer lines name. */
   readonly #named = new Set<string>();
   #size = 0;
-  /** The list has something that must go. */
   #isWrong = false;
 
   constructor(root: string) {
@@ -65,9 +64,14 @@ export class ChatIndex {
     return { ...saved, rows: [...rows.values()], changed: new Set(this.#named) };
   }
 
+  /** The list names other chats than there are, and is to be written anew. */
+  markWrong(): void {
+    this.#isWrong = true;
+  }
+
   /** Keeps the list as it is on disk, once, under another name, until it is written anew. */
   keepCopy(kind: "v1.backup" | "damaged"): void {
-    this.#isWrong = true;
+    this.markWrong();
     if (!existsSync(this.#path)) return;
     const bytes = readFileSync(this.#path);
     const digest = kind === "damaged" ? `.${sha256(bytes).slice(0, 8)}` : "";
@@ -136,13 +140,14 @@ export class ChatIndex {
     const text = readText(this.#path);
     this.#size = text.length;
     const index = parse(text);
-    if (!isRecord(index) || !Array.isArray(index.chats)) {
-      // What this version wrote is known by its beginning, even when the rest is damaged.
-      if (!text.startsWith('{"version":2,')) throw unsupported();
-      return { ...nothing, rows: [], isDamaged: true };
+    const { version, chats: rows } = isRecord(index) ? index : {};
+    if ((version === 1 || version === 2) && Array.isArray(rows)) {
+      return { ...nothing, version, rows };
     }
-    if (index.version !== 1 && index.version !== 2) throw unsupported();
-    return { ...nothing, version: index.version, rows: index.chats };
+    // What a newer program wrote is its own matter, and an old list holds the chats themselves.
+    const isNewer = typeof version === "number" && version > 2;
+    if (isNewer || text.includes('"turns":[')) throw unsupported();
+    return { ...nothing, rows: [], isDamaged: true };
   }
 }
 

@@ -60,6 +60,11 @@ export class ChatSaver {
     this.#wait(writeDelayMs);
   }
 
+  /** For an index that is behind at a start. */
+  saveIndexLater(): void {
+    this.#wait(writeDelayMs);
+  }
+
   /** For a chat that was being changed when the program ended. */
   recover(chat: HeldChat): void {
     chat.files.clear();

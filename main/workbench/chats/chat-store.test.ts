@@ -158,6 +158,18 @@ test("while an answer streams, only what is new in it is written", async () => {
   expect(readJson(chatFile(chat.id)).turns).toHaveLength(2);
 });
 
+test("a turn that was taken out and put back is there again, also after a crash", async () => {
+  const store = open();
+  const chat = store.create({});
+  const turns = ["one", "two", "three"].map((id) => turnOf(id));
+  for (const present of [turns, turns.slice(2), turns]) {
+    chat.turns = [...present];
+    store.changed(chat, true);
+  }
+  expect((await open().open(chat.id)).turns).toEqual(turns);
+  await store.stop();
+});
+
 test("changes are written together after half a second, or at once, and times always rise", async () => {
   const clock = new ManualClock();
   const store = open(clock);
@@ -243,7 +255,7 @@ test("an index of whole chats becomes one file for each chat, and a copy of it i
 describe("damage is kept and reported", () => {
   const sound = '{"version":2,"chats":[]}';
   test.each<[string, () => void]>([
-    ["of an unknown form", () => writeFileSync(at("chats.json"), sound.slice(1))],
+    ["damaged and holds the chats", () => writeFileSync(at("chats.json"), '"chats":[{"turns":[')],
     ["of another version", () => writeFileSync(at("chats.json"), sound.replace("2", "3"))],
     ["a folder", () => mkdirSync(at("chats.json"))],
     ["a link to a missing disk", () => symlinkSync(at("missing"), at("chats.json"))],
@@ -258,7 +270,9 @@ describe("damage is kept and reported", () => {
     ["has a damaged field", (index) => index.replaceAll('"updatedAt"', '"updatedBt"')],
     ["names another chat", (index, id) => index.replace(id, id.replace(/.$/, "0"))],
     ["names no chat", (index, id) => index.replace(id, id.replace(/^./, "?"))],
-    ["is no JSON any more", (index) => index.slice(0, -20)],
+    ["has lost its end", (index) => index.slice(0, -20)],
+    ["has lost its beginning", (index) => index.slice(1)],
+    ["has lost its version", (index) => index.replace("version", "vershon")],
     ["lacks a chat that somebody else added", () => sound],
   ])("a chat is found by its folder when the index %s", async (_name, damage) => {
     const ids = [await saveChat(), await saveChat()];

@@ -199,6 +199,7 @@ export class ChatStore {
       if (found.changed.has(summary.id)) this.#saver.recover(chat);
     }
     for (const id of found.deleted) this.#removeFiles(id);
+    if (this.#index.isBehind) this.#saver.saveIndexLater();
     // The old index is replaced only when every chat has a file of its own.
     for (const record of found.old ?? []) this.#takeOver(record);
     if (found.old) this.#index.writeAtOnce(this.#ordered().map(({ row }) => row));

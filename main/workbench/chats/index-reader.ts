@@ -47,7 +47,10 @@ export function findChats(sources: Sources): FoundChats {
   const known = new Set([...deleted, ...listed.map(({ id }) => id)]);
   const missing = [...names].filter((name) => chatId.test(name) && !known.has(name));
   const found = missing.flatMap((id) => summaryFromFile(id, sources) ?? []);
-  const changed = new Set([...saved.changed, ...found.map(({ id }) => id)]);
+  if (found.length > 0) index.markWrong();
+  const foundIds = found.map(({ id }) => id);
+  const changedIds = foundIds.filter((id) => folders.filesOf(id).newerSize > 0);
+  const changed = new Set([...saved.changed, ...changedIds]);
   return { summaries: [...listed, ...found], deleted, changed };
 }
 

@@ -309,6 +309,27 @@ test("what the user writes between two undone turns stays", async () => {
   expect([read("a.txt"), read("notes.md")]).toEqual(["1\n2\n3\nuser\n5\n", "agent\nuser\nmore\n"]);
 });
 
+test("what the user writes in the agent's files while it works stays, if no command can have written it", async () => {
+  const agentsWork = { "a.txt": "agent\n2\n3\n", "b.txt": "agent\n", "c.txt": "agent\n" };
+  const items = [
+    fileChange("a.txt", "update", "@@ -1,2 +1,2 @@\n-1\n+agent\n 2"),
+    fileChange("b.txt", "add", "agent\n"),
+    fileChange("c.txt", "add", "+agent"),
+  ];
+  const undo = async (work: Record<string, string>) => {
+    edit({ "a.txt": "1\n2\n3\n" });
+    const turn = await runTurn("one", () => edit(work), items);
+    const found = await statuses([turn]);
+    await restore([turn]);
+    return [...found, read("a.txt"), read("b.txt"), read("c.txt")];
+  };
+  const undone = ["clean", "clean", "clean", "1\n2\n3\n", null, null];
+  expect(await undo(agentsWork)).toEqual(undone);
+  const both = { "a.txt": "agent\n2\nuser\n", "b.txt": "agent\nuser\n", "c.txt": "agent\n" };
+  const kept = ["mergeable", "conflict", "clean", "1\n2\nuser\n", "agent\nuser\n", null];
+  expect(await undo(both)).toEqual(kept);
+});
+
 test("a file that is saved while it is restored keeps what was saved", async () => {
   edit({ "a.txt": "1", "b.txt": "1" });
   const turn = await runTurn("one", () => edit({ "a.txt": "2", "b.txt": "2", "c.txt": "2" }));

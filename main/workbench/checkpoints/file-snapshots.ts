@@ -1,7 +1,8 @@
-import { lstatSync, readFileSync, statSync, type Dirent, type Stats } from "node:fs";
-import { readdir, readFile } from "node:fs/promises";
+import { lstatSync, readFileSync, statSync, type Stats } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { legacyZundra } from "@zundra/protocol/engine-identity";
+import { listFolder } from "@zundra/system/list-folder";
 import { nextStep, quickBytes } from "@zundra/system/steps";
 import { skippedFolders } from "../files/skipped-folders.ts";
 import type { BlobStore } from "./blob-store.ts";
@@ -87,7 +88,8 @@ export class FileSnapshots {
     const snapshot = new FolderSnapshot();
     const { files, reached } = snapshot;
     const visit = async (folder: string, depth: number): Promise<void> => {
-      const entries = depth > maximumDepth ? undefined : await listFolder(folder);
+      const entries =
+        depth > maximumDepth ? undefined : await listFolder(folder).catch(() => undefined);
       reached.set(folder, entries !== undefined);
       for (const entry of entries ?? []) {
         await nextStep();
@@ -133,14 +135,6 @@ export class FileSnapshots {
     this.#cache.set(path, snapshot);
     const [oldest] = this.#cache.keys();
     if (this.#cache.size > maximumCached && oldest !== undefined) this.#cache.delete(oldest);
-  }
-}
-
-async function listFolder(path: string): Promise<Dirent[] | undefined> {
-  try {
-    return await readdir(path, { withFileTypes: true });
-  } catch {
-    return undefined;
   }
 }
 

@@ -79,7 +79,9 @@ function undoStep(blobs: BlobStore, step: Step, now: Content): Content | undefin
     return merged === null ? undefined : { text: merged, isMerged: true };
   }
   const earlier = text === null ? null : applyReverseUnifiedDiff(text, diff);
-  return earlier === null ? undefined : { text: earlier, isMerged };
+  if (earlier === null) return undefined;
+  const holdsMore = typeof before === "string" && earlier !== blobs.readText(before);
+  return { text: earlier, isMerged: isMerged || holdsMore };
 }
 
 function isContent(blobs: BlobStore, now: Content, known: Known): boolean {

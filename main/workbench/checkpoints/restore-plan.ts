@@ -8,7 +8,14 @@ import type { BlobStore } from "./blob-store.ts";
 import type { FileSnapshots } from "./file-snapshots.ts";
 import { joinSteps, type Known, type Step, undoSteps } from "./file-undo.ts";
 import { findModifyingChat, type RelatedChat } from "./modifying-chat.ts";
-import { changesByPath, collectItemFileChanges, relativePathOf, sortByPath } from "./turn-files.ts";
+import { holdsMore } from "./told-changes.ts";
+import {
+  changesByPath,
+  collectItemFileChanges,
+  type NamedChange,
+  relativePathOf,
+  sortByPath,
+} from "./turn-files.ts";
 import { couldWriteUnnamedFiles } from "./writing-items.ts";
 
 export type RestoredChat = Pick<ChatRecord, "id" | "turns"> & { cwd: string };
@@ -107,28 +114,33 @@ function changedMeanwhile(
 
 /** The files that a turn changed: as recorded when it ended, else as its items tell. */
 async function extractTurnFiles(
-  { files }: RestoreSources,
+  { blobs, files }: RestoreSources,
   { checkpoint, items }: TurnRecord,
   folder: string,
   othersFiles: ReadonlySet<string>,
 ): Promise<TurnFile[]> {
-  const named = changesByPath(items, folder);
   if (checkpoint && checkpoint.files.length > 0) {
     const isAgentsWork = couldWriteUnnamedFiles(items);
-    return checkpoint.files.flatMap((file) => {
-      const isShared = othersFiles.has(file.path);
-      const steps =
-        isShared && named.has(file.path) ? ownSteps(file, items, folder) : [stepOf(file)];
-      return steps.map((step) => ({
+    const told = collectItemFileChanges(items);
+    const toldByPath = byPath(told.map((one) => ({ ...one, path: resolve(folder, one.path) })));
+    const steps = await mapInSteps(checkpoint.files, (file) => {
+      const changes = toldByPath.get(file.path);
+      const whole = stepOf(file);
+      const isShared =
+        othersFiles.has(file.path) ||
+        (!isAgentsWork && (!changes || holdsMore(blobs, whole, changes)));
+      return (isShared && changes ? ownSteps(whole, changes) : [whole]).map((step) => ({
         ...step,
         path: file.path,
         relativePath: file.relativePath || relativePathOf(folder, file.path),
         kind: file.kind,
         mode: file.beforeMode ?? file.afterMode,
-        isOthersWork: (isShared || !isAgentsWork) && !named.has(file.path),
+        isOthersWork: isShared && !changes,
       }));
     });
+    return steps.flat();
   }
+  const named = changesByPath(items, folder);
   return mapInSteps(named, async ([path, { kind, diff }]) => {
     const { exists } = await files.snapshotFile(path);
     return {
@@ -152,18 +164,16 @@ function stepOf({ kind, beforeHash, afterHash, reverseDiff }: CheckpointFile): S
 }
 
 /** What the agent itself did to a file that others changed at the same time: the record holds both. */
-function ownSteps(file: CheckpointFile, items: TurnRecord["items"], folder: string): Step[] {
-  return collectItemFileChanges(items)
-    .filter(({ path }) => resolve(folder, path) === file.path)
-    .map(({ kind, diff }, index) => ({
-      before: index === 0 ? stepOf(file).before : undefined,
-      after: undefined,
-      diff: kind === "add" ? undefined : diff,
-    }));
+function ownSteps({ before }: Step, changes: readonly NamedChange[]): Step[] {
+  return changes.map(({ kind, diff }, index) => ({
+    before: index === 0 ? before : undefined,
+    after: undefined,
+    diff: kind === "add" ? undefined : diff,
+  }));
 }
 
-function byPath(changes: readonly TurnFile[]): Map<string, [TurnFile, ...TurnFile[]]> {
-  const files = new Map<string, [TurnFile, ...TurnFile[]]>();
+function byPath<Change extends { path: string }>(changes: readonly Change[]) {
+  const files = new Map<string, [Change, ...Change[]]>();
   for (const change of changes) {
     const known = files.get(change.path);
     if (known) known.push(change);
