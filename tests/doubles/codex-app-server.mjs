@@ -286,6 +286,13 @@ const orders = {
   "double/go-deaf": () => lines.close(),
   /** Falls silent for good, and goes on living. */
   "double/close-output": () => [1, 2].forEach((output) => closeSync(output)),
+  /** The same for what it hears. */
+  "double/close-input": (_params, id) => {
+    process.stdin.destroy();
+    closeSync(0);
+    setInterval(() => {}, 1000);
+    send({ id, result: null });
+  },
   "double/exit": ({ code = 1 }) => process.exit(code),
 };
 

@@ -167,16 +167,20 @@ test.each([
 });
 
 test.each([
-  ["while the program is open", () => undefined],
-  ["while it is closed", () => void reopen("2025-03-03T13:00:00Z")],
-])("a daily task keeps its hour in another time zone, reached %s", async (_name, travel) => {
+  ["while the program is open", "13:00:00", () => undefined],
+  ["just before the hour", "13:59:45", () => undefined],
+  ["while it is closed", "13:00:00", () => void reopen("2025-03-03T13:00:00Z")],
+])("a daily task keeps its hour in another time zone, reached %s", async (_name, at, travel) => {
+  clock.set("2025-03-03T08:00:30Z");
   const manager = open();
   manager.create(input({ kind: "cron", cronExpression: "0 9 * * *" }));
-  clock.set("2025-03-03T13:00:00Z");
+  await clock.pass(Date.parse(`2025-03-03T${at}Z`) - clock.now());
   vi.stubEnv("TZ", "America/New_York");
   travel();
-  await clock.pass(24 * hour);
-  expect(dispatch.mock.calls.map(([task]) => task.lastRunAt)).toEqual(["2025-03-03T14:00:00.000Z"]);
+  await clock.pass(18 * hour);
+  expect(dispatch.mock.calls.map(([task]) => task.lastRunAt?.slice(0, 16))).toEqual([
+    "2025-03-03T14:00",
+  ]);
 });
 
 test("a task run by hand keeps its schedule, but a single run is then used up", async () => {

@@ -305,14 +305,14 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
 
   /** After the computer's clock was set back, or it has moved to another time zone. */
   #planAgain(now: number): void {
-    const since = Math.min(this.#lastTick, now);
     let planned = this.#document;
     if (now < this.#lastTick) {
       planned = withNextRuns(planned, (task) => runAfterClockChange(task, now));
     }
     if (Math.abs(now - this.#zoneReadAt) >= zoneReadingMs) {
+      const since = Math.min(this.#zoneReadAt, now);
       this.#zoneReadAt = now;
-      planned = inTimeZone(planned, currentTimeZone(), since);
+      planned = inTimeZone(planned, currentTimeZone(), since, now);
     }
     if (planned !== this.#document) this.#save(planned);
   }

@@ -47,7 +47,7 @@ export function readSchedules(text: string, now: number): ScheduleDocument {
     timeZone: typeof savedZone === "string" ? savedZone : timeZone,
     rest,
   };
-  return inTimeZone(saved, timeZone, now);
+  return inTimeZone(saved, timeZone, now, now);
 }
 
 /** Plans the tasks that are switched on anew. The same document comes back when nothing changes. */
@@ -69,9 +69,10 @@ export function inTimeZone(
   document: ScheduleDocument,
   timeZone: string,
   since: number,
+  now: number,
 ): ScheduleDocument {
   if (timeZone === document.timeZone) return document;
-  return { ...withNextRuns(document, (task) => runInOtherZone(task, since)), timeZone };
+  return { ...withNextRuns(document, (task) => runInOtherZone(task, since, now)), timeZone };
 }
 
 export function writeSchedules({ tasks, receipts, timeZone, rest }: ScheduleDocument): string {

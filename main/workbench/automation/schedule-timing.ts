@@ -47,10 +47,14 @@ export function laterRun(task: Trigger, now: number): string | null | undefined 
   return undefined;
 }
 
-/** The next run after `since` of a task that was planned in another time zone. */
-export function runInOtherZone(task: ScheduledTask, since: number): string | null {
+/**
+ * The next run of a task that was planned in another time zone, which the computer has left between `since`
+ * and `now`. What has run meanwhile doesn't run again.
+ */
+export function runInOtherZone(task: ScheduledTask, since: number, now: number): string | null {
   if (!task.nextRunAt || task.kind !== "cron") return task.nextRunAt;
-  return laterRun(task, since) ?? null;
+  const lastRun = Date.parse(task.lastRunAt ?? "");
+  return laterRun(task, lastRun > since && lastRun <= now ? lastRun : since) ?? null;
 }
 
 /** Node keeps the zone that it found at its start until somebody touches this variable. */

@@ -99,7 +99,7 @@ describe("what the engine prints", () => {
   beforeEach(() => start());
 
   it("is understood through noise, half lines and odd line ends", async () => {
-    const answer = print('warning\n[1]\nnull\n{"id":"{id}",');
+    const answer = print('warning\n[1]\nnull\n{"id":{"toString":0}}\n{"id":"{id}",');
     await Promise.all([answer, print(`"result":"whole"}\n{"method":"a"}\r{"id":"{id}"}\r`)]);
     expect(await answer).toBe("whole");
     expect(heard).toEqual([{ method: "a" }]);
@@ -161,12 +161,15 @@ describe("an engine that ends by itself", () => {
     await start();
   });
 
-  it("counts as ended when it can't be heard any more", async () => {
+  it.each([
+    ["heard", "output"],
+    ["told anything", "input"],
+  ])("counts as ended when it can't be %s any more", async (_name, stream) => {
     await start();
-    await expect(rpc.request("double/close-output")).rejects.toThrow(
-      "The agent stopped unexpectedly.",
-    );
-    await once(rpc, "stopped");
+    const stopped = once(rpc, "stopped");
+    const requests = rpc.request(`double/close-${stream}`).then(() => print(ownId));
+    await expect(requests).rejects.toThrow("The agent stopped unexpectedly.");
+    await stopped;
   });
 
   it("fails its start, too, when it is not there or ends before it is ready", async () => {

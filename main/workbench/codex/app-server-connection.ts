@@ -66,7 +66,7 @@ interface PendingRequest {
 }
 
 interface Response {
-  id: string | number;
+  id: unknown;
   result?: unknown;
   error?: { message?: unknown; code?: unknown };
 }
@@ -239,6 +239,8 @@ export class CodexRpc extends EventEmitter<Events> {
     this.#engine = engine;
     // The engine's log can hold private paths and texts.
     child.stderr.resume();
+    // An engine that can't be told or heard anything any more is of no use, whether it lives on or not.
+    child.stdin.on("error", () => void child.stop().catch(() => {}));
     void this.#read(engine);
     void child.exited.then(({ error }) =>
       this.#handleEnd(engine, error ?? new Error(t("error.engineExited"))),
@@ -252,7 +254,6 @@ export class CodexRpc extends EventEmitter<Events> {
       maximumBytes: longestLine,
       onValue: (value) => this.#receive(value, engine),
     }).catch(() => {});
-    // An engine that can't be heard any more is of no use, whether its output failed or just ended.
     await engine.process.stop().catch(() => {});
   }
 
@@ -260,7 +261,7 @@ export class CodexRpc extends EventEmitter<Events> {
     if (typeof message !== "object" || message === null || Array.isArray(message)) return;
     const hasId = "id" in message && message.id != null;
     if (hasId && !("method" in message)) {
-      this.#settle(message as Response);
+      this.#settle(message);
       return;
     }
     const answer = hasId ? this.#openQuestion(engine, message.id) : undefined;
@@ -280,7 +281,7 @@ export class CodexRpc extends EventEmitter<Events> {
   }
 
   #settle({ id, result, error }: Response): void {
-    const request = this.#take(String(id));
+    const request = typeof id === "string" ? this.#take(id) : undefined;
     if (!request) return;
     if (error) {
       const told = typeof error.message === "string" && error.message;

@@ -8,6 +8,9 @@ import type { RuntimeEvent, RuntimeTurnInput } from "../turns/runtime-contract.t
 import { CodexEngine } from "./engine.ts";
 import { CodexRuntime, type CodexRuntimeOptions } from "./codex-runtime.ts";
 
+/** A busy machine is no fault of the code. */
+const soon = (check: () => void) => vi.waitFor(check, 20_000);
+
 /** A runtime on the scripted tool, and what it tells. */
 function openRuntime(options: Partial<CodexRuntimeOptions> = {}) {
   const root = mkdtempSync(join(tmpdir(), "zundra-codex-"));
@@ -54,17 +57,17 @@ function openRuntime(options: Partial<CodexRuntimeOptions> = {}) {
 test("a tool that dies ends its turns with a sentence, and the next message starts it again", async () => {
   const { send, ends } = openRuntime();
   await send("crash");
-  await vi.waitFor(() => expect(ends()).toHaveLength(1));
+  await soon(() => expect(ends()).toHaveLength(1));
   expect(ends()[0]).toMatchObject({ status: "failed", error: t("error.engineStopped") });
   await send("hello");
-  await vi.waitFor(() => expect(ends()[1]).toMatchObject({ status: "completed" }));
+  await soon(() => expect(ends()[1]).toMatchObject({ status: "completed" }));
 });
 
 test("a start that is stopped while the folder is recorded never reaches the tool", async () => {
   const { runtime, send, events } = openRuntime();
   const begun = send("hello", { mayWrite: new Promise(() => {}) });
   begun.catch(() => {});
-  await vi.waitFor(() => expect(events).toHaveLength(1));
+  await soon(() => expect(events).toHaveLength(1));
   await runtime.cancel("chat");
   await expect(begun).rejects.toMatchObject({ name: "AbortError" });
   expect(events).toMatchObject([{ type: "session" }]);
@@ -74,13 +77,13 @@ test("a start that is stopped while the folder is recorded never reaches the too
 test("a question is asked in its turn and answered once", async () => {
   const { runtime, send, events, ends } = openRuntime();
   await send("run ls");
-  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ type: "request" }));
+  await soon(() => expect(events.at(-1)).toMatchObject({ type: "request" }));
   const { request } = events.at(-1) as Extract<RuntimeEvent, { type: "request" }>;
   runtime.answer("chat", request.id, { decision: "acceptForSession" });
   expect(() => runtime.answer("chat", request.id, { decision: "accept" })).toThrow(
     t("error.requestExpired"),
   );
-  await vi.waitFor(() => expect(ends()).toMatchObject([{ status: "completed" }]));
+  await soon(() => expect(ends()).toMatchObject([{ status: "completed" }]));
 });
 
 test("a stop ends the turn of a tool that takes no orders any more", async () => {

@@ -1,5 +1,5 @@
 import { accessSync, constants, statSync } from "node:fs";
-import { delimiter, join } from "node:path";
+import { delimiter, join, resolve } from "node:path";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import { replaceFile } from "@zundra/system/replace-file";
 
@@ -24,7 +24,7 @@ export function guardGit(home: string): string | undefined {
 
 function findGit(): string | undefined {
   const folders = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
-  return folders.map((folder) => join(folder, "git")).find(isProgram);
+  return folders.map((folder) => resolve(folder, "git")).find(isProgram);
 }
 
 function isProgram(path: string): boolean {

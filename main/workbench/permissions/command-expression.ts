@@ -6,6 +6,8 @@ export const isExpression = (target: string) => target.startsWith(mark);
 
 /** Far more than rules for commands need. Compiling one of this size takes some milliseconds. */
 const largestSize = 2000;
+/** Each costs up to a millisecond, since it stands for hundreds of ranges. */
+const mostScripts = 10;
 
 /** Half a second's worth. The time for an expression grows with its size and with the command's. */
 const mostSteps = 20_000_000;
@@ -28,7 +30,8 @@ export function expressionOf(target: string, command = ""): RE2JS | undefined {
 }
 
 function compile(pattern: string): RE2JS {
-  if (writtenOutSize(pattern) > largestSize) {
+  const scripts = pattern.match(/\\p/gi) ?? [];
+  if (writtenOutSize(pattern) > largestSize || scripts.length > mostScripts) {
     throw new Error("The command expression repeats too much.");
   }
   try {

@@ -19,20 +19,31 @@ function plainWords(line: string): string[] {
   return text.split(/\s+/).filter(Boolean).map(plainWord);
 }
 
-const quotedParts = /\\[^]|\$?'([^']*)'|\$?"([^"\\]*(?:\\[^][^"\\]*)*)"/g;
+const quotedParts =
+  /\\[^]|\$'([^'\\]*(?:\\[^][^'\\]*)*)'|'([^']*)'|\$?"([^"\\]*(?:\\[^][^"\\]*)*)"/g;
+/** The innermost commands whose output becomes a word. */
+const insertions = /[$<>]\(([^()]*)\)|`([^`]*)`/g;
+const deepestInsertion = 4;
 const redirections = /(?:\d{1,3}|&|\{\w{1,30}\})?(?:<<<|<<-?|<>|>>|>\||[<>])&?[ \t]*[^\s;&|()<>]+/g;
 
 /**
- * The line as the shell cuts it into words, where a quoted text is one, whatever it holds. Each such
- * text follows as a line of its own: a shell may be told to run it.
+ * The line as the shell cuts it into words, where a quoted text is one, whatever it holds, and so is
+ * what a command in the line puts there. Each of them follows as a line of its own: the shell runs it,
+ * or may be told to.
  */
 function cutByQuotes(line: string): string[] {
   const texts: string[] = [];
-  const whole = line.replace(quotedParts, (part, single?: string, double?: string) => {
-    const text = single ?? double ?? part;
+  let whole = line.replace(quotedParts, (part, ...groups: (string | undefined)[]) => {
+    const text = groups.slice(0, 3).find((group) => group !== undefined) ?? part;
     if (text !== part && /\s/.test(text)) texts.push(text);
     return text.replace(/[\s;&|()<>`{},]/g, "_");
   });
+  for (let depth = 0; depth < deepestInsertion; depth++) {
+    whole = whole.replace(insertions, (_part, inner?: string, old?: string) => {
+      texts.push(inner ?? old ?? "");
+      return "_";
+    });
+  }
   return [whole.replace(redirections, " "), ...texts.flatMap(cutByQuotes)];
 }
 

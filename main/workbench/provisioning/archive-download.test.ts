@@ -1,7 +1,9 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, it } from "vitest";
-import { downloadRuntimeArchive } from "./archive-download.ts";
+import { downloadRuntimeArchive, type ArchiveRequest } from "./archive-download.ts";
+import type { Pause } from "./archive-transfer.ts";
 import {
   ArchiveHost,
   integrityOf,
@@ -13,7 +15,7 @@ const mebibyte = 1024 * 1024;
 const large = Buffer.alloc(8 * mebibyte, "an archive that is worth several connections ");
 const small = large.subarray(1);
 
-function download(archive: Buffer, host: ArchiveHost, signal = new AbortController().signal) {
+function download(archive: Buffer, host: ArchiveHost, more: Partial<ArchiveRequest> = {}) {
   const path = join(temporaryFolder(), "archive");
   const progress: number[] = [];
   const pauses: number[] = [];
@@ -22,10 +24,11 @@ function download(archive: Buffer, host: ArchiveHost, signal = new AbortControll
     path,
     bytes: archive.length,
     integrity: integrityOf(archive),
-    signal,
+    signal: new AbortController().signal,
     fetchImpl: host.fetch,
     pause: async (milliseconds) => pauses.push(milliseconds),
     onProgress: (received) => progress.push(received),
+    ...more,
   });
   return { size, path, progress, pauses };
 }
@@ -59,7 +62,13 @@ describe("an archive comes", () => {
     expect(readFileSync(path).equals(archive)).toBe(true);
     expect(host.requests).toEqual(requests);
     expect(progress.at(-1)).toBe(archive.length);
-    expect(pauses).toEqual(change === cutOnce ? [250] : []);
+    expect(pauses).toEqual(change === cutOnce ? [2000] : []);
+  });
+
+  it("in ranges, too, when only its server knows its size", async () => {
+    const host = new ArchiveHost(large);
+    expect(await download(large, host, { bytes: undefined }).size).toBe(large.length);
+    expect(host.requests).toEqual(["bytes=0-0", ...ranges]);
   });
 });
 
@@ -122,11 +131,23 @@ describe("an archive is refused", () => {
   });
 });
 
+it("a range that fails for good is the reason why the others end", async () => {
+  const host = new ArchiveHost(large, (answer) => ({ ...answer, breaks: true, body: small }));
+  let pauses = 0;
+  const pause: Pause = async (_milliseconds, signal) => {
+    pauses += 1;
+    if (pauses === 1) await sleep(60_000, undefined, { signal });
+  };
+  await expect(download(large, host, { pause }).size).rejects.toThrow("exceeds its size");
+});
+
 it("a withdrawn download ends with the reason of its withdrawal", async () => {
   const controller = new AbortController();
   const host = new ArchiveHost(large, (answer) => {
     controller.abort(new Error("No longer wanted."));
     return answer;
   });
-  await expect(download(large, host, controller.signal).size).rejects.toThrow("No longer wanted.");
+  await expect(download(large, host, { signal: controller.signal }).size).rejects.toThrow(
+    "No longer wanted.",
+  );
 });

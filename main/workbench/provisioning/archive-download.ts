@@ -33,6 +33,8 @@ const maximumBytes = 256 * mebibyte;
 const smallestRanged = 8 * mebibyte;
 const maximumConnections = 8;
 const attemptsPerRange = 3;
+/** With the second, which is twice as long, it outlasts most changes from one network to another. */
+const firstPauseMs = 2000;
 
 /**
  * Fetches a package from the registry, in parallel where the server allows it, and proves it against
@@ -75,7 +77,8 @@ class Transfer {
   }
 
   async run(): Promise<number> {
-    const { bytes: total, connections = maximumConnections, signal } = this.#request;
+    const { connections = maximumConnections, signal } = this.#request;
+    const total = this.#request.bytes ?? (await this.#askForSize());
     if (total !== undefined && total > maximumBytes) {
       throw new Error("The agent archive exceeds its download limit.");
     }
@@ -95,6 +98,14 @@ class Transfer {
       throw new Error("The agent archive size changed.");
     }
     return this.#received;
+  }
+
+  /** Only a server that gives ranges tells it, and from others the archive comes in one piece anyway. */
+  async #askForSize(): Promise<number | undefined> {
+    const response = await this.#fetch({ start: 0, end: 0 });
+    await discard(response);
+    const [, size] = /^bytes 0-0\/(\d+)$/.exec(response.headers.get("content-range") ?? "") ?? [];
+    return size === undefined ? undefined : Number(size);
   }
 
   async #fetch(range?: ByteRange): Promise<Response> {
@@ -137,7 +148,7 @@ class Transfer {
     let { start } = range;
     for (let attempt = 1; ; attempt++) {
       try {
-        await pauseBefore(attempt, this.#signal, this.#request.pause);
+        await pauseBefore(attempt, this.#signal, this.#request.pause, firstPauseMs);
         const rest = { start, end: range.end };
         const response = (attempt === 1 && first) || (await this.#fetch(rest));
         const wanted = `bytes ${start}-${range.end}/${total}`;

@@ -51,13 +51,18 @@ export async function* piecesOf(
 
 export type Pause = (milliseconds: number, signal: AbortSignal) => Promise<unknown>;
 
-/** Lets a network that is gone for a moment come back before the next attempt. */
+/**
+ * Lets a network that is gone for a moment come back before the next attempt. Fails with the signal's own
+ * reason, which may be another failure and no cancellation.
+ */
 export async function pauseBefore(
   attempt: number,
   signal: AbortSignal,
   pause: Pause = (milliseconds) => sleep(milliseconds, undefined, { signal }),
+  firstMs = 250,
 ): Promise<void> {
-  if (attempt > 1) await pause(250 * (attempt - 1), signal);
+  if (attempt > 1) await pause(firstMs * (attempt - 1), signal).catch(() => {});
+  signal.throwIfAborted();
 }
 
 /** Ends an answer that nobody will read. It may have ended by itself. */

@@ -73,6 +73,10 @@ it("a package may end in more filling than is read at a time", async () => {
 it.each<[string, PackedEntry[]]>([
   ["a folder in a file", [{ path: "package/a" }, { path: "package/a/b" }]],
   ["a file twice", [{ path: "package/a" }, { path: "package/a" }]],
+  [
+    "a name that no disk takes",
+    [{ path: "x", type: "L", content: `package/${"a".repeat(300)}` }, { path: "package/a" }],
+  ],
   ["a line without a length", [{ path: "x", type: "x", content: "12 path=abc\nxyz" }]],
 ])("a package with %s is refused", async (_what, entries) => {
   await expect(unpack(packageArchive(entries))).rejects.toThrow("The agent archive is damaged.");

@@ -47,8 +47,10 @@ export async function unpackPackage(
 }
 
 /** The folder was empty, so that only the archive itself can stand in its own way. */
+const contradictions = new Set(["EEXIST", "ENOTDIR", "ENAMETOOLONG"]);
+
 function refuseContradiction(error: NodeJS.ErrnoException): never {
-  const isContradiction = error.code === "EEXIST" || error.code === "ENOTDIR";
+  const isContradiction = contradictions.has(error.code ?? "");
   throw isContradiction ? new Error("The agent archive is damaged.", { cause: error }) : error;
 }
 

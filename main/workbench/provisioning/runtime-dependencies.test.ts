@@ -184,10 +184,11 @@ describe("a prepared Codex is refused", () => {
       "A managed agent marker was redirected.",
     ],
   ])("%s", async (_why, change, message) => {
-    const { made } = dependencies();
+    const { made, root, problems } = dependencies();
     const executable = await made.ensure("codex");
     change(made.destination("codex", made.manifest("codex")), executable);
-    expect(() => made.cachedCodex()).toThrow(message);
+    for (let time = 0; time < 2; time++) expect(() => made.cachedCodex()).toThrow(message);
+    expect(problems).toEqual([`codex can't be used as it lies in ${root}:`]);
     await expect(made.ensure("codex")).rejects.toThrow(message);
   });
 });

@@ -45,6 +45,8 @@ export class RuntimeDependencies extends EventEmitter<{ progress: [RuntimePrepar
   readonly #options: RuntimeDependenciesOptions;
   readonly #sdk: SdkBundleOptions;
   readonly #jobs = new SharedJobs<string>();
+  /** Prepared agents that were found damaged. */
+  readonly #refused = new Set<IncludedAgent>();
   #stopping = false;
 
   constructor(options: RuntimeDependenciesOptions) {
@@ -121,8 +123,17 @@ export class RuntimeDependencies extends EventEmitter<{ progress: [RuntimePrepar
       return checkPreparedRuntime(this.destination(agent, manifest), agent, manifest);
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
+      // It is asked for again and again.
+      if (!this.#refused.has(agent)) this.#log(`${agent} can't be used as it lies in`, error);
+      this.#refused.add(agent);
       throw error;
     }
+  }
+
+  /** What the user reads names no folder. */
+  #log(problem: string, error: unknown): void {
+    const { root, onProblem = console.error } = this.#options;
+    onProblem(`${problem} ${root}:`, error);
   }
 
   /**
@@ -174,9 +185,7 @@ export class RuntimeDependencies extends EventEmitter<{ progress: [RuntimePrepar
     } catch (error) {
       const phase = signal.aborted ? "cancelled" : "failed";
       if (begun) this.emit("progress", { agent, phase });
-      const { root, onProblem = console.error } = this.#options;
-      // What the user reads names no folder.
-      if (!signal.aborted) onProblem(`${kind} could not be prepared in ${root}:`, error);
+      if (!signal.aborted) this.#log(`${kind} could not be prepared in`, error);
       throw explainDiskFailure(error);
     }
   }

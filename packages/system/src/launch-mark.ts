@@ -7,19 +7,26 @@ import { setTimeout as sleep } from "node:timers/promises";
  */
 export const markVariable = "ZUNDRA_LAUNCH";
 
+/** A launched program: it leads a session of its own. */
+export interface Launched {
+  pid: number;
+  mark: string;
+}
+
 /**
- * Sends `signal` to every process with that mark, once, and tells whether all of them end in time.
- * Only Linux shows the environment of other processes; elsewhere there are none to find.
+ * Sends `signal` to every process that has the program's mark or is still in its session, once, and tells
+ * whether all of them end in time. Sandboxes begin with an empty environment, and so without the mark.
+ * Only Linux shows this of other processes; elsewhere there are none to find.
  */
 export async function strayProcessesEnd(
-  mark: string,
+  launched: Launched,
   signal: NodeJS.Signals,
   withinMs: number,
 ): Promise<boolean> {
   const start = performance.now();
   const told = new Set<number>();
   for (let pause = 10; ; pause = Math.min(2 * pause, 160)) {
-    const found = await markedProcesses(mark);
+    const found = await strayProcesses(launched);
     if (found.length === 0) return true;
     for (const pid of found.filter((id) => !told.has(id))) {
       told.add(pid);
@@ -38,18 +45,27 @@ function trySignal(pid: number, signal: NodeJS.Signals): void {
   }
 }
 
-/** Dead processes have no environment any more, so they don't count. */
-async function markedProcesses(mark: string): Promise<number[]> {
+async function strayProcesses({ pid, mark }: Launched): Promise<number[]> {
   if (process.platform !== "linux") return [];
   const variable = `${markVariable}=${mark}`;
   const names = (await readdir("/proc")).filter((name) => /^\d+$/.test(name));
-  const marked = await Promise.all(names.map((name) => hasInEnvironment(name, variable)));
-  return names.filter((_name, index) => marked[index]).map(Number);
+  const isStray = await Promise.all(
+    names.map(async (name) => (await isInSession(name, pid)) || hasInEnvironment(name, variable)),
+  );
+  return names.filter((_name, index) => isStray[index]).map(Number);
 }
 
-async function hasInEnvironment(pid: string, variable: string): Promise<boolean> {
+async function isInSession(name: string, leader: number): Promise<boolean> {
+  const status = await readFile(`/proc/${name}/stat`, "latin1").catch(() => "");
+  // The name before the last parenthesis may hold anything, spaces and parentheses too.
+  const [state, , , session] = status.slice(status.lastIndexOf(")") + 2).split(" ");
+  return Number(session) === leader && state !== "Z" && state !== "X";
+}
+
+/** Dead processes have no environment any more, so they don't count. */
+async function hasInEnvironment(name: string, variable: string): Promise<boolean> {
   try {
-    return (await readFile(`/proc/${pid}/environ`)).includes(variable);
+    return (await readFile(`/proc/${name}/environ`)).includes(variable);
   } catch {
     // It has ended, or belongs to somebody else.
     return false;

@@ -20,7 +20,13 @@ while read -r change group mark; do
   esac
 done
 end() {
-  for group in $groups; do kill -s "$1" -- "-$group"; done
+  for group in $groups; do
+    kill -s "$1" -- "-$group"
+    for file in $(grep -Els "[)] [A-Z]( [0-9]+){2} $group " /proc/[0-9]*/stat); do
+      process=\${file#/proc/}
+      kill -s "$1" "\${process%/stat}"
+    done
+  done
   for mark in $marks $expected; do
     for file in $(grep -ls "${markVariable}=$mark" /proc/[0-9]*/environ); do
       process=\${file#/proc/}

@@ -25,6 +25,10 @@ function runningAmong(pids: string[]): string[] {
   return rows.filter((row) => !/\sZ/.test(row));
 }
 
+/** Prints the id of a process in a group of its own that knows of no mark, as a sandbox does. */
+const emptied =
+  "perl -e '%ENV = (PATH => $ENV{PATH}); setpgrp; print qq($$\n); close STDOUT; exec qw(sleep 60)' & wait";
+
 test.each([
   ["a program that ends when asked", "sleep 60 & echo $$ $!; wait", {}],
   ["one that pays no heed", "trap '' TERM; sleep 60 & echo $$ $!; wait; wait", { terminate: 50 }],
@@ -34,6 +38,7 @@ test.each([
     "setsid sh -c 'echo $$; exec sleep 60' & wait",
     {},
   ],
+  ["a child that has left the group with an empty environment", emptied, {}],
 ])("%s is stopped with all that it started", async (_name, script, stopTimes) => {
   const { program, pids } = await launchScript(script, stopTimes);
   await Promise.all([program.stop(), program.stop()]);
@@ -112,6 +117,7 @@ test("nothing outlives a program that is killed after its guard, whatever it pay
          "sleep 60 & echo $$ $!; wait",
          "trap '' TERM; echo $$; while :; do sleep 1; done",
          "setsid sh -c 'echo $$; exec sleep 60'",
+         ${JSON.stringify(emptied)},
        ];
        for (const script of scripts) {
          launch("/bin/sh", ["-c", script], { env: process.env }).stdout.pipe(process.stdout);
@@ -119,9 +125,9 @@ test("nothing outlives a program that is killed after its guard, whatever it pay
     );
     let output = "";
     parent.stdout?.on("data", (chunk: Buffer) => (output += chunk.toString()));
-    await vi.waitFor(() => expect(output.match(/\d+/g)).toHaveLength(4), 5000);
+    await vi.waitFor(() => expect(output.match(/\d+/g)).toHaveLength(5), 5000);
     const pids = output.match(/\d+/g) ?? [];
-    expect(runningAmong(pids)).toHaveLength(4);
+    expect(runningAmong(pids)).toHaveLength(5);
     const first = guardOf(parent);
     process.kill(Number(first), "SIGKILL");
     await vi.waitFor(() => expect(guardOf(parent)).not.toBe(first), 5000);

@@ -95,11 +95,13 @@ test("a program killed in the middle of its writes leaves one whole version", as
 });
 
 test("what killed writes left is cleared away, but not what another program may be writing", () => {
-  const [left, fresh] = [1, 2].map((digit) => `${path}.${String(digit).repeat(36)}.tmp`);
-  for (const copy of [left, fresh, `${path}.kept.tmp`]) writeFileSync(copy ?? "", "old text");
-  utimesSync(left ?? "", 0, 0);
-  replaceFile(path, "new");
-  expect(readdirSync(folder)).toHaveLength(3);
+  const copies = [1, 2, 3].map((digit) => `${path}.${String(digit).repeat(36)}.tmp`);
+  for (const copy of [...copies, `${path}.kept.tmp`]) writeFileSync(copy, "old text");
+  for (const left of [4, 3]) {
+    utimesSync(copies.pop() ?? "", 0, 0);
+    replaceFile(path, "new");
+    expect(readdirSync(folder)).toHaveLength(left);
+  }
   removeUnfinished(path, 0);
   expect(readdirSync(folder)).toEqual(["state.json", "state.json.kept.tmp"]);
 });

@@ -138,16 +138,20 @@ const surelyUnfinishedMs = 60_000;
 
 /** Removes what killed writes of a file have left beside it: whole copies, maybe of deleted texts. */
 export function removeUnfinished(path: string, minimumAgeMs = surelyUnfinishedMs): void {
-  cleared.add(path);
   const folder = dirname(path);
   const start = `${basename(path)}.`;
+  let isClear = true;
   for (const name of namesIn(folder)) {
     if (!name.startsWith(start) || !unfinishedEnd.test(name.slice(start.length))) continue;
     const unfinished = join(folder, name);
     const writtenAt = statSync(unfinished, { throwIfNoEntry: false })?.mtimeMs ?? Infinity;
     // A time that lies ahead comes from a clock that was set since.
-    if (Math.abs(Date.now() - writtenAt) >= minimumAgeMs) rmSync(unfinished, { force: true });
+    const isOld = Math.abs(Date.now() - writtenAt) >= minimumAgeMs;
+    if (isOld) rmSync(unfinished, { force: true });
+    isClear &&= isOld;
   }
+  // What is too young still is looked at again by the next write.
+  if (isClear) cleared.add(path);
 }
 
 /** None where only writing is permitted. */
