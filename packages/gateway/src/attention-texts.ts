@@ -1,5 +1,5 @@
 import { pathBaseName } from "@zundra/protocol/paths";
-import { withoutArrangement } from "@zundra/protocol/previews";
+import { withoutMarks } from "@zundra/protocol/previews";
 import { requestQuestions } from "@zundra/protocol/questions";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
@@ -31,7 +31,7 @@ export function completedTexts({ items }: TurnRecord, previews: boolean): Texts 
   const searches = count("webSearch");
 
   const answer = items.findLast((item) => item.type === "agentMessage" && activityText(item));
-  const text = answer && plainAnswer(activityText(answer));
+  const text = answer && oneLine(withoutMarks(textStart(activityText(answer), maximumReadLength)));
   const saying = (subtitle: Text | undefined, body?: Text): Texts => ({
     subtitle,
     body: text ? { text } : body,
@@ -133,13 +133,4 @@ function fileNames(paths: readonly string[]): string[] {
 function oneLine(text: string): string {
   const line = text.replace(/\s+/g, " ").trim();
   return line.length > maximumLength ? `${textStart(line, maximumLength - 1)}…` : line;
-}
-
-/** An answer on one line: its marks go, those in names and code stay ("user_data.json"). */
-function plainAnswer(markdown: string): string {
-  const parts = withoutArrangement(textStart(markdown, maximumReadLength)).split("`");
-  const texts = parts.map((part, index) =>
-    index % 2 === 1 ? part : part.replace(/[*~]|(?<!\w)_+|_+(?!\w)/g, ""),
-  );
-  return oneLine(texts.join(""));
 }

@@ -12,21 +12,23 @@ const links = new RegExp(linkPattern, "g");
 const fences = /```[\w-]*(?:\r?\n)?/g;
 const lineMarkers = /^ {0,3}(?:#{1,6}[ \t]+|>[ \t]*|[-*+][ \t]+|\d+\.[ \t]+)/gm;
 
-/** A Markdown text without what arranges it; the marks within its lines stay. */
-export function withoutArrangement(markdown: string): string {
+/** A Markdown text without its marks; those in names and code stay ("user_data.json"). */
+export function withoutMarks(markdown: string): string {
   return markdown
     .replace(fences, " ")
     .replace(images, "$1")
     .replace(links, "$1")
-    .replace(lineMarkers, "");
+    .replace(lineMarkers, "")
+    .split("`")
+    .map((part, index) =>
+      index % 2 === 1 ? part : part.replace(/[*~]|(?<!\w)_+|(?<!_)_+(?!\w)/g, ""),
+    )
+    .join("");
 }
 
 /** The beginning of a Markdown text as one plain line. */
 export function markdownToPlainText(markdown: string): string {
-  const text = withoutArrangement(markdown)
-    .replace(/[*_`~]/g, "")
-    .replace(/\s+/g, " ")
-    .trim();
+  const text = withoutMarks(markdown).replace(/\s+/g, " ").trim();
   return text.length > maxPreviewLength ? `${textStart(text, maxPreviewLength - 1)}…` : text;
 }
 

@@ -134,6 +134,7 @@ test.each([
   ["call", { name: "deploy", arguments: { dangerouslyDisableSandbox: true } }],
   ["apply_patch", "*** Begin Patch"],
   ["exec", '{"cut": '],
+  ["exec", 7],
 ])("whoever allows %s sees every part of what it says", (toolName, input) => {
   const seen = (given: unknown) =>
     JSON.stringify(approvalRequestView({ toolName, input: given, cwd }, t));
@@ -153,7 +154,7 @@ test("a huge call is cut, but never what frees it from the sandbox", () => {
 });
 
 test("nothing reads in another way than it is carried out", () => {
-  const mark = "\u202Ea\u2028b\rc";
+  const mark = "\u202Ea\u2028b\rc\u3164";
   const request = {
     toolName: `x${mark}`,
     serverName: `s${mark}`,
@@ -163,5 +164,5 @@ test("nothing reads in another way than it is carried out", () => {
   };
   const view = approvalRequestView(request, t);
   expect(JSON.stringify(view)).not.toMatch(/[\u2028-\u202E]|[^\\]\\r/);
-  expect(view.fields[0]?.value).toBe(String.raw`\u202ea\u2028b\u000dc`);
+  expect(view.fields[0]?.value).toBe(String.raw`\u202ea\u2028b\u000dc\u3164`);
 });

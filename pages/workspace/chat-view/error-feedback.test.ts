@@ -1,11 +1,13 @@
 import { t } from "@zundra/localization/strings";
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import {
   canvasFileErrorText,
   friendlyErrorFeedback,
   friendlyErrorText,
   syncErrorText,
 } from "./error-feedback.ts";
+
+afterEach(() => vi.unstubAllGlobals());
 
 test.each([
   [new Error("The user aborted a request."), null],
@@ -32,9 +34,11 @@ test("where there is no notice, there is still a text for whoever asks", () => {
 test.each([
   [{ code: "outside_workspace" }, "canvas.filePermission"],
   ["ENOENT", "canvas.fileMissing"],
-  ["EISDIR: illegal operation", "canvas.fileUnsupported"],
+  ["EISDIR: illegal operation", "local.canvas.fileUnsupported"],
+  [{ code: "artifact_preview_too_large" }, "canvas.fileUnsupported", "mac"],
   ["boom", "canvas.fileFailed"],
-])("why %j didn't open", (error, key) => {
+])("why %j didn't open", (error, key, platform = "linux") => {
+  vi.stubGlobal("document", { documentElement: { dataset: { platform } } });
   expect(canvasFileErrorText(error, t)).toBe(t(key));
 });
 

@@ -1,6 +1,7 @@
 import type { Translate } from "@zundra/localization/strings";
 import { errorMarker } from "@zundra/protocol/error-markers";
 import { isRecord } from "@zundra/protocol/values";
+import { noPreviewText } from "../paths/reveal-label.ts";
 import {
   errorMessageText,
   isSilentError,
@@ -54,7 +55,6 @@ const canvasCodes = new Map<unknown, string>([
   ["outside_workspace", "canvas.filePermission"],
   ["invalid_file_reference", "canvas.filePermission"],
   ["local_context_requires_device", "canvas.filePermission"],
-  ["artifact_preview_too_large", "canvas.fileUnsupported"],
 ]);
 
 const canvasKinds = new Map<FeedbackKind, string>([
@@ -69,10 +69,10 @@ export function canvasFileErrorText(error: unknown, t: Translate): string {
   const code = isRecord(error) ? error.code : undefined;
   const known = canvasCodes.get(code) ?? canvasKinds.get(parseErrorMarker(error));
   if (known) return t(known);
-  const isUnsupported = /file path isn.t valid|\bEISDIR\b|\bENOTDIR\b/.test(
-    errorMessageText(error),
-  );
-  return t(isUnsupported ? "canvas.fileUnsupported" : "canvas.fileFailed");
+  const isUnsupported =
+    code === "artifact_preview_too_large" ||
+    /file path isn.t valid|\bEISDIR\b|\bENOTDIR\b/.test(errorMessageText(error));
+  return isUnsupported ? noPreviewText(t) : t("canvas.fileFailed");
 }
 
 /** Why the workspace doesn't keep in step with its other copies. */

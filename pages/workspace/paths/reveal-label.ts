@@ -1,7 +1,17 @@
 import type { Translate } from "@zundra/localization/strings";
 
-/** What showing a file in its folder is called: only a Mac has a Finder. */
+type PageFacts = Readonly<Record<string, string | undefined>>;
+
+// Only a Mac has a Finder.
+
+/** What showing a file in its folder is called. */
 export const revealLabel = (
   t: Translate,
-  page: Readonly<Record<string, string | undefined>> = document.documentElement.dataset,
-): string => (page.platform === "mac" ? t("chatMenu.showInFinder") : t("local.files.showInFolder"));
+  page: PageFacts = document.documentElement.dataset,
+): string => t(page.platform === "mac" ? "chatMenu.showInFinder" : "local.files.showInFolder");
+
+/** Said in the place of a file that the page can't show. */
+export const noPreviewText = (
+  t: Translate,
+  page: PageFacts = document.documentElement.dataset,
+): string => t(page.platform === "mac" ? "canvas.fileUnsupported" : "local.canvas.fileUnsupported");

@@ -13,8 +13,8 @@ const englishHourAndMinute =
   String.raw`(?:\s*(?:(?<half>[ap]m|[ap]\.m\.)|o['’]clock)(?!\w))?`;
 /** What makes a number something else than an hour: more digits, or a unit behind a bare number. */
 const otherNumber =
-  String.raw`[:.–-]?\d|(?<![:.]\d\d|m\.?)\s*(?:[分秒点时号月日天周个]|小时|星期|` +
-  String.raw`(?:secs?|seconds?|mins?|minutes?|hours?|days?|weeks?)(?!\w))`;
+  String.raw`[:.–-]?\d|\s*[ap]\.?m(?!\w)|(?<![:.]\d\d|m\.?)\s*(?:[分秒点时号月日天周个]|小时|星期|` +
+  String.raw`[0-5]\d(?!\d)|(?:secs?|seconds?|mins?|minutes?|h|hrs?|hours?|days?|weeks?)(?!\w))`;
 /** A time before anything but a letter that touches it. */
 export const englishTime = String.raw`${englishHourAndMinute}(?!\w|${otherNumber})`;
 /** A time that other words may touch, as in "在9:30开会". */

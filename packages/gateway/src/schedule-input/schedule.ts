@@ -1,3 +1,4 @@
+import { markedChineseTime } from "./clock-times.ts";
 import { parseCron } from "./cron.ts";
 
 interface Timing {
@@ -22,13 +23,23 @@ export type Rule = (text: string, now: number) => ParsedSchedule | undefined;
 
 export type Groups = Record<string, string | undefined>;
 
+/** More of the timing, which would be lost: "every day at 9", "at 5pm tomorrow", "2天后上午9点". */
+const moreOfTiming = new RegExp(
+  String.raw`^(?:(?:at|and|or)\s+\d|(?:today|tomorrow|tonight)(?!['’\w])|` +
+    String.raw`(?:on|every)\s+(?:day|week|month|(?:mon|tues|wednes|thurs|fri|satur|sun|week)days?|` +
+    String.raw`weekends?)(?!\w)|(?:[和或]\s*)?${markedChineseTime})`,
+  "i",
+);
+
 /** What `pattern` names at the beginning of `text`, and what is left behind it. */
 export function matchStart(
   pattern: RegExp,
   text: string,
 ): { groups: Groups; rest: string } | undefined {
   const match = pattern.exec(text);
-  return match ? { groups: match.groups ?? {}, rest: text.slice(match[0].length) } : undefined;
+  const rest = text.slice(match?.[0].length);
+  if (!match || moreOfTiming.test(cleanSchedulePrompt(rest))) return undefined;
+  return { groups: match.groups ?? {}, rest };
 }
 
 /** Cuts the blanks and marks between a timing and what is to be done. */

@@ -97,6 +97,8 @@ export const artifacts: LanguageCatalog = {
     "This file or folder is no longer available. It may have been moved or deleted.",
   "canvas.filePermission": "This file or folder cannot be opened with this chat’s current access.",
   "canvas.fileUnsupported": "This item cannot be previewed. Show it in Finder to inspect it.",
+  "local.canvas.fileUnsupported":
+    "This item cannot be previewed. Show it in its folder to inspect it.",
   "canvas.fileFailed": "This file or folder could not be loaded. Try reloading the preview.",
   "canvas.folderEmpty": "No items to display in this folder.",
   "canvas.folderUnavailable": "This item is unavailable or outside this chat’s access.",

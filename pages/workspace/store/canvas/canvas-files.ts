@@ -4,6 +4,7 @@ import type { CanvasItem } from "../../canvas/canvas-item.ts";
 import { type CanvasViewMode, defaultCanvasViewMode } from "../../canvas/canvas-items.ts";
 import { fileChangeForPath } from "../../canvas/file-changes.ts";
 import { canvasFileErrorText } from "../../chat-view/error-feedback.ts";
+import { noPreviewText } from "../../paths/reveal-label.ts";
 import { resolveChatPath } from "../../paths/workspace-paths.ts";
 import type { Notices } from "../notices.ts";
 import type { Records } from "../records/records.ts";
@@ -167,7 +168,7 @@ export class CanvasFiles {
     if (!history && !mediaKinds.includes(read.kind)) seen.see(chatId, filePath, revision);
     this.#noteFolder(chatId, [filePath, file.path], file.kind === "directory");
     const isBinary = file.kind === "binary" && !mediaKinds.includes(read.kind);
-    const shown = isBinary ? { ...read, error: translate("canvas.fileUnsupported") } : read;
+    const shown = isBinary ? { ...read, error: noPreviewText(translate) } : read;
     const usualMode = read.kind === "code" ? openingMode : "preview";
     const isFolder = read.kind === "directory";
     this.#put(shown, isFolder ? "preview" : (options.viewMode ?? usualMode));
