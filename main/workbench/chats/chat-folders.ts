@@ -1,5 +1,6 @@
-import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { moveOver } from "@zundra/system/replace-file";
 import { ChatFiles } from "./chat-files.ts";
 
 const markOfDeleted = ".deleted";
@@ -35,7 +36,7 @@ export class ChatFolders {
   markDeleted(id: string): void {
     const mark = this.#mark(id);
     try {
-      renameSync(join(this.directory, id, "chat.json"), mark);
+      moveOver(join(this.directory, id, "chat.json"), mark);
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
       writeFileSync(mark, "", { mode: 0o600 });

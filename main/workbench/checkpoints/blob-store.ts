@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { open, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { makeParentFolders, replaceFile } from "@zundra/system/replace-file";
+import { makeParentFolders, moveOver, replaceFile } from "@zundra/system/replace-file";
 import { sha256 } from "@zundra/system/sha256";
 import { quickBytes } from "@zundra/system/steps";
 
@@ -43,7 +43,7 @@ export class BlobStore {
     try {
       if (bytes.length > quickBytes) await writeFile(temporary, bytes, options);
       else writeFileSync(temporary, bytes, options);
-      renameSync(temporary, path);
+      moveOver(temporary, path);
     } finally {
       rmSync(temporary, { force: true });
     }

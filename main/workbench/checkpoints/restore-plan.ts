@@ -115,12 +115,14 @@ function changedMeanwhile(
 /** The files that a turn changed: as recorded when it ended, else as its items tell. */
 async function extractTurnFiles(
   { blobs, files }: RestoreSources,
-  { checkpoint, items }: TurnRecord,
+  { checkpoint, items, status }: TurnRecord,
   folder: string,
   othersFiles: ReadonlySet<string>,
 ): Promise<TurnFile[]> {
   if (checkpoint && checkpoint.files.length > 0) {
     const isAgentsWork = couldWriteUnnamedFiles(items);
+    // The last change of a turn that was stopped may never have happened.
+    const isTold = !isAgentsWork && status === "completed";
     const told = collectItemFileChanges(items);
     const toldByPath = byPath(told.map((one) => ({ ...one, path: resolve(folder, one.path) })));
     const steps = await mapInSteps(checkpoint.files, (file) => {
@@ -128,7 +130,7 @@ async function extractTurnFiles(
       const whole = stepOf(file);
       const isShared =
         othersFiles.has(file.path) ||
-        (!isAgentsWork && (!changes || holdsMore(blobs, whole, changes)));
+        (changes ? isTold && holdsMore(blobs, whole, changes) : !isAgentsWork);
       return (isShared && changes ? ownSteps(whole, changes) : [whole]).map((step) => ({
         ...step,
         path: file.path,

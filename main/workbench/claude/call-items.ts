@@ -1,6 +1,7 @@
 import type { FileChange, TurnItem } from "@zundra/protocol/records/turn";
 import { isRecord } from "@zundra/protocol/values";
 import type { CallResult } from "./claude-news.ts";
+import { madeDiff } from "./made-diff.ts";
 
 type Fields = Record<string, unknown>;
 
@@ -103,19 +104,11 @@ function commandResult(item: TurnItem, result: CallResult, text: string): Partia
   };
 }
 
-const hunkNumbers = ["oldStart", "oldLines", "newStart", "newLines"];
-
 /** The tool tells the lines that really changed, and whether the file was there before. */
 function changesMade({ changes = [] }: TurnItem, details: Fields): FileChange[] | undefined {
-  const hunks = recordsIn(details.structuredPatch).flatMap((hunk) => {
-    const [oldStart, oldLines, newStart, newLines] = hunkNumbers.map((name) => Number(hunk[name]));
-    return [
-      `@@ -${oldStart},${oldLines} +${newStart},${newLines} @@`,
-      ...[hunk.lines].flat().map(textOf),
-    ];
-  });
-  if (hunks.length === 0) return undefined;
-  return changes.map((change) => ({ ...change, kind: { type: "update" }, diff: hunks.join("\n") }));
+  const diff = madeDiff(details);
+  if (diff === undefined) return undefined;
+  return changes.map((change) => ({ ...change, kind: { type: "update" }, diff }));
 }
 
 export function resultText(content: unknown): string {

@@ -110,8 +110,8 @@ function* encode(texts: Iterable<string>): Generator<Uint8Array, void, void> {
 
 const holdCodes = new Set(["EPERM", "EACCES", "EBUSY"]);
 
-/** On Windows a virus scanner or indexer may hold either file for a moment. */
-function moveOver(from: string, to: string): void {
+/** Renames a file. On Windows a virus scanner or indexer may hold either one for a moment. */
+export function moveOver(from: string, to: string): void {
   for (let attempt = 1; ; attempt += 1) {
     try {
       return renameSync(from, to);
