@@ -26,6 +26,7 @@ export default defineConfig({
           fileParallelism: screens.length > 1,
           maxWorkers: Math.max(1, screens.length),
           testTimeout: 120_000,
+          expect: { poll: { timeout: 20_000 } },
           hookTimeout: 120_000,
         },
       },

@@ -37,9 +37,8 @@ export function settingsOperations(options: SettingsOperationsOptions): Handlers
   const { application, windows, life, preferences, billing, notifications } = options;
 
   const update = (patch: PreferencePatch) => {
-    preferences.applyPreferencePatch(patch);
+    preferences.update(patch);
     if ("language" in patch) options.applyLanguage();
-    preferences.save();
     dismissUnwanted(patch, notifications);
     options.applyAppearance();
     windows.broadcast("app:preferences", {

@@ -1,4 +1,12 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { getActiveGeminiModels } from "@zundra/gateway/model-choice";
@@ -109,11 +117,19 @@ test("what is saved is there at the next start, for its owner alone", () => {
   const store = started();
   store.applyPreferencePatch({ appearance: "dark", computerUseBlockedApps: [] });
   store.applyPreferencePatch({ computerUseEnabled: false, enabledModels: [neon] });
-  store.applyPreferencePatch({ geminiImageModel: "gemini-3.1-flash-image" });
-  store.save();
+  store.update({ geminiImageModel: "gemini-3.1-flash-image" });
   expect(statSync(path).mode & 0o777).toBe(0o600);
   expect(started().current).toEqual(store.current);
   expect(getActiveGeminiModels().map(({ id }) => id)).toEqual([neon]);
+});
+
+test("what can't be saved doesn't count", () => {
+  const store = started();
+  const before = store.current;
+  mkdirSync(path);
+  expect(() => store.update({ appearance: "dark", enabledModels: [neon] })).toThrow("directory");
+  expect(store.current).toEqual(before);
+  expect(getActiveGeminiModels().map(({ id }) => id)).toEqual(before.enabledModels);
 });
 
 test.each<[string, PreferencePatch, object]>([
@@ -137,8 +153,7 @@ test.each<[string, PreferencePatch, object]>([
 });
 
 test("a default image model is not in the file, so that it can move on", () => {
-  const store = started();
-  store.save();
+  started().update({});
   expect(JSON.parse(readFileSync(path, "utf8"))).not.toHaveProperty("geminiImageModel");
 });
 
@@ -147,8 +162,8 @@ test.each(['{"appearance":"da', "[]", ""])("a file that can't be read (%j) is ke
   const store = started();
   expect(store.current).toEqual(defaultPreferences());
   expect(readFileSync(path, "utf8")).toBe(text);
-  store.save();
-  store.save();
+  store.update({});
+  store.update({});
   const [current, kept] = readdirSync(folder);
   expect([current, readdirSync(folder).length]).toEqual(["preferences.json", 2]);
   expect(readFileSync(join(folder, kept as string), "utf8")).toBe(text);

@@ -6,7 +6,7 @@ import { defaultPreferences, patchedPreferences, type PreferencePatch } from "./
 /** What the user has set for the whole program. It is read when the program starts, and then only written. */
 export class PreferenceStore {
   readonly #file: PreferencesFile;
-  readonly #customized: Customized = { computerUse: false, blockedApps: false };
+  #customized: Customized = { computerUse: false, blockedApps: false };
   #current = defaultPreferences();
 
   constructor(path: string) {
@@ -19,19 +19,34 @@ export class PreferenceStore {
 
   load(): void {
     const stored = this.#file.read();
-    Object.assign(this.#customized, stored?.customized);
+    if (stored) this.#customized = stored.customized;
     this.applyPreferencePatch(stored?.patch ?? {});
   }
 
   /** Changes the preferences in memory; values that may not be change nothing. */
   applyPreferencePatch(patch: PreferencePatch): void {
-    this.#current = patchedPreferences(this.#current, patch);
-    if (typeof patch.computerUseEnabled === "boolean") this.#customized.computerUse = true;
-    if (Array.isArray(patch.computerUseBlockedApps)) this.#customized.blockedApps = true;
-    setActiveGeminiModels(this.#current.enabledModels);
+    const { computerUse, blockedApps } = this.#customized;
+    this.#use(patchedPreferences(this.#current, patch), {
+      computerUse: computerUse || typeof patch.computerUseEnabled === "boolean",
+      blockedApps: blockedApps || Array.isArray(patch.computerUseBlockedApps),
+    });
   }
 
-  save(): void {
-    this.#file.write(this.#current, this.#customized);
+  /** Changes and saves the preferences. What can't be saved doesn't count either. */
+  update(patch: PreferencePatch): void {
+    const [preferences, customized] = [this.#current, this.#customized];
+    this.applyPreferencePatch(patch);
+    try {
+      this.#file.write(this.#current, this.#customized);
+    } catch (error) {
+      this.#use(preferences, customized);
+      throw error;
+    }
+  }
+
+  #use(preferences: Preferences, customized: Customized): void {
+    this.#current = preferences;
+    this.#customized = customized;
+    setActiveGeminiModels(preferences.enabledModels);
   }
 }

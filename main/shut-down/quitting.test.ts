@@ -75,12 +75,17 @@ test.each<[string, string, () => void]>([
   expect(steps).toEqual(["save", "stop a", "stop b", "resume b", "resume a"]);
 });
 
-test("a start that hangs can be ended", async () => {
+test.each([
+  ["a start", false, 5000],
+  ["a program", true, 60_000],
+])("%s that hangs can be ended", async (_name, desktopReady, limit) => {
   vi.useFakeTimers();
-  life.desktopReady = false;
+  life.desktopReady = desktopReady;
   void life.serialize(() => new Promise(() => {}));
   quit();
-  await vi.advanceTimersByTimeAsync(5000);
+  await vi.advanceTimersByTimeAsync(limit - 1);
+  expect(desktop.done.quits).toBe(0);
+  await vi.advanceTimersByTimeAsync(1);
   expect(desktop.done.quits).toBe(1);
   vi.useRealTimers();
 });

@@ -1,5 +1,5 @@
 import type { Application } from "@zundra/shell/desktop-shell";
-import { TimeoutError, withLimits } from "@zundra/system/limits";
+import { withLimits } from "@zundra/system/limits";
 import { inBackground } from "../in-background.ts";
 import type { ProgramLife } from "../program-life.ts";
 
@@ -11,8 +11,13 @@ export interface QuittingOptions {
   quitFailed: () => void;
 }
 
-/** How long services may take where no window shows that the program still runs. */
-const unseenLimitMs = 5000;
+/**
+ * How long the services may take together. Each has limits of its own; one that hangs all the same must
+ * not keep a program that may have no window any more, and that every later start would wait for.
+ */
+const limitMs = 60_000;
+/** Before the first window there is little to end. */
+const startLimitMs = 5000;
 
 const browserLost =
   "The browser that shows its windows kept failing. Your work is saved: start Zundra again.";
@@ -26,19 +31,28 @@ export function holdQuits(options: QuittingOptions): (reason: string) => void {
   const { application, life, shutDown, quitFailed } = options;
   let lastWords: string | undefined;
 
+  /** False when one of them refuses to end. */
+  const servicesEnd = async (): Promise<boolean> => {
+    const ended = life.serialize(shutDown).then(
+      () => true,
+      (error: unknown) => {
+        console.error("The program could not end in order:", error);
+        return false;
+      },
+    );
+    const timeoutMs = life.desktopReady ? limitMs : startLimitMs;
+    return withLimits({ timeoutMs }, () => ended).catch((error: unknown) => {
+      console.error("A service doesn't end:", error);
+      return true;
+    });
+  };
+
   const finish = async () => {
-    const isSeen = life.desktopReady && lastWords === undefined;
-    try {
-      const limits = isSeen ? {} : { timeoutMs: unseenLimitMs };
-      await withLimits(limits, () => life.serialize(shutDown));
-    } catch (error) {
-      console.error("The program could not end in order:", error);
-      const mayGoOn = lastWords === undefined && !(error instanceof TimeoutError);
-      if (mayGoOn) {
-        life.quitting = false;
-        quitFailed();
-        return;
-      }
+    const mayEnd = (await servicesEnd()) || lastWords !== undefined;
+    if (!mayEnd) {
+      life.quitting = false;
+      quitFailed();
+      return;
     }
     life.shutdownComplete = true;
     application.quit();

@@ -176,6 +176,7 @@ export function openWorkbench(options: WorkbenchStart) {
     },
     services: [
       { stop: () => core.stop(), resume: () => core.resume() },
+      { stop: () => workbench.folders.stop() },
       { stop: () => workbench.ending.stop(), resume: () => workbench.ending.refreshCredentials() },
     ],
     operations: [
@@ -219,11 +220,18 @@ export function openWorkbench(options: WorkbenchStart) {
         windows,
         agents,
         openAddress: (address) => shell.system.openAddress(address),
-        onSignInEnded: (listener) =>
+        onSignInEnded(listener) {
           workbench.on("event", (event) => {
             if (event.type !== "account-updated" || !event.loginResult) return;
             if (event.agent === "codex" || event.agent === "claude") listener(event.agent);
-          }),
+          });
+          // Whoever comes next may sign in from any window.
+          identity.on("changed", ({ status }) => {
+            if (status !== "signed-out") return;
+            listener("codex");
+            listener("claude");
+          });
+        },
       }),
     ],
   };

@@ -72,3 +72,24 @@ test.each(["light", "dark"] as const)("everybody can use the frame (%s)", async 
   }
   expect(found).toEqual([]);
 });
+
+test("a system with a few colours of its own hides no sign", async () => {
+  const { page } = await openWindow(browser, {
+    forcedColors: "active",
+    fill: (program) =>
+      void addChats(
+        program,
+        { title: "Tides" },
+        { title: "Moon", unread: true },
+        { title: "Wind", status: "waiting" },
+      ),
+  });
+  await chatNamed(page, "Tides").click();
+  await page.locator(".chat-row.selected").waitFor();
+  const hidden = `[".selected", ".unread-dot", ".waiting-dot"].filter((sign) => {
+    const { backgroundColor, outlineStyle } = getComputedStyle(document.querySelector(sign));
+    const ground = getComputedStyle(document.documentElement).backgroundColor;
+    return [ground, "rgba(0, 0, 0, 0)"].includes(backgroundColor) && outlineStyle === "none";
+  })`;
+  expect(await page.evaluate(hidden)).toEqual([]);
+});

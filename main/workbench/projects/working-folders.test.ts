@@ -57,6 +57,13 @@ test("a branch is switched, unless an agent works in the folder", async () => {
   await expect(folders.switchBranch(repository, "--force")).rejects.toThrow("[zundra:git-branch]");
 });
 
+test("who ends the program waits for a switch that has begun", async () => {
+  const switching = folders.switchBranch(repository, "other");
+  await folders.stop();
+  expect(inGit(repository, "branch", "--show-current").toString()).toBe("other\n");
+  await switching;
+});
+
 test("a new branch gets a folder and a project of its own, and is found there again", async () => {
   const made = await folders.createWorktree(repository, "feature/login");
   expect(made).toMatchObject({ current: "feature/login", project: { cwd: made.cwd } });

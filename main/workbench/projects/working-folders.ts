@@ -6,9 +6,13 @@ import type { ChatSummary } from "@zundra/protocol/records/chat";
 import type { BranchSelection } from "@zundra/protocol/records/git";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { textStart } from "@zundra/protocol/values";
+import { settlesWithin } from "@zundra/system/limits";
 import { isInside } from "../../files/inside.ts";
 import { createWorktree, listBranches, switchBranch, worktreeRoot } from "./branches.ts";
 import { GitFailure } from "./git.ts";
+
+/** How long the program waits for changes of folders when it ends. A repository's hook may never end. */
+const changesLimitMs = 45_000;
 
 export interface WorkingFoldersOptions {
   root: string;
@@ -24,6 +28,7 @@ export interface WorkingFoldersOptions {
 /** The folders that a page may name at all, and the branches that they show. */
 export class WorkingFolders {
   readonly #options: WorkingFoldersOptions;
+  readonly #changes = new Set<Promise<unknown>>();
 
   constructor(options: WorkingFoldersOptions) {
     this.#options = options;
@@ -42,14 +47,14 @@ export class WorkingFolders {
   }
 
   switchBranch(path: string, branch: string): Promise<BranchSelection> {
-    return this.#inFolder(path, async (folder) => {
+    return this.#change(path, async (folder) => {
       const selection = await switchBranch(folder, branch, () => this.#refuseWhileInUse(folder));
       return selection.cwd === folder ? selection : this.#asProject(selection);
     });
   }
 
   createWorktree(path: string, branch: string): Promise<BranchSelection> {
-    return this.#inFolder(path, async (folder) => {
+    return this.#change(path, async (folder) => {
       const worktrees = join(this.#options.root, "worktrees");
       mkdirSync(worktrees, { recursive: true, mode: 0o700 });
       const place = join(realpathSync(this.#options.root), "worktrees");
@@ -57,6 +62,17 @@ export class WorkingFolders {
       const name = `${folderNameOf(branch)}-${randomUUID().slice(0, 8)}`;
       return this.#asProject(await createWorktree(folder, join(worktrees, name), branch));
     });
+  }
+
+  /** Git that ends half-way leaves a broken tree, so it goes on to its end. */
+  async stop(): Promise<void> {
+    await settlesWithin(Promise.allSettled(this.#changes), changesLimitMs);
+  }
+
+  #change(path: string, work: (folder: string) => Promise<BranchSelection>) {
+    const change = this.#inFolder(path, work).finally(() => this.#changes.delete(change));
+    this.#changes.add(change);
+    return change;
   }
 
   async #inFolder<Result>(path: string, work: (folder: string) => Promise<Result>) {

@@ -62,11 +62,16 @@ export class RuntimePreparations {
 
   readonly progressed = (event: Extract<WorkbenchEvent, { type: "runtime-preparation" }>): void => {
     const { type: _type, agent, ...progress } = event;
-    const isReady = progress.phase === "ready";
-    if (this.#cancelled.has(agent) && !isReady) return;
-    this.#show(agent, progress);
-    if (isReady) this.#options.refreshSettings().catch(() => undefined);
+    if (progress.phase === "ready") void this.#becomeReady(agent, progress);
+    else if (!this.#cancelled.has(agent)) this.#show(agent, progress);
   };
+
+  /** Until the settings know of it too, it would look as if the agent still had to be prepared. */
+  async #becomeReady(agent: string, progress: RuntimePreparation): Promise<void> {
+    const isSameAccount = this.#options.state.noteAccount();
+    await this.#options.refreshSettings().catch(() => undefined);
+    if (isSameAccount()) this.#show(agent, progress);
+  }
 
   forgetAccount(): void {
     this.#cancelled.clear();
