@@ -1,10 +1,12 @@
+import { t } from "@zundra/localization/strings";
 import type { FilePreview } from "@zundra/protocol/records/files";
-import type { DesktopShell } from "@zundra/shell/desktop-shell";
-import { FileAnswer } from "@zundra/shell/file-answer";
+import type { DesktopShell, ShellWindow } from "@zundra/shell/desktop-shell";
+import { type FileAddress, FileAnswer } from "@zundra/shell/file-answer";
 import { sendToWindowWhenReady, type OpenWindows } from "../open-windows.ts";
 import type { ProgramLife } from "../program-life.ts";
 import type { Chats } from "../workbench/chats/chats.ts";
 import type { ChatStore } from "../workbench/chats/chat-store.ts";
+import { largestAttachment } from "../workbench/files/attachments.ts";
 import type { ChatFiles } from "../workbench/files/chat-files.ts";
 import type { FileData, LocalPreview } from "../workbench/files/previews.ts";
 import type { Handlers, HandlersOf } from "./handlers.ts";
@@ -59,7 +61,7 @@ export function fileOperations(
     async "chats:attach"(page, chatId, given) {
       const { window } = page;
       const items = given
-        ? await withReadableImages(given, shell)
+        ? await withReadableImages(given, { ...shell, readBlob: blobReader(window.window) })
         : await shell.dialogs.chooseFiles(window.window, { title: "Attach files", several: true });
       page.checkAccount(changed);
       if (life.quitting) throw new Error(changed);
@@ -80,7 +82,8 @@ export function fileOperations(
       references.contextReference(chatId, candidate, reference),
     "chats:image": async (_page, chatId, path, readId) =>
       addressOf(await previews.image(chatId, path, readId)),
-    "chats:media": async (_page, chatId, path) => addressOf(await previews.media(chatId, path)),
+    "chats:media": async (_page, chatId, path) =>
+      addressOf(await previews.media(chatId, path), "blob"),
     "chats:read-file": async (_page, chatId, path, how) =>
       asPreview(await previews.readFilePreview(chatId, path, how ?? {})),
     async "chats:read-html-preview-link"(_page, chatId, sourcePath, link) {
@@ -101,8 +104,16 @@ export function fileOperations(
   };
 }
 
+const blobReader =
+  ({ contents }: ShellWindow) =>
+  (address: string) =>
+    contents.readBlob(address, largestAttachment).catch((cause: unknown) => {
+      throw new Error(t("error.attachmentTooLarge"), { cause });
+    });
+
 /** The page's end of the line writes the address, which to the page is a text like any other. */
-const addressOf = ({ bytes, type }: FileData) => new FileAnswer(bytes, type) as unknown as string;
+const addressOf = ({ bytes, type }: FileData, address?: FileAddress) =>
+  new FileAnswer(bytes, type, address) as unknown as string;
 
 function asPreview({ data, ...preview }: LocalPreview): FilePreview {
   return { ...preview, ...(data && { dataUrl: addressOf(data) }) } as FilePreview;

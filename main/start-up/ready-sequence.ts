@@ -170,7 +170,9 @@ export async function runReadySequence(
     );
     requests.servePendingLink(first);
     work.inspectAgents();
-    if (recoveryWarning) sendToWindowWhenReady(first, "lifecycle:error", recoveryWarning);
+    for (const warning of [recoveryWarning, work.workbench.extensions.unreadable()]) {
+      if (warning) sendToWindowWhenReady(first, "lifecycle:error", warning);
+    }
   };
 }
 

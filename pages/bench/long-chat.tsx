@@ -31,11 +31,11 @@ const answer = mixedAnswer(1500);
 const output = "Station 4 was heard 12 seconds ago.\n".repeat(60);
 
 /** The last one is still being answered, in the first chat. */
-function makeTurn(chatId: string, index: number): TurnRecord {
+function makeTurn(chatId: string, index: number, steps = 4): TurnRecord {
   const isRunning = chatId === "chat-0" && index === 499;
   const status = isRunning ? "inProgress" : "completed";
   const content = [{ type: "text", text: `Question ${index} of ${chatId}` }];
-  const commands = Array.from({ length: 4 }, (_none, number): TurnItem => ({
+  const commands = Array.from({ length: steps }, (_none, number): TurnItem => ({
     id: `command-${number}`,
     type: "commandExecution",
     status: "completed",
@@ -80,8 +80,8 @@ const api: WorkspaceApi = {
   chats: {
     list: async () => structuredClone(rows),
     get: async (chatId, options) => {
-      // As from another process: the page goes on meanwhile.
-      await nextTask();
+      // As from another process: the page goes on meanwhile, and draws.
+      await new Promise((resolve) => void setTimeout(resolve, 20));
       const chat = records.get(chatId) ?? readChat(chatId);
       const turns = chat.turns.slice(-(options?.newest ?? Infinity));
       return structuredClone({ chat: { ...chat, turns }, turnCount: 500, requests: [] });
@@ -147,27 +147,81 @@ async function streamedTime(): Promise<number> {
   return time;
 }
 
+/** Presses a chat of the sidebar. */
+function press(chatId: string): void {
+  const title = rows.find(({ id }) => id === chatId)?.title;
+  const buttons = document.querySelectorAll<HTMLElement>(".chat-row-title");
+  const button = [...buttons].find(({ textContent }) => textContent === title);
+  if (!button) throw new Error(`The sidebar doesn't show ${chatId}.`);
+  button.focus();
+  button.click();
+}
+
+/** Right behind what the page is doing, before any timer. */
+const afterThis = () => scheduler.postTask(() => undefined, { priority: "user-blocking" });
+
+const frameBegun = () =>
+  new Promise<number>((resolve) => {
+    requestAnimationFrame(() => resolve(performance.now()));
+  });
+
 let opened = 2;
 
-/** Until the newest turns of a chat are drawn that the page doesn't know yet. */
+/** From the click until a frame is drawn with the newest turns of a chat that the page doesn't know yet. */
 async function openTime(): Promise<number> {
   opened += 1;
   const chatId = `chat-${opened}`;
   records.set(chatId, readChat(chatId));
+  await nextTask();
   const start = performance.now();
-  void store.chats.selectChat(chatId);
-  await until(() => isShown(`Question 499 of ${chatId}`));
+  press(chatId);
+  while (!isShown(`Question 499 of ${chatId}`)) await frameBegun();
+  await afterThis();
   return performance.now() - start;
 }
 
-async function returnTime(): Promise<number> {
-  await openChat("chat-1");
-  await openChat("chat-2");
+/**
+ * What the page does for a click, and for the frame that shows what came of it, laid out and painted. That it waits
+ * in between until the screen is ready isn't counted.
+ */
+async function timeToFrame(click: () => void): Promise<number> {
+  await nextTask();
+  const frame = frameBegun();
   const start = performance.now();
-  flushSync(() => void store.chats.selectChat("chat-1"));
+  click();
+  await afterThis();
   const time = performance.now() - start;
+  const begun = await frame;
+  await afterThis();
+  return time + performance.now() - begun;
+}
+
+/** The same for a chat that the page knows. */
+async function returnTime(): Promise<number> {
+  for (const chatId of ["chat-1", "chat-2"]) {
+    await openChat(chatId);
+    await until(() => document.querySelectorAll("article.turn").length === 35);
+    await frameBegun();
+  }
+  const time = await timeToFrame(() => press("chat-1"));
   if (!isShown("Question 499 of chat-1")) throw new Error("The page doesn't show the chat.");
   return time;
 }
 
-Object.assign(globalThis, { keyPressTime, streamedTime, openTime, returnTime });
+/** From the click until the first of 400 steps are drawn. */
+async function unfoldTime(): Promise<number> {
+  await openChat("chat-2");
+  const chat = rows.find(({ id }) => id === "chat-2");
+  const turn = makeTurn("chat-2", 499, 400);
+  if (chat) hear({ type: "chat-updated", chatId: chat.id, chat, turn });
+  await frameBegun();
+  const last = "article.is-last-turn";
+  const button = document.querySelector<HTMLElement>(`${last} .steps-summary`);
+  if (!button) throw new Error("The turn has no steps.");
+  const time = await timeToFrame(() => button.click());
+  await until(() => document.querySelectorAll(`${last} .activity`).length === 400);
+  button.click();
+  return time;
+}
+
+Object.assign(globalThis, { keyPressTime, streamedTime, openTime, returnTime, unfoldTime });

@@ -20,4 +20,5 @@ export default [
   withLongChat("show a streamed word", "streamedTime()", 4),
   withLongChat("open another chat", "openTime()", 150),
   withLongChat("go back to one", "returnTime()", 16),
+  withLongChat("unfold 400 steps", "unfoldTime()", 50),
 ] satisfies Benchmark[];

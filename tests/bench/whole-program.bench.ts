@@ -1,17 +1,18 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { startGeminiDouble } from "../doubles/gemini-api.ts";
 import type { Inside } from "../program/program-under-test.ts";
 import { RunningProgram } from "../program/running-program.ts";
+import { realAgent } from "../real-agents.ts";
 import { openBareWindow } from "./bare-window.ts";
 import { type Benchmark, inTurns, middleOf, timeOpening } from "./benchmark.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "whole-program-bench-"));
 process.once("exit", () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
-const start = () => RunningProgram.start(join(folder, "home"));
+const start = (environment = {}) => RunningProgram.start(join(folder, "home"), [], environment);
 
 async function until(isSo: () => Promise<unknown>): Promise<void> {
   while (!(await isSo().catch(() => false))) await sleep(20);
@@ -108,7 +109,12 @@ async function memory({ shell, pageOf }: Inside): Promise<number> {
   return process.memoryUsage().heapUsed + (page?.usedSize ?? Infinity);
 }
 
-async function takeTurns(program: RunningProgram, chats: number): Promise<void> {
+/** Runs in the page: the id of the chat that it shows. */
+const shownChat = `document.querySelector("[aria-current=page]")?.closest("[data-row]")
+  .dataset.row.slice("chat:".length)`;
+
+/** Asks five questions in each new chat. While one answers, the next one is asked. */
+async function takeTurns(program: RunningProgram, count: number): Promise<void> {
   const press = (text: string) =>
     program.do(async ({ shell, pageOf }, text) => {
       const [window] = shell.windows.all();
@@ -118,31 +124,40 @@ async function takeTurns(program: RunningProgram, chats: number): Promise<void> 
       await session?.send("Input.dispatchKeyEvent", { type: "keyDown", ...enter });
       await session?.send("Input.dispatchKeyEvent", { type: "keyUp", ...enter });
     }, text);
-  for (let chat = 0; chat < chats; chat += 1) {
-    await program.inPage("void document.querySelector('[aria-label=\"New chat\"]').click()");
-    await sleep(200);
-    for (let turn = 1; turn <= 5; turn += 1) {
+  const click = (selector: string) =>
+    program.inPage(`void document.querySelector(${JSON.stringify(selector)}).click()`);
+  const chats: string[] = [];
+  for (let turn = 1; turn <= 5; turn += 1) {
+    for (let index = 0; index < count; index += 1) {
+      const chat = chats[index];
+      await click(chat ? `[data-row="chat:${chat}"] button` : '[aria-label="New chat"]');
+      await until(async () => (await program.inPage(shownChat)) === chat);
       await program.inPage("void document.querySelector('#prompt').focus()");
       await press(`Question ${turn}`);
-      await until(() =>
-        program.inPage(`zundra.chats.list().then(([chat]) =>
-          chat.turnCount === ${turn} && chat.status === "idle")`),
-      );
+      if (chat) continue;
+      await until(() => program.inPage(shownChat));
+      chats.push(String(await program.inPage(shownChat)));
     }
+    await until(() =>
+      program.inPage(`zundra.chats.list().then((rows) => rows
+        .filter(({ id }) => ${JSON.stringify(chats)}.includes(id))
+        .every((row) => row.turnCount === ${turn} && row.status === "idle"))`),
+    );
   }
 }
 
 /** The program talks with the real agent, and that with a double of its model. */
 async function compareMemory() {
+  const { executable } = await realAgent("codex");
   const gemini = await startGeminiDouble();
   process.env.ZUNDRA_TEST_GEMINI_URL = gemini.url;
-  const program = await start();
+  const program = await start({ PATH: [dirname(executable), process.env.PATH].join(delimiter) });
   await program.do(pressKey);
   await program.inPage(`zundra.key.set(${JSON.stringify(gemini.key)})`);
   await program.inPage("zundra.agents.prepare('zundra')");
   await takeTurns(program, 2);
   const theirs = await program.do(memory);
-  await takeTurns(program, 18);
+  for (let more = 0; more < 3; more += 1) await takeTurns(program, 6);
   const ours = await program.do(memory);
   await program.quit();
   await gemini.close();

@@ -3,8 +3,8 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { claudeWorkbench } from "../agent-workbench.ts";
 import { realClaude } from "../real-claude.ts";
-import { claudeWorkbench } from "./claude-workbench.ts";
 
 beforeAll(async () => {
   await realClaude();
@@ -14,18 +14,13 @@ const run = (command: string) => ({ name: "Bash", args: { command } });
 const write = (file: string) => ({ name: "Write", args: { file_path: file, content: "tidy\n" } });
 
 const places = [
-  { place: "on Gemini", model: "gemini-4-neon", double: "gemini", sessions: "config/projects" },
-  {
-    place: "on an account of its maker",
-    model: "claude-sonnet-5-5",
-    double: "maker",
-    sessions: "native/config/projects",
-  },
+  { place: "on Gemini", model: "gemini-4-neon", double: "gemini" },
+  { place: "on an account of its maker", model: "claude-sonnet-5-5", double: "maker" },
 ] as const;
 
 test.each(places)(
   "Claude Code reads, asks, writes, is refused and goes on after a restart, $place",
-  async ({ model, double, sessions }) => {
+  async ({ model, double }) => {
     const claude = await claudeWorkbench();
     const { [double]: service, folder } = claude;
     writeFileSync(join(folder, "a.txt"), "hello\n");
@@ -72,7 +67,7 @@ test.each(places)(
 
     // The tool has forgotten the chat.
     await claude.restart();
-    rmSync(join(claude.home, sessions), { recursive: true });
+    rmSync(claude.sessions[double], { recursive: true });
     const third = await claude.take(id, "Again, please");
     expect(third).toMatchObject({ status: "completed", handoff: { turns: 2 } });
     expect(said()).toContain("All is done.");
@@ -159,11 +154,13 @@ test("the agent has the user's skills, the program's tools, a plan and questions
   const everything = "../../node_modules/@modelcontextprotocol/server-everything/dist/index.js";
   const command = process.execPath;
   const server = { name: "zundra_tools", command, args: [join(import.meta.dirname, everything)] };
-  const claude = await claudeWorkbench({
-    turns: { skills: [{ path: skill }], mcpServers: { zundra_tools: server } },
-  });
-  const { gemini } = claude;
+  const claude = await claudeWorkbench();
+  const { gemini, workbench } = claude;
   const { id } = claude.chat({ permission: "full" });
+  const runtime = workbench.agents.runtimeFor(workbench.store.get(id));
+  const send = runtime.send.bind(runtime);
+  runtime.send = (input) =>
+    send({ ...input, skills: [{ path: skill }], mcpServers: { zundra_tools: server } });
   const questions = [
     {
       question: "Which?",

@@ -2,8 +2,8 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, expect, test, vi } from "vitest";
+import { codexWorkbench } from "../agent-workbench.ts";
 import { realCodex } from "../real-codex.ts";
-import { codexWorkbench } from "./codex-workbench.ts";
 
 // Each starts the tool several times.
 vi.setConfig({ testTimeout: 180_000 });
@@ -24,16 +24,15 @@ const add = (file: string) => ({
 });
 
 test.each([
-  { place: "on Gemini", options: {}, double: "gemini", line: "zundra" },
+  { place: "on Gemini", options: {}, double: "gemini" },
   {
     place: "on an account with its maker",
     options: { agent: "codex", model: "gpt-5.5" },
     double: "maker",
-    line: "codex",
   },
 ] as const)(
   "Codex reads, asks, writes, is refused, and goes on after a restart, $place",
-  async ({ options, double, line }) => {
+  async ({ options, double }) => {
     const codex = await codexWorkbench();
     const model = codex[double];
     const { requests } = codex.workbench;
@@ -67,7 +66,7 @@ test.each([
     await codex.restart();
     expect(await codex.take(id, "Go on")).not.toHaveProperty("handoff");
 
-    rmSync(join(codex.agents.codexHome(line), "sessions"), { recursive: true });
+    rmSync(codex.sessions[double], { recursive: true });
     await codex.restart();
     const later = await codex.take(id, "Go on");
     expect(later).toMatchObject({ status: "completed", handoff: { turns: 2 } });

@@ -138,7 +138,8 @@ test("pasted files and pictures are attached, and words stay words", async () =>
 
   expect(await paste({ text: "notes.txt", file: "notes.txt" })).toBe(true);
   await page.getByRole("button", { name: "Remove notes.txt" }).waitFor();
-  expect(attached()).toEqual([[{ name: "notes.txt", mimeType: "text/plain", dataBase64: "YWJj" }]]);
+  const blobUrl = expect.stringMatching(/^blob:/);
+  expect(attached()).toEqual([[{ name: "notes.txt", mimeType: "text/plain", blobUrl }]]);
   const html = '<img src="https://example.org/a.png">';
   expect(await paste({ text: "https://example.org/a.png", html })).toBe(true);
   await expect.poll(attached).toHaveLength(2);

@@ -2,7 +2,7 @@ import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { launchBrowser } from "../accounts/browser.ts";
 import type { ProgramDouble } from "../doubles/program-double.ts";
-import { openWindow } from "../frame/window.ts";
+import { chatNamed, openWindow } from "../frame/window.ts";
 import { finishedTurns } from "./turns.ts";
 
 let browser: Browser;
@@ -76,6 +76,35 @@ test("earlier turns come in above without moving what one reads", async () => {
   await expect.poll(() => turns.count()).toBe(100);
   await expect.poll(() => topOf(page, "turn-1")).toBeGreaterThan(0);
   expect(await topOf(page, "turn-1")).toBeLessThan(100);
+});
+
+test("a chat fills the window at once, and what one scrolls to stays when the rest comes", async () => {
+  const { page } = await openWindow(browser, {
+    fill: ({ chats }) => {
+      for (const title of ["Tides", "Moon"]) chats.add({ title, turns: finishedTurns(100) });
+    },
+  });
+  for (const title of ["Tides", "Moon"]) {
+    await chatNamed(page, title).click();
+    await expect.poll(() => page.locator("article.turn").count()).toBe(35);
+  }
+  const first = await chatNamed(page, "Tides").evaluate(async (button) => {
+    button.click();
+    await new Promise(requestAnimationFrame);
+    const box = document.querySelector("#conversation")!;
+    const turns = [...box.querySelectorAll("article.turn")];
+    const below = box.scrollHeight - box.scrollTop - box.clientHeight;
+    const above = box.getBoundingClientRect().top - turns[0]!.getBoundingClientRect().top;
+    box.dispatchEvent(new WheelEvent("wheel", { deltaY: -2000 }));
+    box.scrollTop = 0;
+    const top = Math.round(turns.at(-1)!.getBoundingClientRect().top);
+    return { count: turns.length, below: Math.round(below), isFull: above >= 0, top };
+  });
+  expect(first).toMatchObject({ below: 0, isFull: true });
+  expect(first.count).toBeLessThan(35);
+  await expect.poll(() => page.locator("article.turn").count()).toBe(35);
+  await page.evaluate("new Promise((done) => requestAnimationFrame(() => setTimeout(done, 50)))");
+  expect(Math.abs((await topOf(page, "turn-100")) - first.top)).toBeLessThanOrEqual(1);
 });
 
 test("pointing at the rail tells what a turn was about", async () => {

@@ -103,6 +103,8 @@ export class FakeContents implements PageContents {
     return !event.defaultPrevented;
   }
 
+  readBlob = () => Promise.reject(new Error("The page has no such file."));
+
   currentFile = () => (this.address.startsWith("/") ? this.address : undefined);
   currentAddress = () => this.address;
   isLoading = () => this.loading;

@@ -11,7 +11,8 @@ let program: RunningProgram;
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "zundra-languages-"));
-  program = await RunningProgram.start(join(folder, "home"));
+  const german = { LC_ALL: "", LC_MESSAGES: "", LANGUAGE: "", LANG: "de_DE.UTF-8" };
+  program = await RunningProgram.start(join(folder, "home"), [], german);
 });
 afterEach(async () => {
   await program.kill();
@@ -36,13 +37,14 @@ const shownTexts = () =>
     return JSON.stringify(await page?.session.send("DOM.getDocument", { depth: -1, pierce: true }));
   });
 
-test("page and menus speak the language that is chosen", async () => {
+test("page and menus speak the system's language until another one is chosen", async () => {
   await program.pageIsThere();
+  const look = "[document.documentElement.lang, document.documentElement.dir]";
+  await vi.waitFor(async () => expect(await program.inPage(look)).toEqual(["de", "ltr"]), patience);
   await program.signIn("Ada");
   const choose = (language: string) =>
     program.inPage(`zundra.settings.update({ language: "${language}" })`);
   await vi.waitFor(() => choose("ar"), patience);
-  const look = "[document.documentElement.lang, document.documentElement.dir]";
   await vi.waitFor(async () => expect(await program.inPage(look)).toEqual(["ar", "rtl"]), patience);
   await openMenuBar();
   // "Where should we start?" on the page, "Edit" in the menu bar.

@@ -55,21 +55,22 @@ export class RunningProgram {
     });
   }
 
-  /** Evaluates an expression in the page of the first window. */
-  inPage(expression: string): Promise<unknown> {
+  /** Evaluates an expression in the page of a window, of the first one if nothing else is said. */
+  inPage(expression: string, window = 0): Promise<unknown> {
     return this.do(
-      ({ shell }, code) => shell.windows.all()[0]?.contents.evaluate(code),
+      ({ shell }, code, at) => shell.windows.all()[at]?.contents.evaluate(code),
       expression,
+      window,
     );
   }
 
-  /** Resolves when the first window shows its page. */
-  async pageIsThere(): Promise<void> {
+  /** Resolves when the window shows its page. */
+  async pageIsThere(window = 0): Promise<void> {
     const isThere = () =>
-      this.do(({ shell }) => {
-        const contents = shell.windows.all()[0]?.contents;
+      this.do(({ shell }, at) => {
+        const contents = shell.windows.all()[at]?.contents;
         return contents?.currentFile() !== undefined && !contents.isLoading();
-      });
+      }, window);
     await vi.waitUntil(isThere, { timeout: 30_000 });
   }
 
@@ -79,14 +80,18 @@ export class RunningProgram {
     await answerAs(name, (await this.do(({ opened }) => opened.at(-1))) ?? "");
   }
 
-  /** Puts the first window elsewhere without the program's doing, as a user does. */
-  async dragWindow(to: Rectangle): Promise<void> {
-    await this.do(({ shell, shownWindowOf }, { x: left, y: top, width, height }) => {
-      const [window] = shell.windows.all();
-      const { browser, windowId } = (window && shownWindowOf(window)) ?? {};
-      const bounds = { left, top, width, height };
-      browser?.tell("Browser.setWindowBounds", { windowId, bounds });
-    }, to);
+  /** Puts a window elsewhere without the program's doing, as a user does. */
+  async dragWindow(to: Rectangle, window = 0): Promise<void> {
+    await this.do(
+      ({ shell, shownWindowOf }, { x: left, y: top, width, height }, at) => {
+        const moved = shell.windows.all()[at];
+        const { browser, windowId } = (moved && shownWindowOf(moved)) ?? {};
+        const bounds = { left, top, width, height };
+        browser?.tell("Browser.setWindowBounds", { windowId, bounds });
+      },
+      to,
+      window,
+    );
   }
 
   /** Ends the process behind the first window's page. */

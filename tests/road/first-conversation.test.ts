@@ -8,6 +8,7 @@ import { Person } from "./person.ts";
 
 /** A white picture of one point. */
 const picture = `iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4AAAAAElFTkSuQmCC`;
+const patience = { timeout: 30_000 };
 const prompt = "Ask Zundra to build, fix, or explain";
 
 let home: string;
@@ -47,6 +48,12 @@ const outside = (cmd: string, justification: string) => ({
   args: { cmd, justification, sandbox_permissions: "require_escalated" },
 });
 
+/** A command that goes on until a file of that name is there. */
+const waitFor = (file: string) => ({
+  name: "exec_command",
+  args: { cmd: `until [ -e ${file} ]; do sleep 0.1; done`, yield_time_ms: 30_000 },
+});
+
 /** What the person has done stays for the test after it, as it does in life. */
 test("minutes after the first start an agent has done a piece of work in a folder", async () => {
   await program.signIn("Ada");
@@ -54,7 +61,7 @@ test("minutes after the first start an agent has done a piece of work in a folde
   await ada.clicks("API key");
   await ada.types(gemini.key);
   await ada.clicks("Save key");
-  await ada.sees("Saved on this computer");
+  await ada.sees("API key verified");
   await ada.presses("Escape");
   await ada.clicks("Prepare local environment");
   await ada.sees("Downloading");
@@ -111,10 +118,11 @@ test("minutes after the first start an agent has done a piece of work in a folde
   expect(JSON.stringify(first)).toContain(picture);
 });
 
-test("a person lets a message wait, stops the agent, and takes the work back", async () => {
+test("a person steers the agent, lets a message wait, stops it, and takes the work back", async () => {
   const patch = "*** Begin Patch\n*** Add File: weeds.txt\n+dandelion\n*** End Patch";
   gemini.script("Look for weeds", [
     { text: "I write them down.", calls: [{ name: "apply_patch", args: { input: patch } }] },
+    { text: "I wait for rain.", calls: [waitFor("rain")] },
     // To the model the next message is one with the results that the stopped turn has left.
     (attempt) =>
       attempt === 1 ? { text: "I look further", ending: "hangs" } : { text: "I rest." },
@@ -122,7 +130,15 @@ test("a person lets a message wait, stops the agent, and takes the work back", a
   await ada.clicks(prompt);
   await ada.types("Look for weeds");
   await ada.presses("Return");
+  await ada.sees("I wait for rain.");
+  await ada.types("Only among the beans");
+  await ada.presses("Return");
+  await ada.clicks("Add to this turn 1");
+  await ada.seesNoMore("After this reply");
+  writeFileSync(join(garden, "rain"), "");
   await ada.sees("I look further");
+  expect(JSON.stringify(gemini.contentRequests().at(-1))).toContain("Only among the beans");
+
   await ada.types("Then rest");
   await ada.presses("Return");
   await ada.sees("After this reply");
@@ -137,7 +153,48 @@ test("a person lets a message wait, stops the agent, and takes the work back", a
   expect(existsSync(join(garden, "plan.txt"))).toBe(true);
 });
 
-test("everything is there again after the program was killed, and in a second window", async () => {
+test("two windows work at once, and what runs in a closed one comes to its end", async () => {
+  gemini.script("Count the beans", [
+    { text: "I count beans.", calls: [waitFor("beans")] },
+    { text: "Eleven beans." },
+  ]);
+  gemini.script("Count the carrots", [
+    { text: "I count carrots.", calls: [waitFor("carrots")] },
+    { text: "Seven carrots." },
+  ]);
+  await ada.presses("ctrl+shift+n");
+  await vi.waitUntil(() => program.do(({ shell }) => shell.windows.all().length === 2), patience);
+  await program.dragWindow({ x: 0, y: 40, width: 950, height: 900 });
+  await program.dragWindow({ x: 960, y: 40, width: 950, height: 900 }, 1);
+  const beside = new Person(program, 1);
+  await beside.clicks("New chat in project");
+  await beside.clicks(prompt);
+  await beside.types("Count the carrots");
+  await beside.presses("Return");
+  await ada.clicks(prompt);
+  await ada.types("Count the beans");
+  await ada.presses("Return");
+  await ada.sees("I count beans.");
+  await beside.sees("I count carrots.");
+  expect(await ada.reads()).not.toContain("I count carrots.");
+  expect(await beside.reads()).not.toContain("I count beans.");
+  // The list of chats has heard of it.
+  await ada.sees("I count carrots");
+
+  await ada.types("Half a thought");
+  await beside.clicks(prompt);
+  await beside.types("Another thought");
+  await beside.presses("ctrl+w");
+  await vi.waitUntil(() => program.do(({ shell }) => shell.windows.all().length === 1), patience);
+  writeFileSync(join(garden, "carrots"), "");
+  await ada.clicksNotice();
+  await beside.sees("Seven carrots.");
+  writeFileSync(join(garden, "beans"), "");
+  await ada.sees("Eleven beans.");
+  await ada.sees("Half a thought");
+});
+
+test("everything is there again after the program was killed", async () => {
   await ada.clicks("Search chats");
   await ada.types("written");
   await ada.sees("The plan is written.");
@@ -162,9 +219,5 @@ test("everything is there again after the program was killed, and in a second wi
   await ada.sees("Half a thought");
   await ada.sees("The plan is written.");
   await ada.seesNoMore("Working…");
-
-  await ada.presses("ctrl+shift+n");
-  const windows = () => program.do(({ shell }) => shell.windows.all().length);
-  await vi.waitFor(async () => expect(await windows()).toBe(2), { timeout: 20_000 });
   expect(await program.quit()).toBe(0);
 });

@@ -1,6 +1,6 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { WorkspaceApi } from "../../pages/workspace/store/workspace-api.ts";
 import { createWorkspaceController } from "../../pages/workspace/store/workspace-controller.ts";
@@ -23,7 +23,8 @@ afterEach(async () => {
   vi.unstubAllGlobals();
   await program?.kill();
   await gemini.close();
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  // A browser whose program was killed writes on for a moment.
+  await vi.waitFor(() => rmSync(home, { recursive: true, force: true }), { timeout: 30_000 });
 });
 
 /** The page API of the program's first window, for a store that runs in this process. */
@@ -64,12 +65,14 @@ async function apiOfPage(): Promise<WorkspaceApi> {
 }
 
 test("the page's store talks with the real agent: it sends, edits and stops", async () => {
-  await realCodex();
+  const { executable } = await realCodex();
   gemini.script("Say hello", [{ text: "Hello." }]);
   gemini.script("Say goodbye", [{ text: "Goodbye." }]);
   gemini.script("Think for ever", [{ text: "Well", ending: "hangs" }]);
   process.env.ZUNDRA_TEST_GEMINI_URL = gemini.url;
-  program = await RunningProgram.start(home);
+  // This user has the agent already.
+  const PATH = [dirname(executable), process.env.PATH].join(delimiter);
+  program = await RunningProgram.start(join(home, ".zundra"), [], { PATH });
   await program.pageIsThere();
   await program.signIn("Ada");
   await program.inPage(`zundra.key.set(${JSON.stringify(gemini.key)})`);

@@ -7,14 +7,21 @@ const run = promisify(execFile);
 const patience = { timeout: 60_000, interval: 100 };
 
 /**
- * Sits before the screen: reads what the window shows, and uses mouse and keyboard from outside the browser, as
+ * Sits before the screen: reads what a window shows, and uses mouse and keyboard from outside the browser, as
  * no script in a page could.
  */
 export class Person {
   readonly #program: RunningProgram;
+  readonly #window: number;
 
-  constructor(program: RunningProgram) {
+  /** `window` counts the open ones, in the order in which they came. */
+  constructor(program: RunningProgram, window = 0) {
     this.#program = program;
+    this.#window = window;
+  }
+
+  #inPage(expression: string): Promise<unknown> {
+    return this.#program.inPage(expression, this.#window);
   }
 
   /** Waits until the window shows the text. */
@@ -34,16 +41,15 @@ export class Person {
   }
 
   async reads(): Promise<string> {
-    return String(await this.#program.inPage(`(${shownText.toString()})()`));
+    return String(await this.#inPage(`(${shownText.toString()})()`));
   }
 
   /** Clicks the newest control of that name that is shown, can be used, and has come to rest. */
   async clicks(name: string): Promise<void> {
     let last: Place | undefined;
     const place = await vi.waitFor(async () => {
-      const found = (await this.#program.inPage(
-        `(${placeOf.toString()})(${JSON.stringify(name)})`,
-      )) as Place | undefined;
+      const found = (await this.#inPage(`(${placeOf.toString()})(${JSON.stringify(name)})`)) as
+        Place | undefined;
       if (!found) throw new Error(`There is no "${name}" to click:\n${await this.reads()}`);
       const isMoving = found.x !== last?.x || found.y !== last.y;
       last = found;
@@ -51,6 +57,18 @@ export class Person {
       return found;
     }, patience);
     await run("xdotool", ["mousemove", String(place.x), String(place.y), "click", "1"]);
+  }
+
+  /** Waits until the desktop shows a notice in its corner, and clicks it. */
+  async clicksNotice(): Promise<void> {
+    const look = ["mousemove", "1700", "1030", "getmouselocation", "--shell"];
+    await vi.waitFor(async () => {
+      const [, window = ""] = /WINDOW=(\d+)/.exec((await run("xdotool", look)).stdout) ?? [];
+      const { stdout } = await run("xdotool", ["getwindowgeometry", "--shell", window]);
+      // All else there is the desktop itself.
+      if (!stdout.includes("WIDTH=360")) throw new Error("There is no notice.");
+    }, patience);
+    await run("xdotool", ["click", "1"]);
   }
 
   async types(text: string): Promise<void> {
@@ -65,8 +83,7 @@ export class Person {
 
   /** Chooses in the file dialog that opens now: a file, or what lies behind folders. */
   async chooses(...names: string[]): Promise<void> {
-    const isOpen = () =>
-      this.#program.inPage("document.activeElement?.localName === 'zundra-layer'");
+    const isOpen = () => this.#inPage("document.activeElement?.localName === 'zundra-layer'");
     await vi.waitUntil(isOpen, patience);
     for (const name of names) {
       await this.types(name);

@@ -27,6 +27,7 @@ const applicationMenu: MenuItem[] = [
       item("Settings", { accelerator: "CmdOrCtrl+," }),
       item("Reset", { accelerator: "CmdOrCtrl+Shift+0" }),
       item("Locked", { accelerator: "CmdOrCtrl+J", enabled: false }),
+      item("Search", { accelerator: "CmdOrCtrl+K" }),
       { type: "separator" },
       { role: "close" },
     ],
@@ -176,12 +177,14 @@ test.each([
   expect(used.mock.calls.flat()).toEqual([...uses, "Settings"]);
 });
 
-test("keys of a frame in the page use the same items", () => {
+test("keys of a frame are the page's too, and the menu has what it leaves alone", async () => {
+  await page.evaluate(`onkeydown = (event) => { if (event.key === "k") event.preventDefault() }`);
   const held = { ctrlKey: true, shiftKey: false, altKey: false, metaKey: false };
+  menus.useKeys(window, { key: "k", code: "KeyK", keyCode: 75, ...held });
   // As a Russian keyboard tells it.
-  menus.useKeys(window, { key: "т", code: "KeyN", ...held });
-  menus.useKeys(window, { key: "j", code: "KeyJ", ...held });
-  expect(used.mock.calls).toEqual([["New Chat"]]);
+  menus.useKeys(window, { key: "т", code: "KeyN", keyCode: 78, ...held });
+  await vi.waitFor(() => expect(used.mock.calls).toEqual([["New Chat"]]));
+  expect(await page.evaluate("seen")).toEqual(["k", "т"]);
 });
 
 test("a page that is loaded again has its menu, and loses what was open", async () => {

@@ -1,5 +1,7 @@
+import { readdirSync, truncateSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { Caller, ShellWindow } from "@zundra/shell/desktop-shell";
 import { FileAnswer } from "@zundra/shell/file-answer";
@@ -16,7 +18,7 @@ const evaluate = (expression: string) => window.contents.evaluate(expression);
 
 const page = () => `<!doctype html><title>Page</title>
 <meta http-equiv="Content-Security-Policy"
-  content="default-src 'none'; script-src 'self' 'unsafe-inline'; connect-src 'self'; frame-src *">
+  content="default-src 'none'; script-src 'self' 'unsafe-inline'; connect-src 'self' blob:; frame-src *">
 <script>
   globalThis.atFirst = typeof bridge;
   globalThis.found = {};
@@ -148,11 +150,12 @@ describe("calls", () => {
   });
 });
 
-test("a file in an answer becomes its data address", async () => {
+test("a file in an answer becomes its address", async () => {
   const file = Buffer.alloc(1_500_000, "ü");
   const answers = [
     new FileAnswer(file, "image/png"),
     { kind: "pdf", dataUrl: new FileAnswer(file, "application/pdf") },
+    new FileAnswer(file, "video/mp4", "blob"),
   ];
   const remove = running.shell.calls.handle("file", (_, [at]) => answers[Number(at)]);
   const data = file.toString("base64");
@@ -160,7 +163,33 @@ test("a file in an answer becomes its data address", async () => {
     `data:image/png;base64,${data}`,
     { kind: "pdf", dataUrl: `data:application/pdf;base64,${data}` },
   ]);
+  expect(
+    await evaluate(`bridge.call("file", [2]).then(fetch).then((response) => response.blob())
+      .then(async (blob) => [blob.type, blob.size, (await blob.text()).replaceAll("ü", "")])`),
+  ).toEqual(["video/mp4", file.length, ""]);
+  expect(readdirSync(join(running.folder, "../profile/lent-files"))).toEqual([]);
   remove();
+});
+
+test("what no message can hold is refused, and the page goes on", async () => {
+  writeFileSync(join(running.folder, "film.mp4"), "");
+  truncateSync(join(running.folder, "film.mp4"), 80_000_000);
+  expect(await evaluate(`fetch("film.mp4").then(({ status }) => status)`)).toBe(413);
+  running.shell.calls.handleBlocking("long", async () => "x".repeat(80_000_000));
+  const failure = `(() => { try { bridge.callBlocking("long", []) } catch (error) { return error.message } })()`;
+  expect(await evaluate(failure)).toBe("The answer is too large.");
+});
+
+test("a file of the page is read by its address, up to a limit", async () => {
+  const size = 1_500_000;
+  const address = String(
+    await evaluate(`URL.createObjectURL(new Blob([new Uint8Array(${size}).fill(200)]))`),
+  );
+  const { contents } = window;
+  expect(Buffer.alloc(size, 200).equals(await contents.readBlob(address, size))).toBe(true);
+  await expect(contents.readBlob(address, size - 1)).rejects.toThrow("too large");
+  await expect(contents.readBlob(`${address}0`, size)).rejects.toThrow("Failed to fetch");
+  await expect(contents.readBlob(siteAddress, size)).rejects.toThrow("no such file");
 });
 
 test("events reach every listener in order, whatever their size", async () => {

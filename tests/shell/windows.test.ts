@@ -58,6 +58,13 @@ describe("a window", () => {
     await until(() => moved.length > 0);
   });
 
+  test("has its own ground before its page is there", async () => {
+    const { contents } = await running.shell.windows.create({ backgroundColor: "#202225" });
+    expect(
+      await contents.evaluate("getComputedStyle(document.documentElement).background"),
+    ).toContain("rgb(32, 34, 37)");
+  });
+
   test("knows whether it has the focus, and another takes it", async () => {
     await until(() => window.isFocused());
     const other = await running.open("other.html", { bounds: { ...bounds, x: 850 } });
@@ -115,6 +122,10 @@ describe("a page", () => {
     expect(failures).toMatchObject([{ code: -2, mainFrame: true }]);
     await window.contents.loadFile(`${running.folder}/other.html`);
     expect(failures).toHaveLength(1);
+
+    const pages = ["other.html", "folder/deep.html"].map((page) => `${running.folder}/${page}`);
+    await Promise.all(pages.map((page) => window.contents.loadFile(page)));
+    expect([window.contents.currentFile(), failures.length]).toEqual([pages[1], 1]);
   });
 
   test("that crashes is told of and can be loaded again", async () => {

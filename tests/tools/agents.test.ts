@@ -1,8 +1,7 @@
 import { existsSync } from "node:fs";
 import { expect, test } from "vitest";
 import { gatewayFunctions } from "../../main/workbench/tools/gateway-functions.ts";
-import { claudeWorkbench } from "../claude/claude-workbench.ts";
-import { codexWorkbench } from "../codex/codex-workbench.ts";
+import { claudeWorkbench, codexWorkbench } from "../agent-workbench.ts";
 import { webDouble } from "../doubles/web-double.ts";
 import { bird } from "./media-files.ts";
 
@@ -17,10 +16,10 @@ const options = {
 
 /** How each agent names the program's tools, and who works for it. */
 const agents = {
-  codex: { prefix: "zundra_tools__", open: () => codexWorkbench({}, options), chat: {} },
+  codex: { prefix: "zundra_tools__", open: () => codexWorkbench(options), chat: {} },
   claude: {
     prefix: "mcp__zundra_tools__",
-    open: () => claudeWorkbench({ options }),
+    open: () => claudeWorkbench(options),
     chat: { model: "gemini-4-neon" },
   },
 } as const;

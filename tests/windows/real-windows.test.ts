@@ -106,8 +106,8 @@ test("a window opens where it was, and as large", async () => {
 
 test("a page that crashes and then stays blank comes back", async () => {
   const { contents } = await openFirst();
+  await soon(() => expect(drawn).toBe(1));
   await contents.evaluate("localStorage.blank = 2");
-  expect(drawn).toBe(1);
   if (contents instanceof WindowContents) contents.page?.session.tell("Page.crash");
   await soon(() => expect(drawn).toBe(2));
 });

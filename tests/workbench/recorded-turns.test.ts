@@ -2,8 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { beforeAll, expect, test } from "vitest";
-import { claudeWorkbench } from "../claude/claude-workbench.ts";
-import { codexWorkbench } from "../codex/codex-workbench.ts";
+import { claudeWorkbench, codexWorkbench } from "../agent-workbench.ts";
 import { realAgent } from "../real-agents.ts";
 
 beforeAll(async () => {

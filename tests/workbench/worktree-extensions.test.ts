@@ -2,8 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
-import { type ClaudeWorkbench, claudeWorkbench } from "../claude/claude-workbench.ts";
-import { type CodexWorkbench, codexWorkbench } from "../codex/codex-workbench.ts";
+import { type AgentWorkbench, claudeWorkbench, codexWorkbench } from "../agent-workbench.ts";
 import { realClaude } from "../real-claude.ts";
 import { realCodex } from "../real-codex.ts";
 
@@ -17,7 +16,7 @@ const server = join(
 );
 
 /** A project's new worktree, after the user has added a tool server and imported a skill. */
-async function prepare({ workbench, folder, root }: CodexWorkbench | ClaudeWorkbench) {
+async function prepare({ workbench, folder, root }: AgentWorkbench) {
   const git = (...args: string[]) => execFileSync("git", args, { cwd: folder });
   git("init", "--quiet");
   git("config", "user.email", "ada@example.com");
@@ -45,7 +44,7 @@ test("Codex uses the user's tool server and skill in a worktree", async () => {
   const codex = await codexWorkbench();
   const cwd = await prepare(codex);
   const { id } = codex.chat({ cwd, permission: "edit" });
-  const skill = join(codex.agents.codexHome("zundra"), "skills", "plums", "SKILL.md");
+  const skill = join(codex.sessions.gemini, "../skills/plums/SKILL.md");
   codex.gemini.script("Use them", [
     { calls: [{ name: "exec_command", args: { cmd: `cat '${skill}'; git log --format=%s` } }] },
     { calls: [{ name: "mcp__orchard__echo", args: { message: "ripe" } }] },

@@ -146,7 +146,7 @@ export class ChatIndex {
     }
     // What a newer program wrote is its own matter, and an old list holds the chats themselves.
     const isNewer = typeof version === "number" && version > 2;
-    if (isNewer || text.includes('"turns":[')) throw unsupported();
+    if (isNewer || /"turns"\s*:\s*\[/.test(text)) throw unsupported();
     return { ...nothing, rows: [], isDamaged: true };
   }
 }

@@ -1,3 +1,4 @@
+import { tmpdir } from "node:os";
 import { t } from "@zundra/localization/strings";
 import { resolveGeminiModel } from "@zundra/protocol/models";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
@@ -17,6 +18,7 @@ import type {
 import type { AnswerEngine, AppServerMessage } from "./app-server-connection.ts";
 import { CodexTurn } from "./codex-turn.ts";
 import type { CodexEngine } from "./engine.ts";
+import { tidyAfterSandbox } from "./sandbox-leftovers.ts";
 import { SideThread } from "./side-thread.ts";
 import { readThreadNews, type ThreadNews, threadOf } from "./thread-news.ts";
 import { bindThread, enterNamespace, threadSessions } from "./thread-sessions.ts";
@@ -26,6 +28,9 @@ import { turnInput } from "./turn-input.ts";
 /** From the moment in which it is sent until everybody has heard of its end. */
 interface ActiveTurn {
   input: RuntimeTurnInput;
+  sinceMs: number;
+  /** Where its commands may write. */
+  folders: readonly string[];
   start: AbortController;
   turn?: CodexTurn;
   /** The tool knows what it is to do, and only it can end the turn. */
@@ -188,21 +193,25 @@ export class CodexRuntime implements AgentRuntime {
     for (const { start } of this.#active.values()) {
       start.abort(new CancelledError("The workbench is stopping."));
     }
+    const stopped = [...this.#active.values()];
     await this.#engine.stop();
     this.#endAll("interrupted");
+    await Promise.all(stopped.map(tidy));
   }
 
   async #run(input: RuntimeTurnInput, begin: Begin): Promise<void> {
     const { chatId, turnId, sessionId } = input;
     if (this.#active.has(chatId)) throw new Error(t("error.chatBusy"));
     const start = new AbortController();
-    const active: ActiveTurn = { input, start, isWithEngine: false };
+    const sinceMs = Date.now();
+    const active: ActiveTurn = { input, sinceMs, folders: [], start, isWithEngine: false };
     this.#active.set(chatId, active);
     const step = <Result>(work: Promise<Result>) => withLimits(start, () => work);
     try {
       await step(this.#engine.start());
       const thread = await step(this.#threads.open(input));
       const place = await step(this.#threads.place(input));
+      active.folders = place.runtimeWorkspaceRoots;
       const { line } = this.#engine;
       const turn = (active.turn = new CodexTurn({
         input,
@@ -228,11 +237,12 @@ export class CodexRuntime implements AgentRuntime {
     }
   }
 
-  #tell({ input }: ActiveTurn, happening: TurnHappening): void {
-    const { chatId, turnId } = input;
+  #tell(active: ActiveTurn, happening: TurnHappening): void {
+    const { chatId, turnId } = active.input;
     if (happening.type === "completed") {
       this.#active.delete(chatId);
       this.#threads.release((id) => !this.#active.has(id)).catch(() => {});
+      void tidy(active);
     }
     this.#emit({ ...happening, chatId, turnId });
   }
@@ -295,3 +305,7 @@ export class CodexRuntime implements AgentRuntime {
     this.#lastTurns.clear();
   }
 }
+
+/** Never rejects: it only keeps the user's folders clean. */
+const tidy = ({ folders, sinceMs }: ActiveTurn) =>
+  tidyAfterSandbox([...folders, tmpdir()], sinceMs).catch(() => undefined);

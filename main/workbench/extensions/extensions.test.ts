@@ -10,7 +10,8 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { parse } from "smol-toml";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Extensions, noCodexHomes } from "./extensions.ts";
 import { parseSkillFrontmatter } from "./skill-list.ts";
 
@@ -67,6 +68,13 @@ test("a server is saved, told to the tools, and keeps its secrets when it is edi
   expect(headersAt("https://elsewhere.example/v2")).toBeUndefined();
 });
 
+test("whatever a server's arguments hold, the tools can read their configuration", () => {
+  const args = ["\u007f\u0000\u0085", "half \ud800", "whole \u{1f35b}", String.raw`\ud800`];
+  extensions.addMcp({ name: "odd", command: "serve", args });
+  const { mcp_servers: servers } = parse(readFileSync(pathOf("mcp.toml"), "utf8"));
+  expect(servers).toMatchObject({ odd: { args: args.with(1, "half \ufffd") } });
+});
+
 test.each([
   [{ name: "a.b", command: "x" }, "Use only letters"],
   [{ name: "prototype", command: "x" }, "Use only letters"],
@@ -79,10 +87,26 @@ test.each([
   expect(existsSync(pathOf("mcp-servers.json"))).toBe(false);
 });
 
-test("a list that can't be read is kept", () => {
-  writeFileSync(pathOf("mcp-servers.json"), "{ half");
-  expect(() => extensions.addMcp({ name: "a", command: "x" })).toThrow("they were preserved");
-  expect(readFileSync(pathOf("mcp-servers.json"), "utf8")).toBe("{ half");
+test("a list that can't be read is kept, and agents work without it", () => {
+  expect(extensions.unreadable()).toBeUndefined();
+  const damaged = [
+    ["mcp-servers.json", '{"a":{"name":"a","command":"x","env":{"A":1}}}'],
+    ["mcp-servers.json", '{"a b":{"name":"a b","command":"x"}}'],
+    ["mcp-servers.json", "{ half"],
+    ["shared-skills.json", "{ half"],
+  ] as const;
+  for (const [name, text] of damaged) {
+    writeFileSync(pathOf(name), text);
+    expect(() => extensions.addMcp({ name: "a", command: "x" })).toThrow("they were preserved");
+    expect(readFileSync(pathOf(name), "utf8")).toBe(text);
+  }
+  expect(extensions.unreadable()).toContain("Tool server settings are invalid");
+  const onProblem = vi.fn<(error: unknown) => void>();
+  const options = { root, codex: () => noCodexHomes(root), isAtWork: () => false, onProblem };
+  const { effectiveMcpServers, effectiveSharedSkills, syncSkills } = new Extensions(options);
+  expect([effectiveMcpServers(), effectiveSharedSkills()]).toEqual([{}, []]);
+  syncSkills(root);
+  expect(onProblem).toHaveBeenCalledTimes(3);
 });
 
 test("a sign-in goes to the address that it was made for, and to no other server of its name", () => {

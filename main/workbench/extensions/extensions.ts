@@ -149,24 +149,44 @@ export class Extensions implements TurnExtensions, CodexExtensions {
     this.#tellCodex("skills/config/write", { path: file, enabled });
   }
 
+  /** A sentence for the user while a list can't be read: agents then work without what is in it. */
+  unreadable(): string | undefined {
+    const problems = [this.servers, this.#skills].flatMap((list) => {
+      try {
+        list.read();
+        return [];
+      } catch (error) {
+        return [error instanceof Error ? error.message : String(error)];
+      }
+    });
+    return problems.length > 0 ? problems.join(" ") : undefined;
+  }
+
   /** Those that are off stay in: every agent passes them over. Headers may hold tokens. */
   readonly effectiveMcpServers = (): McpServers => {
     this.syncCredentials();
     const signIns = this.#signIns();
     const credentials = signIns.read();
     return Object.fromEntries(
-      Object.entries(this.servers.read()).map(([name, server]) => [
+      Object.entries(this.#known(this.servers) ?? {}).map(([name, server]) => [
         name,
         signIns.authorize(server, credentials),
       ]),
     );
   };
 
-  readonly effectiveSharedSkills = (): readonly SharedSkill[] => this.#skills.read();
+  readonly effectiveSharedSkills = (): readonly SharedSkill[] => this.#known(this.#skills) ?? [];
 
-  readonly toolServers = (): string => mcpServersToml(this.servers.read());
+  readonly toolServers = (): string => mcpServersToml(this.#known(this.servers) ?? {});
 
-  readonly syncSkills = (home: string): void => syncCodexSkills(home, this.effectiveSharedSkills());
+  /** A failure leaves the copies in a tool's home as they are, and holds up neither chats nor changes. */
+  readonly syncSkills = (home: string): void => {
+    try {
+      syncCodexSkills(home, this.#skills.read());
+    } catch (error) {
+      this.#options.onProblem(error);
+    }
+  };
 
   readonly syncCredentials = (): boolean => this.#signIns().sync();
 
@@ -187,6 +207,16 @@ export class Extensions implements TurnExtensions, CodexExtensions {
     }
     homes.forgetLoaded();
     if (reloadMcp) this.#tellCodex("config/mcpServer/reload", {});
+  }
+
+  /** Nothing where a list can't be read: no chat may end for that. */
+  #known<List>(list: { read: () => List }): List | undefined {
+    try {
+      return list.read();
+    } catch (error) {
+      this.#options.onProblem(error);
+      return undefined;
+    }
   }
 
   #serversChanged(): void {

@@ -20,6 +20,7 @@ export interface McpServerRecord {
 
 export type McpServers = Readonly<Record<string, McpServerRecord>>;
 
+const serverName = /^[\w-]{1,64}$/;
 const noNames: readonly string[] = ["__proto__", "constructor", "prototype"];
 /** Under these, agents see the program's own tools. */
 const ownName = /^zundra_(?:tools|media)/;
@@ -47,9 +48,7 @@ export class ServerRegistry {
     checkName(name);
     if (Boolean(url) === Boolean(command)) throw new Error(t("error.mcpTarget"));
     if (url && new URL(url).protocol !== "https:") throw new Error(t("error.mcpHttps"));
-    if (!Array.isArray(args) || !args.every((arg) => typeof arg === "string")) {
-      throw new Error(t("error.mcpArgs"));
-    }
+    if (!isTextList(args)) throw new Error(t("error.mcpArgs"));
     if (command) mcpEnvironment(env);
     const givenHeaders = url ? mcpHeaders(headers) : undefined;
 
@@ -102,7 +101,7 @@ export function recordOf(name: string, target: ServerTarget): McpServerRecord {
 const originOf = (url = "") => (URL.canParse(url) ? new URL(url).origin : undefined);
 
 function checkName(name: unknown): void {
-  const isName = typeof name === "string" && /^[\w-]{1,64}$/.test(name) && !noNames.includes(name);
+  const isName = typeof name === "string" && serverName.test(name) && !noNames.includes(name);
   if (!isName) throw new Error(t("error.mcpName"));
   if (ownName.test(name)) {
     throw new Error(
@@ -111,9 +110,22 @@ function checkName(name: unknown): void {
   }
 }
 
+/** Somebody may have edited the file, and an agent refuses all of its settings for one that it can't read. */
 function acceptServers(document: unknown): McpServers {
-  if (!isRecord(document) || !Object.values(document).every(isRecord)) {
-    throw new Error("Unknown format.");
+  if (!isRecord(document)) throw new Error("Unknown format.");
+  for (const [name, server] of Object.entries(document)) {
+    if (!serverName.test(name) || !isRecord(server) || !hasTarget(server)) {
+      throw new Error(`Unknown format of "${name}".`);
+    }
+    mcpEnvironment(server.env);
+    mcpHeaders(server.headers);
   }
   return document as unknown as McpServers;
 }
+
+function hasTarget({ url, command, args = [] }: Record<string, unknown>): boolean {
+  return typeof (url ?? command) === "string" && isTextList(args);
+}
+
+const isTextList = (value: unknown) =>
+  Array.isArray(value) && value.every((item) => typeof item === "string");

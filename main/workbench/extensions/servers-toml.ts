@@ -1,17 +1,26 @@
 import type { McpServers } from "./server-registry.ts";
 
-/** The servers as tables of the Codex tool's configuration. JSON's texts and lists are TOML's, too. */
+/**
+ * JSON's texts and lists are TOML's, too, but for half characters and one control character: with a single
+ * one of these the tool would refuse its whole configuration.
+ */
+const written = (value: string | readonly string[]) =>
+  JSON.stringify(value, (_, inner: unknown) =>
+    typeof inner === "string" ? inner.replace(/\p{Surrogate}/gu, "\ufffd") : inner,
+  ).replaceAll("\u007f", "\\u007f");
+
+/** The servers as tables of the Codex tool's configuration. */
 export function mcpServersToml(servers: McpServers): string {
   return Object.entries(servers)
     .map(([name, { enabled, url, headers, command, args = [], env }]) =>
       [
         `[mcp_servers.${name}]`,
         `enabled = ${enabled !== false}`,
-        ...(url ? [`url = ${JSON.stringify(url)}`, ...table(`${name}.http_headers`, headers)] : []),
+        ...(url ? [`url = ${written(url)}`, ...table(`${name}.http_headers`, headers)] : []),
         ...(command
           ? [
-              `command = ${JSON.stringify(command)}`,
-              `args = ${JSON.stringify(args)}`,
+              `command = ${written(command)}`,
+              `args = ${written(args)}`,
               ...table(`${name}.env`, env),
             ]
           : []),
@@ -22,8 +31,6 @@ export function mcpServersToml(servers: McpServers): string {
 }
 
 function table(name: string, values: Record<string, string> = {}): string[] {
-  const lines = Object.entries(values).map(
-    ([key, value]) => `${JSON.stringify(key)} = ${JSON.stringify(value)}`,
-  );
+  const lines = Object.entries(values).map(([key, value]) => `${written(key)} = ${written(value)}`);
   return lines.length > 0 ? [`[mcp_servers.${name}]`, ...lines] : [];
 }

@@ -13,7 +13,17 @@ import type { RuntimeSkill } from "../turns/runtime-contract.ts";
 import { attachmentName } from "./attachment-names.ts";
 import { type ChatScope, isWithin } from "./chat-scope.ts";
 
-const maximumBytes = 40 * 1024 * 1024;
+export const largestAttachment = 40 * 1024 * 1024;
+
+/** A file that has no path yet. */
+export interface GivenData {
+  name?: string;
+  mimeType?: string;
+  bytes: Uint8Array;
+}
+
+/** What shall be attached. */
+export type GivenItem = AttachmentItem | GivenData;
 
 export interface AttachmentsOptions {
   store: Pick<ChatStore, "open" | "get" | "changed" | "directory">;
@@ -32,13 +42,13 @@ export class Attachments {
   }
 
   /** Copies files into the chat's own folder; a folder joins the chat where it lies. */
-  async attach(chatId: string, items: readonly AttachmentItem[]): Promise<ChatAttachment[]> {
+  async attach(chatId: string, items: readonly GivenItem[]): Promise<ChatAttachment[]> {
     const chat = await this.#options.store.open(chatId);
     const folder = this.folderOf(chatId);
     const attachments: ChatAttachment[] = [];
     for (const [index, item] of items.entries()) {
       const given = typeof item === "string" ? { path: item } : item;
-      const isPath = isRecord(given) && Boolean(given.path) && !given.dataBase64;
+      const isPath = isRecord(given) && "path" in given && given.path && !given.dataBase64;
       attachments.push(
         isPath
           ? await this.#attachPath(chat, folder, given.path as string, given.name)
@@ -108,7 +118,7 @@ export class Attachments {
       const name = attachmentName(givenName ?? real, 120) || "folder";
       return { id, name, path: real, size: 0, kind: "folder" };
     }
-    if (!status.isFile() || status.size > maximumBytes) {
+    if (!status.isFile() || status.size > largestAttachment) {
       throw new Error(t("error.attachmentTooLarge"));
     }
     const name = attachmentName(givenName ?? path, 120) || "attachment";
@@ -148,7 +158,7 @@ async function copyWhole(path: string, copy: string): Promise<number> {
     await copyFile(path, copy);
     const after = await stat(path);
     const isSame = before.size === after.size && before.mtimeMs === after.mtimeMs;
-    if (isSame && after.size <= maximumBytes) return after.size;
+    if (isSame && after.size <= largestAttachment) return after.size;
   }
   await rm(copy, { force: true });
   throw new Error("This file is being changed. Attach it again once it is written.");
@@ -156,13 +166,13 @@ async function copyWhole(path: string, copy: string): Promise<number> {
 
 async function attachData(
   folder: string,
-  item: Exclude<AttachmentItem, string>,
+  item: Exclude<GivenItem, string>,
   position: number,
 ): Promise<ChatAttachment> {
-  const { dataBase64, name: givenName = "", mimeType = "" } = isRecord(item) ? item : {};
-  if (typeof dataBase64 !== "string" || dataBase64 === "") throw new Error(t("error.invalidPath"));
-  const bytes = Buffer.from(dataBase64.replace(/^data:[^,]*;base64,/i, ""), "base64");
-  if (bytes.length === 0 || bytes.length > maximumBytes) {
+  const bytes = isRecord(item) ? bytesOf(item) : undefined;
+  if (!bytes) throw new Error(t("error.invalidPath"));
+  const { name: givenName = "", mimeType = "" } = item;
+  if (bytes.length === 0 || bytes.length > largestAttachment) {
     throw new Error(t("error.attachmentTooLarge"));
   }
   const type = mimeType.toLowerCase();
@@ -179,6 +189,13 @@ async function attachData(
   await writeFile(path, bytes, { mode: 0o600, flag: "wx" });
   const kind = isImage || isImageName(name) ? "image" : "file";
   return { id, name, path, size: bytes.length, kind };
+}
+
+function bytesOf(item: Exclude<GivenItem, string>): Uint8Array | undefined {
+  if ("bytes" in item) return item.bytes;
+  const { dataBase64 } = item;
+  if (typeof dataBase64 !== "string" || dataBase64 === "") return undefined;
+  return Buffer.from(dataBase64.replace(/^data:[^,]*;base64,/i, ""), "base64");
 }
 
 const isImageName = (name: string) => /\.(?:png|jpe?g|gif|webp)$/i.test(name);

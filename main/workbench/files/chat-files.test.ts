@@ -102,6 +102,16 @@ test("what is typed after an @ finds files, but a secret only by its whole name"
   expect(await find(".env.local")).toEqual([".env.local"]);
 });
 
+test("whoever types on while a folder is read finds all that is in it", async () => {
+  const typing = new AbortController();
+  const first = references.contextCandidates({ query: "m", chatId: chat.id }, typing.signal);
+  const next = find("main");
+  typing.abort();
+  await expect(first).rejects.toThrow("aborted");
+  expect(await next).toEqual(["src/main.py"]);
+  expect(await find("main.")).toEqual(["src/main.py"]);
+});
+
 test("a mentioned conversation becomes a document, and a mentioned file stays where it is", async () => {
   const told = store.create({});
   told.title = "Old talk";

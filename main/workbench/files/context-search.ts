@@ -1,8 +1,8 @@
 import { type Dirent, realpathSync, statSync } from "node:fs";
-import { readdir } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
 import { parseLineQuery, rankPathMatch } from "@zundra/protocol/mentions";
 import { type Clock, steadyClock } from "@zundra/system/clock";
+import { listFolder } from "@zundra/system/list-folder";
 import { doInSteps, nextStep } from "@zundra/system/steps";
 import { isWithin } from "./chat-scope.ts";
 import { firstInOrder } from "./first-in-order.ts";
@@ -23,7 +23,9 @@ export interface FoundPath {
   kind: "file" | "folder";
 }
 
-interface Listed extends FoundPath {
+/** There are many of them, so they hold no more than is asked for with each letter. */
+interface Listed {
+  label: string;
   /** The name in lower case, if it marks a secret. */
   secretName?: string;
 }
@@ -31,7 +33,11 @@ interface Listed extends FoundPath {
 interface Listing {
   entries: Listed[];
   partial: boolean;
-  readAt: number;
+}
+
+interface KnownListing {
+  listing: Promise<Listing>;
+  begunAt: number;
 }
 
 export interface PathSearch {
@@ -42,7 +48,7 @@ export interface PathSearch {
 /** Finds files and folders by what somebody types after an "@". */
 export class ContextSearch {
   readonly #clock: Clock;
-  readonly #listings = new Map<string, Listing>();
+  readonly #listings = new Map<string, KnownListing>();
 
   constructor(clock: Clock = steadyClock) {
     this.#clock = clock;
@@ -52,25 +58,31 @@ export class ContextSearch {
     const root = realpathSync(folder);
     const query = parseLineQuery(text).query.replaceAll("\\", "/").replace(/^\.\//, "");
     const start = startOf(root, query);
-    const { entries, partial } = await this.#list(root, start, query, signal);
+    const { entries, partial } = await this.#list(root, start, query);
+    signal.throwIfAborted();
     const found = await doInSteps(firstInOrder(rank(entries, query), mostItems + 1, byFit));
     signal.throwIfAborted();
-    const items = found.filter(({ score }) => score !== Infinity).map(({ entry }) => entry);
-    return {
-      items: items.slice(0, mostItems),
-      partial: partial || items.length > mostItems,
-    };
+    const fitting = found.filter(({ score }) => score !== Infinity);
+    const items = fitting.slice(0, mostItems).map(({ entry: { label } }): FoundPath => {
+      const path = join(root, label);
+      return isFolder(label)
+        ? { label, path: path.slice(0, -1), kind: "folder" }
+        : { label, path, kind: "file" };
+    });
+    return { items, partial: partial || fitting.length > mostItems };
   }
 
-  async #list(root: string, start: string, query: string, signal: AbortSignal): Promise<Listing> {
+  /** Whoever types on before it is there waits for the same one. */
+  #list(root: string, start: string, query: string): Promise<Listing> {
     const depth = query === "" ? 2 : query.endsWith("/") ? 1 : Infinity;
     const hidden = query.split("/").some((part) => part.startsWith("."));
     const key = JSON.stringify([root, start, depth, hidden]);
     const known = this.#listings.get(key);
-    if (known && this.#clock.now() - known.readAt < keptMs) return known;
-    const listing = await this.#read({ root, start, depth, hidden }, signal);
+    const begunAt = this.#clock.now();
+    if (known && begunAt - known.begunAt < keptMs) return known.listing;
+    const listing = this.#read({ root, start, depth, hidden });
     this.#listings.delete(key);
-    this.#listings.set(key, listing);
+    this.#listings.set(key, { listing, begunAt });
     for (const oldest of this.#listings.keys()) {
       if (this.#listings.size <= keptListings) break;
       this.#listings.delete(oldest);
@@ -78,52 +90,53 @@ export class ContextSearch {
     return listing;
   }
 
-  async #read(
-    { root, start, depth, hidden }: { root: string; start: string; depth: number; hidden: boolean },
-    signal: AbortSignal,
-  ): Promise<Listing> {
-    const readAt = this.#clock.now();
+  async #read({ root, start, depth, hidden }: Place): Promise<Listing> {
+    const begunAt = this.#clock.now();
     const entries: Listed[] = [];
     const waiting = [{ folder: start, depth: 1 }];
     let seen = 0;
     for (const next of waiting) {
-      signal.throwIfAborted();
-      if (seen >= mostEntries || this.#clock.now() - readAt > patienceMs) {
-        return { entries, partial: true, readAt };
+      if (seen >= mostEntries || this.#clock.now() - begunAt > patienceMs) {
+        return { entries, partial: true };
       }
-      const children = await readdir(next.folder, { withFileTypes: true }).catch(
-        (): Dirent[] => [],
-      );
+      const children = await listFolder(next.folder).catch((): Dirent[] => []);
       const way = relative(root, next.folder).split(sep).join("/");
       const prefix = way && `${way}/`;
       for (const [index, child] of children.entries()) {
         if (index % 500 === 499) await nextStep();
         if (skippedFolders.has(child.name) || (child.name.startsWith(".") && !hidden)) continue;
         seen += 1;
-        if (seen > mostEntries) return { entries, partial: true, readAt };
-        const path = join(next.folder, child.name);
-        const kind = kindOf(child, path, root);
+        if (seen > mostEntries) return { entries, partial: true };
+        const kind = kindOf(child, next.folder, root);
         if (!kind) continue;
         const label = prefix + child.name;
-        const entry: Listed = { label: kind === "folder" ? `${label}/` : label, path, kind };
+        const entry: Listed = { label: kind === "folder" ? `${label}/` : label };
         if (isSecretName(child.name)) entry.secretName = child.name.toLowerCase();
         entries.push(entry);
         if (child.isDirectory() && next.depth < depth) {
-          waiting.push({ folder: path, depth: next.depth + 1 });
+          waiting.push({ folder: join(next.folder, child.name), depth: next.depth + 1 });
         }
       }
     }
-    return { entries, partial: false, readAt };
+    return { entries, partial: false };
   }
 }
 
+/** What is listed, and how deep. */
+interface Place {
+  root: string;
+  start: string;
+  depth: number;
+  hidden: boolean;
+}
+
 /** A link counts as what it leads to, if that lies in the same folder. */
-function kindOf(entry: Dirent, path: string, root: string): FoundPath["kind"] | undefined {
+function kindOf(entry: Dirent, folder: string, root: string): FoundPath["kind"] | undefined {
   if (entry.isDirectory()) return "folder";
   if (entry.isFile()) return "file";
   if (!entry.isSymbolicLink()) return undefined;
   try {
-    const target = realpathSync(path);
+    const target = realpathSync(join(folder, entry.name));
     if (!isWithin(root, target)) return undefined;
     const status = statSync(target);
     return status.isDirectory() ? "folder" : status.isFile() ? "file" : undefined;
@@ -145,8 +158,10 @@ function startOf(root: string, query: string): string {
   return root;
 }
 
+const isFolder = (label: string) => label.endsWith("/");
+
 interface Ranked {
-  entry: FoundPath;
+  entry: Listed;
   score: number;
 }
 
@@ -161,7 +176,7 @@ function* rank(entries: readonly Listed[], query: string): Generator<Ranked> {
 }
 
 function byFit(a: Ranked, b: Ranked): number {
-  const folders = Number(b.entry.kind === "folder") - Number(a.entry.kind === "folder");
+  const folders = Number(isFolder(b.entry.label)) - Number(isFolder(a.entry.label));
   const length = a.entry.label.length - b.entry.label.length;
   return a.score - b.score || folders || length || a.entry.label.localeCompare(b.entry.label);
 }

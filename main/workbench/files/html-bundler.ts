@@ -162,7 +162,9 @@ export class HtmlBundler {
       if (!asset || chain.includes(asset.path)) return all;
       const next = [...chain, asset.path];
       const text = await this.#modules(page, asset.content, dirname(asset.path), next, depth + 1);
-      const data = `data:text/javascript;charset=utf-8;base64,${Buffer.from(text).toString("base64")}`;
+      // Scripts import data as well, which the browser takes only by its own type.
+      const type = extname(asset.path) === ".json" ? "application/json" : "text/javascript";
+      const data = `data:${type};charset=utf-8;base64,${Buffer.from(text).toString("base64")}`;
       return before + mark + data + mark + after;
     };
     const text = await replaceEach(script, matchesOf(script, namedImport), inline);
@@ -217,8 +219,19 @@ function candidatesOf(reference: string, folder: string): string[] {
   if (/^(?:https?:|data:|blob:|javascript:|mailto:|tel:|file:|\/\/|#)/i.test(trimmed)) return [];
   const path = /^[^?#]*/.exec(trimmed)?.[0].trim() ?? "";
   if (!path || systemFolder.test(path) || isSecretName(basename(path))) return [];
-  const candidate = resolve(folder, path.replace(/^\/+/, ""));
-  return extname(path) ? [candidate] : [candidate, `${candidate}.js`, `${candidate}.mjs`];
+  const names = [...new Set([path, decoded(path)])].flatMap((name) =>
+    extname(name) ? [name] : [name, `${name}.js`, `${name}.mjs`],
+  );
+  return names.map((name) => resolve(folder, name.replace(/^\/+/, "")));
+}
+
+/** Pages write "my%20photo.png" for a file "my photo.png". */
+function decoded(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
 }
 
 function readImportMap(html: string): [string, string][] {

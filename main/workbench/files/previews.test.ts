@@ -43,17 +43,24 @@ afterEach(async () => {
 test("a page brings its own files along, and nothing from outside the chat's folders", async () => {
   write("css/site.css", 'b { background: url("dot.png") } /* </style */');
   write("css/dot.png", "dot");
-  write("app.js", 'import { a } from "./util.js"; import { z } from "lib/z.js";');
+  write("my map.png", "map");
+  write("beds.json", "[1]");
+  write(
+    "app.js",
+    'import { a } from "./util.js"; import { z } from "lib/z.js"; import b from "./beds.json"',
+  );
   write("util.js", 'import "./app.js"; export const a = 1;');
   writeFileSync(join(home, "diary.json"), "private");
   const page = `<script type="importmap">{"imports":{"lib/":"https://cdn.example/lib/"}}</script>
 <link rel="stylesheet" href="/css/site.css?v=3"><script type="module" src="./app"></script>
-<img src="css/dot.png"><img src="../diary.json"><img src="https://example.com/x.png">`;
+<img src="css/dot.png"><img src="my%20map.png"><img src="../diary.json"><img src="https://example.com/x.png">`;
   write("index.html", page);
   const preview = await previews.readFilePreview(chat.id, "index.html#L3");
   const text = "previewContent" in preview ? String(preview.previewContent) : "";
   expect(preview).toMatchObject({ kind: "text", content: page, truncated: false });
   expect(text).toContain(`url("data:image/png;base64,${base64("dot")}")`);
+  expect(text).toContain(`<img src="data:image/png;base64,${base64("map")}">`);
+  expect(text).toContain(`"data:application/json;charset=utf-8;base64,${base64("[1]")}"`);
   expect(text).toContain("<\\/style */");
   expect(text).toContain(base64('import "./app.js"; export const a = 1;'));
   expect(text).toContain('from "https://cdn.example/lib/z.js"');
@@ -103,6 +110,7 @@ test.each([
   ["gemini-audio-1.webm", "x", { kind: "audio", data: { type: "audio/webm" } }],
   ["a.pdf", "x", { kind: "pdf", data: { type: "application/pdf" } }],
   ["zero.txt", "a\0b", { kind: "binary" }],
+  ["long.txt", `${"a".repeat(1024 * 1024 - 1)}ü`, { content: "a".repeat(1024 * 1024 - 1) }],
   ["broken.xlsx", "no archive", { kind: "text", content: "no archive" }],
 ])("%s is shown as what it is", async (name, content, shown) => {
   write(name, content);

@@ -6,6 +6,7 @@ import type { OfficePreview } from "@zundra/gateway/office-preview/office-previe
 import { t } from "@zundra/localization/strings";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { FilePreview, FolderEntry } from "@zundra/protocol/records/files";
+import { listFolder } from "@zundra/system/list-folder";
 import { readSteadyFile } from "@zundra/system/read-steady-file";
 import { doInSteps, mapInSteps } from "@zundra/system/steps";
 import type { ChatStore } from "../chats/chat-store.ts";
@@ -14,7 +15,6 @@ import { realSkillFile } from "./attachments.ts";
 import { type ChatScope, isWithin } from "./chat-scope.ts";
 import { firstInOrder } from "./first-in-order.ts";
 import { HtmlBundler } from "./html-bundler.ts";
-import { listFolder } from "./list-folder.ts";
 import { extensionOf, imageTypeOf, mediaTypeOf } from "./media-types.ts";
 import { readOfficeInThread } from "./office-thread.ts";
 import { withoutPlace } from "./path-texts.ts";
@@ -173,7 +173,11 @@ export class Previews {
   async #text(chat: ChatRecord, path: string, bytes: Buffer): Promise<LocalPreview> {
     const ext = extensionOf(path);
     const truncated = bytes.length > limits.text;
-    const content = bytes.toString("utf8", 0, limits.text);
+    // A character at the very end may be cut in two.
+    const content = new TextDecoder("utf-8", { ignoreBOM: true }).decode(
+      bytes.subarray(0, limits.text),
+      { stream: truncated },
+    );
     const isPage = !truncated && [".html", ".htm", ".xhtml"].includes(ext);
     const previewContent = isPage ? await this.#bundler.bundle(chat, path, content) : "";
     return {

@@ -24,6 +24,8 @@ const quotedParts =
 /** The innermost commands whose output becomes a word. */
 const insertions = /[$<>]\(([^()]*)\)|`([^`]*)`/g;
 const deepestInsertion = 4;
+/** All but the one that stands for blanks. */
+const variables = /\$\{(?!IFS)[^{}]*\}/g;
 const redirections = /(?:\d{1,3}|&|\{\w{1,30}\})?(?:<<<|<<-?|<>|>>|>\||[<>])&?[ \t]*[^\s;&|()<>]+/g;
 
 /**
@@ -38,6 +40,7 @@ function cutByQuotes(line: string): string[] {
     if (text !== part && /\s/.test(text)) texts.push(text);
     return text.replace(/[\s;&|()<>`{},]/g, "_");
   });
+  whole = whole.replace(variables, "_");
   for (let depth = 0; depth < deepestInsertion; depth++) {
     whole = whole.replace(insertions, (_part, inner?: string, old?: string) => {
       texts.push(inner ?? old ?? "");

@@ -76,6 +76,7 @@ test.each<[rule: string, command: string, denied: boolean, allowed: boolean]>([
   ["command(git push)", `bash -c "git -C 'a b' push"`, true, false],
   ["command(git push)", "echo x # don't\ngit -C 'a b' push", true, false],
   ["command(git push)", "git -C $(cd `pwd` && pwd) push", true, false],
+  ["command(git push)", "git -C ${HOME} push", true, false],
   ["command(git push)", String.raw`git -C $'it\'s here' push`, true, false],
   ["command(git push)", "git -C x commit -m 'now push'", false, false],
   ["command(git push)", "git -C x log; push", false, false],

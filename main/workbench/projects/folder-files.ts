@@ -1,6 +1,6 @@
 import type { Dirent } from "node:fs";
-import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { listFolder } from "@zundra/system/list-folder";
 import { skippedFolders } from "../files/skipped-folders.ts";
 
 const deepest = 5;
@@ -27,7 +27,7 @@ export async function folderFiles(folder: string, query = ""): Promise<string[]>
 
 async function collect(root: string, way: string, depth: number, files: string[]): Promise<void> {
   // A folder that can't be read holds nothing to mention.
-  const entries = await readdir(join(root, way), { withFileTypes: true }).catch((): Dirent[] => []);
+  const entries = await listFolder(join(root, way)).catch((): Dirent[] => []);
   for (const entry of entries) {
     if (files.length >= mostFound) return;
     if (entry.name.startsWith(".") || skippedFolders.has(entry.name)) continue;

@@ -1,7 +1,6 @@
 import { readFileSync } from "node:fs";
 import { ShellApplication, type ApplicationFacts } from "./application.ts";
 import { BrowserKeeper } from "./browser/browser-keeper.ts";
-import { rememberColours } from "./browser/profile-colours.ts";
 import { findBrowser } from "./browser/find-browser.ts";
 import { createClipboard } from "./clipboard.ts";
 import type { DesktopShell, Rectangle } from "./desktop-shell.ts";
@@ -76,6 +75,7 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
       file: browserFile(),
       profileFolder,
       name,
+      languages: application.preferredLanguages,
       icon,
       server,
       onCompanion: (event) => {
@@ -119,13 +119,7 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
       ),
     }),
   });
-  let profileFolder: string | undefined;
-  const theme = new ShellTheme({
-    show: () => windows.showTheme(),
-    remember: (source) => {
-      if (profileFolder) void rememberColours(profileFolder, source).catch(console.error);
-    },
-  });
+  const theme = new ShellTheme({ show: () => windows.showTheme() });
   const notifications = new ShellNotifications(companion);
 
   const createHostWindow: CreateHostWindow = ({ title, width, height }) =>
@@ -136,10 +130,7 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
     facts: options,
     engineVersion: () => keeper.version,
     userAgent: { get: () => userAgent ?? keeper.userAgent, set: (text) => (userAgent = text) },
-    start: (folder) => {
-      profileFolder = folder;
-      return keeper.start(folder);
-    },
+    start: (profileFolder) => keeper.start(profileFolder),
     stop: () => keeper.stop(),
     showAbout: (about) => void dialogs.showAbout(windows.focused(), about),
     exit: options.exit ?? ((code) => process.exit(code)),

@@ -7,10 +7,7 @@ export function createClipboard(companion: () => Promise<Companion>): Clipboard 
     readText: async () => (await companion()).page("readText"),
     writeText: async (text) => (await companion()).page("writeText", text),
     readHtml: async () => (await companion()).page("readHtml"),
-    async readImage() {
-      const png = await (await companion()).page("readImage");
-      return png ? Buffer.from(png, "base64") : undefined;
-    },
+    readImage: async () => (await companion()).image("readImage"),
     writeImage: async (png) =>
       (await companion()).page("writeImage", Buffer.from(png).toString("base64")),
   };

@@ -203,6 +203,11 @@ export interface PageContents {
   sendEvent(event: PageEvent): void;
   /** Evaluates an expression as if the user had asked for it. */
   evaluate(expression: string): Promise<unknown>;
+  /**
+   * Reads what the page keeps under a `blob:` address, however long it is: a call's arguments would
+   * hold the program meanwhile. Its policy must allow connections to such addresses.
+   */
+  readBlob(address: string, maximumBytes: number): Promise<Uint8Array>;
   /** Pastes the clipboard into the focused field. */
   paste(): void;
   onLoadStarted(listener: () => void): Unsubscribe;

@@ -6,8 +6,7 @@ export function createImages(companion: () => Promise<Companion>): Images {
   return {
     async toPng(image) {
       const data = Buffer.from(image.buffer, image.byteOffset, image.byteLength);
-      const png = await (await companion()).page("toPng", data.toString("base64"));
-      return png ? Buffer.from(png, "base64") : undefined;
+      return (await companion()).image("toPng", data.toString("base64"));
     },
   };
 }

@@ -5,8 +5,6 @@ import { Listeners } from "./listeners.ts";
 interface Options {
   /** Turns all pages to the colours of the moment. */
   show: () => void;
-  /** Keeps the choice for the next start. */
-  remember: (source: ThemeSource) => void;
 }
 
 /** Which colours the windows use: the system's, or those that were asked for. */
@@ -27,7 +25,6 @@ export class ShellTheme implements Theme {
 
   set source(source: ThemeSource) {
     this.#change(() => (this.#source = source));
-    this.#options.remember(source);
   }
 
   get dark(): boolean {

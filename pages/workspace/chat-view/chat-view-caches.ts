@@ -1,6 +1,7 @@
 import { changedFilesOfChat } from "../canvas/file-changes.ts";
 import type { ChangingChat } from "../canvas/file-changes.ts";
 import { resolveChatPath } from "../paths/workspace-paths.ts";
+import { MediaAddresses } from "./media-addresses.ts";
 import { ResourceCache } from "./resource-cache.ts";
 
 const kibibyte = 1024;
@@ -37,7 +38,11 @@ export class ChatViewCaches {
 
   readonly images = new ResourceCache({ limit: 96, budget: 32 * mebibyte, weigh: textCost });
   readonly documents = new ResourceCache({ limit: 32, budget: 8 * mebibyte, weigh: textCost });
-  readonly media = new ResourceCache({ limit: 24, budget: 48 * mebibyte, weigh: textCost });
+  readonly media = new MediaAddresses({
+    limit: 24,
+    budget: 48 * mebibyte,
+    lifetime: cacheLifetime,
+  });
   readonly waveforms = new ResourceCache({
     limit: 48,
     budget: 128 * kibibyte,

@@ -71,11 +71,22 @@ function totalOf(snapshot: WorkspaceSnapshot, turn: TurnRecord): number {
   return (isSameWindow && reported) || window || usual || reported;
 }
 
+const tellingTurns = new WeakMap<readonly TurnRecord[], TurnRecord | null>();
+
+/** The last turn that tells of its use. It is looked for once in each state of a chat, not at each key. */
+function tellingTurnOf(turns: readonly TurnRecord[]): TurnRecord | null {
+  const known = tellingTurns.get(turns);
+  if (known !== undefined) return known;
+  const turn = turns.findLast((entry) => entry.items.some(isCompaction) || reportOf(entry));
+  tellingTurns.set(turns, turn ?? null);
+  return turn ?? null;
+}
+
 /** Nothing before the first turn. */
 export function contextUsageOf(snapshot: WorkspaceSnapshot): ContextUsage | undefined {
   const turns = snapshot.chat?.turns ?? [];
   if (turns.length === 0) return undefined;
-  const turn = turns.findLast((entry) => entry.items.some(isCompaction) || reportOf(entry));
+  const turn = tellingTurnOf(turns);
   const compaction = turn?.items.findLast(isCompaction);
   if (compaction) {
     return { state: compaction.status === "completed" ? "compacted" : "compacting" };

@@ -1,6 +1,6 @@
 import { changedFileCounts } from "@zundra/protocol/changed-files";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { chatViewState } from "../layout-rules.ts";
 import { useTranslation } from "../store/language.tsx";
 import { turnKeyOf } from "../store/turn-keys.ts";
@@ -12,6 +12,7 @@ import { FollowBottomContext } from "./follow-bottom.ts";
 import type { MessageEditing } from "./message/message-editing.ts";
 import { RestoreConflictDialog } from "./restore-conflict-dialog.tsx";
 import { TurnScrubber } from "./scrubber/turn-scrubber.tsx";
+import { BeforeGrowth } from "./scroll/before-growth.ts";
 import { useConversationScroll } from "./scroll/use-conversation-scroll.ts";
 import { TurnView } from "./turn/turn-view.tsx";
 import { useDrawnTurns } from "./use-drawn-turns.ts";
@@ -19,6 +20,15 @@ import { WelcomeBlock } from "./welcome-block.tsx";
 import "./conversation.css";
 
 const noTurns: readonly TurnRecord[] = [];
+
+const countsOfTurns = new WeakMap<readonly TurnRecord[], ReadonlyMap<string, number>>();
+
+/** Counted once in each state of a chat, also when one comes back to it. */
+function changedFilesOf(turns: readonly TurnRecord[]): ReadonlyMap<string, number> {
+  const counts = countsOfTurns.get(turns) ?? changedFileCounts(turns);
+  countsOfTurns.set(turns, counts);
+  return counts;
+}
 
 interface Edited {
   chatId: string;
@@ -34,8 +44,9 @@ export function ConversationView() {
   const { loading, welcome } = chatViewState(snapshot);
   const turns = chat?.turns ?? noTurns;
   const facts = useFactsOf(chat);
-  const drawn = useDrawnTurns(facts.id, visibleTurns);
-  const scroll = useConversationScroll(chat?.id, turns, drawn);
+  const box = useRef<HTMLElement>(null);
+  const { drawn, isFirst } = useDrawnTurns(box, facts.id, turns.length, visibleTurns);
+  const scroll = useConversationScroll(box, chat?.id, turns, drawn);
   const { setFollowing } = scroll;
 
   useEffect(() => () => disposeEmbedScope(store), [store]);
@@ -56,7 +67,7 @@ export function ConversationView() {
 
   // While the agent works nobody can undo anything, and each word would change the counts.
   const changedFiles = useMemo(
-    () => (facts.isBusy ? undefined : changedFileCounts(turns)),
+    () => (facts.isBusy ? undefined : changedFilesOf(turns)),
     [turns, facts.isBusy],
   );
   const shown = turns.slice(-drawn);
@@ -64,7 +75,7 @@ export function ConversationView() {
   return (
     <ChatFactsContext value={facts}>
       <section
-        ref={scroll.box}
+        ref={box}
         id="conversation"
         className="conversation"
         aria-label={t("chat.conversation")}
@@ -79,8 +90,14 @@ export function ConversationView() {
           </output>
         )}
         {welcome && <WelcomeBlock />}
+        <BeforeGrowth chatId={facts.id} drawn={drawn} hold={scroll.holdPlace} />
         <FollowBottomContext value={scroll.followBottom}>
-          <div ref={scroll.content} id="messages" className="messages">
+          <div
+            ref={scroll.content}
+            id="messages"
+            className="messages"
+            data-first={isFirst || undefined}
+          >
             {turns.length > visibleTurns && (
               <button
                 type="button"
@@ -106,7 +123,6 @@ export function ConversationView() {
       </section>
       {turns.length > 0 && (
         <TurnScrubber
-          key={facts.id}
           turns={turns}
           cwd={facts.cwd}
           activeTurnId={scroll.activeTurn ?? lastTurn?.id}

@@ -1,5 +1,5 @@
 import { t } from "@zundra/localization/strings";
-import { useCallback, useEffect } from "react";
+import { useCallback, useEffect, useLayoutEffect } from "react";
 import type { CSSProperties, ReactNode } from "react";
 import type { CanvasItem } from "../canvas/canvas-item.ts";
 import { extractChatArtifacts } from "../canvas/chat-artifacts.ts";
@@ -98,10 +98,20 @@ function SearchHost() {
   return snapshot.searchShown && <WorkspaceSearchPalette close={close} />;
 }
 
+/** Tells the styles. With ":has(…)" they would look for the frame at each change of the page. */
+function markFramed(): () => void {
+  const { dataset } = document.documentElement;
+  dataset.framed = "";
+  return () => {
+    delete dataset.framed;
+  };
+}
+
 /** The window: chats and projects, the conversation, and what was made beside it. */
 export function DesktopWorkspaceShell() {
   useAutomaticSidebar();
   useShortcuts();
+  useLayoutEffect(markFramed, []);
   useEffect(installOverlayScrollBars, []);
   return (
     <>

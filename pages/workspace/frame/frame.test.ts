@@ -3,6 +3,7 @@ import type { Identity } from "../store/snapshot.ts";
 import { accountProfile, shortUid, shownName } from "./account-profile.ts";
 import { formatRelativeTime } from "./relative-time.ts";
 import { barLayout } from "./scroll-bars/bar-layout.ts";
+import { isShortcutKey } from "./shortcut-keys.ts";
 import { windowTitleFor } from "./window-title.ts";
 
 test("times are told by the largest unit that fits", () => {
@@ -24,6 +25,18 @@ test.each([
   ["  ", "Zundra"],
 ])("a window that shows %j is called %j", (title, name) => {
   expect(windowTitleFor(title)).toBe(name);
+});
+
+test.each([
+  ["K", "KeyK", 75, "k"],
+  ["л", "KeyK", 75, "k"],
+  ["х", "BracketLeft", 219, "["],
+  // French keyboards have this letter elsewhere, and write digits with Shift.
+  ["a", "KeyQ", 65, "a"],
+  ["&", "Digit1", 49, "1"],
+])("the key that writes %j at %s is the shortcut's %s", (key, code, keyCode, wanted) => {
+  const meant = "kqa[1".split("").filter((each) => isShortcutKey({ key, code, keyCode }, each));
+  expect(meant).toEqual([wanted]);
 });
 
 test("people are called as they call themselves", () => {

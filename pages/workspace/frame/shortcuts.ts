@@ -5,6 +5,7 @@ import { focusPrompt } from "../store/composer/prompt.ts";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { hasSidebarRoom } from "./automatic-sidebar.ts";
+import { isShortcutKey } from "./shortcut-keys.ts";
 import { toggleStage } from "./stage-target.ts";
 
 interface Shortcut {
@@ -73,10 +74,9 @@ export function useShortcuts(): void {
       writeOn(event);
       // With Alt, some keyboards write signs such as "[".
       if (event.altKey || !(event.metaKey || event.ctrlKey)) return;
-      const key = event.key.toLowerCase();
       const shortcut = shortcuts.find(
         (each) =>
-          each.key === key &&
+          isShortcutKey(event, each.key) &&
           !(each.withoutShift && event.shiftKey) &&
           !(each.isDesktopOnly && isBrowserPage()),
       );

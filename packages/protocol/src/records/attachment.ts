@@ -37,6 +37,8 @@ export type AttachmentItem =
       mimeType?: string;
       /** With or without "data:…;base64," in front. */
       dataBase64?: string;
+      /** A `blob:` address of the page, which must hold until the answer. */
+      blobUrl?: string;
       fromClipboard?: boolean;
       /** What was copied beside the content; searched for an image. */
       html?: string;

@@ -16,7 +16,14 @@ test.runIf(process.platform === "linux")("a browser that never answers is given 
   const files = new PageFiles({});
   const server = new PageServer({ files, name: "Test", onBlockingCall: async () => "" });
   const keeper = new BrowserKeeper(
-    (profileFolder) => ({ file, profileFolder, name: "Test", server, onCompanion: ignore }),
+    (profileFolder) => ({
+      file,
+      profileFolder,
+      name: "Test",
+      languages: ["en"],
+      server,
+      onCompanion: ignore,
+    }),
     { quitByUser: ignore, crashed: ignore, restarted: ignore, lost: ignore },
   );
   const started = keeper.start(join(folder, "profile"));

@@ -1,11 +1,17 @@
 import { createHash } from "node:crypto";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { CompanionEvent, PageCalls, WorkerCalls } from "../in-page/companion/messages.ts";
+import type {
+  CompanionEvent,
+  ImageCalls,
+  PageCalls,
+  WorkerCalls,
+} from "../in-page/companion/messages.ts";
 import pageScript from "../in-page/companion/page.ts?script";
 import workerScript from "../in-page/companion/worker.ts?script";
 import { pageOrigin } from "../page/page-files.ts";
 import type { Connection, Session } from "./connection.ts";
+import { readBlob } from "./read-blob.ts";
 import type { AttachedTarget } from "./window-browser.ts";
 
 /** A transparent picture, for programs that give their notifications no icon. */
@@ -51,6 +57,9 @@ const folderIn = (profileFolder: string) => join(profileFolder, "companion");
 
 type Answer<Call extends (...args: never[]) => unknown> = Promise<Awaited<ReturnType<Call>>>;
 
+const callOf = (name: string, args: readonly unknown[]) =>
+  `companion.${name}(...${JSON.stringify(args)})`;
+
 /** Calls what the companion has under the global `companion`, in its worker or its page. */
 async function callIn(
   session: Session | undefined,
@@ -59,7 +68,7 @@ async function callIn(
 ): Promise<unknown> {
   if (!session) throw new Error("The browser isn't ready for this.");
   const { result, exceptionDetails } = await session.send<Evaluation>("Runtime.evaluate", {
-    expression: `companion.${name}(...${JSON.stringify(args)})`,
+    expression: callOf(name, args),
     awaitPromise: true,
     returnByValue: true,
     userGesture: true,
@@ -151,6 +160,13 @@ export class Companion {
 
   page<Name extends keyof PageCalls>(name: Name, ...args: Parameters<PageCalls[Name]>) {
     return callIn(this.#page, name, args) as Answer<PageCalls[Name]>;
+  }
+
+  /** As PNG. */
+  async image<Name extends keyof ImageCalls>(name: Name, ...args: Parameters<ImageCalls[Name]>) {
+    if (!this.#page) throw new Error("The browser isn't ready for this.");
+    const expression = callOf(name, args);
+    return readBlob(this.#page, { expression });
   }
 
   #start(): Promise<unknown> {

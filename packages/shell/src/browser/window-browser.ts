@@ -1,16 +1,19 @@
 import type { Area, BrowserWindow } from "../in-page/companion/chrome-api.ts";
 import type { CompanionEvent } from "../in-page/companion/messages.ts";
+import { LentFiles } from "../page/lent-files.ts";
 import type { PageServer } from "../page/page-server.ts";
 import { Browser } from "./browser.ts";
 import { Companion } from "./companion.ts";
 import type { ProtocolEvent } from "./connection.ts";
-import { useRememberedColours } from "./profile-colours.ts";
+import { WindowGround } from "./window-ground.ts";
 
 export interface WindowBrowserOptions {
   file: string;
   profileFolder: string;
   /** How the desktop names the windows' program. */
   name: string;
+  /** The user's, the preferred one first: left alone, the browser knows only those that it speaks itself. */
+  languages: readonly string[];
   icon?: Uint8Array | undefined;
   /** Answers all requests to the program's own origin. */
   server: PageServer;
@@ -29,6 +32,8 @@ export interface NewTarget {
 
 /** What opens a window gets its page before anything of it has run, and hears when it is gone. */
 export interface NewPage {
+  /** The colour of the window until then, such as "#2b2d31"; an empty text for the system's. */
+  ground: string;
   /** The window's first document comes when the promise is kept. */
   attached(target: NewTarget): Promise<unknown>;
   gone(): void;
@@ -45,7 +50,9 @@ const switches = [
 /** The browser that shows the program's windows. */
 export class WindowBrowser {
   readonly companion: Companion;
+  readonly files: LentFiles;
   readonly #browser: Browser;
+  readonly #ground: WindowGround;
   readonly #options: WindowBrowserOptions;
   /** Windows on their way, by the address that they begin with. */
   readonly #expected = new Map<string, NewPage>();
@@ -56,6 +63,8 @@ export class WindowBrowser {
     const { connection, session } = browser;
     this.#options = options;
     this.#browser = browser;
+    this.#ground = new WindowGround(session, options.profileFolder);
+    this.files = new LentFiles(options.profileFolder);
     this.companion = new Companion({
       connection,
       browser: session,
@@ -67,15 +76,14 @@ export class WindowBrowser {
 
   /** Fails when the browser doesn't come so far, or isn't wanted any more. */
   static async start(options: WindowBrowserOptions, unwanted: AbortSignal): Promise<WindowBrowser> {
-    const { file, profileFolder, name } = options;
+    const { file, profileFolder, name, languages } = options;
     const { DISPLAY, WAYLAND_DISPLAY } = process.env;
     if (process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY) {
       throw new Error("There is no screen for windows: DISPLAY and WAYLAND_DISPLAY aren’t set.");
     }
     await Companion.remove(profileFolder);
-    // Without them the browser starts as well.
-    await useRememberedColours(profileFolder).catch(console.error);
-    const launch = { file, profileFolder, switches: [...switches, `--class=${name}`] };
+    const own = [`--class=${name}`, `--accept-lang=${languages.join()}`];
+    const launch = { file, profileFolder, switches: [...switches, ...own] };
     const prepare = async (browser: Browser) => {
       const started = new WindowBrowser(options, browser);
       await started.#prepare();
@@ -105,7 +113,8 @@ export class WindowBrowser {
   }
 
   async openWindow(place: Place, page: NewPage): Promise<BrowserWindow> {
-    const url = this.#options.server.addNewWindow();
+    if (page.ground) await this.#ground.use(page.ground);
+    const url = this.#options.server.addNewWindow(page.ground);
     this.#expected.set(url, page);
     try {
       return await this.companion.worker("openWindow", { url, ...place });
@@ -127,6 +136,7 @@ export class WindowBrowser {
     companionReady.catch(() => {});
     const { name, icon, server } = this.#options;
     await Promise.all([
+      this.files.open(),
       this.session.send("Fetch.enable", { patterns: server.held }),
       this.session.send("Target.setAutoAttach", {
         autoAttach: true,

@@ -1,7 +1,7 @@
-type Keys = Pick<
-  KeyboardEvent,
-  "key" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey" | "getModifierState"
->;
+import { type Key, latinKeyOf } from "./latin-key.ts";
+
+type Keys = Key &
+  Pick<KeyboardEvent, "ctrlKey" | "metaKey" | "altKey" | "shiftKey" | "getModifierState">;
 
 /** Keys that edit or move in text together with the command key. */
 const editingKeys = new Set([
@@ -27,11 +27,16 @@ const historyKeys = new Set(["arrowleft", "arrowright", "home"]);
 
 /** Whether the browser would take the keys as a command of its own: a new tab, find, print, … */
 export function isBrowserChord(event: Keys, isMac = navigator.platform.startsWith("Mac")): boolean {
-  const key = event.key.toLowerCase();
+  const key = latinKeyOf(event);
   if (/^f\d+$/.test(key)) return !(key === "f10" && event.shiftKey);
-  const command = isMac ? event.metaKey : event.ctrlKey && !event.getModifierState("AltGraph");
-  if (command) return !editingKeys.has(key) || (event.shiftKey && notWithShift.has(key));
+  // Keys of their own for loading again, going back, and such.
+  if (key.startsWith("browser")) return true;
+  if (!isMac && event.getModifierState("AltGraph")) return false;
+  if (isMac ? event.metaKey : event.ctrlKey) {
+    return !editingKeys.has(key) || (event.shiftKey && notWithShift.has(key));
+  }
   // It opens the browser's task manager.
   if (key === "escape") return event.shiftKey;
-  return event.altKey && !isMac && historyKeys.has(key);
+  // With a letter it opens menus and panels of the browser.
+  return event.altKey && !isMac && (historyKeys.has(key) || /^[a-z]$/.test(key));
 }

@@ -6,12 +6,12 @@ import type { LayerScriptSide } from "./layer-line.ts";
 import { expectFiles } from "./expect-files.ts";
 import {
   blockingCallPath,
+  tooLarge,
   type BlockingCall,
-  type FileParcels,
+  type FileForm,
   type FromPage,
   type Outcome,
   type ShellLine,
-  type ToBridge,
   type ToLayer,
 } from "./messages.ts";
 import { guardFrame, guardPage } from "./page-guard.ts";
@@ -24,6 +24,8 @@ declare const origins: readonly string[];
 
 const tell = (message: FromPage) => tellShell(JSON.stringify(message));
 
+const failure = (error: string) => JSON.stringify({ error } satisfies Outcome);
+
 /** Asks with a request that halts the page until it is answered. */
 function callBlocking(token: string, json: string): string {
   try {
@@ -31,29 +33,32 @@ function callBlocking(token: string, json: string): string {
     const request = new XMLHttpRequest();
     request.open("POST", location.origin + blockingCallPath, false);
     request.send(JSON.stringify({ token, channel, args } satisfies BlockingCall));
-    return request.responseText;
+    if (request.status === 200) return request.responseText;
+    if (request.status === tooLarge) return failure("The answer is too large.");
   } catch {
-    return JSON.stringify({ error: "The program did not answer." } satisfies Outcome);
+    // The program is gone.
   }
+  return failure("The program did not answer.");
 }
 
 /** One after the other, so that the main process has time for others. */
-async function fetchPieces({ paths, type }: FileParcels): Promise<Blob> {
+async function fetchText(paths: readonly string[]): Promise<string> {
   const pieces: Blob[] = [];
   for (const path of paths) {
     const response = await fetch(location.origin + path);
     if (!response.ok) throw new Error("A part of the message is gone.");
     pieces.push(await response.blob());
   }
-  return new Blob(pieces, { type });
+  return new Blob(pieces).text();
 }
 
-const fetchText = async (paths: readonly string[]) =>
-  (await fetchPieces({ paths, type: "" })).text();
-
-async function fetchDataAddress(file: FileParcels): Promise<string> {
+/** The file is gone soon, so it is read whole. */
+async function addressOf(file: File, { type, address }: FileForm): Promise<string> {
+  if (address === "blob") {
+    return URL.createObjectURL(new Blob([await file.arrayBuffer()], { type }));
+  }
   const reader = new FileReader();
-  reader.readAsDataURL(await fetchPieces(file));
+  reader.readAsDataURL(file.slice(0, file.size, type));
   return new Promise((resolve, reject) => {
     reader.addEventListener("load", () => resolve(reader.result as string));
     reader.addEventListener("error", () => reject(reader.error ?? new Error("Unreadable file.")));
@@ -93,19 +98,16 @@ function openTopFrame(): void {
         const release = queue.block();
         void fetchText(paths).then(receivers[receiver]).catch(reportError).finally(release);
       }),
-    answerWithFiles: (json, files) => {
-      Promise.all(files.map(fetchDataAddress)).then(
-        (addresses) =>
-          queue.run(() => {
-            for (const address of addresses) bridge?.send("text", address);
-            receivers.bridge(json);
-          }),
-        (error: unknown) => {
-          const { id } = JSON.parse(json) as { id: number };
-          const failure: ToBridge = { kind: "answer", id, outcome: { error: String(error) } };
-          shellLine.bridge(JSON.stringify(failure));
-        },
+    fileInput: () =>
+      Object.assign(document.createElement("input"), { type: "file", multiple: true }),
+    async answerWithFiles(json, { files }, forms) {
+      const addresses = await Promise.all(
+        Array.from(files ?? [], (file, at) => addressOf(file, forms[at] as FileForm)),
       );
+      queue.run(() => {
+        for (const address of addresses) bridge?.send("text", address);
+        receivers.bridge(json);
+      });
     },
     askBeforeLeaving: guardPage(tell),
   };

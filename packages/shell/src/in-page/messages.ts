@@ -1,4 +1,5 @@
 import type { ContextMenuRequest } from "../desktop-shell.ts";
+import type { FileAddress } from "../file-answer.ts";
 import type { LayerMessage } from "../page-layer.ts";
 import type { KeyPress } from "./overlay/menu-keys.ts";
 
@@ -31,6 +32,9 @@ export interface BlockingCall {
 
 /** Where it goes, on the page's own origin. */
 export const blockingCallPath = "/-/call";
+
+/** The status of an answer that no message can hold. */
+export const tooLarge = 413;
 
 /** What the frames in a page may tell, too. */
 export type FromAnyFrame =
@@ -78,10 +82,15 @@ export interface BridgeFacts {
   origins: readonly string[];
 }
 
-/** A file that a page fetches in pieces. */
-export interface FileParcels {
+/** An input element, as far as it matters here. */
+export interface FileInput {
+  files: ArrayLike<File> | null;
+}
+
+/** What the page makes of a file that it was handed. */
+export interface FileForm {
   type: string;
-  paths: readonly string[];
+  address: FileAddress;
 }
 
 /** What the main process calls in the isolated world, under the global `shellLine`. */
@@ -90,8 +99,13 @@ export interface ShellLine {
   layer(json: string): void;
   /** What was too long for a message, in pieces; messages behind it wait until it is here. */
   fetched(receiver: "bridge" | "layer", paths: readonly string[]): void;
-  /** An answer to the bridge with the data addresses of files, which holds up nothing behind it. */
-  answerWithFiles(json: string, files: readonly FileParcels[]): void;
+  /** Where the browser puts the files of an answer. */
+  fileInput(): FileInput;
+  /**
+   * An answer to the bridge with the addresses of files, which holds up nothing behind it. Resolves
+   * when the files are read.
+   */
+  answerWithFiles(json: string, input: FileInput, forms: readonly FileForm[]): Promise<void>;
   /** Whether the browser shall ask the main process before it leaves the page or closes it. */
   askBeforeLeaving(ask: boolean): void;
 }

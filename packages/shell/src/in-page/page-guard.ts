@@ -119,9 +119,9 @@ function reportKeys(tell: Tell): void {
   listenLast("keydown", (event) => {
     if (event.defaultPrevented || !isBrowserChord(event)) return;
     event.preventDefault();
-    const { key, code, ctrlKey, shiftKey, altKey, metaKey } = event;
+    const { key, code, keyCode, ctrlKey, shiftKey, altKey, metaKey } = event;
     if (!event.isTrusted || event.repeat) return;
-    tell({ kind: "keys", press: { key, code, ctrlKey, shiftKey, altKey, metaKey } });
+    tell({ kind: "keys", press: { key, code, keyCode, ctrlKey, shiftKey, altKey, metaKey } });
   });
 }
 

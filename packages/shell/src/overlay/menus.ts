@@ -1,7 +1,11 @@
 import type { Menus, ShellWindow } from "../desktop-shell.ts";
 import type { LayerWords } from "../in-page/overlay/labels.ts";
-import { findItem, type KeyPress } from "../in-page/overlay/menu-keys.ts";
-import type { ApplicationMenuMessage, PopUpMenuRequest } from "../in-page/overlay/messages.ts";
+import type { KeyPress } from "../in-page/overlay/menu-keys.ts";
+import type {
+  ApplicationMenuMessage,
+  KeysMessage,
+  PopUpMenuRequest,
+} from "../in-page/overlay/messages.ts";
 import type { PageLayer } from "../page-layer.ts";
 import { createMenuModel, type MenuModel } from "./menu-model.ts";
 import type { RoleActions } from "./role-actions.ts";
@@ -14,10 +18,7 @@ interface Options {
 }
 
 export interface OverlayMenus extends Menus {
-  /**
-   * Uses the item whose accelerator was pressed in a frame of the window's page. The layer script
-   * hears only the page itself.
-   */
+  /** Does what keys do in the window's page that were pressed in a frame of it. */
   useKeys(window: ShellWindow, press: KeyPress): void;
 }
 
@@ -54,7 +55,8 @@ export function createMenus(layer: PageLayer, options: Options): OverlayMenus {
     },
 
     useKeys(window, press) {
-      use(window, findItem(applicationMenu?.model.keys ?? [], press));
+      const message: KeysMessage = { type: "keys", press };
+      layer.tell(window, { ...message });
     },
 
     async popUp(window, items, at) {

@@ -1,7 +1,8 @@
 import type { Session } from "../browser/connection.ts";
 import { FileAnswer } from "../file-answer.ts";
-import type { FileParcels, Outcome, ShellLine, ToBridge, ToLayer } from "../in-page/messages.ts";
+import type { FileForm, Outcome, ShellLine, ToBridge, ToLayer } from "../in-page/messages.ts";
 import type { PageEvent } from "../page-event.ts";
+import type { LentFiles } from "./lent-files.ts";
 import { type Parcel, parcelsOf } from "./parcels.ts";
 
 /** Above this many characters it is faster to let the page fetch a message. */
@@ -22,6 +23,7 @@ interface Options {
   context: () => string | undefined;
   /** Keeps parcels until the page fetches them; gives their paths on the page's origin. */
   addParcels: (parcels: readonly Parcel[]) => string[];
+  files: Pick<LentFiles, "lend">;
 }
 
 /** The main process's end of the line to a page. Messages arrive in the order of the calls. */
@@ -53,7 +55,7 @@ export class PageLine {
     };
     const text = JSON.stringify(message);
     if (files.length === 0) this.#add("bridge", text);
-    else this.#call(callOf("answerWithFiles", text, files.map(this.#addFile)));
+    else void this.#answerWithFiles(id, text, files);
   }
 
   toLayer(message: ToLayer): void {
@@ -73,10 +75,41 @@ export class PageLine {
     this.#evaluate(callOf("askBeforeLeaving", ask));
   }
 
-  readonly #addFile = ({ answer: { file, type } }: PlacedFile): FileParcels => {
-    const data = Buffer.from(file.buffer, file.byteOffset, file.byteLength);
-    return { type, paths: this.#options.addParcels(parcelsOf(data)) };
-  };
+  async #answerWithFiles(id: number, text: string, placed: readonly PlacedFile[]): Promise<void> {
+    const { session, files, context } = this.#options;
+    const document = context();
+    try {
+      await files.lend(
+        placed.map(({ answer }) => answer.file),
+        async (paths) => {
+          const { result } = await session.send<{ result: { objectId: string } }>(
+            "Runtime.evaluate",
+            { expression: callOf("fileInput"), uniqueContextId: document },
+          );
+          const { objectId } = result;
+          await session.send("DOM.setFileInputFiles", { objectId, files: paths });
+          const forms = placed.map(({ answer: { type, address } }): FileForm => ({
+            type,
+            address,
+          }));
+          const answered = await session.send<{ exceptionDetails?: unknown }>(
+            "Runtime.callFunctionOn",
+            {
+              objectId,
+              functionDeclaration:
+                "function (json, forms) { return shellLine.answerWithFiles(json, this, forms) }",
+              arguments: [{ value: text }, { value: forms }],
+              awaitPromise: true,
+            },
+          );
+          session.tell("Runtime.releaseObject", { objectId });
+          if (answered.exceptionDetails) throw new Error("The page did not read the file.");
+        },
+      );
+    } catch (error) {
+      if (context() === document) this.answer(id, { error: String(error) });
+    }
+  }
 
   #add(
     receiver: "bridge" | "layer",

@@ -55,8 +55,12 @@ export class PageLoad {
 
   answered(address: string, { errorText, loaderId }: NavigationAnswer): void {
     this.#asked -= 1;
-    if (errorText) this.#fail({ code: codeOf(errorText), address, mainFrame: true });
-    else if (!loaderId && !this.#loading) this.#finished.emit();
+    // Another one has taken its place, and who waits for it waits for that.
+    if (errorText === "net::ERR_ABORTED" && this.#asked > 0) this.#loading = false;
+    else if (errorText) this.#fail({ code: codeOf(errorText), address, mainFrame: true });
+    // That it leaves for the address that it was on its way to, the browser doesn't tell again.
+    else if (loaderId) this.#loading = true;
+    else if (!this.#loading) this.#finished.emit();
   }
 
   /** The browser won't answer: its page is gone. */

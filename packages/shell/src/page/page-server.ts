@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Session } from "../browser/connection.ts";
-import { blockingCallPath } from "../in-page/messages.ts";
+import { blockingCallPath, tooLarge } from "../in-page/messages.ts";
 import { pageOrigin, type PageFiles } from "./page-files.ts";
 import { Parcel } from "./parcels.ts";
 
@@ -22,8 +22,9 @@ const newWindowPrefix = `${linePrefix}window/`;
 const iconPath = "/favicon.ico";
 
 const escape = (text: string) => text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
-const emptyPage = (title: string) => `<!doctype html>
-<html><meta charset="utf-8"><meta name="color-scheme" content="light dark">
+const systemColors = '<meta name="color-scheme" content="light dark">';
+const emptyPage = (title: string, ground = "") => `<!doctype html>
+<meta charset="utf-8">${ground ? `<style>html{background:${ground}}</style>` : systemColors}
 <title>${escape(title)}</title>`;
 
 interface PageServerOptions {
@@ -34,6 +35,11 @@ interface PageServerOptions {
   onBlockingCall: BlockingCallHandler;
   /** A server of its own answers its pages, but for what belongs to the line. */
   developmentOrigin?: string | undefined;
+}
+
+interface NewWindow {
+  ground: string;
+  ready?: Promise<unknown>;
 }
 
 interface Found {
@@ -52,7 +58,7 @@ export class PageServer {
   readonly held: readonly { urlPattern: string }[];
   readonly #options: PageServerOptions;
   readonly #parcels = new Map<string, { frameId: string; parcel: Parcel }>();
-  readonly #newWindows = new Map<string, Promise<unknown>>();
+  readonly #newWindows = new Map<string, NewWindow>();
 
   constructor(options: PageServerOptions) {
     const { developmentOrigin } = options;
@@ -83,13 +89,16 @@ export class PageServer {
   }
 
   /** The address of the empty page that a new window begins with. */
-  addNewWindow(): string {
-    return `${pageOrigin}${newWindowPrefix}${randomUUID()}`;
+  addNewWindow(ground: string): string {
+    const address = `${pageOrigin}${newWindowPrefix}${randomUUID()}`;
+    this.#newWindows.set(address, { ground });
+    return address;
   }
 
   /** The window is there. Its page comes when it is `ready` for pages. */
   openNewWindow(address: string, ready: Promise<unknown>): void {
-    this.#newWindows.set(address, ready);
+    const window = this.#newWindows.get(address);
+    if (window) window.ready = ready;
     ready.catch(() => {});
   }
 
@@ -112,9 +121,12 @@ export class PageServer {
         { name: "x-content-type-options", value: "nosniff" },
       ],
     };
-    // What is too long for the browser must not leave the page waiting.
     const body = found?.content.body ?? Buffer.alloc(0);
-    browser.sendBody("Fetch.fulfillRequest", response, body).catch(fail);
+    browser.sendBody("Fetch.fulfillRequest", response, body).catch(() => {
+      // What is too long for the browser must not leave the page waiting.
+      if (resourceType === "Document") fail();
+      else browser.tell("Fetch.fulfillRequest", { requestId, responseCode: tooLarge });
+    });
   }
 
   async #find({ request, frameId }: HeldRequest): Promise<Found | undefined> {
@@ -130,9 +142,10 @@ export class PageServer {
       return { type: "application/octet-stream", content: kept.parcel };
     }
     if (pathname.startsWith(newWindowPrefix)) {
-      await this.#newWindows.get(request.url);
+      const window = this.#newWindows.get(request.url);
+      await window?.ready;
       this.#newWindows.delete(request.url);
-      return served("text/html; charset=utf-8", emptyPage(name));
+      return served("text/html; charset=utf-8", emptyPage(name, window?.ground));
     }
     if (pathname === iconPath) return icon && served("image/png", icon);
     const file = await files.read(request.url);

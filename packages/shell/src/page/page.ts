@@ -1,4 +1,5 @@
 import type { Connection, ProtocolEvent, Session } from "../browser/connection.ts";
+import { readBlob } from "../browser/read-blob.ts";
 import {
   kindsFromAnyFrame,
   type BlockingCall,
@@ -9,6 +10,7 @@ import {
 import { FrameRecord } from "./frame-record.ts";
 import { Heartbeat } from "./heartbeat.ts";
 import type { NavigationAnswer, PageLoad } from "./page-load.ts";
+import type { LentFiles } from "./lent-files.ts";
 import { PageLine } from "./page-line.ts";
 import { lineWorld, type PageScripts } from "./page-scripts.ts";
 import type { PageServer } from "./page-server.ts";
@@ -43,6 +45,7 @@ interface Options {
   /** How the page and its frames name their browser, if not by its own name. */
   userAgent: string | undefined;
   parcels: Pick<PageServer, "addParcels" | "dropParcels">;
+  files: LentFiles;
   observer: PageObserver;
 }
 
@@ -81,7 +84,7 @@ export class Page {
   });
 
   constructor(options: Options) {
-    const { connection, sessionId, targetId, parcels } = options;
+    const { connection, sessionId, targetId, parcels, files } = options;
     this.#options = options;
     this.#frames = new FrameRecord(targetId);
     this.session = connection.session((event) => this.#read(event), sessionId);
@@ -89,6 +92,7 @@ export class Page {
       session: this.session,
       context: () => this.document,
       addParcels: (added) => parcels.addParcels(targetId, added),
+      files,
     });
     this.ready = Promise.all([
       ...this.#prepare(this.session),
@@ -146,6 +150,13 @@ export class Page {
     });
     if (!exceptionDetails) return result.value;
     throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+  }
+
+  async readBlob(address: string, maximumBytes: number): Promise<Uint8Array> {
+    if (!address.startsWith("blob:")) throw new Error("The page has no such file.");
+    const expression = `fetch(${JSON.stringify(address)}).then((found) => found.blob())`;
+    const evaluation = { expression, uniqueContextId: this.document };
+    return (await readBlob(this.session, evaluation, maximumBytes)) ?? Buffer.alloc(0);
   }
 
   /** Shows the page as if the system had these preferences. */

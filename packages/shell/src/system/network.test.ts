@@ -1,5 +1,9 @@
 import { createServer, type RequestListener, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
+import {
+  type AddressInfo,
+  createServer as createTcpServer,
+  type Server as TcpServer,
+} from "node:net";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { createNetwork } from "./network.ts";
 import { proxyFor } from "./proxies.ts";
@@ -23,18 +27,24 @@ test.each([
 });
 
 test("a proxy is found however its variable is written", () => {
-  const env = { https_proxy: "", HTTPS_PROXY: "http://me:100%sure@proxy.test:1" };
-  expect(proxyFor("https://a.test/", env)).toMatchObject({ credentials: "me:100%sure", port: 1 });
+  const env = {
+    https_proxy: "",
+    HTTPS_PROXY: "http://me:100%/s#re@:@proxy.test:1",
+    no_proxy: "::1",
+  };
+  const proxy = { host: "proxy.test", credentials: "me:100%/s#re@:", port: 1 };
+  expect(proxyFor("https://a.test/", env)).toMatchObject(proxy);
+  expect(proxyFor("https://[::1]/", env)).toBeUndefined();
 });
 
 afterEach(() => vi.unstubAllEnvs());
 
 /** Starts both on ports of their own, and ends them with the test. */
-async function listen(...servers: Server[]): Promise<number[]> {
+async function listen(...servers: (Server | TcpServer)[]): Promise<number[]> {
   onTestFinished(() => {
     for (const server of servers) {
       server.close();
-      server.closeAllConnections();
+      if ("closeAllConnections" in server) server.closeAllConnections();
     }
   });
   return Promise.all(
@@ -73,14 +83,43 @@ test("the proxy fetches plain pages itself and tunnels the others, and a refusal
   expect(await response.text()).toBe("page");
   await expect(network.fetch("https://far.test/")).rejects.toThrow("fetch failed");
   await expect(network.fetch("https://refused.test/")).rejects.toThrow("fetch failed");
+  await expect(network.fetch("https://[::2]/")).rejects.toThrow("fetch failed");
   expect(asked).toEqual([
     `http://far.test/page?a=b far.test Basic ${btoa("me:secret")}`,
     "tunnel to far.test:443",
     "TLS record 22",
     "tunnel to refused.test:443",
+    "tunnel to [::2]:443",
+    "TLS record 22",
   ]);
   expect(await network.resolveProxy("http://far.test/")).toBe(`PROXY [::1]:${port}`);
   expect(await network.resolveProxy("ftp://far.test/")).toBe("DIRECT");
+});
+
+test("a SOCKS proxy gets the login and the target's name, and a page comes through", async () => {
+  const heard: string[] = [];
+  // Its way to login, the login taken, the way open from a named place, the page.
+  const answers = ["0502", "0100", "0500000304686f6d650050"].map((hex) => Buffer.from(hex, "hex"));
+  answers.push(Buffer.from("HTTP/1.1 200 OK\r\ncontent-length: 4\r\n\r\npage"));
+  const proxy = createTcpServer((socket) => {
+    socket.on("data", (bytes) => {
+      heard.push(bytes.toString("latin1"));
+      const answer = answers.shift() ?? Buffer.alloc(0);
+      socket.write(answer.subarray(0, 1));
+      // Half an answer is none yet.
+      setTimeout(() => socket.write(answer.subarray(1)), 1);
+    });
+  });
+  const [port] = await listen(proxy);
+  vi.stubEnv("http_proxy", "");
+  vi.stubEnv("all_proxy", `socks5://me:a:b@127.0.0.1:${port}`);
+  const response = await createNetwork().fetch("http://far.test/");
+  expect(await response.text()).toBe("page");
+  expect(heard.slice(0, 3)).toEqual([
+    "\x05\x02\x00\x02",
+    "\x01\x02me\x03a:b",
+    "\x05\x01\x00\x03\x08far.test\x00\x50",
+  ]);
 });
 
 test("a proxy that never answers is given up", async () => {

@@ -1,9 +1,10 @@
 import { request as httpRequest } from "node:http";
 import { request as httpsRequest } from "node:https";
-import { connect as connectSocket, type Socket } from "node:net";
+import { connect as connectSocket, isIP, type Socket } from "node:net";
 import { connect as connectTls } from "node:tls";
 import type { ShellNetwork } from "../desktop-shell.ts";
 import { authorizationOf, proxyFor, type Proxy } from "./proxies.ts";
+import { openSocksTunnel } from "./socks-tunnel.ts";
 
 /** How long a connection may take to come about, in milliseconds. */
 const usualLimit = 20_000;
@@ -35,7 +36,6 @@ const withoutBrackets = (host: string) => host.replace(/^\[|\]$/g, "");
 /** Opens a way through the proxy to the target's own port. */
 function openTunnel(proxy: Proxy, target: string, signal: AbortSignal): Promise<Socket> {
   const { kind, host, port } = proxy;
-  if (kind === "SOCKS5") return Promise.reject(new Error("SOCKS proxies are not supported."));
   const request = kind === "HTTPS" ? httpsRequest : httpRequest;
   return new Promise((resolve, reject) => {
     const tunnel = request({
@@ -65,12 +65,15 @@ async function open({ protocol, hostname, port }: Origin, signal: AbortSignal): 
   const isSecure = protocol === "https:";
   const usedPort = Number(port) || (isSecure ? 443 : 80);
   const host = withoutBrackets(hostname);
-  const proxy = proxyFor(`${protocol}//${hostname}:${usedPort}`, process.env);
-  const socket = proxy
-    ? await openTunnel(proxy, `${hostname}:${usedPort}`, signal)
-    : connectSocket(usedPort, host);
+  const target = `${host.includes(":") ? `[${host}]` : host}:${usedPort}`;
+  const proxy = proxyFor(`${protocol}//${target}`, process.env);
+  const tunnel =
+    proxy?.kind === "SOCKS5"
+      ? openSocksTunnel(proxy, host, usedPort, signal)
+      : proxy && openTunnel(proxy, target, signal);
+  const socket = tunnel ? await tunnel : connectSocket(usedPort, host);
   const outer = isSecure
-    ? connectTls({ socket, servername: host, ALPNProtocols: ["http/1.1"] })
+    ? connectTls({ socket, host, servername: isIP(host) ? "" : host, ALPNProtocols: ["http/1.1"] })
     : socket;
   if (proxy && !isSecure) return socket;
   return new Promise((resolve, reject) => {

@@ -20,6 +20,9 @@ const kinds: Record<string, readonly [kind: Proxy["kind"], port: number]> = {
 const read = (env: Environment, name: string) =>
   env[name.toLowerCase()]?.trim() || env[name.toUpperCase()]?.trim() || "";
 
+/** A password may hold any character, as people write it. */
+const proxyForm = /^([a-z][\w+.-]*:\/\/)?(?:(.*)@)?(.*)$/i;
+
 /** People write passwords as they are, too. */
 function decode(text: string): string {
   try {
@@ -37,7 +40,7 @@ export function authorizationOf({ credentials }: Proxy): Record<string, string> 
 
 /** Whether one entry of `no_proxy` covers the host: "*", "host", ".domain", "host:port". */
 function covers(entry: string, host: string, port: string): boolean {
-  if (entry === "*") return true;
+  if (entry === "*" || `[${entry}]` === host) return true;
   const [, name = "", entryPort] = /^(.*?)(?::(\d+))?$/.exec(entry.toLowerCase()) ?? [];
   const domain = name.replace(/^\*?\./, "");
   if (domain === "" || (entryPort !== undefined && entryPort !== port)) return false;
@@ -52,16 +55,17 @@ export function proxyFor(address: string | URL, env: Environment): Proxy | undef
   if (exceptions.some((entry) => covers(entry, hostname.toLowerCase(), usedPort))) return undefined;
 
   const value = read(env, protocol.replace(":", "_proxy")) || read(env, "all_proxy");
-  const text = /^[a-z][\w+.-]*:\/\//i.test(value) ? value : `http://${value}`;
-  if (!value || !URL.canParse(text)) return undefined;
-  const proxy = new URL(text);
+  const [, scheme = "http://", login = "", place = ""] = proxyForm.exec(value) ?? [];
+  if (!place || !URL.canParse(scheme + place)) return undefined;
+  const proxy = new URL(scheme + place);
   const [kind, usualPort] = kinds[proxy.protocol] ?? [];
   if (!kind || !usualPort) return undefined;
-  const credentials = [proxy.username, proxy.password].map(decode).join(":");
+  const [user = "", ...password] = login.split(":");
+  const credentials = [user, password.join(":")].map(decode).join(":");
   return {
     kind,
     host: proxy.hostname,
     port: Number(proxy.port) || usualPort,
-    ...(proxy.username && { credentials }),
+    ...(user && { credentials }),
   };
 }

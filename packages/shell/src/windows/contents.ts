@@ -66,6 +66,10 @@ export class WindowContents implements PageContents, PageObserver {
     this.window = options.window;
   }
 
+  get backgroundColor(): string {
+    return this.#backgroundColor;
+  }
+
   get page(): Page | undefined {
     return this.#page;
   }
@@ -142,6 +146,11 @@ export class WindowContents implements PageContents, PageObserver {
   async evaluate(expression: string): Promise<unknown> {
     if (!this.#page) throw new Error("The window has no page at the moment.");
     return this.#page.evaluate(expression);
+  }
+
+  async readBlob(address: string, maximumBytes: number): Promise<Uint8Array> {
+    if (!this.#page) throw new Error("The window has no page at the moment.");
+    return this.#page.readBlob(address, maximumBytes);
   }
 
   paste(): void {

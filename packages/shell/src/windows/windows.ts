@@ -141,6 +141,7 @@ export class ShellWindows implements Windows {
     const shown = await browser.openWindow(
       { left, top, width, height },
       {
+        ground: window.contents.backgroundColor,
         attached: (target) => {
           targetId = target.targetId;
           return this.#fill(entry, browser, target);
@@ -173,6 +174,7 @@ export class ShellWindows implements Windows {
       scripts: scripts(options.pageArguments ?? []),
       userAgent: userAgent(),
       parcels: server,
+      files: browser.files,
       observer: contents,
     });
     contents.attach(page);

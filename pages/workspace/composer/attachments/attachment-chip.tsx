@@ -66,7 +66,7 @@ export const AttachmentChip = memo(function AttachmentChip(props: AttachmentChip
           />
         ) : (
           <>
-            <AttachmentQuickLook attachment={attachment} facts={facts} />
+            <AttachmentQuickLook {...{ chatId, attachment, facts }} />
             <span className="attachment-words">
               <span>
                 <bdi>{name}</bdi>

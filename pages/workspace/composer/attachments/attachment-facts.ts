@@ -17,8 +17,6 @@ export interface AttachmentFacts {
   unit?: "rows" | "sheets" | "slides" | "lines";
   /** Its beginning. */
   lines: readonly string[];
-  /** A film's address. */
-  film?: string;
 }
 
 /** Bytes; a larger file isn't read for a small picture. */
@@ -33,12 +31,10 @@ const withContent: ReadonlySet<AttachmentCategory> = new Set([
   "sheet",
   "slides",
   "doc",
-  "video",
 ]);
 
 function isRead({ unavailable, path, size }: ChatAttachment, category: AttachmentCategory) {
-  const isSmall = category === "video" || size <= largestRead;
-  return !unavailable && path !== "" && isSmall && withContent.has(category);
+  return !unavailable && path !== "" && size <= largestRead && withContent.has(category);
 }
 
 function firstLines(text: string): string[] {
@@ -54,7 +50,6 @@ const lineCount = (text: string) => text.split("\n").filter((line) => line.trim(
 
 /** Kept in place of the whole file. */
 function factsOf(file: FilePreview, category: AttachmentCategory): AttachmentFacts {
-  if (file.kind === "video") return { lines: [], ...(file.dataUrl && { film: file.dataUrl }) };
   if (file.kind === "pptx") return { lines: [], count: file.slides.length, unit: "slides" };
   if (file.kind === "xlsx") {
     const [sheet] = file.sheets;
@@ -73,13 +68,15 @@ function factsOf(file: FilePreview, category: AttachmentCategory): AttachmentFac
 
 const caches = new WeakMap<ChatViewCaches, ResourceCache<AttachmentFacts | undefined>>();
 
-const weigh = (facts: AttachmentFacts | undefined) => 2 * (facts?.film?.length ?? 200);
-
 /** For all chips of the page; it goes with the account. */
 function cacheOf(owner: ChatViewCaches) {
   const known = caches.get(owner);
   if (known) return known;
-  const cache = new ResourceCache({ limit: 120, budget: 8 * 1024 * 1024, weigh });
+  const cache = new ResourceCache<AttachmentFacts | undefined>({
+    limit: 120,
+    budget: 64 * 1024,
+    weigh: () => 400,
+  });
   caches.set(owner, cache);
   return cache;
 }

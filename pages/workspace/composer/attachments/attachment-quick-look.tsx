@@ -4,16 +4,21 @@ import { FileIcon } from "../../kit/icons/file-icon.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { MediaGlyph } from "../../kit/icons/media-glyph.tsx";
 import type { AttachmentFacts } from "./attachment-facts.ts";
+import { mediaKeyOf, useMediaSource } from "../../transcript/media/use-media-source.ts";
+import { useWorkspace } from "../../store/workspace-context.tsx";
 import { attachmentCategory } from "./attachment-kinds.ts";
 
 /** The first picture of a film, once it is there. */
-function Film({ address, name }: { address: string; name: string }) {
+function Film({ chatId, path, name }: { chatId: string; path: string; name: string }) {
+  const { store } = useWorkspace();
+  const [key] = useState(() => mediaKeyOf(store, { chatId, path, kind: "video" }));
+  const { source } = useMediaSource(key, { chatId, path, kind: "video" });
   const [isReady, setReady] = useState(false);
   return (
     <>
       {!isReady && <FileIcon filePath={name} />}
       <video
-        src={address}
+        src={source?.address}
         muted
         playsInline
         preload="metadata"
@@ -27,16 +32,17 @@ function Film({ address, name }: { address: string; name: string }) {
 }
 
 interface QuickLookProps {
+  chatId: string;
   attachment: ChatAttachment;
   facts: AttachmentFacts | undefined;
 }
 
-function Picture({ attachment, facts }: QuickLookProps) {
+function Picture({ chatId, attachment, facts }: QuickLookProps) {
   const { name, path, unavailable } = attachment;
   const category = attachmentCategory(attachment);
   if (unavailable) return <Icon name="alert" />;
   if (category === "folder") return <Icon name="folder" />;
-  if (facts?.film) return <Film key={facts.film} address={facts.film} name={name} />;
+  if (category === "video" && path) return <Film key={path} {...{ chatId, path, name }} />;
   if (facts && facts.lines.length > 0) {
     return (
       <span className="quick-paper" data-code={category === "code" || undefined} dir="auto">

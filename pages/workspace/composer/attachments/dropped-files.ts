@@ -16,32 +16,30 @@ export function filesOf(transfer: DataTransfer | null): File[] {
 export const pathOf = (file: File, chats: Paths | undefined): string =>
   chats?.pathForFile?.(file) ?? "";
 
-function base64Of(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.addEventListener("load", () =>
-      resolve(typeof reader.result === "string" ? reader.result.replace(/^[^,]*,/, "") : ""),
-    );
-    reader.addEventListener("error", () =>
-      reject(reader.error ?? new Error("Could not read file.")),
-    );
-    reader.readAsDataURL(file);
-  });
-}
-
-/** As the program takes them: by their path where they have one, else with all that is in them. */
-export async function readFiles(
+/**
+ * Hands files over as the program takes them: by their path where they have one, else by an address that
+ * holds until `use` is done.
+ */
+export async function withFiles(
   files: readonly File[],
   chats: Paths | undefined,
-): Promise<AttachmentItem[]> {
-  const items = files.map(async (file, index): Promise<AttachmentItem | undefined> => {
+  use: (items: AttachmentItem[]) => Promise<void>,
+): Promise<void> {
+  const addresses: string[] = [];
+  const items = files.flatMap((file, index): AttachmentItem[] => {
     const name = file.name || `pasted-image-${index + 1}.png`;
     const path = pathOf(file, chats);
-    if (path) return { path, name, mimeType: file.type };
-    const dataBase64 = await base64Of(file);
-    return dataBase64 ? { name, mimeType: file.type || "image/png", dataBase64 } : undefined;
+    if (path) return [{ path, name, mimeType: file.type }];
+    if (file.size === 0) return [];
+    const blobUrl = URL.createObjectURL(file);
+    addresses.push(blobUrl);
+    return [{ name, mimeType: file.type || "image/png", blobUrl }];
   });
-  return (await Promise.all(items)).filter((item) => item !== undefined);
+  try {
+    await use(items);
+  } finally {
+    for (const address of addresses) URL.revokeObjectURL(address);
+  }
 }
 
 export const holdsImage = (html: string): boolean => /<img\b[^>]*\ssrc\s*=/i.test(html);

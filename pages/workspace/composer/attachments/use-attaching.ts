@@ -1,9 +1,8 @@
-import type { AttachmentItem } from "@zundra/protocol/records/attachment";
 import { useEffect, useMemo, useState } from "react";
 import type { DragEvent } from "react";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import type { WorkspaceController } from "../../store/workspace-controller.ts";
-import { filesOf, holdsImage, isRealText, pathOf, readFiles } from "./dropped-files.ts";
+import { filesOf, holdsImage, isRealText, pathOf, withFiles } from "./dropped-files.ts";
 import { replaceText } from "../field-text.ts";
 
 const fields = "input, textarea, [contenteditable]:not([contenteditable=false])";
@@ -18,10 +17,11 @@ function attaching(store: WorkspaceController) {
   /** Without files of its own a picture is taken from the clipboard, or from where the page shows it. */
   const attach = async (files: readonly File[], html: string, hasMore: boolean) => {
     try {
-      const items: AttachmentItem[] = await readFiles(files, chats);
-      const fromClipboard = { fromClipboard: true, ...(html && { html }) };
-      if (items.length > 0) await attachFiles(items);
-      else if (hasMore) await attachFiles([fromClipboard]);
+      await withFiles(files, chats, async (items) => {
+        const fromClipboard = { fromClipboard: true, ...(html && { html }) };
+        if (items.length > 0) await attachFiles(items);
+        else if (hasMore) await attachFiles([fromClipboard]);
+      });
     } catch (error) {
       store.notices.notifyError(error);
     }

@@ -90,7 +90,6 @@ export class ScrollFollower {
 
   /** Called before more comes in above, so that what one reads stays where it is. */
   holdPlace(): void {
-    this.isFollowing = false;
     const { scrollTop: top, scrollHeight: height } = this.#box;
     this.#anchor = { top, height };
     // The browser would do the same a second time.

@@ -13,19 +13,21 @@ const step = 35;
 const farthest = 3;
 
 export interface ConversationScroll {
-  box: RefObject<HTMLElement | null>;
   content: RefObject<HTMLDivElement | null>;
   /** The turn that is being read; the newest one where none is named. */
   activeTurn: string | undefined;
   /** Something may have got another height. */
   followBottom: () => void;
   setFollowing: (isFollowing: boolean) => void;
+  /** More turns are about to come in above. */
+  holdPlace: () => void;
   loadEarlier: () => void;
   selectTurn: (turnId: string, index: number) => void;
 }
 
 /** Where the conversation is scrolled to, and what moves it. */
 export function useConversationScroll(
+  box: RefObject<HTMLElement | null>,
   chatId: string | undefined,
   turns: readonly TurnRecord[],
   /** How many of them stand in the page. */
@@ -33,7 +35,6 @@ export function useConversationScroll(
 ): ConversationScroll {
   const { store, snapshot } = useWorkspace();
   const { followBottomRequest, turnTarget } = snapshot;
-  const box = useRef<HTMLElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const follower = useRef<ScrollFollower>(undefined);
   const lastTurn = useRef<string>(undefined);
@@ -44,7 +45,7 @@ export function useConversationScroll(
 
   const findActive = useCallback(() => {
     if (box.current) setActiveTurn(activeTurnAt(box.current, lastTurn.current));
-  }, []);
+  }, [box]);
 
   // Before the first effect that uses it.
   useLayoutEffect(() => {
@@ -52,24 +53,27 @@ export function useConversationScroll(
     const own = new ScrollFollower(box.current, content.current, findActive);
     follower.current = own;
     return () => own.stop();
-  }, [findActive]);
+  }, [box, findActive]);
 
-  const goTo = useCallback((turnId: string, target?: TurnTarget): boolean => {
-    const turn = box.current && turnElement(box.current, turnId);
-    if (!box.current || !turn) return false;
-    const destination = target ? destinationIn(turn, target) : turn;
-    const top =
-      box.current.scrollTop +
-      destination.getBoundingClientRect().top -
-      box.current.getBoundingClientRect().top;
-    const isNear = Math.abs(top - box.current.scrollTop) < farthest * box.current.clientHeight;
-    if (!target && isNear) box.current.scrollTo({ top, behavior: scrollBehaviour() });
-    else if (!target) follower.current?.moveTo(top);
-    else follower.current?.moveTo(top - (target.kind || target.focus ? 16 : 0));
-    if (target?.focus) focusQuietly(destination);
-    setActiveTurn(turnId === lastTurn.current ? undefined : turnId);
-    return true;
-  }, []);
+  const goTo = useCallback(
+    (turnId: string, target?: TurnTarget): boolean => {
+      const turn = box.current && turnElement(box.current, turnId);
+      if (!box.current || !turn) return false;
+      const destination = target ? destinationIn(turn, target) : turn;
+      const top =
+        box.current.scrollTop +
+        destination.getBoundingClientRect().top -
+        box.current.getBoundingClientRect().top;
+      const isNear = Math.abs(top - box.current.scrollTop) < farthest * box.current.clientHeight;
+      if (!target && isNear) box.current.scrollTo({ top, behavior: scrollBehaviour() });
+      else if (!target) follower.current?.moveTo(top);
+      else follower.current?.moveTo(top - (target.kind || target.focus ? 16 : 0));
+      if (target?.focus) focusQuietly(destination);
+      setActiveTurn(turnId === lastTurn.current ? undefined : turnId);
+      return true;
+    },
+    [box],
+  );
 
   const lastTurnId = turns.at(-1)?.id;
   useLayoutEffect(() => {
@@ -109,10 +113,14 @@ export function useConversationScroll(
   const setFollowing = useCallback((isFollowing: boolean) => {
     if (follower.current) follower.current.isFollowing = isFollowing;
   }, []);
+  const holdPlace = useCallback(() => {
+    const isHeld = follower.current?.isFollowing === false && awaited.current === undefined;
+    if (isHeld) follower.current?.holdPlace();
+  }, []);
   const loadEarlier = useCallback(() => {
-    follower.current?.holdPlace();
+    setFollowing(false);
     store.ui.setUi({ visibleTurns: store.getSnapshot().visibleTurns + step });
-  }, [store]);
+  }, [store, setFollowing]);
   const selectTurn = useCallback(
     (turnId: string, index: number) => {
       const { chat, visibleTurns } = store.getSnapshot();
@@ -126,7 +134,7 @@ export function useConversationScroll(
     },
     [store, goTo, setFollowing],
   );
-  return { box, content, activeTurn, followBottom, setFollowing, loadEarlier, selectTurn };
+  return { content, activeTurn, followBottom, setFollowing, holdPlace, loadEarlier, selectTurn };
 }
 
 const scrollBehaviour = (): ScrollBehavior =>

@@ -13,3 +13,9 @@ export function tickAt(position: number, { top, bottom }: Span, count: number): 
 /** Where a card stands beside its tick; it keeps near the rail. */
 export const cardTop = (tickMiddle: number, railHeight: number): number =>
   Math.round(Math.min(Math.max(tickMiddle - 54, -28), Math.max(-28, railHeight - 84)));
+
+/** In pixels: how high the rail gets, and how near two marks may come to each other. */
+const [highest, nearest] = [320, 4];
+
+/** Of so many ticks one shows. */
+export const ticksPerMark = (count: number): number => Math.ceil((count * nearest) / highest);

@@ -1,7 +1,7 @@
 import { t } from "@zundra/localization/strings";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { expect, test } from "vitest";
-import { cardTop, tickAt } from "./rail.ts";
+import { cardTop, tickAt, ticksPerMark } from "./rail.ts";
 import { turnDigest } from "./turn-digest.ts";
 
 const asked: TurnItem = { id: "q", type: "userMessage", displayText: "Draw  a\nchart" };
@@ -40,4 +40,5 @@ test("turns share the length of the rail", () => {
   const rail = { top: 100, bottom: 200 };
   expect([50, 124, 150, 999].map((place) => tickAt(place, rail, 3))).toEqual([0, 0, 1, 2]);
   expect([0, 100, 400].map((middle) => cardTop(middle, 200))).toEqual([-28, 46, 116]);
+  expect([1, 80, 81, 500].map(ticksPerMark)).toEqual([1, 1, 2, 7]);
 });

@@ -1,8 +1,8 @@
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { memo, useEffect, useRef, useState } from "react";
-import type { PointerEvent, RefObject } from "react";
+import type { CSSProperties, PointerEvent, RefObject } from "react";
 import { useTranslation } from "../../store/language.tsx";
-import { cardTop, tickAt } from "./rail.ts";
+import { cardTop, tickAt, ticksPerMark } from "./rail.ts";
 import { turnDigest } from "./turn-digest.ts";
 import { TurnScrubberCard } from "./turn-scrubber-card.tsx";
 import "./turn-scrubber.css";
@@ -23,6 +23,7 @@ interface TurnScrubberProps {
 }
 
 interface ShownCard {
+  turnId: string;
   index: number;
   top: number;
 }
@@ -53,6 +54,7 @@ function Scrubber({ turns, activeTurnId, onSelectTurn, ...props }: TurnScrubberP
   const rail = useRef<HTMLDivElement>(null);
   const { card, ...events } = useRailCard(rail, turns, onSelectTurn);
   const turn = card && turns[card.index];
+  const perMark = ticksPerMark(turns.length);
   const active = Math.max(
     0,
     turns.findIndex(({ id }) => id === activeTurnId),
@@ -74,6 +76,7 @@ function Scrubber({ turns, activeTurnId, onSelectTurn, ...props }: TurnScrubberP
       <div
         ref={rail}
         className="turn-scrubber-rail"
+        style={{ "--ticks": turns.length } as CSSProperties}
         onPointerDown={events.begin}
         onPointerMove={(event) => events.point(event.clientY)}
         onPointerUp={events.end}
@@ -89,10 +92,12 @@ function Scrubber({ turns, activeTurnId, onSelectTurn, ...props }: TurnScrubberP
           events.point(top + height / 2, true);
         }}
       >
-        {turns.map(({ id, status, bookmarked }, index) => (
+        {turns.map(({ status, bookmarked }, index) => (
           <Tick
-            key={id}
+            // oxlint-disable-next-line react/no-array-index-key -- another chat takes over the ticks of this one
+            key={index}
             index={index}
+            isMarked={index % perMark === 0}
             isCurrent={index === active}
             distance={card && Math.min(Math.abs(card.index - index), near.length)}
             isBookmarked={bookmarked === true}
@@ -124,7 +129,9 @@ function useRailCard(
   turns: readonly TurnRecord[],
   onSelectTurn: TurnScrubberProps["onSelectTurn"],
 ) {
-  const [card, setCard] = useState<ShownCard>();
+  const [newest, setCard] = useState<ShownCard>();
+  // The rail may have become that of another chat.
+  const card = newest && turns[newest.index]?.id === newest.turnId ? newest : undefined;
   const waiting = useRef<{ index: number; timer: ReturnType<typeof setTimeout> }>(undefined);
   const leaving = useRef<ReturnType<typeof setTimeout>>(undefined);
   const isDragged = useRef(false);
@@ -159,17 +166,14 @@ function useRailCard(
   const point = (position: number, isAtOnce = false) => {
     if (!hasCard) return;
     stay();
-    const ticks = rail.current ? [...rail.current.children] : [];
-    const rects = ticks.map((tick) => tick.getBoundingClientRect());
-    const [first, last] = [rects[0], rects.at(-1)];
-    const height = rail.current?.getBoundingClientRect();
-    if (!first || !last || !height) return;
-    const index = tickAt(position, { top: first.top, bottom: last.bottom }, turns.length);
-    const rect = rects[index] ?? first;
-    const middle = rect.top + rect.height / 2 - height.top;
-    const shown = { index, top: cardTop(middle, height.height) };
+    const span = rail.current?.getBoundingClientRect();
+    if (!span) return;
+    const index = tickAt(position, span, turns.length);
     const turn = turns[index];
-    if (isDragged.current && turn) onSelectTurn(turn.id, index);
+    if (!turn) return;
+    const middle = ((index + 0.5) / turns.length) * span.height;
+    const shown = { turnId: turn.id, index, top: cardTop(middle, span.height) };
+    if (isDragged.current) onSelectTurn(turn.id, index);
     if (isAtOnce || isDragged.current || card) {
       forget();
       setCard(shown);
@@ -192,6 +196,8 @@ function useRailCard(
 
 interface TickProps {
   index: number;
+  /** Where ticks are too many to be told apart, only some show. */
+  isMarked: boolean;
   isCurrent: boolean;
   /** From the one whose card shows. */
   distance: number | undefined;
@@ -202,10 +208,11 @@ interface TickProps {
 const near = ["peak", "near-1", "near-2"];
 
 const Tick = memo(function Tick(props: TickProps) {
-  const { index, isCurrent, distance, isBookmarked, hasFailed } = props;
+  const { index, isMarked, isCurrent, distance, isBookmarked, hasFailed } = props;
   const { t } = useTranslation();
   const classes = [
     "turn-scrubber-tick",
+    isMarked && "marked",
     distance === undefined ? isCurrent && "current" : near[distance],
     isBookmarked && "bookmarked",
     hasFailed && "failed",

@@ -1,6 +1,8 @@
+import { startTransition, useEffect, useState } from "react";
 import { ActivityRow } from "../../activity/row/activity-row.tsx";
 import { friendlyErrorText } from "../../chat-view/error-feedback.ts";
 import { useTranslation } from "../../store/language.tsx";
+import { afterPaint } from "../after-paint.ts";
 import { PeerCalls } from "../items/peer-items.tsx";
 import { SubagentDeck } from "../items/subagent-deck.tsx";
 import { TurnItemView } from "../items/turn-item-view.tsx";
@@ -17,15 +19,34 @@ interface TurnLogProps {
 }
 
 /** What the agent did, row by row. */
-export function TurnLog({ id, entries, isFoldable, isOpen }: TurnLogProps) {
-  if (isFoldable && !isOpen) return null;
+export function TurnLog({ isOpen, ...log }: TurnLogProps) {
+  return (isOpen || !log.isFoldable) && <OpenLog {...log} />;
+}
+
+/** So many rows are more than most windows show, and drawn at once. */
+const rowsAtOnce = 60;
+
+/** How many rows are drawn: of a long log those that can be seen, and then more after each painting. */
+function useDrawnRows(count: number): number {
+  const [drawn, setDrawn] = useState(rowsAtOnce);
+  useEffect(() => {
+    if (drawn >= count) return undefined;
+    return afterPaint(() => startTransition(() => setDrawn(drawn + rowsAtOnce)));
+  }, [drawn, count]);
+  return drawn;
+}
+
+function OpenLog({ id, entries, isFoldable }: Omit<TurnLogProps, "isOpen">) {
+  const drawn = useDrawnRows(entries.length);
+  // One opens a log at its beginning, and watches its end.
+  const shown = isFoldable ? entries.slice(0, drawn) : entries.slice(-drawn);
   return (
     <div
       className={isFoldable ? "steps-disclosure is-collapsible" : "steps-disclosure"}
       data-detail={id}
       data-open="true"
     >
-      {entries.map((entry) => (
+      {shown.map((entry) => (
         <LogRow key={keyOf(entry)} entry={entry} />
       ))}
     </div>

@@ -153,10 +153,13 @@ export class Agents {
 
   /** Leads to where the user can pay for Gemini, or says what is missing. */
   readonly openGeminiAccess = ({ fromSendAttempt = false } = {}): void => {
-    const { state, translate, ui } = this.#options;
+    const { api, state, translate, ui } = this.#options;
     const notice = geminiAccessNotice(state.getSnapshot(), translate, fromSendAttempt);
     if (notice !== undefined) state.commit({ notice });
-    ui.setUi({ settingsOpen: true, settingsTab: "account" });
+    // Who wants to send, and has no other way, can paste the key at once.
+    const isKeyWanted = fromSendAttempt && !api?.googleAccount?.connect;
+    const settingsSection = isKeyWanted ? "custom-api-key" : null;
+    ui.setUi({ settingsOpen: true, settingsTab: "account", settingsSection });
   };
 
   readonly accountUpdated = (event: Extract<WorkbenchEvent, { type: "account-updated" }>): void => {

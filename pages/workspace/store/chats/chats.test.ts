@@ -52,10 +52,12 @@ test("what was begun stays where it was begun, and new chats don't replace each 
   write("new");
   await store.chats.selectChat(ids[0]);
   write("tides");
+  store.agents.setWorkflowMode("review");
   await store.chats.selectChat(ids[1]);
-  expect(store.getSnapshot().draft).toBe("");
+  expect(store.getSnapshot()).toMatchObject({ draft: "", workflowMode: null });
   store.chats.stepNavigation(-1);
-  expect(store.getSnapshot()).toMatchObject({ draft: "tides", selected: ids[0] });
+  const tides = { draft: "tides", workflowMode: "review", selected: ids[0] };
+  expect(store.getSnapshot()).toMatchObject(tides);
   store.chats.stepNavigation(-1);
   expect(store.getSnapshot()).toMatchObject({ draft: "new", selected: null });
   store.chats.stepNavigation(-1);

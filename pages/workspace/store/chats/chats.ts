@@ -295,7 +295,6 @@ export class Chats {
     const config = last?.config ?? before.config;
     if (known) {
       known.config = module === before.module ? before.config : known.config;
-      known.workflowMode = null;
       return known;
     }
     const chat = records.get(chatId) ?? before.chats.find(({ id }) => id === chatId);

@@ -20,18 +20,18 @@ import { waveformBars } from "./waveform.ts";
 
 /** A sound, with its loudness as the way through it. */
 export function AudioLayout(props: PlayerLayoutProps) {
-  const { mediaKey, address, title, extension, subtitle, variant, coverUrl, chatId, path } = props;
+  const { mediaKey, source, title, extension, subtitle, variant, coverUrl, chatId, path } = props;
   const { t } = useTranslation();
   const element = useRef<HTMLAudioElement>(null);
   const player = usePlayer(element, mediaKey, props);
-  const bars = useWaveform(mediaKey, address);
+  const bars = useWaveform(mediaKey, source);
   const { isPlaying, isReady, togglePlay } = player;
   const playLabel = t(isPlaying ? "media.pause" : "media.play");
   const classes = ["local-audio", isPlaying && "is-playing", variant && "is-podcast"];
   return (
     <article className={classes.filter(Boolean).join(" ")} aria-label={title} data-file={title}>
       {/* oxlint-disable-next-line jsx-a11y/media-has-caption -- agents make no captions */}
-      <audio ref={element} src={address} preload="metadata" {...player.events} />
+      <audio ref={element} src={source?.address} preload="metadata" {...player.events} />
       <button
         type="button"
         className="local-audio-cover"

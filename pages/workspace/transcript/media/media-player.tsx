@@ -1,12 +1,12 @@
 import { useState } from "react";
-import { fileCacheKey } from "../../chat-view/chat-view-caches.ts";
+import type { MediaAddress } from "../../chat-view/media-addresses.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { AudioLayout } from "./audio-layout.tsx";
 import { RevealMedia } from "./media-controls.tsx";
 import { mediaTitle } from "./media-text.ts";
 import type { MediaTitle } from "./media-text.ts";
-import { useMediaSource } from "./use-media-source.ts";
+import { mediaKeyOf, useMediaSource } from "./use-media-source.ts";
 import type { MediaFile } from "./use-media-source.ts";
 import { VideoLayout } from "./video-layout.tsx";
 import "./media-player.css";
@@ -27,7 +27,7 @@ export interface MediaPlayerProps extends MediaFile {
 export interface PlayerLayoutProps extends MediaPlayerProps, MediaTitle {
   /** Names the file in its present state. */
   mediaKey: string;
-  address: string | undefined;
+  source: MediaAddress | undefined;
   onUnplayable: () => void;
   onOpenCanvas: () => void;
 }
@@ -35,8 +35,7 @@ export interface PlayerLayoutProps extends MediaPlayerProps, MediaTitle {
 /** Plays a sound or film of a chat. A file that has changed begins anew. */
 export function LocalMediaPlayer(props: MediaPlayerProps) {
   const { store } = useWorkspace();
-  const { chatId, path, dataUrl = "", kind } = props;
-  const key = `${fileCacheKey(store, chatId, path || dataUrl)} ${kind}`;
+  const key = mediaKeyOf(store, props);
   return <MediaPlayer key={key} {...props} mediaKey={key} />;
 }
 
@@ -45,7 +44,7 @@ function MediaPlayer({ mediaKey, ...props }: MediaPlayerProps & { mediaKey: stri
   const { t } = useTranslation();
   const { canvas } = useWorkspace().store;
   const [named] = useState(() => mediaTitle(path, label));
-  const { address, isUnavailable, giveUp } = useMediaSource(mediaKey, props);
+  const { source, isUnavailable, giveUp } = useMediaSource(mediaKey, props);
   const { title } = named;
   if (isUnavailable) {
     return (
@@ -69,6 +68,6 @@ function MediaPlayer({ mediaKey, ...props }: MediaPlayerProps & { mediaKey: stri
   };
   const Layout = kind === "audio" ? AudioLayout : VideoLayout;
   return (
-    <Layout {...props} {...named} {...{ mediaKey, address, onOpenCanvas }} onUnplayable={giveUp} />
+    <Layout {...props} {...named} {...{ mediaKey, source, onOpenCanvas }} onUnplayable={giveUp} />
   );
 }

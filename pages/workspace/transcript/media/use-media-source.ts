@@ -1,6 +1,9 @@
 import { useEffect, useState } from "react";
-import { cacheLifetime } from "../../chat-view/chat-view-caches.ts";
+import { cacheLifetime, fileCacheKey } from "../../chat-view/chat-view-caches.ts";
+import type { MediaAddress } from "../../chat-view/media-addresses.ts";
+import { resolveChatPath } from "../../paths/workspace-paths.ts";
 import { chatViewCachesOf } from "../../store/chat-view-resources.ts";
+import type { WorkspaceController } from "../../store/workspace-controller.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { isPlayable } from "./media-text.ts";
 import type { PlayedKind } from "./media-text.ts";
@@ -14,55 +17,74 @@ export interface MediaFile {
   kind: PlayedKind;
 }
 
+/** Names the file in its present state, however its path is written. */
+export function mediaKeyOf(
+  store: WorkspaceController,
+  { chatId, path, dataUrl = "", kind }: MediaFile,
+): string {
+  const { chat } = store.getSnapshot();
+  const whole = path && chat?.id === chatId ? resolveChatPath(path, chat.cwd) : path;
+  return `${fileCacheKey(store, chatId, whole || dataUrl)} ${kind}`;
+}
+
 interface MediaSource {
   /** Nothing while it is loading. */
-  address?: string | undefined;
+  source?: MediaAddress | undefined;
   isUnavailable: boolean;
   giveUp: () => void;
 }
 
-/** The address under which a file can be played; `key` names the file in its present state. */
+/** In bytes. */
+async function sizeOf(address: string): Promise<number> {
+  if (!address.startsWith("blob:")) return (3 * address.length) / 4;
+  const { headers, body } = await fetch(address);
+  void body?.cancel();
+  return Number(headers.get("content-length"));
+}
+
+/** The address under which a file can be played; `key` is its `mediaKeyOf`. */
 export function useMediaSource(key: string, file: MediaFile): MediaSource {
-  const { chatId, path, dataUrl, kind } = file;
+  const { chatId, path, dataUrl = "", kind } = file;
   const { store } = useWorkspace();
-  const caches = chatViewCachesOf(store);
-  const [address, setAddress] = useState(() => (path ? caches.media.peek(key) : dataUrl));
+  const { media } = chatViewCachesOf(store);
+  const [source, setSource] = useState(() => (path ? media.peek(key) : undefined));
   const [isUnavailable, setUnavailable] = useState(false);
 
   useEffect(() => {
     let isCurrent = true;
     const load = async () => {
-      const read = store.api?.chats?.media;
-      const loaded = path ? await read?.(chatId, path) : dataUrl;
-      if (!loaded) throw new Error("Media preview unavailable.");
-      if (!isPlayable(loaded, kind)) throw new Error("Unsupported media preview response.");
-      return loaded;
+      const address = path ? await store.api?.chats?.media?.(chatId, path) : dataUrl;
+      if (!address) throw new Error("Media preview unavailable.");
+      if (!isPlayable(address, kind)) throw new Error("Unsupported media preview response.");
+      return { address, size: await sizeOf(address) };
     };
-    caches.media.read(key, load, cacheLifetime).then(
-      (loaded) => isCurrent && caches.active && setAddress(loaded),
+    const held = media.hold(key, load);
+    held.media.then(
+      (loaded) => isCurrent && setSource(loaded),
       () => isCurrent && setUnavailable(true),
     );
     return () => {
       isCurrent = false;
+      held.release();
     };
-  }, [store, caches, key, chatId, path, dataUrl, kind]);
-  return { address, isUnavailable, giveUp: () => setUnavailable(true) };
+  }, [store, media, key, chatId, path, dataUrl, kind]);
+  return { source, isUnavailable, giveUp: () => setUnavailable(true) };
 }
 
-/** Longer sounds take too long to look at. */
-const longestDrawn = 2 * 1024 * 1024;
+/** In bytes: longer sounds take too long to look at. */
+const longestDrawn = 1.5 * 1024 * 1024;
 
 /** How loud a sound is from part to part, as soon as that is known. */
-export function useWaveform(key: string, address: string | undefined): readonly number[] {
+export function useWaveform(key: string, source: MediaAddress | undefined): readonly number[] {
   const caches = chatViewCachesOf(useWorkspace().store);
   const [bars, setBars] = useState<readonly number[]>(() => caches.waveforms.peek(key) ?? []);
   useEffect(() => {
-    if (!address || address.length > longestDrawn || !("OfflineAudioContext" in window)) {
+    if (!source || source.size > longestDrawn || !("OfflineAudioContext" in window)) {
       return undefined;
     }
     let isCurrent = true;
     caches.waveforms
-      .read(key, () => audioWaveform(address), cacheLifetime)
+      .read(key, () => audioWaveform(source.address), cacheLifetime)
       .then(
         (found) => isCurrent && setBars(found),
         // Then the bars are all alike.
@@ -71,6 +93,6 @@ export function useWaveform(key: string, address: string | undefined): readonly 
     return () => {
       isCurrent = false;
     };
-  }, [caches, key, address]);
+  }, [caches, key, source]);
   return bars;
 }

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import type { RefObject } from "react";
 import { cacheLifetime } from "../../chat-view/chat-view-caches.ts";
+import type { MediaAddress } from "../../chat-view/media-addresses.ts";
 import { chatViewCachesOf } from "../../store/chat-view-resources.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
@@ -42,7 +43,7 @@ const clamp = (value: number, most: number) => Math.min(most, Math.max(0, value)
 export type Player = ReturnType<typeof usePlayer>;
 
 interface PlayerOptions {
-  address: string | undefined;
+  source: MediaAddress | undefined;
   onReady?: (() => void) | undefined;
   onUnplayable: () => void;
 }
@@ -51,7 +52,7 @@ interface PlayerOptions {
 export function usePlayer(
   element: RefObject<HTMLMediaElement | null>,
   key: string,
-  { address, onReady, onUnplayable }: PlayerOptions,
+  { source, onReady, onUnplayable }: PlayerOptions,
 ) {
   const { t } = useTranslation();
   const { store } = useWorkspace();
@@ -97,7 +98,7 @@ export function usePlayer(
 
   const play = async () => {
     const media = element.current;
-    if (!media || address === undefined) return;
+    if (!media || !source) return;
     if (!media.paused) {
       media.pause();
       return;
@@ -115,7 +116,7 @@ export function usePlayer(
   const { time, duration } = state;
   return {
     ...state,
-    isReady: address !== undefined,
+    isReady: source !== undefined,
     /** What one hears, from 0 to 1. */
     loudness,
     /** In percent. */
@@ -154,7 +155,7 @@ export function usePlayer(
       onEnded: sync,
       onVolumeChange: sync,
       onRateChange: sync,
-      onError: () => address !== undefined && onUnplayable(),
+      onError: () => source && onUnplayable(),
     },
   };
 }

@@ -48,7 +48,7 @@ function useFullscreen() {
 
 /** A film, with its controls over it. */
 export function VideoLayout(props: PlayerLayoutProps) {
-  const { mediaKey, address, title, extension, chatId, path } = props;
+  const { mediaKey, source, title, extension, chatId, path } = props;
   const { t } = useTranslation();
   const element = useRef<HTMLVideoElement>(null);
   const player = usePlayer(element, mediaKey, props);
@@ -77,7 +77,7 @@ export function VideoLayout(props: PlayerLayoutProps) {
         {/* oxlint-disable-next-line jsx-a11y/media-has-caption, jsx-a11y/click-events-have-key-events, jsx-a11y/no-noninteractive-element-interactions -- agents make no captions; the buttons below do the same */}
         <video
           ref={element}
-          src={address}
+          src={source?.address}
           preload="metadata"
           playsInline
           aria-label={title}

@@ -131,7 +131,7 @@ export const chats = {
   hasClipboardImage: blocking("clipboard:has-image", [], z.boolean()),
   /** Gives a data address. */
   image: call("chats:image", [chatId, file, { imageReadId: z.optional(id) }], z.string()),
-  /** Gives a data address. */
+  /** Gives a `blob:` address, which the page revokes when it needs it no more. */
   media: call("chats:media", [chatId, file], z.string()),
   readFile: call(
     "chats:read-file",

@@ -9,15 +9,19 @@ export interface WorkerCalls {
   keepAwake(awake: boolean): void;
 }
 
-/** What it asks of the companion's hidden page. Images are PNG in base64. */
+/** What it asks of the companion's hidden page. Images go there in base64. */
 export interface PageCalls {
   readText(): Promise<string>;
   readHtml(): Promise<string>;
-  readImage(): Promise<string | undefined>;
   writeText(text: string): Promise<void>;
   writeImage(png: string): Promise<void>;
-  /** Of any image in base64; nothing where it is none. */
-  toPng(image: string): Promise<string | undefined>;
+}
+
+/** What it asks for an image, which comes back as PNG. */
+export interface ImageCalls {
+  readImage(): Promise<Blob | undefined>;
+  /** Nothing where it is no image. */
+  toPng(image: string): Promise<Blob | undefined>;
 }
 
 /** What the companion tells of its own accord. */

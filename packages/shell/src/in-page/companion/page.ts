@@ -2,7 +2,7 @@
  * The companion's hidden document: it reads and writes the clipboard, whichever program has the
  * focus, and follows the system's colours.
  */
-import type { PageCalls } from "./messages.ts";
+import type { ImageCalls, PageCalls } from "./messages.ts";
 import { tell } from "./tell.ts";
 
 /** Gives what `read` finds in the clipboard. */
@@ -20,38 +20,26 @@ async function paste<Found>(read: (data: DataTransfer) => Found): Promise<Found>
   return found.value;
 }
 
-function toBase64(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.addEventListener("load", () => resolve((reader.result as string).replace(/^.*?,/, "")));
-    reader.addEventListener("error", () => reject(reader.error ?? new Error("Unreadable image.")));
-    reader.readAsDataURL(blob);
-  });
-}
-
 const toBytes = (base64: string) => Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
 
-const companion: PageCalls = {
+const companion: PageCalls & ImageCalls = {
   readText: () => paste((data) => data.getData("text/plain")),
   readHtml: () => paste((data) => data.getData("text/html")),
-  /** The image as base64; nothing when there is none. */
-  async readImage(): Promise<string | undefined> {
-    const image = await paste((data) =>
-      [...data.items].find(({ type }) => type === "image/png")?.getAsFile(),
-    );
-    return image ? toBase64(image) : undefined;
-  },
+  readImage: () =>
+    paste(
+      (data) => [...data.items].find(({ type }) => type === "image/png")?.getAsFile() ?? undefined,
+    ),
   writeText: (text: string) => navigator.clipboard.writeText(text),
   async writeImage(base64: string): Promise<void> {
     const image = new Blob([toBytes(base64)], { type: "image/png" });
     await navigator.clipboard.write([new ClipboardItem({ "image/png": image })]);
   },
-  async toPng(base64: string): Promise<string | undefined> {
+  async toPng(base64: string): Promise<Blob | undefined> {
     const image = await createImageBitmap(new Blob([toBytes(base64)])).catch(() => undefined);
     if (!image) return undefined;
     const canvas = new OffscreenCanvas(image.width, image.height);
     canvas.getContext("bitmaprenderer")?.transferFromImageBitmap(image);
-    return toBase64(await canvas.convertToBlob({ type: "image/png" }));
+    return canvas.convertToBlob({ type: "image/png" });
   },
 };
 Object.assign(globalThis, { companion });

@@ -1,42 +1,19 @@
+import { type Key, latinKeyOf } from "../latin-key.ts";
 import type { MenuKey } from "./messages.ts";
 
-/** A key as a `KeyboardEvent` tells it. */
-export interface KeyPress {
-  key: string;
-  code: string;
+/** A key and what was held with it. */
+export interface KeyPress extends Key {
   ctrlKey: boolean;
   shiftKey: boolean;
   altKey: boolean;
   metaKey: boolean;
 }
 
-/** What a key writes on an American keyboard, for layouts that write no ASCII with it. */
-const keysByCode: Readonly<Record<string, string>> = {
-  Comma: ",",
-  Period: ".",
-  Slash: "/",
-  Semicolon: ";",
-  Quote: "'",
-  BracketLeft: "[",
-  BracketRight: "]",
-  Backslash: "\\",
-  Backquote: "`",
-  Minus: "-",
-  Equal: "=",
-};
-
-/**
- * The names under which a key may stand in an accelerator. Shift changes what a digit writes, and
- * on some keyboards a digit needs it; Greek or Russian letters stand for the Latin ones beside them.
- */
-function namesOf({ key, code }: KeyPress): string[] {
-  const digit = /^(?:Digit|Numpad)(\d)$/.exec(code)?.[1];
-  if (digit) return [key, digit];
-  if (key.length === 1 && key > "~") {
-    return [/^Key([A-Z])$/.exec(code)?.[1]?.toLowerCase() ?? keysByCode[code] ?? key];
-  }
+/** The names under which a key may stand in an accelerator. */
+function namesOf(press: KeyPress): string[] {
+  const key = latinKeyOf(press);
   // Zooming in is "+", which many keyboards write with Shift on the key of "=".
-  return key === "=" ? ["=", "+"] : [key.toLowerCase()];
+  return key === "=" ? ["=", "+"] : [key, press.key];
 }
 
 /** Gives the item that the keys stand for. */

@@ -1,5 +1,6 @@
 import type { FileFilter } from "../../desktop-shell.ts";
 import type { LayerWords } from "./labels.ts";
+import type { KeyPress } from "./menu-keys.ts";
 
 /**
  * What the main process and the layer script tell each other: JSON records, known by their `type`.
@@ -39,6 +40,12 @@ export interface ApplicationMenuMessage {
   keys: readonly MenuKey[];
   /** Whether a tap on Alt opens the menu bar. */
   opensWithAlt: boolean;
+}
+
+/** What was pressed in a frame of the page, which the script doesn't hear. */
+export interface KeysMessage {
+  type: "keys";
+  press: KeyPress;
 }
 
 /** Answered with the id of the item. */
@@ -166,6 +173,7 @@ export interface ReadyMessage {
 
 export type ToScript =
   | ApplicationMenuMessage
+  | KeysMessage
   | PopUpMenuRequest
   | MessageBoxRequest
   | AboutRequest

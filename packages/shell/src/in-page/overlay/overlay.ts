@@ -30,6 +30,7 @@ const receivers: Receivers = {
   "application-menu": (message) => {
     menu = message;
   },
+  keys: ({ press }) => pressedInFrame(press),
   "file-answer": (message) => files.receive(message),
   "pop-up-menu": ({ words, items, at = pointer }) =>
     stage.showMenu(words, drawPopUpMenu(items, at)),
@@ -48,7 +49,7 @@ for (const type of ["pointerdown", "contextmenu"] as const) {
   const remember = ({ clientX, clientY }: MouseEvent) => (pointer = { x: clientX, y: clientY });
   window.addEventListener(type, remember, { capture: true });
 }
-listenForAccelerators({
+const pressedInFrame = listenForAccelerators({
   keys: () => menu?.keys ?? [],
   use: (item) => send({ type: "menu-command", item }),
   opensWithAlt: () => menu?.opensWithAlt ?? false,

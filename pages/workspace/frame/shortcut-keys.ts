@@ -1,0 +1,20 @@
+/** Where keys that write signs stand on an American keyboard. */
+const signs: Readonly<Record<string, string>> = {
+  "\\": "Backslash",
+  ",": "Comma",
+  "[": "BracketLeft",
+  "]": "BracketRight",
+};
+
+/**
+ * Whether the key is that of a shortcut. Letters and digits the browser tells for every keyboard, as
+ * for copying; where a key writes another sign, its place tells.
+ */
+export function isShortcutKey(
+  { key, code, keyCode }: Pick<KeyboardEvent, "key" | "code" | "keyCode">,
+  wanted: string,
+): boolean {
+  const place = signs[wanted];
+  if (!place) return keyCode === wanted.toUpperCase().charCodeAt(0);
+  return key === wanted || (key > "~" && code === place);
+}

@@ -1,0 +1,194 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import type { ChatOptions } from "@zundra/protocol/records/chat-input";
+import type { TurnRecord } from "@zundra/protocol/records/turn";
+import { onTestFinished, vi } from "vitest";
+import { Agents } from "../main/workbench/agents/agents.ts";
+import { ClaudeCode } from "../main/workbench/claude/claude-code.ts";
+import { ClaudeEngineHome } from "../main/workbench/claude/engine-home.ts";
+import { noCodexHomes } from "../main/workbench/extensions/extensions.ts";
+import { repositoryFolder } from "../main/workbench/projects/branches.ts";
+import { pinnedPackage } from "../main/workbench/provisioning/npm-registry.ts";
+import type { RuntimeDependencies } from "../main/workbench/provisioning/runtime-dependencies.ts";
+import type { AgentRuntime } from "../main/workbench/turns/runtime-contract.ts";
+import type { AgentSurroundings, WorkbenchOptions } from "../main/workbench/workbench-options.ts";
+import { startGeminiDouble } from "./doubles/gemini-api.ts";
+import type { LoopbackService } from "./doubles/loopback-service.ts";
+import { startMessagesDouble } from "./doubles/messages-api.ts";
+import { startResponsesDouble } from "./doubles/responses-api.ts";
+import { testWorkbench } from "./doubles/test-workbench.ts";
+import { realClaude } from "./real-claude.ts";
+import { realCodex } from "./real-codex.ts";
+
+export interface BenchOptions extends Pick<WorkbenchOptions, "toolGateway"> {
+  capabilities?: Record<string, unknown>;
+}
+
+/** What one of the real agents needs, and what is its own. */
+interface AgentSetup<Maker extends LoopbackService> {
+  /** Stands in for the service of the agent's maker. */
+  maker: Maker;
+  engines: Partial<WorkbenchOptions["engines"]>;
+  makeAgents: (surroundings: AgentSurroundings) => Agents;
+  /** Where the agent keeps its sessions, for each service that gives it models. */
+  sessions: { gemini: string; maker: string };
+  /** What chats begin with. */
+  chat?: ChatOptions;
+}
+
+/** A Workbench in which the real Codex works, on doubles of both services that give it models. */
+export const codexWorkbench = (options?: BenchOptions) =>
+  openWorkbench(options, async (root) => {
+    const { executable } = await realCodex();
+    const maker = await startResponsesDouble();
+    const { codexHome } = noCodexHomes(root);
+    // Somebody has signed in to the maker's service.
+    mkdirSync(codexHome("codex"), { recursive: true, mode: 0o700 });
+    writeFileSync(join(codexHome("codex"), "auth.json"), '{"OPENAI_API_KEY":"key"}');
+    return {
+      maker,
+      engines: {
+        getCoreBinary: () => executable,
+        dependencies: { on: () => {} } as unknown as RuntimeDependencies,
+        templatePath: join(import.meta.dirname, "../resources/codex-model-template.json"),
+        // Its commands run in login shells, which would read the tester's own profile.
+        engineEnv: async () => ({ HOME: root }),
+        testAddresses: { openai: maker.url },
+      },
+      makeAgents: (surroundings) =>
+        new Agents(surroundings, { extensions: surroundings.extensions, repositoryFolder }),
+      sessions: {
+        gemini: join(codexHome("zundra"), "sessions"),
+        maker: join(codexHome("codex"), "sessions"),
+      },
+    };
+  });
+
+/** The same with the real Claude Code. */
+export const claudeWorkbench = (options?: BenchOptions) =>
+  openWorkbench(options, async (root) => {
+    const { executable } = await realClaude();
+    const maker = await startMessagesDouble();
+    const { version } = pinnedPackage("claude");
+    const home = new ClaudeEngineHome(join(root, "runtime/claude"), version);
+    const { config } = home.open(true);
+    // Somebody has signed in to the maker's service.
+    writeFileSync(join(config, "settings.json"), JSON.stringify({ apiKeyHelper: "echo key" }));
+    return {
+      maker,
+      engines: {
+        dependencies: {
+          on: () => {},
+          bundledClaude: () => undefined,
+          cachedClaude: () => executable,
+        } as unknown as RuntimeDependencies,
+        // Tests may run as root, where the tool otherwise refuses to work without questions.
+        engineEnv: async () => ({ IS_SANDBOX: "1" }),
+        testAddresses: { anthropic: maker.url },
+      },
+      makeAgents: (surroundings) =>
+        new Agents(surroundings, { claude: new ClaudeCode(surroundings, { local: () => [] }) }),
+      sessions: {
+        gemini: join(home.path, "config/projects"),
+        maker: join(config, "projects"),
+      },
+      chat: { agent: "claude" },
+    };
+  });
+
+export type AgentWorkbench = Awaited<ReturnType<typeof codexWorkbench | typeof claudeWorkbench>>;
+
+async function openWorkbench<Maker extends LoopbackService>(
+  { capabilities, ...more }: BenchOptions = {},
+  setUp: (root: string) => Promise<AgentSetup<Maker>>,
+) {
+  const root = testFolder("home");
+  const folder = testFolder("project");
+  const gemini = await startGeminiDouble();
+  const { maker, engines, makeAgents, sessions, chat } = await setUp(root);
+  let current = testWorkbench(
+    {} as AgentRuntime,
+    {
+      paying: {
+        getKey: () => gemini.key,
+        getMediaKey: () => null,
+        getGeminiBaseUrl: () => gemini.url,
+        getCapabilities: () => ({
+          googleSearch: true,
+          urlContext: false,
+          imageGeneration: false,
+          chartRendering: false,
+          ...capabilities,
+        }),
+      },
+      engines: {
+        getCoreBinary: () => "",
+        dependencies: {} as unknown as RuntimeDependencies,
+        templatePath: "",
+        ...engines,
+      },
+      makeAgents,
+      ...more,
+    },
+    root,
+  );
+  onTestFinished(async () => {
+    await current.close();
+    await gemini.close();
+    await maker.close();
+  });
+
+  return {
+    gemini,
+    maker,
+    /** Where chats work. */
+    folder,
+    /** Where the Workbench keeps everything. */
+    root,
+    sessions,
+    get workbench() {
+      return current.workbench;
+    },
+    get events() {
+      return current.events;
+    },
+    get problems() {
+      return current.problems;
+    },
+    /** Everything ends, and another program goes on with the same home. */
+    async restart() {
+      await current.workbench.ending.stop();
+      current = current.restart();
+    },
+    chat: (options: ChatOptions = {}) =>
+      current.workbench.chats.create({ scope: "folder", cwd: folder, ...chat, ...options }),
+    /** Sends a message; settles when the turn has ended. */
+    async take(chatId: string, text: string): Promise<TurnRecord> {
+      const ended = this.ending(chatId);
+      await current.workbench.turns.send(chatId, { text });
+      return ended;
+    },
+    ending: (chatId: string) =>
+      new Promise<TurnRecord>((resolve) => {
+        current.workbench.turns.onEnded(({ chat: { id }, turn }) => {
+          if (id === chatId) resolve(turn);
+        });
+      }),
+    /** What the agent asks, as soon as it asks. */
+    asked: () =>
+      vi.waitUntil(() => current.workbench.requests.pending()[0], {
+        timeout: 60_000,
+        interval: 20,
+      }),
+  };
+}
+
+/** Codex's sandbox hides what lies below the system's temporary folder. */
+function testFolder(name: string): string {
+  const base = join(homedir(), ".cache", "zundra-agent-tests");
+  mkdirSync(base, { recursive: true });
+  const folder = mkdtempSync(join(base, `${name}-`));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
