@@ -88,7 +88,7 @@ test("a chat fills the window at once, and what one scrolls to stays when the re
     await chatNamed(page, title).click();
     await expect.poll(() => page.locator("article.turn").count()).toBe(35);
   }
-  const first = await chatNamed(page, "Tides").evaluate(async (button) => {
+  const first = await chatNamed(page, "Tides").evaluate(async (button: HTMLElement) => {
     button.click();
     await new Promise(requestAnimationFrame);
     const box = document.querySelector("#conversation")!;

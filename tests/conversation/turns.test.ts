@@ -86,3 +86,23 @@ test("a failed turn says why, and can be tried again", async () => {
   await page.getByText("Working…").waitFor();
   expect(program.chats.get("chat").turns).toHaveLength(1);
 });
+
+test("a missing picture takes little room, and a film written as a picture is played", async () => {
+  const { page, program } = await openWindow(browser, {
+    fill: ({ chats }: ProgramDouble, main) => {
+      chats.add({ id: "chat" });
+      main.answer({
+        "chats:image": () => Promise.reject(new Error("ENOENT")),
+        "chats:media": () => new Promise<string>(() => {}),
+      });
+    },
+    path: "index.html?chat=chat",
+  });
+  program.chats.send("chat", { text: "Show me" });
+  program.chats.say("chat", "![A bird](bird.png)\n\n![A river](river.webm)");
+  program.chats.end("chat");
+  const missing = page.getByRole("button", { name: "A bird" }).first();
+  await missing.getByText("Image preview isn't available").waitFor();
+  expect((await missing.boundingBox())?.height).toBeLessThan(100);
+  await page.getByRole("article", { name: "A river" }).waitFor();
+});
