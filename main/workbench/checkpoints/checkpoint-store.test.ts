@@ -310,11 +310,11 @@ test("what the user writes between two undone turns stays", async () => {
 });
 
 test("what the user writes in the agent's files while it works stays, if no command can have written it", async () => {
-  const agentsWork = { "a.txt": "agent\n2\n3\n", "b.txt": "agent\n", "c.txt": "agent\n" };
+  const agentsWork = { "a.txt": "agent\n2\n3\n", "b.txt": "agent\n", "c.txt": "\tagent\n" };
   const items = [
     fileChange("a.txt", "update", "@@ -1,2 +1,2 @@\n-1\n+agent\n 2"),
     fileChange("b.txt", "add", "agent\n"),
-    fileChange("c.txt", "add", "+agent"),
+    fileChange("c.txt", "add", "+  agent"),
   ];
   const undo = async (work: Record<string, string>) => {
     edit({ "a.txt": "1\n2\n3\n" });
@@ -325,9 +325,35 @@ test("what the user writes in the agent's files while it works stays, if no comm
   };
   const undone = ["clean", "clean", "clean", "1\n2\n3\n", null, null];
   expect(await undo(agentsWork)).toEqual(undone);
-  const both = { "a.txt": "agent\n2\nuser\n", "b.txt": "agent\nuser\n", "c.txt": "agent\n" };
+  const beside = { ...agentsWork, "a.txt": "agent\nuser\n3\n" };
+  const left = ["conflict", "clean", "clean", "agent\nuser\n3\n", null, null];
+  expect(await undo(beside)).toEqual(left);
+  const both = { ...agentsWork, "a.txt": "agent\n2\nuser\n", "b.txt": "agent\nuser\n" };
   const kept = ["mergeable", "conflict", "clean", "1\n2\nuser\n", "agent\nuser\n", null];
   expect(await undo(both)).toEqual(kept);
+});
+
+test("files that an agent moved come back, or stay where they are, and what it took back itself stays so", async () => {
+  edit({ "a.txt": "1\n2\n", "b.txt": "1\n" });
+  const kind = { type: "update", move_path: at("new/a.txt") };
+  const diff = `@@ -1,2 +1,2 @@\n 1\n-2\n+3\n\n\nMoved to: ${at("new/a.txt")}`;
+  const moved = { id: "move", type: "fileChange", changes: [{ path: at("a.txt"), kind, diff }] };
+  const back = [["-1\n+2"], ["-2\n+1"]].map(([lines]) =>
+    fileChange("b.txt", "update", `@@ -1 +1 @@\n${lines}`),
+  );
+  const undo = async (text: string) => {
+    const first = await runTurn("one", () => {}, back);
+    const work = () => edit({ "a.txt": null, "new/a.txt": text });
+    await restore([first, await runTurn("two", work, [moved])]);
+    return [read("a.txt"), read("new/a.txt"), read("b.txt")];
+  };
+  expect(await undo("1\n3\n")).toEqual(["1\n2\n", null, "1\n"]);
+  expect(await undo("1\n3\nuser\n")).toEqual(["1\n2\n", "1\n3\nuser\n", "1\n"]);
+  edit({ "new/a.txt": null });
+  const turn = await runTurn("one", () => edit({ "a.txt": null, "c.txt": "1\n2\n" }));
+  edit({ "a.txt": "user\n" });
+  await restore([turn]);
+  expect([read("a.txt"), read("c.txt")]).toEqual(["user\n", "1\n2\n"]);
 });
 
 test("a file that is saved while it is restored keeps what was saved", async () => {

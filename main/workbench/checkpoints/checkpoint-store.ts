@@ -144,7 +144,8 @@ export class CheckpointStore {
       return change ? [{ path, relativePath: relativePathOf(folder, path), ...change }] : [];
     });
     const files = sortByPath(compared.flat());
-    if (files.length === 0) return;
+    // Changes that the agent took back itself leave nothing to undo, and that has to be known.
+    if (files.length === 0 && changes.size === 0) return;
     turn.checkpoint = { turnId: turn.id, createdAt: new Date().toISOString(), files };
   }
 
@@ -168,6 +169,7 @@ export class CheckpointStore {
     const origin = found
       ? { isNew: !found.exists, hash: found.hash }
       : await this.#deduceOrigin(left.hash, change, wasMissing);
+    if (origin.isNew && !left.exists) return undefined;
     if (origin.hash === left.hash && (found || !change)) return undefined;
     const isProven = found || origin.isNew || change?.kind !== "add";
     const diff = isProven ? change?.diff : undefined;

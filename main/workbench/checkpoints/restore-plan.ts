@@ -8,7 +8,7 @@ import type { BlobStore } from "./blob-store.ts";
 import type { FileSnapshots } from "./file-snapshots.ts";
 import { joinSteps, type Known, type Step, undoSteps } from "./file-undo.ts";
 import { findModifyingChat, type RelatedChat } from "./modifying-chat.ts";
-import { holdsMore } from "./told-changes.ts";
+import { holdsMore, toldTexts } from "./told-changes.ts";
 import {
   changesByPath,
   collectItemFileChanges,
@@ -30,6 +30,7 @@ export interface PlannedFile {
   file: RestorePlanFile;
   /** Without what was somebody else's work; empty when all of it was. */
   steps: Step[];
+  movedFrom?: string | undefined;
 }
 
 /** Tells what undoing the given turn and all later ones would do to each file that they changed. */
@@ -45,8 +46,10 @@ export async function planRestore(
   const changes = await mapInSteps(turns, (turn) =>
     extractTurnFiles(sources, turn, chat.cwd, changedMeanwhile(turn, others, chat)),
   );
-  const planned = await mapInSteps(byPath(changes.flat()).values(), async (changes) => {
-    const { file, steps } = await inspect(sources, changes);
+  const inspected = await mapInSteps(byPath(changes.flat()).values(), (file) =>
+    inspect(sources, file),
+  );
+  const planned = keepUnreturned(inspected).map(({ file, steps }) => {
     if (file.status === "already-restored" || file.status === "clean") return { file, steps };
     const writer = findModifyingChat(file.path, file.diskHash, chat.id, since, others);
     const modifiedBy = writer && { modifiedByChatId: writer.id, modifiedByChatTitle: writer.title };
@@ -60,6 +63,19 @@ export async function planRestore(
       : undefined;
   const files = sortByPath(planned.map(({ file }) => file));
   return { plan: summarize(chat.id, turnId, files, busy), planned };
+}
+
+/** What can't go back to where it was has to stay where it is now. */
+function keepUnreturned(planned: PlannedFile[]): PlannedFile[] {
+  const byPlace = new Map(planned.map((one) => [one.file.path, one]));
+  const isStuck = ({ file, movedFrom = "" }: PlannedFile, moves = 0): boolean => {
+    const former = moves < planned.length ? byPlace.get(movedFrom) : undefined;
+    return file.status === "conflict" || (former !== undefined && isStuck(former, moves + 1));
+  };
+  return planned.map((one) => {
+    const isRemoved = one.file.targetHash === null && one.file.status !== "already-restored";
+    return isRemoved && isStuck(one) ? { ...one, file: { ...one.file, status: "conflict" } } : one;
+  });
 }
 
 function summarize(
@@ -95,6 +111,7 @@ interface TurnFile extends Step, Pick<CheckpointFile, "path" | "relativePath" | 
   mode?: number | undefined;
   /** Nothing that the agent did in the turn can have written the file. */
   isOthersWork: boolean;
+  movedFrom?: string | undefined;
 }
 
 /** A turn that runs ends after all others. */
@@ -119,18 +136,27 @@ async function extractTurnFiles(
   folder: string,
   othersFiles: ReadonlySet<string>,
 ): Promise<TurnFile[]> {
-  if (checkpoint && checkpoint.files.length > 0) {
+  if (checkpoint) {
     const isAgentsWork = couldWriteUnnamedFiles(items);
     // The last change of a turn that was stopped may never have happened.
     const isTold = !isAgentsWork && status === "completed";
-    const told = collectItemFileChanges(items);
-    const toldByPath = byPath(told.map((one) => ({ ...one, path: resolve(folder, one.path) })));
+    const told = collectItemFileChanges(items).map(({ path, movedFrom, ...one }) => ({
+      ...one,
+      path: resolve(folder, path),
+      ...(movedFrom !== undefined && { movedFrom: resolve(folder, movedFrom) }),
+    }));
+    const toldByPath = byPath(told);
+    const texts = isTold ? await toldTexts(blobs, checkpoint.files, told) : undefined;
+    const removed = checkpoint.files.filter(({ kind }) => kind === "delete");
+    const formerPaths = new Map(removed.map(({ beforeHash, path }) => [beforeHash, path]));
     const steps = await mapInSteps(checkpoint.files, (file) => {
       const changes = toldByPath.get(file.path);
       const whole = stepOf(file);
       const isShared =
         othersFiles.has(file.path) ||
-        (changes ? isTold && holdsMore(blobs, whole, changes) : !isAgentsWork);
+        (changes
+          ? isTold && holdsMore(blobs, whole, changes, texts?.get(file.path))
+          : !isAgentsWork);
       return (isShared && changes ? ownSteps(whole, changes) : [whole]).map((step) => ({
         ...step,
         path: file.path,
@@ -138,6 +164,9 @@ async function extractTurnFiles(
         kind: file.kind,
         mode: file.beforeMode ?? file.afterMode,
         isOthersWork: isShared && !changes,
+        movedFrom:
+          changes?.findLast(({ movedFrom }) => movedFrom)?.movedFrom ??
+          (file.kind === "add" && file.afterHash ? formerPaths.get(file.afterHash) : undefined),
       }));
     });
     return steps.flat();
@@ -208,7 +237,7 @@ async function inspect(
     ...(first.mode !== undefined && { targetMode: first.mode }),
     ...(reverseDiffs.length > 0 && { reverseDiffs }),
   } as const;
-  return { file, steps };
+  return { file, steps, movedFrom: own.find(({ movedFrom }) => movedFrom)?.movedFrom };
 }
 
 function netKind(first: CheckpointFile["kind"], target: Known, left: Known) {

@@ -1,11 +1,14 @@
 import { isAbsolute, relative, resolve } from "node:path";
 import type { CheckpointFile, TurnItem } from "@zundra/protocol/records/turn";
+import { isRecord } from "@zundra/protocol/values";
 
 /** What a turn's items say of one file. */
 export interface NamedChange {
   path: string;
   kind: CheckpointFile["kind"];
   diff?: string;
+  /** The file was moved here; how it was changed on the way is told of its former path. */
+  movedFrom?: string;
 }
 
 const withoutEffect = new Set(["declined", "failed"]);
@@ -23,11 +26,15 @@ function changesOf(item: TurnItem): NamedChange[] {
   if (item.type !== "fileChange" || withoutEffect.has(item.status ?? "")) return [];
   if (!Array.isArray(item.changes)) return [];
   const itemDiff = (item as { diff?: unknown }).diff;
-  return (item.changes as EngineChange[]).flatMap((change) => {
+  return (item.changes as EngineChange[]).flatMap((change): NamedChange[] => {
     const path = change.path ?? change.filePath;
     if (typeof path !== "string" || path.trim() === "") return [];
     const diff = [change.diff, itemDiff].find((value) => typeof value === "string");
-    return { path: path.trim(), kind: readKind(change.kind), ...(diff !== undefined && { diff }) };
+    const named = path.trim();
+    const told = { path: named, kind: readKind(change.kind), ...(diff !== undefined && { diff }) };
+    const movedTo = isRecord(change.kind) ? change.kind.move_path : undefined;
+    if (typeof movedTo !== "string") return [told];
+    return [told, { path: movedTo, kind: "add", movedFrom: named }];
   });
 }
 

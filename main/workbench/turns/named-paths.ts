@@ -6,7 +6,10 @@ export function namedPaths(payload: unknown): string[] {
   const { changes } = payload;
   const listed = Array.isArray(changes) ? changes : [];
   const entries = [payload, ...listed].filter(isRecord);
-  const paths = entries.flatMap(({ path, filePath }) => [path ?? filePath]);
+  const paths = entries.flatMap(({ path, filePath, kind }) => [
+    path ?? filePath,
+    isRecord(kind) && kind.move_path,
+  ]);
   const keys = isRecord(changes) ? Object.keys(changes) : [];
   return [...paths, ...keys].filter((path) => typeof path === "string");
 }
