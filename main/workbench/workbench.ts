@@ -286,7 +286,7 @@ export class Workbench extends EventEmitter<{ event: [WorkbenchEvent] }> {
       workspaceDirectory,
       chats: () => store.summaries(true),
       projects: () => projects.list().filter(({ state }) => state !== "removed"),
-      addProject: (folder) => projects.add(folder),
+      addProject: (folder, name) => projects.add(folder, name),
     });
 
     chats.addCompanion({

@@ -159,3 +159,19 @@ test("the settings of a foreign folder do nothing, and plans and reviews change 
   expect(existsSync(join(folder, "x"))).toBe(false);
   expect(readdirSync(root).filter((name) => name.startsWith("trace"))).toEqual([]);
 });
+
+test("in a part of a repository Codex knows the instructions and skills of the whole", async () => {
+  const codex = await codexWorkbench();
+  const { folder, gemini } = codex;
+  const cwd = join(folder, "beds");
+  const skill = join(folder, ".agents/skills/weeding");
+  for (const made of [cwd, skill]) mkdirSync(made, { recursive: true });
+  execFileSync("git", ["init", "--quiet", folder]);
+  writeFileSync(join(folder, "AGENTS.md"), "Water in the morning.");
+  writeFileSync(join(skill, "SKILL.md"), "---\nname: weeding\ndescription: Pulls weeds.\n---\n");
+  gemini.script("Begin", [{ text: "Gladly." }]);
+  await codex.take(codex.chat({ cwd, permission: "full" }).id, "Begin");
+  const asked = JSON.stringify(gemini.requests.map(({ body }) => body));
+  expect(asked).toContain("Water in the morning.");
+  expect(asked).toContain("Pulls weeds.");
+});

@@ -121,7 +121,7 @@ test("pasted files and pictures are attached, and words stay words", async () =>
         const clipboardData = new DataTransfer();
         if (text) clipboardData.setData("text/plain", text);
         if (html) clipboardData.setData("text/html", html);
-        if (file) clipboardData.items.add(new File(["abc"], file, { type: "text/plain" }));
+        if (file) clipboardData.items.add(new File(["abc"], file));
         const event = new ClipboardEvent("paste", {
           clipboardData,
           bubbles: true,
@@ -136,10 +136,10 @@ test("pasted files and pictures are attached, and words stay words", async () =>
     main.asked.filter(({ channel }) => channel === "chats:attach").map(({ args }) => args[1]);
   main.answer({ "clipboard:has-image": () => false });
 
-  expect(await paste({ text: "notes.txt", file: "notes.txt" })).toBe(true);
-  await page.getByRole("button", { name: "Remove notes.txt" }).waitFor();
+  expect(await paste({ text: "notes.rs", file: "notes.rs" })).toBe(true);
+  await page.getByRole("button", { name: "Remove notes.rs" }).waitFor();
   const blobUrl = expect.stringMatching(/^blob:/);
-  expect(attached()).toEqual([[{ name: "notes.txt", mimeType: "text/plain", blobUrl }]]);
+  expect(attached()).toEqual([[{ name: "notes.rs", mimeType: "", blobUrl }]]);
   const html = '<img src="https://example.org/a.png">';
   expect(await paste({ text: "https://example.org/a.png", html })).toBe(true);
   await expect.poll(attached).toHaveLength(2);
@@ -149,8 +149,8 @@ test("pasted files and pictures are attached, and words stay words", async () =>
   // While no field has the focus, words are meant for the message.
   await paste({ text: "a\nb" }, "#conversation");
   await expect.poll(() => prompt.inputValue()).toBe("a\nb");
-  await page.getByRole("button", { name: "Remove notes.txt" }).click();
-  expect(await page.getByRole("button", { name: "Remove notes.txt" }).count()).toBe(0);
+  await page.getByRole("button", { name: "Remove notes.rs" }).click();
+  expect(await page.getByRole("button", { name: "Remove notes.rs" }).count()).toBe(0);
 });
 
 test("waiting messages change their order by pointer and by keys", async () => {

@@ -56,6 +56,8 @@ test("the end stays in view while an answer grows, until one scrolls up", async 
   await page.evaluate("new Promise((done) => requestAnimationFrame(() => setTimeout(done)))");
   await grow("third");
   await expect.poll(() => distance(page)).toBe(0);
+  await page.setViewportSize({ width: 700, height: 420 });
+  await expect.poll(() => distance(page)).toBe(0);
 });
 
 test("earlier turns come in above without moving what one reads", async () => {

@@ -53,7 +53,7 @@ test("a turn shows what the agent does, and tells its answer once to those who h
 
 test("editing a message begins again from there, and restores the files on the way", async () => {
   const items = ["a.txt", "b.txt"].map((path) => changedFile(`/home/ada/chat/${path}`));
-  const { page, program } = await opened([finishedTurn(1), finishedTurn(2, { items })]);
+  const { page, main, program } = await opened([finishedTurn(1), finishedTurn(2, { items })]);
   await page.getByText("Question 2").hover();
   await page.getByRole("button", { name: "Edit message" }).last().click();
   const field = page.getByRole("textbox", { name: "Edit message" });
@@ -68,6 +68,11 @@ test("editing a message begins again from there, and restores the files on the w
   await page.getByRole("button", { name: "Keep 2 edited files" }).click();
   await page.getByRole("button", { name: "Restore & send" }).waitFor();
   await field.fill("Question 3");
+  await main.tell("app:new-chat");
+  await field.waitFor({ state: "detached" });
+  await main.tell("app:deep-link", { kind: "chat", chatId: "chat" });
+  await field.focus();
+  expect(await field.inputValue()).toBe("Question 3");
   await page.keyboard.press("Enter");
   await page.locator("#messages").getByText("Question 3").waitFor();
   await page.locator("#messages").getByText("Question 2").waitFor({ state: "detached" });

@@ -1,4 +1,4 @@
-import { readdirSync, truncateSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -167,7 +167,16 @@ test("a file in an answer becomes its address", async () => {
     await evaluate(`bridge.call("file", [2]).then(fetch).then((response) => response.blob())
       .then(async (blob) => [blob.type, blob.size, (await blob.text()).replaceAll("ü", "")])`),
   ).toEqual(["video/mp4", file.length, ""]);
-  expect(readdirSync(join(running.folder, "../profile/lent-files"))).toEqual([]);
+  const lent = join(running.folder, "../profile/lent-files");
+  expect(readdirSync(lent)).toEqual([]);
+
+  // Nothing can be written there now, as on a full disk.
+  rmSync(lent, { recursive: true });
+  expect(await evaluate(`Promise.all([1, 2].map((at) => bridge.call("file", [at])))`)).toEqual([
+    { kind: "pdf", dataUrl: `data:application/pdf;base64,${data}` },
+    `data:video/mp4;base64,${data}`,
+  ]);
+  mkdirSync(lent);
   remove();
 });
 
@@ -183,7 +192,9 @@ test("what no message can hold is refused, and the page goes on", async () => {
 test("a file of the page is read by its address, up to a limit", async () => {
   const size = 1_500_000;
   const address = String(
-    await evaluate(`URL.createObjectURL(new Blob([new Uint8Array(${size}).fill(200)]))`),
+    await evaluate(
+      `URL.createObjectURL(new Blob([new Uint8Array(${size}).fill(200)], { type: "text/csv" }))`,
+    ),
   );
   const { contents } = window;
   expect(Buffer.alloc(size, 200).equals(await contents.readBlob(address, size))).toBe(true);

@@ -92,14 +92,25 @@ test("Escape in a frame is told, in a PDF viewer, too", async () => {
   let frame = "";
   window.contents.onFrameEscape(() => told.push(frame));
   for (frame of ["#canvas", "#document"]) {
-    await userOf(window).click(frame);
     // A viewer takes a moment to be there.
     await until(async () => {
+      await userOf(window).click(frame);
       await userOf(window).press("Escape");
       return told.includes(frame);
     });
   }
   expect(new Set(told)).toEqual(new Set(["#canvas", "#document"]));
+});
+
+test("a closed menu gives the focus back to a frame", async () => {
+  const focused = () =>
+    window.contents.evaluate("document.activeElement.id || document.activeElement.localName");
+  await userOf(window).click("#canvas");
+  const closed = running.shell.menus.popUp(window, [{ label: "One" }]);
+  await until(async () => (await focused()) === "zundra-layer");
+  await userOf(window).press("Escape");
+  await closed;
+  expect(await focused()).toBe("canvas");
 });
 
 test("an address with a part behind # loads, and loads again", async () => {

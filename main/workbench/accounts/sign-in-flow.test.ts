@@ -140,9 +140,12 @@ test.each<[string, () => Visit, number, string]>([
 test("goes on in the browser where it began, and in no other", async () => {
   await visit({});
   const stranger = { ...ours(), cookie: "zundra-sign-in=guessed" };
-  for (const request of [{}, { path: "config" }, { method: "POST", path: "complete" }]) {
+  for (const request of [{ path: "config" }, { method: "POST", path: "complete" }]) {
     expect(await visit({ ...request, headers: stranger })).toMatchObject({ status: 403 });
   }
+  // The page finds no configuration, and says so to whoever reads it.
+  const page = await visit({ path: "?provider=google", headers: stranger });
+  expect(page).toMatchObject({ status: 200, text: "<p>page</p>" });
   expect(await visit({ path: "config" })).toMatchObject({ status: 200 });
 });
 

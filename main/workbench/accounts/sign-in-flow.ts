@@ -106,7 +106,7 @@ export class SignInFlow {
       } else if (!path.startsWith(this.#prefix)) {
         answerJson(response, 404, { error: "Not found" });
       } else if (!this.#isFirstBrowser(request, response)) {
-        answerJson(response, 403, { error: "This sign-in goes on in the browser where it began." });
+        await this.#turnAway(request, response, path.slice(this.#prefix.length));
       } else {
         const name = path.slice(this.#prefix.length);
         const configuration = this.#options.platform.configuration();
@@ -141,6 +141,20 @@ export class SignInFlow {
     return true;
   }
 
+  /** Another browser gets the page alone, which then says that it can't go on there. */
+  async #turnAway({ method }: IncomingMessage, response: ServerResponse, name: string) {
+    if (method === "GET" && name !== "config" && name !== "callback") {
+      await this.#sendFile(response, name);
+    } else {
+      answerJson(response, 403, { error: "This sign-in goes on in the browser where it began." });
+    }
+  }
+
+  async #sendFile(response: ServerResponse, name: string): Promise<void> {
+    const { settings, pageFolder } = this.#options;
+    await answerPageFile(response, pageFolder, name || "index.html", pagePolicy(settings));
+  }
+
   async #show(
     response: ServerResponse,
     name: string,
@@ -164,8 +178,7 @@ export class SignInFlow {
     } else {
       // After a failure the page may sign in by itself, and then brings no state.
       if (query.get("error")) this.#outside.forgetState();
-      const policy = pagePolicy(this.#options.settings);
-      await answerPageFile(response, this.#options.pageFolder, name || "index.html", policy);
+      await this.#sendFile(response, name);
     }
   }
 

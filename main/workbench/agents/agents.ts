@@ -1,3 +1,4 @@
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { GatewayCapabilities } from "@zundra/gateway/gateway-options";
 import { createOpenAIProviderGateway } from "@zundra/gateway/openai-gateway";
@@ -11,6 +12,7 @@ import { CodexAccount } from "../codex/account.ts";
 import { CodexRuntime } from "../codex/codex-runtime.ts";
 import type { CodexTools } from "../codex/dynamic-tools.ts";
 import { CodexEngine, type CodexExtensions, type CodexGateway } from "../codex/engine.ts";
+import { tidyAfterSandbox } from "../codex/sandbox-leftovers.ts";
 import type { AgentRuntime } from "../turns/runtime-contract.ts";
 import type { AgentRoom } from "../turns/turn-neighbours.ts";
 import type { AgentSurroundings } from "../workbench-options.ts";
@@ -61,6 +63,13 @@ export class Agents implements AgentRoom {
     };
     const { options, emit } = surroundings;
     this.preparation = new AgentPreparation({ ...options.engines, claude: parts.claude, emit });
+    // A program that was killed could not do it any more.
+    const latest = surroundings.store.summaries(true).slice(0, 20);
+    const folders = latest.flatMap(({ cwd, additionalDirectories = [] }) => [
+      ...(cwd ? [cwd] : []),
+      ...additionalDirectories,
+    ]);
+    void tidyAfterSandbox(() => [...new Set(folders), tmpdir()]);
   }
 
   runtimeFor = (choice: AgentChoice): AgentRuntime => {

@@ -28,7 +28,6 @@ import { turnInput } from "./turn-input.ts";
 /** From the moment in which it is sent until everybody has heard of its end. */
 interface ActiveTurn {
   input: RuntimeTurnInput;
-  sinceMs: number;
   /** Where its commands may write. */
   folders: readonly string[];
   start: AbortController;
@@ -196,15 +195,14 @@ export class CodexRuntime implements AgentRuntime {
     const stopped = [...this.#active.values()];
     await this.#engine.stop();
     this.#endAll("interrupted");
-    await Promise.all(stopped.map(tidy));
+    await Promise.all(stopped.map((turn) => this.#tidyAfter(turn)));
   }
 
   async #run(input: RuntimeTurnInput, begin: Begin): Promise<void> {
     const { chatId, turnId, sessionId } = input;
     if (this.#active.has(chatId)) throw new Error(t("error.chatBusy"));
     const start = new AbortController();
-    const sinceMs = Date.now();
-    const active: ActiveTurn = { input, sinceMs, folders: [], start, isWithEngine: false };
+    const active: ActiveTurn = { input, folders: [], start, isWithEngine: false };
     this.#active.set(chatId, active);
     const step = <Result>(work: Promise<Result>) => withLimits(start, () => work);
     try {
@@ -242,9 +240,17 @@ export class CodexRuntime implements AgentRuntime {
     if (happening.type === "completed") {
       this.#active.delete(chatId);
       this.#threads.release((id) => !this.#active.has(id)).catch(() => {});
-      void tidy(active);
+      void this.#tidyAfter(active);
     }
     this.#emit({ ...happening, chatId, turnId });
+  }
+
+  /** Where another turn works, a sandbox may begin at any moment; it is tidied after that one. */
+  #tidyAfter({ folders }: ActiveTurn): Promise<void> {
+    return tidyAfterSandbox(() => {
+      const used = new Set([...this.#active.values()].flatMap((turn) => turn.folders));
+      return used.size > 0 ? folders.filter((path) => !used.has(path)) : [...folders, tmpdir()];
+    });
   }
 
   #emit(event: RuntimeEvent): void {
@@ -305,7 +311,3 @@ export class CodexRuntime implements AgentRuntime {
     this.#lastTurns.clear();
   }
 }
-
-/** Never rejects: it only keeps the user's folders clean. */
-const tidy = ({ folders, sinceMs }: ActiveTurn) =>
-  tidyAfterSandbox([...folders, tmpdir()], sinceMs).catch(() => undefined);

@@ -37,7 +37,7 @@ export function codexConfig(configuration: CodexConfiguration): string {
     }),
     default_permissions: "folder-read",
     suppress_unstable_features_warning: true,
-    // It can see nothing above the chat's folder, and each look there takes a sandbox of its own.
+    // Each look above the chat's folder takes a sandbox of its own. Threads in a repository look there.
     project_root_markers: [],
     // For threads that nobody listens to any more.
     thread_unload_delay_secs: 60,

@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { legacyZundra } from "@zundra/protocol/engine-identity";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import {
@@ -73,6 +75,7 @@ export class CodexThreads {
       {
         threadId: chat.threadId,
         ...(await this.place({ cwd, extraDirs: chat.additionalDirectories ?? [], model })),
+        ...projectSettings(cwd),
         modelProvider: engine.binding.provider,
         ...turnPolicy({ permission, scope, executionMode }),
         deferGoalContinuation: true,
@@ -123,6 +126,7 @@ export class CodexThreads {
       "thread/start",
       {
         ...(await this.place(input)),
+        ...projectSettings(input.cwd),
         modelProvider: engine.binding.provider,
         ...threadStart(),
         ...(tools?.instructions && { developerInstructions: tools.instructions }),
@@ -152,6 +156,7 @@ export class CodexThreads {
         {
           threadId,
           ...(await this.place(input)),
+          ...projectSettings(input.cwd),
           modelProvider: provider,
           ...turnPolicy(input),
           excludeTurns: true,
@@ -164,6 +169,16 @@ export class CodexThreads {
       throw error;
     }
   }
+}
+
+/** In a part of a repository, instructions and skills of the whole hold too. */
+function projectSettings(cwd: string) {
+  let folder = canonicalWorkspacePath(cwd);
+  while (!existsSync(join(folder, ".git"))) {
+    if (dirname(folder) === folder) return {};
+    folder = dirname(folder);
+  }
+  return { config: { project_root_markers: [".git"] } };
 }
 
 function isLost(error: unknown): boolean {

@@ -1,6 +1,5 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
-import { readJsonState } from "@zundra/system/json-state";
 import { atomicJson } from "@zundra/system/replace-file";
 import { connectorTarget } from "./connectors.ts";
 import { CURATED_PLUGIN_BUNDLES, type CuratedPluginBundle } from "./curated-bundles.ts";
@@ -73,6 +72,9 @@ export class CuratedInstallation {
       builtin: CURATED_BUILTIN_SKILLS.map(({ id }) => id),
       plugins: this.activeBundles(this.#migrateServers(servers)).map(({ skillId }) => skillId),
     };
+    const installed = this.#installed();
+    // Bundles of earlier versions.
+    if (installed.length !== this.#saved().length) atomicJson(this.#installedPath, installed);
     const before = skills.read();
     let listed = before;
     for (const group of Object.keys(curatedFolders) as SkillGroup[]) {
@@ -105,13 +107,18 @@ export class CuratedInstallation {
   }
 
   #installed(): string[] {
-    const known = CURATED_PLUGIN_BUNDLES.map(({ id }) => id);
-    const read: unknown = readJsonState<unknown>(this.#installedPath, {
-      empty: () => [],
-      accept: (document) => document,
-      problem: "The list of installed plugins can't be read; it was preserved.",
-    });
-    return Array.isArray(read) ? known.filter((id) => read.includes(id)) : [];
+    const saved = this.#saved();
+    return CURATED_PLUGIN_BUNDLES.map(({ id }) => id).filter((id) => saved.includes(id));
+  }
+
+  /** A file that can't be read holds up neither skills nor servers. It is kept. */
+  #saved(): readonly unknown[] {
+    try {
+      const saved: unknown = JSON.parse(readFileSync(this.#installedPath, "utf8"));
+      return Array.isArray(saved) ? saved : [];
+    } catch {
+      return [];
+    }
   }
 }
 

@@ -141,6 +141,18 @@ test("everybody gets the skills of the program, and what a user has changed in o
   expect(names()).not.toContain("firebase-fullstack");
 });
 
+test.each([
+  ["bundles of earlier versions go", `["firebase-suite","gcp-data-suite",7]`, `["firebase-suite"]`],
+  ["what can't be read is kept, and holds up nothing", "[", "["],
+])("in the list of installed bundles %s", (_, saved, kept) => {
+  const list = pathOf("curated-plugins.json");
+  writeFileSync(list, saved);
+  extensions.curated.ensureCuratedExtensions();
+  expect(names()).toContain("superpowers");
+  expect(names().includes("firebase-fullstack")).toBe(saved.includes("firebase"));
+  expect(readFileSync(list, "utf8")).toBe(kept);
+});
+
 test("a skill is copied in, switched off and on, and removed while nobody works", () => {
   const folder = pathOf("My skill.v2");
   mkdirSync(join(folder, ".git"), { recursive: true });

@@ -13,7 +13,7 @@ import { copySkill, type SharedSkill, syncCodexSkills } from "./private-skills.t
 import { type McpServers, ServerRegistry } from "./server-registry.ts";
 import { ServerSignIns } from "./server-sign-ins.ts";
 import { mcpServersToml } from "./servers-toml.ts";
-import { normalizeSkillSlug, skillFolder, SkillList } from "./skill-list.ts";
+import { isThere, normalizeSkillSlug, skillFolder, SkillList } from "./skill-list.ts";
 
 /** The two Codex tools, which keep what they know of tool servers and skills in homes of their own. */
 export interface CodexHomes {
@@ -175,14 +175,16 @@ export class Extensions implements TurnExtensions, CodexExtensions {
     );
   };
 
-  readonly effectiveSharedSkills = (): readonly SharedSkill[] => this.#known(this.#skills) ?? [];
+  /** Without those whose folder is gone: no chat may end for that. */
+  readonly effectiveSharedSkills = (): readonly SharedSkill[] =>
+    (this.#known(this.#skills) ?? []).filter(isThere);
 
   readonly toolServers = (): string => mcpServersToml(this.#known(this.servers) ?? {});
 
   /** A failure leaves the copies in a tool's home as they are, and holds up neither chats nor changes. */
   readonly syncSkills = (home: string): void => {
     try {
-      syncCodexSkills(home, this.#skills.read());
+      syncCodexSkills(home, this.#skills.read().filter(isThere));
     } catch (error) {
       this.#options.onProblem(error);
     }

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { isRecord, trimmedText } from "@zundra/protocol/values";
 import { readJsonState } from "@zundra/system/json-state";
@@ -8,19 +8,30 @@ import type { SharedSkill } from "./private-skills.ts";
 
 /** The skills that all agents get, in one file. */
 export class SkillList {
+  readonly #root: string;
   readonly #path: string;
 
   constructor(root: string) {
+    this.#root = root;
     this.#path = join(root, "shared-skills.json");
   }
 
   /** Fails when the file can't be read; it is never written over then. */
   read(): SharedSkill[] {
-    return readJsonState(this.#path, {
+    const skills = readJsonState(this.#path, {
       empty: () => [],
       accept: acceptSkills,
       problem: "Shared skill settings are invalid; they were preserved.",
     });
+    return skills.map((skill) => (isThere(skill) ? skill : this.#moved(skill)));
+  }
+
+  /** The program's own folder may lie elsewhere than it did, and its skills with it. */
+  #moved(skill: SharedSkill): SharedSkill {
+    const folder = skillFolder(skill.path);
+    const path = join(this.#root, basename(dirname(folder)), basename(folder));
+    const moved = { ...skill, path };
+    return isThere(moved) ? moved : skill;
   }
 
   write(skills: readonly SharedSkill[]): void {
@@ -40,6 +51,8 @@ export function skillFolder(path: string): string {
   const trimmed = path.replace(/(?<=[^\\/])[\\/]+$/, "");
   return basename(trimmed).toLowerCase() === "skill.md" ? dirname(trimmed) : trimmed;
 }
+
+export const isThere = ({ path }: SharedSkill) => existsSync(join(skillFolder(path), "SKILL.md"));
 
 /** Two entries of one name are the same skill. */
 export const normalizeSkillSlug = (path: string) => basename(skillFolder(path));

@@ -31,15 +31,19 @@ export class ProjectStore {
     return structuredClone(project);
   }
 
-  /** The project of an existing folder; one that was archived or removed is active again. */
-  add(folder: unknown): ProjectRecord {
+  /**
+   * The project of an existing folder; one that was archived or removed is active again. A new one is called
+   * `name`, or like its folder.
+   */
+  add(folder: unknown, name?: string): ProjectRecord {
     if (typeof folder !== "string" || !isAbsolute(folder) || !isFolder(folder)) {
       throw new Error("Choose an existing project folder.");
     }
     const cwd = realpathSync(folder);
     const known = this.#findFolder(cwd);
     if (known) return known.state ? this.setState(known.id) : structuredClone(known);
-    return this.#append({ id: randomUUID(), ...describeFolder(cwd) });
+    const named = name !== undefined && { name: textStart(name, maximumNameLength) };
+    return this.#append({ id: randomUUID(), ...describeFolder(cwd), ...named });
   }
 
   setState(id: string, state?: InactiveState): ProjectRecord {

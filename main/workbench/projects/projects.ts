@@ -59,8 +59,8 @@ export class Projects {
     return this.#options.store.list(true);
   }
 
-  add(folder: string): ProjectRecord {
-    return this.#told(this.#options.store.add(folder));
+  add(folder: string, name?: string): ProjectRecord {
+    return this.#told(this.#options.store.add(folder, name));
   }
 
   rename(id: string, name: string): ProjectRecord {

@@ -29,8 +29,8 @@ beforeEach(() => {
   inGit(repository, "branch", "other");
   chats = [];
   projects = [];
-  const addProject = (cwd: string) => {
-    const project = { id: cwd, name: "p", cwd, createdAt: "" };
+  const addProject = (cwd: string, name = "Garden") => {
+    const project = { id: cwd, name, cwd, createdAt: "" };
     projects.push(project);
     return project;
   };
@@ -66,7 +66,10 @@ test("who ends the program waits for a switch that has begun", async () => {
 
 test("a new branch gets a folder and a project of its own, and is found there again", async () => {
   const made = await folders.createWorktree(repository, "feature/login");
-  expect(made).toMatchObject({ current: "feature/login", project: { cwd: made.cwd } });
+  const project = { cwd: made.cwd, name: "Garden (login)" };
+  expect(made).toMatchObject({ current: "feature/login", project });
+  const next = await folders.createWorktree(made.cwd as string, "next");
+  expect(next).toMatchObject({ project: { name: "Garden (next)" } });
   expect(made.cwd).toMatch(/worktrees\/login-[0-9a-f]{8}$/);
   expect(await repositoryFolder(made.cwd as string)).toBe(join(repository, ".git"));
   expect(await repositoryFolder(repository)).toBeUndefined();

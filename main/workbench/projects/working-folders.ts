@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, realpathSync, statSync } from "node:fs";
-import { isAbsolute, join } from "node:path";
+import { basename, isAbsolute, join } from "node:path";
 import { t } from "@zundra/localization/strings";
 import type { ChatSummary } from "@zundra/protocol/records/chat";
 import type { BranchSelection } from "@zundra/protocol/records/git";
@@ -21,8 +21,8 @@ export interface WorkingFoldersOptions {
   chats: () => readonly ChatSummary[];
   /** All projects but removed ones. */
   projects: () => readonly ProjectRecord[];
-  /** Makes a folder a project, and tells. */
-  addProject: (folder: string) => ProjectRecord;
+  /** Makes a folder a project, and tells. One that is known keeps its name. */
+  addProject: (folder: string, name?: string) => ProjectRecord;
 }
 
 /** The folders that a page may name at all, and the branches that they show. */
@@ -60,7 +60,8 @@ export class WorkingFolders {
       const place = join(realpathSync(this.#options.root), "worktrees");
       if (realpathSync(worktrees) !== place) throw new GitFailure("folder");
       const name = `${folderNameOf(branch)}-${randomUUID().slice(0, 8)}`;
-      return this.#asProject(await createWorktree(folder, join(worktrees, name), branch));
+      const selection = await createWorktree(folder, join(worktrees, name), branch);
+      return this.#asProject(selection, this.#nameOf(folder, selection) + mark(branch));
     });
   }
 
@@ -85,8 +86,17 @@ export class WorkingFolders {
     return work(folder);
   }
 
-  #asProject(selection: BranchSelection): BranchSelection {
-    return { ...selection, project: this.#options.addProject(selection.cwd as string) };
+  #asProject(selection: BranchSelection, name?: string): BranchSelection {
+    return { ...selection, project: this.#options.addProject(selection.cwd as string, name) };
+  }
+
+  /** Of a worktree without the branch that it was made for. */
+  #nameOf(folder: string, { worktrees = [] }: BranchSelection): string {
+    const project = this.#options.projects().find(({ cwd }) => realPath(cwd) === folder);
+    const name = project?.name ?? basename(folder);
+    const own = worktrees.findLast(({ cwd }) => cwd === folder || isInside(cwd, folder));
+    const end = mark(own?.branch ?? "");
+    return name.endsWith(end) ? name.slice(0, -end.length) : name;
   }
 
   #isKnown(path: string, folder: string): boolean {
@@ -112,6 +122,9 @@ export class WorkingFolders {
 }
 
 const hasFolder = ({ scope }: ChatSummary) => scope === "folder" || scope === "scratch";
+
+/** What tells a branch's project from that of its repository. */
+const mark = (branch: string) => ` (${branch.split("/").at(-1)})`;
 
 function realPath(path: string): string | undefined {
   try {

@@ -157,6 +157,7 @@ export interface ShellWindow {
   /** The bounds that the window has, or returns to, when it is neither maximised nor full screen. */
   getNormalBounds(): Rectangle;
   setBounds(bounds: Partial<Rectangle>): void;
+  /** Holds until the window loads another page, whatever the page calls itself. */
   setTitle(title: string): void;
   setBackgroundColor(color: string): void;
   on(event: WindowEvent, listener: () => void): Unsubscribe;

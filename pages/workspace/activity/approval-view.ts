@@ -104,11 +104,11 @@ export function approvalRequestView(request: ApprovalRequest, t: Translate): App
 
 /**
  * Characters that no reader sees, or that make a text read in another order than it is carried out:
- * control characters, line breaks that pages don't show, marks of direction and width, and letters
+ * control characters, line breaks that pages don't show, marks of direction and width, and signs
  * that look like a blank.
  */
 const misleading =
-  /\r(?!\n)|[^\t\n\r -\u007E\u00A0-\u{10FFFF}]|[\u00AD\u061C\u115F\u1160\u180E\u200B\u200E\u200F\u2028-\u202E\u2060-\u206F\u3164\uFEFF\uFFA0\u{E0000}-\u{E007F}]/gu;
+  /\r(?!\n)|[^\t\n\r -\u007E\u00A0-\u{10FFFF}]|[\u00AD\u061C\u115F\u1160\u180E\u200B\u200E\u200F\u2028-\u202E\u2060-\u206F\u2800\u3164\uFEFF\uFFA0\u{E0000}-\u{E007F}]/gu;
 
 function inWrittenOrder(text: string): string {
   return text.replace(

@@ -27,6 +27,7 @@ test("a film that two places show is loaded once, and stays until both have let 
   expect(revoked).toEqual([]);
   expect(addresses.peek("longest")?.address).toBe("longest#1");
   other.release();
+  await Promise.resolve();
   expect(revoked).toEqual(["longest#1"]);
   expect(addresses.peek("longest")).toBeUndefined();
 });
@@ -37,12 +38,26 @@ test("what nobody shows is kept for a while, as far as there is room", async () 
     const held = hold(key);
     await held.media;
     held.release();
+    await Promise.resolve();
   }
   expect(revoked).toEqual(["a#1"]);
   expect((await hold("b").media).address).toBe("b#2");
   clock.now = 10;
   expect((await hold("c").media).address).toBe("c#4");
   expect(revoked).toEqual(["a#1", "c#3"]);
+});
+
+test("a film that the next view shows stays, however large the one before was", async () => {
+  const { addresses, revoked, hold } = makeAddresses();
+  const [small, large] = [hold("four"), hold("longest")];
+  await Promise.all([small.media, large.media]);
+  small.release();
+  await Promise.resolve();
+  expect(addresses.peek("four")?.address).toBe("four#1");
+  large.release();
+  hold("four");
+  await Promise.resolve();
+  expect(revoked).toEqual(["longest#2"]);
 });
 
 test("whatever ends while it is loading or shown is revoked after all, and a failure is tried again", async () => {
@@ -53,6 +68,7 @@ test("whatever ends while it is loading or shown is revoked after all, and a fai
   await Promise.all([left.media, shown.media]);
   expect(revoked).toEqual(["a#1"]);
   shown.release();
+  await Promise.resolve();
   expect(revoked).toEqual(["a#1", "b#2"]);
 
   const failed = addresses.hold("c", () => Promise.reject(new Error("gone")));

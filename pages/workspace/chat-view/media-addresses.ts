@@ -60,7 +60,8 @@ export class MediaAddresses {
       if (!isHeld) return;
       isHeld = false;
       entry.users -= 1;
-      this.#settle(key, entry);
+      // Whatever shows it next in the same step holds it first.
+      queueMicrotask(() => this.#settle(key, entry));
     };
     return { media: entry.media, release };
   }
@@ -98,9 +99,12 @@ export class MediaAddresses {
     let [count, size] = [0, 0];
     for (const [key, entry] of [...this.#entries].toReversed()) {
       if (entry.users > 0 || !entry.loaded) continue;
+      if (count >= limit || size + entry.loaded.size > budget) {
+        this.#forget(key, entry);
+        continue;
+      }
       count += 1;
       size += entry.loaded.size;
-      if (count > limit || size > budget) this.#forget(key, entry);
     }
   }
 
@@ -110,7 +114,9 @@ export class MediaAddresses {
   }
 
   /** Once it is forgotten. */
-  #end({ users, loaded }: Entry): void {
-    if (users === 0 && loaded) this.#revoke(loaded.address);
+  #end(entry: Entry): void {
+    if (entry.users > 0 || !entry.loaded) return;
+    this.#revoke(entry.loaded.address);
+    delete entry.loaded;
   }
 }

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import { formatCellNumber } from "./cell-number.ts";
 import { readOfficeFile } from "./index.ts";
+import { readOpenText } from "./open-document.ts";
 import { spreadsheetContent } from "./spreadsheet-text.ts";
-import { elementsOf } from "./xml-text.ts";
+import { attributeOf, elementsOf } from "./xml-text.ts";
 
 // The readers need nothing of Node; only these tests do.
 const { deflateRawSync, inflateRawSync } = process.getBuiltinModule("node:zlib");
@@ -48,12 +49,12 @@ function zip(members: readonly Member[]): Buffer {
 
 test("a workbook shows its cells as a spreadsheet does", async () => {
   const sheet = `<sheetData>
-    <row r="1"><c r="A1" t="s"><v>0</v></c><c r="C1" t="inlineStr"><is><t>A &amp; B, "x"</t></is></c></row>
+    <row r="1"><c r="A1" t="s"><v>0</v></c><c t="s"><v>1</v></c><c r="C1" t="inlineStr"><is><t>A &amp; B, "x"</t></is></c></row>
     <row r="9"><c r="A9" s="1"><v>45000</v></c><c t="b"><v>1</v></c><c s="2"><v>1234.5</v></c></row>
   </sheetData>`;
   const styles = `<numFmts><numFmt numFmtId="170" formatCode="[$€-407] #,##0.00"/></numFmts>
     <cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="170"/></cellXfs>`;
-  const strings = `<si><t>東京</t><rPh><t>トウキョウ</t></rPh></si>`;
+  const strings = `<si><t>東京</t><rPh><t>トウキョウ</t></rPh></si><si><t/></si>`;
   const file = zip([
     { name: "xl/sharedStrings.xml", text: `<sst>${strings}</sst>` },
     { name: "xl/styles.xml", text: styles },
@@ -119,11 +120,14 @@ test.each([
   expect(formatCellNumber(text, id, code)).toBe(shown);
 });
 
-test("a megabyte of unclosed tags takes no time", () => {
+test("a megabyte of unclosed marks takes no time", () => {
   const started = performance.now();
   for (const text of ["<p>", "<p", "</p"]) {
     expect([...elementsOf(text.repeat(400_000), "p", "r")]).toEqual([]);
   }
+  expect(attributeOf("a".repeat(400_000), "r")).toBeUndefined();
+  const brackets = `<text:p>${"<".repeat(400_000)}</text:p>`;
+  expect(readOpenText(new Map([["content.xml", brackets]]))).toHaveLength(400_000);
   expect(performance.now() - started).toBeLessThan(2000);
 });
 

@@ -42,6 +42,6 @@ export type OfficePreview = WorkbookPreview | DocumentPreview | PresentationPrev
 
 /** Cuts or fills the rows to the longest. */
 export function sameWidth(rows: readonly string[][]): string[][] {
-  const width = Math.max(0, ...rows.map(({ length }) => length));
+  const width = rows.reduce((widest, { length }) => Math.max(widest, length), 0);
   return rows.map((row) => Array.from({ length: width }, (_, column) => row[column] ?? ""));
 }

@@ -9,9 +9,9 @@ const mostColumns = 64;
 const plain = (xml: string) =>
   decodeXmlText(
     xml
-      .replace(/<text:(?:tab|s)\b[^>]*>/g, " ")
-      .replace(/<text:line-break\b[^>]*>/g, "\n")
-      .replace(/<[^>]*>/g, ""),
+      .replace(/<text:(?:tab|s)\b[^<>]*>/g, " ")
+      .replace(/<text:line-break\b[^<>]*>/g, "\n")
+      .replace(/<[^<>]*>/g, ""),
   );
 
 export function readOpenSpreadsheet(archive: OfficeArchive): OfficeSheet[] {

@@ -106,7 +106,7 @@ function readRow(xml: string, workbook: Workbook): string[] {
 function readCell(attributes: string, content: string, workbook: Workbook): string {
   const value = xmlElementText(content, "v").trim();
   const type = attributeOf(attributes, "t") ?? "";
-  if (type === "s") return (value && workbook.strings[Number(value)]) || value;
+  if (type === "s") return (value && workbook.strings[Number(value)]) ?? value;
   if (type === "inlineStr") return xmlElementText(content, "t");
   if (type === "b") return /^(?:1|true)$/i.test(value) ? "TRUE" : "FALSE";
   const text = value || xmlElementText(content, "t").trim();

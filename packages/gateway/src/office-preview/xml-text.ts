@@ -68,9 +68,12 @@ function findEnd(xml: string, name: string, from: number) {
   return undefined;
 }
 
+/** Begins only where a name does: a long one without a value would take minutes. */
+const attribute = /(?<![\w:.-])([\w:.-]+)\s*=\s*"([^"]*)"/g;
+
 /** The value of a double-quoted attribute, decoded; its name is given whole, in lower case. */
 export function attributeOf(attributes: string, name: string): string | undefined {
-  for (const [, found = "", value = ""] of attributes.matchAll(/([\w:.-]+)\s*=\s*"([^"]*)"/g)) {
+  for (const [, found = "", value = ""] of attributes.matchAll(attribute)) {
     if (found.toLowerCase() === name) return decodeXmlText(value);
   }
   return undefined;

@@ -17,8 +17,8 @@ const otherNumber =
   String.raw`[0-5]\d(?!\d)|(?:secs?|seconds?|mins?|minutes?|h|hrs?|hours?|days?|weeks?)(?!\w))`;
 /** A time before anything but a letter that touches it. */
 export const englishTime = String.raw`${englishHourAndMinute}(?!\w|${otherNumber})`;
-/** A time that other words may touch, as in "在9:30开会". */
-export const touchedEnglishTime = `${englishHourAndMinute}(?!${otherNumber})`;
+/** A time that Chinese words may touch, as in "在9:30开会". */
+export const touchedEnglishTime = `${englishHourAndMinute}(?![a-z]|${otherNumber})`;
 
 const chineseTimeWith = (hourMark: string) =>
   String.raw`(?:(?<part>凌晨|早上|上午|中午|下午|傍晚|晚上)\s*)?` +

@@ -78,6 +78,8 @@ describe("a line with a time in it", () => {
     "at 5pm-6pm meeting",
     "at 9 30 standup",
     "at 17h call",
+    "at 9h30 call",
+    "at 3rd Street pick up a parcel",
     "at 5pm tomorrow call",
     "every day at 9 standup",
     "weekly on Monday report",

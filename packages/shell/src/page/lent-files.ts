@@ -26,12 +26,13 @@ export class LentFiles {
   ): Promise<void> {
     const paths = files.map(() => join(this.#folder, randomUUID()));
     try {
-      await Promise.all(
-        files.map((file, at) => writeFile(paths[at] ?? "", file, { mode: 0o600, flag: "wx" })),
-      );
+      for (const [at, path] of paths.entries()) {
+        await writeFile(path, files[at] ?? "", { mode: 0o600, flag: "wx" });
+      }
       await use(paths);
     } finally {
-      await Promise.all(paths.map((path) => rm(path, { force: true })));
+      // What can't be removed now goes at the next start.
+      await Promise.allSettled(paths.map((path) => rm(path, { force: true })));
     }
   }
 }

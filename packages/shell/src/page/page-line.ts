@@ -55,7 +55,7 @@ export class PageLine {
     };
     const text = JSON.stringify(message);
     if (files.length === 0) this.#add("bridge", text);
-    else void this.#answerWithFiles(id, text, files);
+    else void this.#answerWithFiles(id, text, files, value);
   }
 
   toLayer(message: ToLayer): void {
@@ -75,7 +75,12 @@ export class PageLine {
     this.#evaluate(callOf("askBeforeLeaving", ask));
   }
 
-  async #answerWithFiles(id: number, text: string, placed: readonly PlacedFile[]): Promise<void> {
+  async #answerWithFiles(
+    id: number,
+    text: string,
+    placed: readonly PlacedFile[],
+    rest: Outcome,
+  ): Promise<void> {
     const { session, files, context } = this.#options;
     const document = context();
     try {
@@ -106,8 +111,9 @@ export class PageLine {
           if (answered.exceptionDetails) throw new Error("The page did not read the file.");
         },
       );
-    } catch (error) {
-      if (context() === document) this.answer(id, { error: String(error) });
+    } catch {
+      // The disk is full, say. As texts they get there too, only slower.
+      if (context() === document) this.answer(id, withTexts(rest, placed));
     }
   }
 
@@ -159,6 +165,17 @@ function takeFiles(outcome: Outcome): { value: Outcome; files: PlacedFile[] } {
   if (files.length === 0) return { value: outcome, files };
   const rest = { ...value, ...Object.fromEntries(files.map(({ place }) => [place, null])) };
   return { value: { value: rest }, files };
+}
+
+/** Puts the files back where they were, written out. */
+function withTexts(rest: Outcome, placed: readonly PlacedFile[]): Outcome {
+  const texts = placed.map(({ place, answer: { file, type } }) => {
+    const data = Buffer.from(file.buffer, file.byteOffset, file.length).toString("base64");
+    return [place, `data:${type};base64,${data}`] as const;
+  });
+  const [[place, whole] = []] = texts;
+  const { value } = rest as { value?: object };
+  return { value: place === null ? whole : { ...value, ...Object.fromEntries(texts) } };
 }
 
 function callOf<Name extends keyof ShellLine>(name: Name, ...args: Parameters<ShellLine[Name]>) {

@@ -154,7 +154,9 @@ export class Page {
 
   async readBlob(address: string, maximumBytes: number): Promise<Uint8Array> {
     if (!address.startsWith("blob:")) throw new Error("The page has no such file.");
-    const expression = `fetch(${JSON.stringify(address)}).then((found) => found.blob())`;
+    // Without its type: the browser gives files of text types as letters, not as bytes.
+    const blob = `(found) => found.blob().then((file) => file.slice())`;
+    const expression = `fetch(${JSON.stringify(address)}).then(${blob})`;
     const evaluation = { expression, uniqueContextId: this.document };
     return (await readBlob(this.session, evaluation, maximumBytes)) ?? Buffer.alloc(0);
   }

@@ -33,6 +33,12 @@ const settlingTime = 200;
 /** How often we try. Some desktops decide alone where windows stand. */
 const mostCorrections = 3;
 
+/** The system shows a window under its page's title. What the page calls itself later no longer reaches it. */
+const holdTitle = `(title) => {
+  Object.getOwnPropertyDescriptor(Document.prototype, "title").set.call(document, title);
+  Object.defineProperty(document, "title", { configurable: true, writable: true, value: title });
+}`;
+
 /**
  * One window of the program. A browser has no hidden windows: one that wasn't shown yet stands there
  * with its background colour, and a hidden one is minimised.
@@ -224,7 +230,7 @@ export class BrowserBackedWindow implements ShellWindow {
   }
 
   setTitle(title: string): void {
-    void this.contents.evaluate(`document.title = ${JSON.stringify(title)}`).catch(() => {});
+    void this.contents.evaluate(`(${holdTitle})(${JSON.stringify(title)})`).catch(() => {});
   }
 
   setBackgroundColor(color: string): void {

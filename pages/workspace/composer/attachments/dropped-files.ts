@@ -33,7 +33,9 @@ export async function withFiles(
     if (file.size === 0) return [];
     const blobUrl = URL.createObjectURL(file);
     addresses.push(blobUrl);
-    return [{ name, mimeType: file.type || "image/png", blobUrl }];
+    // Most source files have no type that a browser knows.
+    const mimeType = file.type || (file.name ? "" : "image/png");
+    return [{ name, mimeType, blobUrl }];
   });
   try {
     await use(items);

@@ -170,9 +170,12 @@ const resolver = ({ images, found, placeOf, ...known }: Known): TurnMedia["resol
     const made = images.get(key);
     if (made) return { kind: "generatedImage", keys, image: made };
     if (token.type === "image") {
-      const { kind } = classifyImageSource(token.href);
+      const source = classifyImageSource(token.href);
+      if (source.kind === "blocked") return undefined;
       const image = { path: token.href, title: token.text || undefined };
-      return kind === "blocked" ? undefined : { kind: "image", keys, image };
+      // Agents write films as pictures, too.
+      const played = source.kind === "file" && playedFile(source.value, token.text);
+      return played || { kind: "image", keys, image };
     }
     const showcase = outputs.get(key);
     if (showcase) return { kind: "output", keys: [`output:${showcase.id}`], showcase };
@@ -182,14 +185,20 @@ const resolver = ({ images, found, placeOf, ...known }: Known): TurnMedia["resol
   };
 };
 
+function playedFile(path: string, label: string): AnswerReference | undefined {
+  const kind = mediaKindForPath(path);
+  if (!kind) return undefined;
+  return {
+    kind: "localMedia",
+    keys: [`media:${artifactRefKey(path)}`],
+    file: { path, kind, label },
+  };
+}
+
 /** What a link plays: a file of the chat, or something on the web. */
 function playedBy(token: LinkToken, playable: EmbedRegistry): AnswerReference | undefined {
   const { file, external, embed: own } = linkKindOf(token);
-  const kind = file && !file.lines ? mediaKindForPath(file.path) : null;
-  if (file && kind) {
-    const media = { path: file.path, kind, label: token.text };
-    return { kind: "localMedia", keys: [`media:${artifactRefKey(file.path)}`], file: media };
-  }
+  if (file && !file.lines) return playedFile(file.path, token.text);
   if (external === undefined) return undefined;
   const known = playable.get(own?.key ?? "") ?? playable.get(`url:${external}`);
   const embed = known?.embed ?? own;

@@ -30,6 +30,8 @@ interface Failure {
   messageKey: string;
   /** The agent may have been making the file just then. */
   isPassing: boolean;
+  /** How often it has failed. */
+  count: number;
 }
 
 function messageKeyOf(error: unknown): string {
@@ -111,7 +113,14 @@ export const ChatImage = memo(function ChatImage(props: ChatImageProps) {
     title,
     onLoad,
     onError: (error: unknown) =>
-      setFailure({ key, messageKey: messageKeyOf(error), isPassing: isWorking }),
+      setFailure((before) => ({
+        key,
+        messageKey: messageKeyOf(error),
+        isPassing: isWorking,
+        count: (before?.count ?? 0) + 1,
+      })),
   };
-  return <ParkedImage key={key} resources={chatViewCachesOf(store)} options={options} />;
+  // After a passing failure it is tried anew.
+  const attempt = `${failure?.count} ${key}`;
+  return <ParkedImage key={attempt} resources={chatViewCachesOf(store)} options={options} />;
 });

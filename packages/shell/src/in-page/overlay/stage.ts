@@ -133,6 +133,7 @@ class StageFrame {
   readonly #host = element("zundra-layer" as "div", {});
   readonly #dialog = element("dialog", { closedby: "none" });
   readonly #listening = new AbortController();
+  readonly #before = document.activeElement;
   #focused: HTMLElement | undefined;
 
   /** A page that replaces all that it has takes the frame away: `onTaken` hears of it. */
@@ -171,6 +172,8 @@ class StageFrame {
     this.#dialog.close();
     this.#host.remove();
     window.focus();
+    // To a frame of the page it doesn't return by itself.
+    if (this.#before instanceof HTMLIFrameElement) this.#before.focus();
   }
 
   #stayOnTop(event: Event): void {
