@@ -9,6 +9,28 @@ export function shellWords(): LayerWords {
   return {
     language,
     rightToLeft: direction === "rtl",
-    labels: { ...englishLabels, cancel: t("common.cancel"), save: t("common.save") },
+    labels: { ...englishLabels, ...dialogWords() },
   };
 }
+
+/** Menus bring their own. What a dialog says seldom is English still. */
+const dialogWords = () => ({
+  cancel: t("common.cancel"),
+  save: t("common.save"),
+  open: t("integrations.openApp"),
+  create: t("shell.createProject"),
+  replace: t("general.replaceKey"),
+  choose: t("local.dialog.choose"),
+  newFolder: t("local.dialog.newFolder"),
+  home: t("local.dialog.home"),
+  documents: t("canvas.group.documents"),
+  downloads: t("browser.downloads"),
+  computer: t("devices.computer"),
+  name: t("rename.label"),
+  modified: t("local.dialog.modified"),
+  showHidden: t("local.dialog.showHidden"),
+  emptyFolder: t("local.dialog.nothing"),
+  nothingToChoose: t("local.dialog.nothing"),
+  taken: t("local.dialog.taken", { name: "{name}" }),
+  replaceDetail: t("local.dialog.replaceDetail"),
+});

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { resolveNativeAutoEffort, resolveZundraAutoRoute } from "@zundra/gateway/model-routing";
 import { t } from "@zundra/localization/strings";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
+import { errorMarker } from "@zundra/protocol/error-markers";
 import { type ChatModel, isAutomaticModel, resolveGeminiModel } from "@zundra/protocol/models";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { Effort } from "@zundra/protocol/schemas";
@@ -50,6 +51,8 @@ export class TurnStart {
       throw new Error("This saved cloud conversation is read-only. Start a new chat to continue.");
     }
     if (account.authorize?.() === false) throw new Error("Sign in to Zundra before continuing.");
+    const hasFolder = chat.scope !== "folder" || !chat.cwd || existsSync(chat.cwd);
+    if (!hasFolder) throw new Error(errorMarker("git-folder"));
     const choice = { ...chat, ...selections.get(chat) };
     checkModel(choice, message.model);
     if (!isNativeAgent(choice)) {

@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -103,6 +103,17 @@ test("a review needs no words, and 200,000 characters pass", async () => {
   expect(agent.inputs[0]).toMatchObject({ readOnly: true, workflowKind: "review" });
   await ended();
   await send("x".repeat(200_000));
+});
+
+test("a chat whose folder is gone takes no message until the folder is back", async () => {
+  const cwd = join(bench.root, "garden");
+  mkdirSync(cwd);
+  chatId = bench.workbench.chats.create({ scope: "folder", cwd }).id;
+  rmSync(cwd, { recursive: true });
+  await expect(send("Dig")).rejects.toThrow("[zundra:git-folder]");
+  mkdirSync(cwd);
+  await send("Dig");
+  expect(chat().turns).toHaveLength(1);
 });
 
 test("a busy chat takes no second message", async () => {
