@@ -21,6 +21,8 @@ test("editing roles act on the focused field, and zooming on the whole page", as
     windows: { all: () => [window] },
     quit: vi.fn<() => void>(),
     showAbout: vi.fn<() => void>(),
+    edit: (_, command) =>
+      sendToPage("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] }),
     sendToPage: (_, method, parameters) => sendToPage(method, parameters),
     sendToBrowser: vi.fn<() => never>(),
   });

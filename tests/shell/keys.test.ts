@@ -4,9 +4,16 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ShellWindow } from "@zundra/shell/desktop-shell";
 import { startShell, until, type RunningShell } from "./start-shell.ts";
 
-const frame = `<textarea autofocus></textarea><script>
-  onkeydown = ({ key }) => parent.postMessage(key, "*");
-</script>`;
+/** As previews have it, the field is in a frame of a frame. */
+const inFrame = (text: string) =>
+  `<iframe sandbox="allow-scripts" srcdoc="${text.replaceAll("&", "&amp;").replaceAll('"', "&quot;")}"></iframe>`;
+
+const frames = inFrame(
+  inFrame(`<style>* { margin: 0 }</style><textarea autofocus></textarea><script>
+    onkeydown = ({ key }) => top.postMessage(key, "*");
+    oninput = ({ target }) => top.postMessage(target.value, "*");
+  </script>`),
+);
 
 let running: RunningShell;
 let window: ShellWindow;
@@ -22,7 +29,7 @@ beforeAll(async () => {
   running = await startShell({
     "page.html": `<!doctype html><title>Page</title><style>body { margin: 0 }</style>
       <textarea style="height: 100px">word</textarea><br>
-      <iframe sandbox="allow-scripts" srcdoc="${frame.replaceAll('"', "&quot;")}"></iframe><script>
+      ${frames}<script>
         globalThis.pressed = [];
         onkeydown = ({ key }) => pressed.push(key);
         onmessage = ({ data }) => pressed.push(data);
@@ -82,4 +89,27 @@ test.each(["us", "ru", "gr"])("text is copied and pasted on any keyboard: %s", a
   } finally {
     execFileSync("setxkbmap", ["us"]);
   }
+});
+
+const menuIsOpen = () => evaluate("document.activeElement.localName === 'zundra-layer'");
+
+test("menus act on the field of a frame that had the focus, and give it back", async () => {
+  const { clipboard, menus } = running.shell;
+  const { contents } = window;
+  contents.onContextMenu((at) => {
+    void menus.popUp(window, [{ label: "Paste", click: () => contents.paste() }], at);
+  });
+  menus.setApplicationMenu([{ label: "Edit", submenu: [{ role: "cut" }] }]);
+  await clipboard.writeText("leaf");
+  await click("iframe");
+  xdotool("click", "3");
+  await until(menuIsOpen);
+  xdotool("key", "Down", "Return");
+  await until(() => evaluate("pressed.includes('leaf')"));
+  xdotool("key", "y");
+  await until(() => evaluate("pressed.includes('leafy')"));
+  xdotool("key", "ctrl+a", "F10");
+  await until(menuIsOpen);
+  xdotool("key", "Down", "Return");
+  await expect.poll(() => clipboard.readText()).toBe("leafy");
 });

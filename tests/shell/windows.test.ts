@@ -114,6 +114,12 @@ describe("a page", () => {
     expect(statuses).toEqual([404, 404, 404]);
   });
 
+  test("calls itself what it likes, and its window keeps the title that it was given", async () => {
+    window.setTitle("Ours");
+    await window.contents.evaluate("document.title = 'Theirs'");
+    expect(await window.contents.evaluate("document.querySelector('title').text")).toBe("Ours");
+  });
+
   test("that can't be loaded says so, and the next one loads", async () => {
     const failures: LoadFailure[] = [];
     window.contents.onLoadFailed((failure) => failures.push(failure));

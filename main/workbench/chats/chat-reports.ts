@@ -47,6 +47,7 @@ export class ChatReports {
   readonly #options: ChatReportsOptions;
   readonly #clock: Clock;
   readonly #waiting = new Map<string, Waiting>();
+  #told = 0;
 
   constructor(options: ChatReportsOptions) {
     this.#options = options;
@@ -90,7 +91,8 @@ export class ChatReports {
     const { store, emit, shown = (summary) => summary } = this.#options;
     const summary = store.summary(chatId);
     if (!summary) return;
-    emit({ type: "chat-updated", chatId, chat: shown(summary), ...(turn && { turn }) });
+    const event = { type: "chat-updated", chatId, order: this.#nextOrder() } as const;
+    emit({ ...event, chat: shown(summary), ...(turn && { turn }) });
   }
 
   /** Tells at once what waits. */
@@ -100,7 +102,9 @@ export class ChatReports {
     this.forget(chatId);
     const news = waiting.news?.tell();
     if (waiting.news && news) {
-      this.#options.emit({ type: "turn-changed", chatId, turnId: waiting.news.turn.id, ...news });
+      const { id: turnId } = waiting.news.turn;
+      const event = { type: "turn-changed", chatId, order: this.#nextOrder(), turnId } as const;
+      this.#options.emit({ ...event, ...news });
     }
     if (waiting.chat) this.emitChat(chatId);
   }
@@ -113,6 +117,11 @@ export class ChatReports {
 
   stop(): void {
     for (const chatId of this.#waiting.keys()) this.forget(chatId);
+  }
+
+  #nextOrder(): number {
+    this.#told += 1;
+    return this.#told;
   }
 
   #saveNow(chat: ChatRecord, part: ChatPart): void {

@@ -25,6 +25,11 @@ it("counts a file once, however often and wherever it was changed", () => {
   expect(countChangedFiles(turns)).toBe(5);
 });
 
+it("knows a file by its whole path and by that in the chat's folder", () => {
+  const checkpoint = { files: [{ path: "/garden/a", relativePath: "a" }] };
+  expect(countChangedFiles([{ id: "1", checkpoint, items: [change("/garden/a")] }])).toBe(1);
+});
+
 it("counts from a turn on, and what a device changed untold when nothing else is known", () => {
   expect(countChangedFiles(turns, "2")).toBe(5);
   expect(countChangedFiles([{ id: "4", touchedDevices: ["laptop"] }], "4")).toBe(1);

@@ -33,16 +33,30 @@ export function countChangedFiles(turns: readonly ChangingTurn[], firstTurnId?: 
 /** The same for every turn, by its id, from the first on. */
 export function changedFileCounts(turns: readonly ChangingTurn[]): Map<string, number> {
   const files = new Set<string>();
+  const shortPaths = shortPathsOf(turns);
   let isDeviceTouched = false;
   const counts = turns.toReversed().map((turn): [string, number] => {
     for (const path of pathsOf(turn.checkpoint?.files, "relativePath", "path")) files.add(path);
     for (const item of withNested(turn.items)) {
-      for (const path of changedPaths(item)) files.add(path);
+      for (const path of changedPaths(item)) files.add(shortPaths.get(path) ?? path);
     }
     isDeviceTouched ||= Boolean(turn.touchedDevices?.length);
     return [turn.id, files.size || Number(isDeviceTouched)];
   });
   return new Map(counts.toReversed());
+}
+
+/** Agents name a file by its whole path, checkpoints by that in the chat's folder. */
+function shortPathsOf(turns: readonly ChangingTurn[]): Map<string, string> {
+  const short = new Map<string, string>();
+  for (const { checkpoint } of turns) {
+    for (const file of Array.isArray(checkpoint?.files) ? checkpoint.files : []) {
+      const [path] = pathsOf([file], "path");
+      const [relativePath] = pathsOf([file], "relativePath");
+      if (path && relativePath) short.set(path, relativePath);
+    }
+  }
+  return short;
 }
 
 function* withNested(items: readonly ChangingItem[] = []): Generator<ChangingItem> {

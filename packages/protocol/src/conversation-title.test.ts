@@ -11,6 +11,7 @@ test.each([
   ["## Learn C# and C++!", "Learn C# and C++"],
   ["- `npm  test`\tfails", "npm test fails"],
   ["“修复登录页面”。", "修复登录页面"],
+  ["Show [hello.html](/tmp/hello(1).html) beside [`b.md`](/tmp/b", "Show hello.html beside b.md"],
   ["*** \n", ""],
   ["a".repeat(100), "a".repeat(80)],
   [`${"a".repeat(79)}😀`, "a".repeat(79)],

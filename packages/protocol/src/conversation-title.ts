@@ -10,6 +10,9 @@ export const CONVERSATION_TITLE_THINKING = "minimal";
 
 const maximumLength = 80;
 
+/** Also one whose address was cut off. */
+const markdownLink = /!?\[([^[\]]+)\]\((?:[^()]|\([^()]*\))*(?:\)|$)/g;
+
 /** The beginning of a message as one line; "" when there is nothing to name. */
 export function conversationTitleInput(text: string, length: number): string {
   return textStart(text.trim().replace(/\s+/g, " "), length).trimEnd();
@@ -38,7 +41,7 @@ export function parseConversationTitle(answer: string, prompt: string): string |
 
 /** The first line that says something, without its quotation marks, Markdown, label and final mark. */
 export function cleanConversationTitle(text: string): string {
-  const line = textStart(/\S.*/.exec(text)?.[0] ?? "", 500);
+  const line = textStart(/\S.*/.exec(text)?.[0] ?? "", 500).replace(markdownLink, "$1");
   const title = withoutEdges(line.replace(/["“”„«»「」『』`]|\*\*/g, ""))
     .replace(/^title\s*[:：]/i, "")
     .replace(/\s+/g, " ");

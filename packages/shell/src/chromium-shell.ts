@@ -139,6 +139,7 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
 
   const roles = createRoleActions({
     windows,
+    edit: async (window, command) => pageOf(window)?.edit(command),
     sendToPage: async (window, method, parameters) =>
       pageOf(window)?.session.send(method, parameters),
     sendToBrowser: async (method, parameters) =>
@@ -147,6 +148,9 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
     showAbout: (window) => void dialogs.showAbout(window, { name, version: options.version }),
   });
 
+  layer.onMessage((window, { type }) => {
+    if (type === "menu-closed") pageOf(window)?.menuClosed();
+  });
   const menus = createMenus(layer, { words, roles, windows: () => windows.all() });
 
   return {

@@ -7,7 +7,7 @@ import { setTimeout as sleep } from "node:timers/promises";
  */
 export const markVariable = "ZUNDRA_LAUNCH";
 
-/** A launched program: it leads a session of its own. */
+/** A launched program that has ended. It led a session of its own. */
 export interface Launched {
   pid: number;
   mark: string;
@@ -49,17 +49,23 @@ async function strayProcesses({ pid, mark }: Launched): Promise<number[]> {
   if (process.platform !== "linux") return [];
   const variable = `${markVariable}=${mark}`;
   const names = (await readdir("/proc")).filter((name) => /^\d+$/.test(name));
+  // Somebody else's program may have got its number since, and leads another session.
+  const leader = (await sessionOf(String(pid))) === undefined ? pid : undefined;
   const isStray = await Promise.all(
-    names.map(async (name) => (await isInSession(name, pid)) || hasInEnvironment(name, variable)),
+    names.map(async (name) => {
+      const isInSession = leader !== undefined && (await sessionOf(name)) === leader;
+      return isInSession || hasInEnvironment(name, variable);
+    }),
   );
   return names.filter((_name, index) => isStray[index]).map(Number);
 }
 
-async function isInSession(name: string, leader: number): Promise<boolean> {
+/** Nothing of a process that has ended. */
+async function sessionOf(name: string): Promise<number | undefined> {
   const status = await readFile(`/proc/${name}/stat`, "latin1").catch(() => "");
   // The name before the last parenthesis may hold anything, spaces and parentheses too.
   const [state, , , session] = status.slice(status.lastIndexOf(")") + 2).split(" ");
-  return Number(session) === leader && state !== "Z" && state !== "X";
+  return state === "Z" || state === "X" || !session ? undefined : Number(session);
 }
 
 /** Dead processes have no environment any more, so they don't count. */

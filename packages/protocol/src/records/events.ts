@@ -17,6 +17,8 @@ const event = <const Type extends string, Fields extends z.core.$ZodShape>(
 ) => record({ type: z.literal(type), ...fields });
 
 const chatId = z.string();
+/** Of two events about a chat the one with the higher number is newer, in whichever order they come. */
+const order = z.optional(z.number());
 const message = z.string();
 
 /** How a growing text of an item goes on. Who has less than `at` characters of it missed something. */
@@ -40,12 +42,14 @@ export const workbenchEventSchema = z.discriminatedUnion("type", [
   event("chat-updated", {
     chatId,
     chat: chatSummarySchema,
+    order,
     /** The turn that began or ended, whole. */
     turn: z.optional(turnRecordSchema),
   }),
   /** What is new in a running turn. Only windows that show the chat hear it. */
   event("turn-changed", {
     chatId,
+    order,
     turnId: z.string(),
     /** The turn's own fields as they are now; one that is missing is gone. */
     fields: z.optional(turnFieldsSchema),

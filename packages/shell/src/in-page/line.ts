@@ -4,6 +4,7 @@
  */
 import type { LayerScriptSide } from "./layer-line.ts";
 import { expectFiles } from "./expect-files.ts";
+import { returnFocus } from "./frame-focus.ts";
 import {
   blockingCallPath,
   tooLarge,
@@ -133,3 +134,4 @@ function openTopFrame(): void {
 
 guardFrame(tell);
 if (window === window.top) openTopFrame();
+else Object.assign(globalThis, { returnFocus });

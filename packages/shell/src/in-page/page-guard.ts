@@ -1,6 +1,7 @@
 /** What a browser does of its own accord and a program's window must not do. */
 import type { ContextMenuRequest } from "../desktop-shell.ts";
 import { isBrowserChord } from "./browser-chords.ts";
+import { rememberFocus } from "./frame-focus.ts";
 import type { FromAnyFrame } from "./messages.ts";
 import { isOwnTarget, windowOpenEvent } from "./window-open.ts";
 
@@ -99,6 +100,7 @@ function reportContextMenu(tell: Tell): void {
   listenLast("contextmenu", (event) => {
     if (event.defaultPrevented) return;
     event.preventDefault();
+    rememberFocus();
     tell({ kind: "context-menu", request: describeMenu(event) });
   });
 }
@@ -121,6 +123,7 @@ function reportKeys(tell: Tell): void {
     event.preventDefault();
     const { key, code, keyCode, ctrlKey, shiftKey, altKey, metaKey } = event;
     if (!event.isTrusted || event.repeat) return;
+    rememberFocus();
     tell({ kind: "keys", press: { key, code, keyCode, ctrlKey, shiftKey, altKey, metaKey } });
   });
 }

@@ -7,6 +7,8 @@ export interface RoleServices {
   windows: Pick<Windows, "all">;
   quit(): void;
   showAbout(window: ShellWindow | undefined): void;
+  /** Has the browser do it to the field that has the focus. */
+  edit(window: ShellWindow, command: string): Promise<unknown>;
   /** Sends a command of the browser's protocol in the session of the window's page. */
   sendToPage(
     window: ShellWindow,
@@ -45,9 +47,7 @@ export function createRoleActions(services: RoleServices): RoleActions {
   const edit =
     (command: string): WindowAction =>
     async (window) => {
-      // A key press without a key carries the command to whatever field has the focus.
-      const press = { type: "rawKeyDown", commands: [command] };
-      await services.sendToPage(window, "Input.dispatchKeyEvent", press);
+      await services.edit(window, command);
     };
 
   const zoom =

@@ -7,6 +7,7 @@ import {
   type Outcome,
   type PackedValues,
 } from "../in-page/messages.ts";
+import { FrameFocus } from "./frame-focus.ts";
 import { FrameRecord } from "./frame-record.ts";
 import { Heartbeat } from "./heartbeat.ts";
 import type { NavigationAnswer, PageLoad } from "./page-load.ts";
@@ -69,6 +70,7 @@ export class Page {
   readonly #frames: FrameRecord;
   /** Frames of other sites, which have sessions of their own. */
   readonly #foreign = new Map<string, Session>();
+  readonly #focus = new FrameFocus();
   #media: readonly MediaFeature[] = [];
   /** What the shown document proves with that a blocking call comes from our script in it. */
   #token: string | undefined;
@@ -152,6 +154,19 @@ export class Page {
     throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
   }
 
+  /** Such as "paste". It acts on the field that has the focus, in a frame, too. */
+  async edit(command: string): Promise<void> {
+    await this.#focus.returned;
+    // A key press without a key carries the command.
+    const press = { type: "rawKeyDown", commands: [command] };
+    await this.session.send("Input.dispatchKeyEvent", press);
+  }
+
+  /** The user has closed a menu above the page. */
+  menuClosed(): void {
+    this.#focus.menuClosed(this.session, this.document);
+  }
+
   async readBlob(address: string, maximumBytes: number): Promise<Uint8Array> {
     if (!address.startsWith("blob:")) throw new Error("The page has no such file.");
     // Without its type: the browser gives files of text types as letters, not as bytes.
@@ -224,7 +239,7 @@ export class Page {
     }
     const frame = connection.session((event) => {
       this.#followFrames(event);
-      if (event.method === "Runtime.bindingCalled") this.#receive(event, false);
+      if (event.method === "Runtime.bindingCalled") this.#receive(event, frame);
     }, sessionId);
     this.#foreign.set(sessionId, frame);
     for (const done of this.#prepare(frame)) done.catch(() => {});
@@ -249,13 +264,14 @@ export class Page {
     this.#followFrames(event);
     switch (method) {
       case "Runtime.bindingCalled":
-        this.#receive(event, this.#frames.isMainFrame(params.executionContextId));
+        this.#receive(event, this.session);
         break;
       case "Runtime.executionContextCreated":
         this.#welcome(params.context as { name: string; auxData: { frameId: string } });
         break;
       case "Runtime.executionContextsCleared":
         this.#halts = false;
+        this.#focus.menuAskedFrom(undefined);
         this.#options.parcels.dropParcels(this.#frames.mainFrame);
         this.#options.observer.left();
         break;
@@ -319,9 +335,14 @@ export class Page {
     else if (unreachableUrl) load.frameFailed(unreachableUrl);
   }
 
-  #receive({ params }: ProtocolEvent, fromMainFrame: boolean): void {
+  #receive({ params }: ProtocolEvent, session: Session): void {
     const message = JSON.parse(String(params.payload)) as FromPage;
+    const contextId = Number(params.executionContextId);
+    const fromMainFrame = session === this.session && this.#frames.isMainFrame(contextId);
     if (!fromMainFrame && !kindsFromAnyFrame.includes(message.kind)) return;
+    if (message.kind === "context-menu" || message.kind === "keys") {
+      this.#focus.menuAskedFrom(fromMainFrame ? undefined : { session, contextId });
+    }
     switch (message.kind) {
       case "opened":
         this.#token = message.token;

@@ -154,9 +154,8 @@ export class WindowContents implements PageContents, PageObserver {
   }
 
   paste(): void {
-    // A key press without a key carries the command to whatever field has the focus.
-    const press = { type: "rawKeyDown", commands: ["paste"] };
-    this.#page?.session.tell("Input.dispatchKeyEvent", press);
+    // A page that went away meanwhile has no field left.
+    this.#page?.edit("paste").catch(() => {});
   }
 
   /** Such as "#2b2d31". */

@@ -166,6 +166,11 @@ export interface MenuCommandMessage {
   item: number;
 }
 
+/** Comes before the item that was chosen. */
+export interface MenuClosedMessage {
+  type: "menu-closed";
+}
+
 /** The first message of every page: it knows no menu yet. */
 export interface ReadyMessage {
   type: "ready";
@@ -180,4 +185,5 @@ export type ToScript =
   | ChooserRequest
   | FileAnswerMessage;
 
-export type FromScript = ReadyMessage | MenuCommandMessage | FileQuestionMessage;
+export type FromScript =
+  ReadyMessage | MenuCommandMessage | MenuClosedMessage | FileQuestionMessage;

@@ -3,9 +3,10 @@ import { listenForAccelerators } from "./accelerators.ts";
 import { drawChooser } from "./chooser.ts";
 import { drawAbout, drawMessageBox } from "./dialogs.ts";
 import { FileLine } from "./file-questions.ts";
+import type { LayerWords } from "./labels.ts";
 import { drawMenuBar, drawPopUpMenu } from "./menus.ts";
 import type { ApplicationMenuMessage, FromScript, ToScript } from "./messages.ts";
-import { Stage } from "./stage.ts";
+import { type Draw, Stage } from "./stage.ts";
 
 declare const zundraLayer: LayerScriptSide;
 
@@ -16,9 +17,15 @@ let pointer = { x: 0, y: 0 };
 
 const stage = new Stage();
 
+async function showMenu(words: LayerWords, draw: Draw<number>): Promise<number | undefined> {
+  const item = await stage.showMenu(words, draw);
+  send({ type: "menu-closed" });
+  return item;
+}
+
 async function openMenuBar(): Promise<void> {
   if (!menu || menu.items.length === 0) return;
-  const item = await stage.showMenu(menu.words, drawMenuBar(menu.items));
+  const item = await showMenu(menu.words, drawMenuBar(menu.items));
   if (item !== undefined) send({ type: "menu-command", item });
 }
 
@@ -32,8 +39,7 @@ const receivers: Receivers = {
   },
   keys: ({ press }) => pressedInFrame(press),
   "file-answer": (message) => files.receive(message),
-  "pop-up-menu": ({ words, items, at = pointer }) =>
-    stage.showMenu(words, drawPopUpMenu(items, at)),
+  "pop-up-menu": ({ words, items, at = pointer }) => showMenu(words, drawPopUpMenu(items, at)),
   "message-box": (request) => stage.showDialog(request.words, drawMessageBox(request)),
   about: (request) => stage.showDialog(request.words, drawAbout(request)),
   chooser: (request) =>
