@@ -86,7 +86,7 @@ test("a failed turn says why, and can be tried again", async () => {
   const { page, program } = await opened([{ ...failed, items: failed.items.slice(0, 1) }]);
   const alert = page.getByRole("alert");
   await alert.getByText("Gemini API quota reached").waitFor();
-  expect(await alert.innerText()).toContain("Resets in 2h 30m");
+  await alert.getByText("Resets in 2h 30m").waitFor();
   await alert.getByRole("button", { name: "Retry" }).click();
   await page.getByText("Working…").waitFor();
   expect(program.chats.get("chat").turns).toHaveLength(1);

@@ -25,6 +25,7 @@ export class ProgramChats {
   readonly #paused = new Set<string>();
   readonly #emit: (event: WorkbenchEvent) => void;
   #time = 0;
+  #told = 0;
 
   constructor(emit: (event: WorkbenchEvent) => void) {
     this.#emit = emit;
@@ -159,7 +160,7 @@ export class ProgramChats {
     const current = known ?? { id: `item-${turn.items.length}`, ...item };
     if (known) Object.assign(known, item);
     else turn.items.push(current);
-    this.#emit({ type: "turn-changed", chatId, turnId: turn.id, items: [current] });
+    this.#tellNews(chatId, { items: [current] });
     return current;
   }
 
@@ -173,12 +174,7 @@ export class ProgramChats {
   grow(chatId: string, item: TurnItem, text: string): void {
     const grown: GrownText = { id: item.id, field: "text", at: item.text?.length ?? 0, text };
     item.text = (item.text ?? "") + text;
-    this.#emit({
-      type: "turn-changed",
-      chatId,
-      turnId: this.#running(chatId).id,
-      grown: [grown],
-    });
+    this.#tellNews(chatId, { grown: [grown] });
   }
 
   end(chatId: string, status: TurnStatus = "completed", error?: string): void {
@@ -280,10 +276,22 @@ export class ProgramChats {
     this.#deliver(chatId);
   }
 
-  /** Tells the chat as it is now, and one of its turns whole. */
-  tell(chat: ChatRecord, turn?: TurnRecord): void {
-    const event = { type: "chat-updated", chatId: chat.id, chat: this.summary(chat) } as const;
-    this.#emit({ ...event, ...(turn && { turn }) });
+  /** Tells the chat as it is now, and one of its turns whole. Gives what was told. */
+  tell(chat: ChatRecord, turn?: TurnRecord): WorkbenchEvent {
+    const event: WorkbenchEvent = {
+      type: "chat-updated",
+      chatId: chat.id,
+      order: (this.#told += 1),
+      chat: structuredClone(this.summary(chat)),
+      ...(turn && { turn }),
+    };
+    this.#emit(event);
+    return event;
+  }
+
+  #tellNews(chatId: string, news: { items?: TurnItem[]; grown?: GrownText[] }): void {
+    const { id: turnId } = this.#running(chatId);
+    this.#emit({ type: "turn-changed", chatId, order: (this.#told += 1), turnId, ...news });
   }
 
   #running(chatId: string): TurnRecord {

@@ -1,4 +1,5 @@
 import { isChatActive } from "@zundra/protocol/chat-list";
+import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { WorkspaceSnapshot } from "../../pages/workspace/store/snapshot.ts";
 import { createWorkspaceController } from "../../pages/workspace/store/workspace-controller.ts";
@@ -70,6 +71,8 @@ class TestProgram {
   uid: string | undefined = "ada";
   readonly #chance: Chance;
   readonly #late: (() => void)[] = [];
+  /** What may come again. */
+  readonly #told: WorkbenchEvent[] = [];
   readonly #opened: Promise<void>;
   #lastText = 0;
 
@@ -78,6 +81,7 @@ class TestProgram {
     this.program = new ProgramDouble(this.windows[0].main);
     this.program.openWindow(this.windows[1].main);
     this.#forgetCutTurns();
+    this.#noteNews();
     this.#opened = this.#open();
   }
 
@@ -95,6 +99,12 @@ class TestProgram {
     for (const window of this.windows) await window.open();
   }
 
+  /** None begins like another: the composer would take it for that one, written on. */
+  #newText(): string {
+    this.#lastText += 1;
+    return `text ${this.#lastText}.`;
+  }
+
   /** A chat that the window lists, or any. */
   #pickChat(window?: TestWindow): string | undefined {
     const listed = window?.store.getSnapshot().chats.map(({ id }) => id);
@@ -109,7 +119,7 @@ class TestProgram {
         this.texts.delete(text);
         if (this.#submitted.has(text)) this.#overwritten.add(text);
       }
-      const text = `text ${(this.#lastText += 1)}`;
+      const text = this.#newText();
       this.texts.set(text, { uid, window, chatId });
       if (window.sending > 0) this.#submitted.add(text);
       window.store.composer.setDraft(text);
@@ -133,12 +143,14 @@ class TestProgram {
       const { chat, selected: chatId } = store.getSnapshot();
       const turn = this.#chance.pick(chat?.turns ?? []);
       if (!turn) return;
-      const text = `text ${(this.#lastText += 1)}`;
+      const text = this.#newText();
       // Until it has replaced the other one it stays where it is edited.
       this.#overwritten.add(text);
       const replaced = (isReplaced: boolean) => {
         if (isReplaced) this.#overwritten.delete(text);
-        if (isReplaced) this.texts.set(text, { uid, window, chatId });
+        // Somebody may have deleted it with its chat by now.
+        const isThere = chatId !== null && this.#chats.records.has(chatId);
+        if (isReplaced && isThere) this.texts.set(text, { uid, window, chatId });
       };
       void store.turns.editTurn(turn.id, text).then(replaced);
     },
@@ -171,6 +183,8 @@ class TestProgram {
     },
     reload: async (window: TestWindow) => {
       await this.settle();
+      // No page hears what was told before it was there.
+      this.#told.length = 0;
       await window.open();
     },
     "sign out": async () => {
@@ -189,6 +203,10 @@ class TestProgram {
     "an agent ends": () => {
       const chatId = this.#pickChat();
       if (chatId && this.#chats.get(chatId).status === "running") this.#chats.end(chatId);
+    },
+    "old news come again": () => {
+      const event = this.#chance.pick(this.#told);
+      if (event) this.program.tell(event);
     },
     "answers come late": async () => {
       await this.#opened;
@@ -235,6 +253,17 @@ class TestProgram {
         this.#overwritten.add(text);
       }
       return answer;
+    };
+  }
+
+  #noteNews(): void {
+    const { program } = this;
+    const tell = program.tell.bind(program);
+    program.tell = (event) => {
+      // Of a running turn only those hear who show it.
+      const isHeard = this.uid !== undefined && event.type !== "turn-changed";
+      if (isHeard) this.#told.push(structuredClone(event));
+      tell(event);
     };
   }
 

@@ -202,6 +202,7 @@ test("streamed text is told as it grows, joined within 35 ms", async () => {
   expect(told("turn-changed").at(-1)).toEqual({
     type: "turn-changed",
     chatId,
+    order: expect.any(Number),
     turnId: chat().turns[0]?.id,
     grown: [{ id: "a", field: "text", at: 1, text: "BC" }],
   });

@@ -10,6 +10,10 @@ test.each([
     { title: "Run a command", badge: "proj", fields: ["Command: ls -la"] },
   ],
   [
+    { toolName: "Bash", input: { command: "ls", description: "Looks" }, reason: "Looks" },
+    { summary: "Looks", fields: ["Command: ls"] },
+  ],
+  [
     { toolName: "Write", input: { file_path: "a.txt", content: "" } },
     { title: "Write file", fields: ["File: a.txt"], text: "Empty file" },
   ],

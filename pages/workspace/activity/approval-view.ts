@@ -80,14 +80,12 @@ export function approvalRequestView(request: ApprovalRequest, t: Translate): App
     t,
   };
   const { title, icon, badge, fields, text, diffs } = actionView(action);
-  const reason = firstText([request.reason]);
-  const isReadable = reason !== "" && !/[[{]|__/.test(reason);
   return {
     title: inWrittenOrder(title),
     icon,
     ...(badge && { badge: inWrittenOrder(badge) }),
     ...(action.folder && { scope: inWrittenOrder(action.folder) }),
-    summary: isReadable ? inWrittenOrder(reason) : t("request.approvalBody"),
+    summary: inWrittenOrder(shownReason(request)) || t("request.approvalBody"),
     fields: fields.map(({ label, value }) => ({
       label: inWrittenOrder(label),
       value: inWrittenOrder(value),
@@ -100,6 +98,12 @@ export function approvalRequestView(request: ApprovalRequest, t: Translate): App
       })),
     }),
   };
+}
+
+/** Why the agent wants to, in words for people. */
+function shownReason(request: ApprovalRequest): string {
+  const reason = firstText([request.reason]);
+  return /[[{]|__/.test(reason) ? "" : reason;
 }
 
 /**
@@ -130,7 +134,8 @@ function commandView(action: Action, command: string): ActionView {
   const place = isConnected(server) ? toolDisplayName(server) : pathBaseName(folder);
   const isShown = ([key, value]: [string, unknown]) =>
     (/^(?:CommandLine|command)$/.test(key) && commandLineText(value) === command) ||
-    (/^cwd$/i.test(key) && value === folder);
+    (/^cwd$/i.test(key) && value === folder) ||
+    (key === "description" && value === shownReason(request));
   const others = Object.entries(input).filter((argument) => !isShown(argument));
   const isUnnamedTold = commandLineText(unnamed) === command;
   return {

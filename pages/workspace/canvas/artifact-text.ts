@@ -1,6 +1,6 @@
-/** That an article was saved, and where the agent finds it. */
+/** That an article was saved, and where the agent finds it. An address is no longer than that. */
 const savedNote =
-  /The full content of the article at .* has been saved to:\s*.*\n*(?:You can use the view_file tool.*\n*)?/gi;
+  /The full content of the article at .{0,2000}? has been saved to:\s*.*\n*(?:You can use the view_file tool.*\n*)?/gi;
 
 /** What tools write around the text of a file or an article, and no reader needs. */
 export function cleanArtifactText(given: string, title = ""): string {

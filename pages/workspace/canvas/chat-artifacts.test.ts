@@ -3,6 +3,7 @@ import { describe, expect, test } from "vitest";
 import { groupArtifactsByProject, summarizeArtifacts } from "./artifact-groups.ts";
 import { displayPathParts } from "./artifact-paths.ts";
 import { cleanArtifactText } from "./artifact-text.ts";
+import { injectChartViewType } from "./chart-view-type.ts";
 import { artifactTitleForPath } from "./artifact-titles.ts";
 import { extractChatArtifacts } from "./chat-artifacts.ts";
 import type { CanvasItem } from "./canvas-item.ts";
@@ -203,4 +204,14 @@ test("texts and titles lose what no reader needs", () => {
       htmlTitleFromDiff(diff(title), "tides.html"),
     ),
   ).toEqual(["A & B", undefined, undefined, undefined]);
+});
+
+test.each([
+  ["a presentation", isSlideDeckHtml, "<section "],
+  ["a chart", (text: string) => injectChartViewType(text, "bar"), '<script id="zundra-chart-spec"'],
+  ["a saved article", cleanArtifactText, "The full content of the article at "],
+])("looking for %s in what only begins like it takes no time", (_, look, start) => {
+  const started = performance.now();
+  look(start.repeat(20_000));
+  expect(performance.now() - started).toBeLessThan(2000);
 });

@@ -1,8 +1,11 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef } from "react";
 import { Icon } from "../kit/icons/icon.tsx";
 import { useTranslation } from "../store/language.tsx";
+import { useUnsent } from "../store/use-unsent.ts";
 
 interface SideQuestionBoxProps {
+  /** Of the tab or the exchange. */
+  id: string;
   placeholder: string;
   takesFocus?: boolean;
   /** There while an answer is on its way. */
@@ -11,9 +14,10 @@ interface SideQuestionBoxProps {
 }
 
 /** Where a side question is written. */
-export function SideQuestionBox({ placeholder, takesFocus, stop, send }: SideQuestionBoxProps) {
+export function SideQuestionBox(props: SideQuestionBoxProps) {
+  const { id, placeholder, takesFocus, stop, send } = props;
   const { t } = useTranslation();
-  const [text, setText] = useState("");
+  const [text, setText] = useUnsent(`side ${id}`, () => "");
   const field = useRef<HTMLTextAreaElement>(null);
   const isEmpty = text.trim() === "";
   useEffect(() => {

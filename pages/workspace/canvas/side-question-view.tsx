@@ -32,6 +32,7 @@ export function SideQuestionView({ questionId, tabId }: SideQuestionViewProps) {
         <p>{t("sideQuestion.description")}</p>
       </div>
       <SideQuestionBox
+        id={tabId}
         placeholder={t("sideQuestion.askPlaceholder")}
         takesFocus
         send={(text) => void store.sideQuestions.askSideQuestion(text, { draftTabId: tabId })}
@@ -74,6 +75,7 @@ function Thread({ asked }: { asked: SideQuestion }) {
         {error && !running && !isTold && <Failure text={error} />}
       </div>
       <SideQuestionBox
+        id={id}
         placeholder={t("sideQuestion.followUp")}
         stop={running ? () => void store.sideQuestions.stopSideQuestion(id) : undefined}
         send={(text) => {

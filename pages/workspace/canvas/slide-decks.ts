@@ -9,7 +9,7 @@ export function isDeckFileName(path: string): boolean {
 }
 
 const slide =
-  /<section\b[^>]*(?:\bw-\[1280px\]|style=["'][^"']*width\s*:\s*1280px|\bdata-slide\b|class=["'](?:[^"']*\s)?slide(?=[\s"']))/i;
+  /<section\b[^<>]*(?:\bw-\[1280px\]|style=["'][^"']*width\s*:\s*1280px|\bdata-slide\b|class=["'](?:[^"']*\s)?slide(?=[\s"']))/i;
 
 /** Whether a page is a presentation, by its content or else by its name. */
 export const isSlideDeckHtml = (html: string, path = ""): boolean =>

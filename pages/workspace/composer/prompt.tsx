@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import type { ClipboardEventHandler, KeyboardEvent } from "react";
+import { afterPaint } from "../kit/after-paint.ts";
 import { dominantReadingScript, textDirection } from "../kit/reading/reading-script.ts";
 import { MentionBackdrop } from "../mentions/mention-backdrop.tsx";
 import type { ComposerSession } from "../store/composer/composer-session.ts";
@@ -49,10 +50,14 @@ function Prompt({ onPaste }: PromptProps) {
   const reading = useMemo(() => readingOf(sample, isLong), [sample, isLong]);
   const isOpen = slash !== undefined || mention !== undefined;
 
+  // The page is laid out anew for it, and the chat is to be seen before that.
   useEffect(() => {
-    // Whatever is modal has the focus for a reason.
-    if (document.activeElement?.closest("[aria-modal=true]")) return;
-    focusPrompt();
+    const { activeElement } = document;
+    return afterPaint(() => {
+      // Whatever is modal has the focus for a reason, and so has what took it meanwhile.
+      const isTaken = document.activeElement !== activeElement;
+      if (!isTaken && !activeElement?.closest("[aria-modal=true]")) focusPrompt();
+    });
   }, []);
 
   const onKeyDown = (event: KeyboardEvent) => {

@@ -17,6 +17,8 @@ export function useDraftField() {
   const field = useRef<HTMLTextAreaElement>(null);
   /** What the field holds. */
   const held = useRef(draft);
+  /** The chat whose draft that is. */
+  const shown = useRef(store.getSnapshot().selected);
   const [history] = useState(() => new PromptHistory());
   const isWriting = useRef(false);
   const [caret, setCaret] = useState(draft.length);
@@ -24,11 +26,15 @@ export function useDraftField() {
   useLayoutEffect(() => {
     const element = field.current;
     if (!element || held.current === draft) return;
+    const { selected } = store.getSnapshot();
+    const isOther = selected !== shown.current;
+    shown.current = selected;
     held.current = draft;
-    // After a message has gone, the next one begins anew.
-    if (draft && document.activeElement === element) showChangedText(element, draft);
+    history.leave();
+    // After a message has gone, the next one begins anew; so does the draft of another chat.
+    if (draft && !isOther && document.activeElement === element) showChangedText(element, draft);
     else element.value = draft;
-  }, [draft]);
+  }, [draft, history, store]);
 
   const onSelect = ({ currentTarget }: FieldEvent) => setCaret(currentTarget.selectionStart);
 

@@ -1,6 +1,6 @@
 import { startTransition, useEffect, useLayoutEffect, useState } from "react";
 import type { RefObject } from "react";
-import { afterPaint } from "./after-paint.ts";
+import { afterPaint } from "../kit/after-paint.ts";
 
 interface DrawnTurns {
   /** How many turns are drawn. */

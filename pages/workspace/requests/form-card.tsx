@@ -1,10 +1,10 @@
 import { isGenericQuestionMessage } from "@zundra/protocol/questions";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import { isRecord } from "@zundra/protocol/values";
-import { useState } from "react";
 import { buildRequestAnswer } from "../chat-view/request-answers.ts";
 import { Icon } from "../kit/icons/icon.tsx";
 import { useTranslation } from "../store/language.tsx";
+import { useUnsent } from "../store/use-unsent.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { firstText, toolDisplayName } from "../tools/tool-call.ts";
 import { ElicitationField } from "./elicitation-field.tsx";
@@ -97,17 +97,23 @@ function Form({ request }: FormCardProps) {
   const schema = isRecord(request.params.requestedSchema) ? request.params.requestedSchema : {};
   const properties = isRecord(schema.properties) ? schema.properties : {};
   const required = Array.isArray(schema.required) ? schema.required : [];
-  const [values, setValues] = useState(() => firstValues(properties));
+  const [values, setValues, forget] = useUnsent(`form ${request.id}`, () =>
+    firstValues(properties),
+  );
   const change = (name: string, value: unknown) => {
     setError("");
-    setValues((before) => ({ ...before, [name]: value }));
+    setValues({ ...values, [name]: value });
   };
   return (
     <RequestTray
       title={title}
       reason={message || t("request.inputBody")}
       error={error}
-      onSubmit={() => accept(() => buildRequestAnswer(request, {}, {}, values))}
+      onSubmit={() => {
+        // There may be secrets in it.
+        forget();
+        accept(() => buildRequestAnswer(request, {}, {}, values));
+      }}
       buttons={
         <>
           <button type="button" className="button" disabled={isBusy} onClick={decline}>

@@ -21,10 +21,9 @@ export const isSidebarAbove = (): boolean => matchMedia("(width < 600px)").match
 interface ActionOptions extends Pick<SidebarActions, "store" | "menus"> {
   /** The chat stays among the unread ones while it is open. */
   keep: (chatId: string) => void;
-  fold: (section: string) => void;
 }
 
-export function sidebarActions({ store, menus, keep, fold }: ActionOptions): SidebarActions {
+export function sidebarActions({ store, menus, keep }: ActionOptions): SidebarActions {
   const makeRoom = () => {
     if (isSidebarAbove()) store.ui.setUi({ sidebarCollapsed: true });
   };
@@ -46,8 +45,11 @@ export function sidebarActions({ store, menus, keep, fold }: ActionOptions): Sid
       makeRoom();
     },
     toggleSection: (section) => {
-      if (section !== "archived") fold(section);
-      else store.ui.setUi({ archived: !store.getSnapshot().archived });
+      const { archived, foldedSections: folded } = store.getSnapshot();
+      const others = folded.filter((other) => other !== section);
+      const isOpen = others.length === folded.length;
+      if (section === "archived") store.ui.setUi({ archived: !archived });
+      else store.ui.setUi({ foldedSections: isOpen ? [...folded, section] : others });
     },
   };
 }

@@ -63,9 +63,8 @@ export type SidebarRow = SectionRow | GroupRow | ChatEntryRow | MoreRow | PlainR
 
 export interface SidebarView extends Pick<
   SidebarState,
-  "collapsedProjects" | "groupLimits" | "archived" | "unreadOnly"
+  "collapsedProjects" | "foldedSections" | "groupLimits" | "archived" | "unreadOnly"
 > {
-  foldedSections: readonly string[];
   canAddProject: boolean;
 }
 

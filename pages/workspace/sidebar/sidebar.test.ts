@@ -36,10 +36,11 @@ const store = {
 
 function rowsOf(chats: ChatRow[], changes: Partial<SidebarState> = {}): SidebarRow[] {
   const order = { pinnedProjects: [], pinnedOrder: [], pinSort: "manual" } as const;
-  const view = { collapsedProjects: [], groupLimits: {}, archived: false, unreadOnly: false };
+  const folds = { collapsedProjects: [], foldedSections: [], groupLimits: {} };
+  const view = { ...folds, archived: false, unreadOnly: false };
   return sidebarRows(
     sidebarLists(chats, projects, order),
-    { ...view, ...changes, foldedSections: [], canAddProject: true },
+    { ...view, ...changes, canAddProject: true },
     { store, projects },
   );
 }

@@ -7,7 +7,6 @@ import { useTranslation } from "../store/language.tsx";
 import type { ChatRow, WorkspaceSnapshot } from "../store/snapshot.ts";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { type Attention, attentionClass, attentionOf, wantsAttention } from "./attention.ts";
-import { useFoldedSections } from "./folded-sections.ts";
 import { SidebarResizer } from "./resizer.tsx";
 import { sidebarActions, SidebarActionsContext } from "./sidebar-actions.ts";
 import { SidebarList } from "./sidebar-list.tsx";
@@ -131,14 +130,13 @@ function chatPlaces(): (snapshot: WorkspaceSnapshot) => readonly ChatRow[] {
 function Chats() {
   const { store, snapshot } = useWorkspace();
   const menus = useWorkspaceMenus();
-  const { folded, toggle } = useFoldedSections();
   const [selectPlaces] = useState(chatPlaces);
   const chats = useWorkspaceValue(selectPlaces);
   const attention = useWorkspaceValue(attentionOf);
   const [kept, setKept] = useState<string>();
 
   const { projects, pinnedProjects, pinnedOrder, pinSort } = snapshot;
-  const { collapsedProjects, groupLimits, archived, unreadOnly } = snapshot;
+  const { collapsedProjects, foldedSections, groupLimits, archived, unreadOnly } = snapshot;
   if (!unreadOnly && kept !== undefined) setKept(undefined);
   // Without the filter, what is unread changes no list.
   const wanted = unreadOnly ? attention : undefined;
@@ -151,25 +149,21 @@ function Chats() {
 
   const { canAddProject } = menus;
   const rows = useMemo(() => {
-    const view = { collapsedProjects, groupLimits, archived, unreadOnly };
-    const more = { foldedSections: folded, canAddProject };
-    return sidebarRows(lists, { ...view, ...more }, { store, projects });
+    const view = { collapsedProjects, foldedSections, groupLimits, archived, unreadOnly };
+    return sidebarRows(lists, { ...view, canAddProject }, { store, projects });
   }, [
     lists,
     collapsedProjects,
+    foldedSections,
     groupLimits,
     archived,
     unreadOnly,
-    folded,
     canAddProject,
     store,
     projects,
   ]);
 
-  const actions = useMemo(
-    () => sidebarActions({ store, menus, keep: setKept, fold: toggle }),
-    [store, menus, toggle],
-  );
+  const actions = useMemo(() => sidebarActions({ store, menus, keep: setKept }), [store, menus]);
 
   return (
     <SidebarActionsContext value={actions}>

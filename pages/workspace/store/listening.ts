@@ -4,7 +4,7 @@ import type { WorkspaceApi } from "./workspace-api.ts";
 import type { WorkspaceController } from "./workspace-controller.ts";
 import type { WorkspaceState } from "./workspace-state.ts";
 
-type Family = "settings" | "ui" | "notices" | "chats" | "sideQuestions";
+type Family = "settings" | "ui" | "notices" | "chats" | "canvas" | "sideQuestions";
 
 interface Listeners {
   families: Pick<WorkspaceController, Family>;
@@ -18,7 +18,7 @@ export function listen(
   { runtime, identity, app, drafts, notifications, chats: chatEvents, ...api }: WorkspaceApi,
   { state, startUp, families, hearWorkbench }: Listeners,
 ): (() => void)[] {
-  const { settings, ui, notices, chats, sideQuestions } = families;
+  const { settings, ui, notices, chats, canvas, sideQuestions } = families;
   const isSignedIn = () => !identity || state.getSnapshot().identity.status === "signed-in";
   const subscriptions = [
     runtime?.onChange?.(startUp.runtimeChanged),
@@ -36,6 +36,7 @@ export function listen(
     app?.onPreferences?.(settings.preferencesChanged),
     app?.onSettings?.(() => ui.setUi({ settingsOpen: true })),
     app?.onNewChat?.(chats.newChat),
+    app?.onResetLayout?.(() => canvas.resetLayout()),
     app?.onDeepLink?.((link) => {
       if (link.kind === "chat") {
         const { chatId, requestId } = link;

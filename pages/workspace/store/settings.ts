@@ -95,8 +95,10 @@ export class Settings {
       await this.#followModel(patch);
     } catch (error) {
       this.#forget(patch);
-      if (isSameAccount()) this.#takeBack(patch, settings.preferences);
-      notifyError(error);
+      if (isSameAccount()) {
+        this.#takeBack(patch, settings.preferences);
+        notifyError(error);
+      }
       throw error;
     }
   };

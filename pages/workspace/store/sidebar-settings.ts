@@ -25,6 +25,7 @@ export function resolveStoredSidebarWidth(stored: StoredSettings): number {
 /** The settings of the sidebar that are stored under their own names. */
 export const storedSidebarFields = [
   "collapsedProjects",
+  "foldedSections",
   "pinnedProjects",
   "pinnedOrder",
   "pinSort",
@@ -35,6 +36,7 @@ export function firstSidebarState(stored: StoredSettings): SidebarState {
     sidebarWidth: resolveStoredSidebarWidth(stored),
     sidebarCollapsed: stored.read("sidebarCollapsed") === true,
     collapsedProjects: texts(stored.read("collapsedProjects")),
+    foldedSections: texts(stored.read("foldedSections")),
     pinnedProjects: texts(stored.read("pinnedProjects")),
     pinnedOrder: texts(stored.read("pinnedOrder")),
     pinSort: stored.read("pinSort") === "updated" ? "updated" : "manual",

@@ -262,6 +262,8 @@ export interface SidebarState {
   sidebarWidth: number;
   sidebarCollapsed: boolean;
   collapsedProjects: readonly string[];
+  /** Sections of the sidebar that show their heading alone. */
+  foldedSections: readonly string[];
   pinnedProjects: readonly string[];
   /** "chat:" or "project:" and the id. */
   pinnedOrder: readonly string[];

@@ -21,6 +21,8 @@ export interface StartUpOptions {
   loadWorkspace: (options: BootOptions) => Promise<void>;
   /** What a page shows before anybody has used it. */
   firstSnapshot: () => WorkspaceSnapshot;
+  /** The page can be used now. */
+  loaded: () => void;
   /** Drops what the families keep for the account that is leaving. */
   forgetAccount: () => void;
   notifyError: (error: unknown) => void;
@@ -134,12 +136,13 @@ export class StartUp {
 
   /** What can't be loaded is told; the page opens all the same. */
   async #load(): Promise<void> {
-    const { state, loadWorkspace, notifyError } = this.#options;
+    const { state, loadWorkspace, loaded, notifyError } = this.#options;
     const isSameAccount = this.#loads.begin();
     const failure: unknown = await loadWorkspace(this.#bootOptions).catch((error) => error);
     if (!isSameAccount()) return;
     if (failure) notifyError(failure);
     state.commit({ initialized: true });
+    loaded();
   }
 }
 

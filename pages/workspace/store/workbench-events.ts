@@ -1,6 +1,7 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { agentNotice } from "./event-notices.ts";
+import type { NewsOrder } from "./records/news-order.ts";
 import type { Outbox } from "./sending/outbox.ts";
 import type { Stops } from "./turns/stops.ts";
 import type { WorkspaceController } from "./workspace-controller.ts";
@@ -25,6 +26,7 @@ interface WorkbenchEventOptions {
   families: Families;
   outbox: Pick<Outbox, "chatUpdated">;
   stops: Pick<Stops, "chatUpdated">;
+  order: NewsOrder;
   state: WorkspaceState;
   translate: Translate;
 }
@@ -34,18 +36,21 @@ const refresh = (reading: Promise<void>) => void reading.catch(() => undefined);
 
 /** Brings what happens in chats, agents and accounts to the families that it concerns. */
 export function hearWorkbench(event: WorkbenchEvent, options: WorkbenchEventOptions): void {
-  const { state, translate, outbox, stops, families } = options;
+  const { state, translate, outbox, stops, order, families } = options;
   const { notices, settings, records, chatList, chats, projects } = families;
   const { agents, requests, goals, sideQuestions } = families;
   switch (event.type) {
-    case "chat-updated":
-      records.chatUpdated(event);
-      chatList.chatUpdated(event);
+    case "chat-updated": {
+      const isLate = order.isLate(event);
+      records.chatUpdated(event, isLate);
+      chatList.chatUpdated(event, isLate);
       outbox.chatUpdated(event);
-      stops.chatUpdated(event);
+      if (!isLate) stops.chatUpdated(event);
       break;
+    }
     case "turn-changed":
-      records.turnChanged(event);
+      if (order.isLate(event)) records.missed(event.chatId);
+      else records.turnChanged(event);
       break;
     case "chat-deleted":
       chats.chatDeleted(event.chatId);

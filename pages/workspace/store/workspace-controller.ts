@@ -17,6 +17,7 @@ import { Notices } from "./notices.ts";
 import { reportActivity } from "./page-activity.ts";
 import { Projects } from "./projects/projects.ts";
 import { readUntilDone } from "./read-until-done.ts";
+import { NewsOrder } from "./records/news-order.ts";
 import { Records } from "./records/records.ts";
 import { Requests } from "./requests/requests.ts";
 import { Deliveries } from "./sending/deliveries.ts";
@@ -220,14 +221,16 @@ export class WorkspaceController {
       state,
       notifyError,
       listen: () => {
+        const order = new NewsOrder();
         const hear = (event: WorkbenchEvent) =>
-          hearWorkbench(event, { families: this, outbox, stops, state, translate });
+          hearWorkbench(event, { families: this, outbox, stops, order, state, translate });
         const listeners = { families: this, state, startUp, hearWorkbench: hear };
         if (api) this.#subscriptions = listen(api, listeners);
       },
       loadWorkspace: (asked) => this.#loadWorkspace(asked),
       firstSnapshot: () => firstSnapshot(api, stored),
       forgetAccount: () => this.#forgetAccount(),
+      loaded: () => void this.chats.takeNotificationTarget(),
     });
     this.boot = startUp.boot;
   }
@@ -263,6 +266,7 @@ export class WorkspaceController {
     const readings = await Promise.allSettled(reads.map((read) => read()));
     await draft;
     if (!isSameAccount()) return;
+    this.agents.draftsRead();
     this.chats.begin({
       module: module ?? this.#stored.read("module"),
       chatId: chat,

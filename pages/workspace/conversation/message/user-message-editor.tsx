@@ -5,6 +5,7 @@ import { dominantReadingScript } from "../../kit/reading/reading-script.ts";
 import { MentionBackdrop } from "../../mentions/mention-backdrop.tsx";
 import { splitMentionAttachments } from "../../mentions/mention-tokens.ts";
 import { useTranslation } from "../../store/language.tsx";
+import { useUnsent } from "../../store/use-unsent.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { useChatFacts } from "../chat-facts.ts";
 import { MessageAttachments } from "./message-attachments.tsx";
@@ -13,11 +14,12 @@ import type { UserMessageProps } from "./user-message.tsx";
 
 /** The message as a text field. Sending it begins again from there. */
 export function UserMessageEditor(props: UserMessageProps & { text: string }) {
-  const { item, turnId, changedFiles, editing, text } = props;
+  const { item, turnId, index, changedFiles, editing, text } = props;
   const { t } = useTranslation();
   const { store } = useWorkspace();
   const { id: chatId, isBusy } = useChatFacts();
-  const [draft, setDraft] = useState(text);
+  // It waits there while one is elsewhere.
+  const [draft, setDraft, forget] = useUnsent(`edit ${chatId} ${turnId} ${index}`, () => text);
   const [isRestoring, setRestoring] = useState(true);
   const [isSubmitting, setSubmitting] = useState(false);
   const { attachments = [] } = item;
@@ -29,6 +31,10 @@ export function UserMessageEditor(props: UserMessageProps & { text: string }) {
     if (isBusy && !isSubmitting) editing.cancel();
   }, [isBusy, isSubmitting, editing]);
 
+  const close = () => {
+    forget();
+    editing.cancel();
+  };
   const submit = async () => {
     if (!canSend) return;
     editing.submitted();
@@ -36,7 +42,7 @@ export function UserMessageEditor(props: UserMessageProps & { text: string }) {
     try {
       const options = hasFiles && ({ restoreFiles: isRestoring ? "smart" : "none" } as const);
       const isSent = await store.turns.editTurn(turnId, draft, attachments, options || {});
-      if (isSent) editing.cancel();
+      if (isSent) close();
     } finally {
       setSubmitting(false);
     }
@@ -44,7 +50,7 @@ export function UserMessageEditor(props: UserMessageProps & { text: string }) {
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === "Escape" && !event.nativeEvent.isComposing) {
       event.stopPropagation();
-      editing.cancel();
+      close();
     } else if (isSendKey(event)) {
       event.preventDefault();
       void submit();
@@ -76,7 +82,7 @@ export function UserMessageEditor(props: UserMessageProps & { text: string }) {
             <span>{t(toggleKey, { count: changedFiles })}</span>
           </button>
         )}
-        <button type="button" className="button" disabled={isSubmitting} onClick={editing.cancel}>
+        <button type="button" className="button" disabled={isSubmitting} onClick={close}>
           {t("common.cancel")}
         </button>
         <button

@@ -30,7 +30,7 @@ export class ScrollFollower {
   readonly #onPlace: () => void;
   readonly #observer: ResizeObserver;
   readonly #listeners = new AbortController();
-  #last = { top: 0, height: 0 };
+  #last = { top: 0, height: 0, width: 0, room: 0 };
   #wheelDelta = 0;
   #frame: number | undefined;
   #ownMove: ReturnType<typeof setTimeout> | undefined;
@@ -119,7 +119,13 @@ export class ScrollFollower {
   }
 
   record(): void {
-    this.#last = { top: this.#box.scrollTop, height: this.#box.scrollHeight };
+    const {
+      scrollTop: top,
+      scrollHeight: height,
+      clientWidth: width,
+      clientHeight: room,
+    } = this.#box;
+    this.#last = { top, height, width, room };
   }
 
   stop(): void {
@@ -172,9 +178,11 @@ export class ScrollFollower {
   }
 
   #isStillFollowing(): boolean {
-    const { scrollTop, scrollHeight } = this.#box;
+    const { scrollTop, scrollHeight, clientWidth, clientHeight } = this.#box;
     const hasShrunk = scrollHeight < this.#last.height && this.distance <= 4;
-    if (this.#ownMove !== undefined || hasShrunk) return this.isFollowing;
+    // Then the browser scrolls, to keep the first line in its place.
+    const isResized = clientWidth !== this.#last.width || clientHeight !== this.#last.room;
+    if (this.#ownMove !== undefined || hasShrunk || isResized) return this.isFollowing;
     if (scrollTop < this.#last.top) return false;
     return this.isFollowing || (scrollTop > this.#last.top && this.distance <= nearEnd);
   }

@@ -2,7 +2,7 @@ import { startTransition, useEffect, useState } from "react";
 import { ActivityRow } from "../../activity/row/activity-row.tsx";
 import { friendlyErrorText } from "../../chat-view/error-feedback.ts";
 import { useTranslation } from "../../store/language.tsx";
-import { afterPaint } from "../after-paint.ts";
+import { afterPaint } from "../../kit/after-paint.ts";
 import { PeerCalls } from "../items/peer-items.tsx";
 import { SubagentDeck } from "../items/subagent-deck.tsx";
 import { TurnItemView } from "../items/turn-item-view.tsx";

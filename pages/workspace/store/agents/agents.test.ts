@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AgentStatus } from "@zundra/protocol/records/agents";
-import { settingsWith } from "../../../../tests/doubles/main-process.ts";
+import { MainProcess, settingsWith } from "../../../../tests/doubles/main-process.ts";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
 import { openPageStore } from "../../../../tests/doubles/page-store.ts";
+import { createWorkspaceController } from "../workspace-controller.ts";
 
 beforeEach(() => {
   const stored = new Map<string, string>();
@@ -136,4 +137,24 @@ test("an account is connected once, and known as connected when its agent says s
   await settled();
   expect([phase(), store.getSnapshot().notice]).toEqual(["connected", null]);
   expect(store.getSnapshot().settings.agentModels?.codex).toHaveLength(1);
+});
+
+test("a permission that was chosen holds for all that is still to be sent, in new windows too", async () => {
+  const { program, store } = await openPageStore();
+  const { id } = program.chats.add({ title: "Tides" });
+  await store.agents.changeChat({ permission: "full" });
+  store.composer.setDraft("Build it");
+  await store.chats.selectChat(id);
+  await store.agents.changeChat({ permission: "ask" });
+  program.next("chats:update", "refused");
+  await store.agents.changeChat({ permission: "full" });
+  store.chats.stepNavigation(-1);
+  const config = { permission: "ask" };
+  expect(store.getSnapshot()).toMatchObject({ draft: "Build it", config });
+
+  const main = new MainProcess();
+  program.openWindow(main);
+  const other = createWorkspaceController(main.pageApi());
+  await other.boot();
+  expect(other.getSnapshot()).toMatchObject({ draft: "", config });
 });

@@ -5,6 +5,7 @@ import type { ChatChanges } from "@zundra/protocol/records/chat-input";
 import type { ChatAgent } from "@zundra/protocol/records/choices";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { Effort } from "@zundra/protocol/schemas";
+import { normalizePermission } from "../../chat-view/model-catalog.ts";
 import { availableModels } from "../../chat-view/models.ts";
 import { type AuthSource, enabledAuthSources } from "../../gemini-access.ts";
 import { chatOrConfig } from "../../layout-rules.ts";
@@ -53,6 +54,7 @@ export class Agents {
   readonly #preparations: RuntimePreparations;
   readonly #connections: AccountConnections;
   readonly #choices = new NewestRequest();
+  readonly #permissions = new NewestRequest();
   /** A new chat whose agent had no model yet. */
   #withoutModel: ComposerSession | undefined;
 
@@ -105,9 +107,9 @@ export class Agents {
       ...(effort && { effort }),
     };
 
-    if (permission) stored.save("permission", permission);
     if (executionMode === "plan") composer.change(session, { workflowMode: null });
-    if (selected === null || permission) this.#changeConfig(session, complete, selected === null);
+    const isLastChoice = permission ? this.#permissions.begin() : () => false;
+    const isSameAccount = state.noteAccount();
     if (selected !== null) {
       try {
         await chatList.updateChatMetadata(selected, complete);
@@ -117,6 +119,13 @@ export class Agents {
       }
     }
     const now = { model: model ?? before?.model, effort: effort || before?.effort };
+    if (!isSameAccount()) return;
+    if (selected === null || permission) this.#changeConfig(session, complete, selected === null);
+    // What was refused for one chat is nothing for the next ones, either.
+    if (permission && isLastChoice()) {
+      stored.save("permission", permission);
+      composer.setNewPermission(permission);
+    }
     if (model || effort) this.#efforts.remember(agent, before ?? {}, now);
   };
 
@@ -171,6 +180,13 @@ export class Agents {
   begin(): void {
     const { state, stored } = this.#options;
     state.commit(rememberedAuth(stored, state.getSnapshot()));
+  }
+
+  /** What was begun before the user last chose a permission has that one, too. */
+  draftsRead(): void {
+    const { stored, composer } = this.#options;
+    const permission = stored.read("permission");
+    if (permission !== undefined) composer.setNewPermission(normalizePermission(permission));
   }
 
   forgetAccount(): void {

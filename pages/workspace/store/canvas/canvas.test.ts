@@ -178,7 +178,7 @@ test("an item is quoted as a mention with its lines, or with what was selected",
 });
 
 test("kinds have their widths, unless the user has chosen one", async () => {
-  const { store } = await openWithChat();
+  const { main, store } = await openWithChat();
   const { openCanvas, resizeCanvas, resetCanvasSurfaceWidth } = store.canvas;
   const width = () => store.getSnapshot().stageWidth;
   openCanvas(tab("a"));
@@ -191,6 +191,9 @@ test("kinds have their widths, unless the user has chosen one", async () => {
   expect(width()).toBe(700);
   expect(store.getSnapshot()).toMatchObject({ userStageCustomTier: "reader", userStageRatio: 0.5 });
   resetCanvasSurfaceWidth("stage");
+  expect(store.getSnapshot()).toMatchObject({ stageWidth: 700, userStageWidth: null });
+  resizeCanvas("stage", 900);
+  await main.tell("app:reset-layout");
   expect(store.getSnapshot()).toMatchObject({ stageWidth: 700, userStageWidth: null });
 });
 

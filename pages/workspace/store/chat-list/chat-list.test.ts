@@ -1,3 +1,4 @@
+import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { expect, test } from "vitest";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
 import { openPageStore } from "../../../../tests/doubles/page-store.ts";
@@ -110,3 +111,45 @@ test.each([
   ["beside itself", movedBeside(group, "a", "a", "after"), group],
   ["to the top", withFirst(group, ["c"]), ["c", "a", "b"]],
 ])("an entry that is moved %s", (_where, moved, expected) => expect(moved).toEqual(expected));
+
+test("old news of a chat bring back neither its old title nor a deleted chat, also after a sign-out", async () => {
+  const { program, store, id } = await openChat();
+  const titles = () => store.getSnapshot().chats.map(({ title }) => title);
+  const tellOld = async (event: WorkbenchEvent) => {
+    program.tell(event);
+    await program.told();
+    await settled();
+  };
+  const old = program.chats.tell(program.chats.get(id));
+  await store.chatList.renameChat(id, "Moon");
+  await tellOld(old);
+  expect([titles(), store.getSnapshot().chat?.title]).toEqual([["Moon"], "Moon"]);
+
+  program.chats.delete(id);
+  await tellOld(old);
+  expect(titles()).toEqual([]);
+  await program.signOut();
+  await program.signIn();
+  await tellOld(old);
+  expect(titles()).toEqual([]);
+});
+
+test("who signs in next hears nothing of what failed for the last one", async () => {
+  const { program, store, id } = await openChat();
+  const project = "prj_a";
+  program.projects.push({ id: project, name: "A", cwd: "/a", createdAt: "" });
+  await store.projects.refreshProjects();
+  store.chatList.toggleProjectPin(project);
+  await store.chatList.togglePin(id);
+  program.next("chats:update", "lost");
+  program.next("projects:remove", "lost");
+  const releases = [program.hold("chats:update"), program.hold("projects:remove")];
+  const changes = [store.chatList.togglePin(id), store.projects.removeProject(project)];
+  await program.signOut();
+  await program.signIn("ben");
+  await settled();
+  const { pinnedOrder } = store.getSnapshot();
+  for (const release of releases) release();
+  await Promise.allSettled(changes);
+  expect(store.getSnapshot()).toMatchObject({ notice: null, pinnedProjects: [], pinnedOrder });
+});

@@ -71,11 +71,13 @@ export class ChatList {
 
   /** Shows a change at once and writes it. Takes it back, tells why and rejects when that fails. */
   readonly updateChatMetadata = async (chatId: string, changes: ChatChanges): Promise<void> => {
-    if (!this.#options.api || this.#deleting.has(chatId)) return;
+    const { api, state, notifyError } = this.#options;
+    if (!api || this.#deleting.has(chatId)) return;
+    const isSameAccount = state.noteAccount();
     try {
       await this.#writes.write(chatId, changes);
     } catch (error) {
-      this.#options.notifyError(error);
+      if (isSameAccount()) notifyError(error);
       throw error;
     }
   };
@@ -90,6 +92,7 @@ export class ChatList {
     this.updateChatMetadata(chatId, { title: title.trim() || "Untitled chat" });
 
   readonly togglePin = async (chatId: string): Promise<void> => {
+    const isSameAccount = this.#options.state.noteAccount();
     const pinned = !this.#row(chatId)?.pinned;
     const entry = `chat:${chatId}`;
     const order = this.#orderWithAll();
@@ -98,7 +101,7 @@ export class ChatList {
     try {
       await this.updateChatMetadata(chatId, { pinned });
     } catch (error) {
-      this.#options.ui.setUi({ pinnedOrder: order });
+      if (isSameAccount()) this.#options.ui.setUi({ pinnedOrder: order });
       throw error;
     }
   };
@@ -173,8 +176,16 @@ export class ChatList {
 
   readonly isDeleting = (chatId: string): boolean => this.#deleting.has(chatId);
 
-  readonly chatUpdated = ({ chat }: Extract<WorkbenchEvent, { type: "chat-updated" }>): void => {
-    if (this.#rows.updated(chat)) this.refreshRow(chat.id);
+  /** Nobody can open the chat any more. */
+  readonly isGone = (chatId: string): boolean =>
+    this.#deleting.has(chatId) || this.#rows.isDeleted(chatId);
+
+  /** `isLate`: something newer was told before. */
+  readonly chatUpdated = (
+    { chat }: Extract<WorkbenchEvent, { type: "chat-updated" }>,
+    isLate = false,
+  ): void => {
+    if (this.#rows.updated(chat, isLate)) this.refreshRow(chat.id);
     else this.refreshList().catch(() => undefined);
   };
 

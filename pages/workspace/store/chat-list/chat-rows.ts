@@ -41,16 +41,20 @@ export class ChatRows {
   }
 
   /** False when it comes later than what it tells of. */
-  updated(chat: ChatSummary): boolean {
+  updated(chat: ChatSummary, isLate = false): boolean {
     if (this.#deleted.has(chat.id)) return true;
     const known = this.#rows.get(chat.id);
-    if (known && chat.updatedAt < known.updatedAt) return false;
+    if (isLate || (known && chat.updatedAt < known.updatedAt)) return false;
     const { agentCommands: _commands, agentThreads: _threads, ...fields } = chat;
     const { scheduledTaskCount = 0, hasSavedDraft = false } = known ?? {};
     const row = { ...fields, scheduledTaskCount, hasSavedDraft };
     this.#rows.set(chat.id, keepUnchanged(known, row));
     this.#tell(chat.id);
     return true;
+  }
+
+  isDeleted(chatId: string): boolean {
+    return this.#deleted.has(chatId);
   }
 
   confirm(chatId: string, values: Partial<ChatSummary>): void {

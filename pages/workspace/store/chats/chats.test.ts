@@ -129,3 +129,43 @@ test("the queue that is shown is that of the chat, as it was told last", async (
   await settled();
   expect(texts()).toEqual([]);
 });
+
+test("the way back leads past chats that are gone", async () => {
+  const { program, store, ids } = await openWithChats("Tides", "Moon");
+  const { id: third } = program.chats.add({ title: "Sun", turns: [turnOf(1)] });
+  for (const id of [ids[0], ids[1], third]) await store.chats.selectChat(id);
+  program.chats.delete(ids[1]);
+  await program.told();
+  store.chats.stepNavigation(-1);
+  expect(store.getSnapshot()).toMatchObject({ selected: ids[0], notice: null });
+});
+
+test("a window that a notice has opened leads to what the notice is about", async () => {
+  const { main, program, reopen } = await openPageStore();
+  const { id } = program.chats.add({ title: "Tides", turns: [turnOf(1), turnOf(2)] });
+  const targets = [{ chatId: id, turnId: "turn 1" }];
+  main.answer({ "notifications:take-target": () => (targets.pop() as never) ?? null });
+  const store = await reopen();
+  await settled();
+  expect(store.getSnapshot().turnTarget).toMatchObject({ chatId: id, turnId: "turn 1" });
+});
+
+test("what was begun with a model that has been put away goes on with one that is offered", async () => {
+  const { store, ids } = await openWithChats("Tides", "Moon");
+  await store.agents.changeChat({ model: "gemini-4-neon" });
+  store.composer.setDraft("Why?");
+  await store.chats.selectChat(ids[0]);
+  await store.settings.updatePreferences({ enabledModels: ["gemini-4-hydrogen"] });
+  store.chats.stepNavigation(-1);
+  const { draft, config } = store.getSnapshot();
+  expect([draft, config.model]).toEqual(["Why?", "gemini-4-hydrogen"]);
+});
+
+test("a link that comes before anybody has signed in is followed afterwards", async () => {
+  const { main, program, store, ids } = await openWithChats("Tides", "Moon");
+  await program.signOut();
+  await main.tell("app:deep-link", { kind: "chat", chatId: ids[1] });
+  await program.signIn();
+  await settled();
+  expect(store.getSnapshot()).toMatchObject({ selected: ids[1], notice: null });
+});

@@ -57,6 +57,9 @@ interface BeginOptions {
   draftKey: string | undefined;
 }
 
+/** A chat, and a request or a turn in it. */
+type NoticeTarget = Partial<TurnTarget> & { chatId: string; requestId?: string };
+
 /** How many turns a chat shows at first. */
 const firstTurns = 35;
 
@@ -79,6 +82,8 @@ export class Chats {
   readonly #reads = new NewestRequest();
   /** Search results and notices: only the last one is gone to. */
   readonly #targets = new NewestRequest();
+  /** Where a link led before anybody had signed in. */
+  #awaited: NoticeTarget | undefined;
 
   readonly deleteChat: ChatRemoval["deleteChat"];
   readonly toggleArchive: ChatRemoval["toggleArchive"];
@@ -213,8 +218,8 @@ export class Chats {
 
   /** -1: back, 1: forward. */
   readonly stepNavigation = (step: -1 | 1): void => {
-    const { composer, stored } = this.#options;
-    const entry = this.#navigation.step(step);
+    const { composer, chatList, stored } = this.#options;
+    const entry = this.#navigation.step(step, chatList.isGone);
     if (!entry) return;
     const { module, chatId } = entry;
     if (chatId !== null) void this.selectChat(chatId, { history: false });
@@ -243,15 +248,19 @@ export class Chats {
     const { api, state } = this.#options;
     if (!state.getSnapshot().initialized) return;
     const isSameAccount = state.noteAccount();
-    const target = await api?.notifications?.takeTarget?.().catch(() => null);
+    const awaited = this.#awaited;
+    this.#awaited = undefined;
+    const target = awaited ?? (await api?.notifications?.takeTarget?.().catch(() => null));
     if (target && isSameAccount()) await this.openCloudNotice(target);
   };
 
   /** Shows a chat, and a request or a turn in it. */
-  readonly openCloudNotice = async (
-    target: Partial<TurnTarget> & { chatId: string; requestId?: string },
-  ): Promise<void> => {
-    const { ui } = this.#options;
+  readonly openCloudNotice = async (target: NoticeTarget): Promise<void> => {
+    const { state, ui } = this.#options;
+    if (!state.getSnapshot().initialized) {
+      this.#awaited = target;
+      return;
+    }
     ui.setUi({ settingsOpen: false, searchShown: false, search: "", unreadOnly: false });
     await this.#show(target);
   };
@@ -260,6 +269,8 @@ export class Chats {
   readonly chatDeleted = (chatId: string): void => {
     const { state, records, composer, chatList } = this.#options;
     const isOwn = chatList.isDeleting(chatId);
+    // It was told before.
+    if (!isOwn && chatList.isGone(chatId)) return;
     const isShown = state.getSnapshot().selected === chatId;
     records.forget(chatId);
     chatList.chatDeleted(chatId);
@@ -280,9 +291,10 @@ export class Chats {
   }
 
   #enterNew(session: ComposerSession): void {
+    const { state, composer } = this.#options;
     this.#reads.overtake();
-    const view = { ...freshView, taskPanelOpen: false, archived: false };
-    this.#options.composer.enter(session, view);
+    const config = offeredConfig({ ...state.getSnapshot(), ...session });
+    composer.enter(session, { ...freshView, config, taskPanelOpen: false, archived: false });
   }
 
   /** The composer of a chat, as it was left or as it begins. */
@@ -324,7 +336,7 @@ export class Chats {
     }
   }
 
-  async #show(target: Partial<TurnTarget> & { chatId: string; requestId?: string }): Promise<void> {
+  async #show(target: NoticeTarget): Promise<void> {
     const { state, records } = this.#options;
     const { chatId, turnId, requestId } = target;
     const isNewest = this.#targets.begin();

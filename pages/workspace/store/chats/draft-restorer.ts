@@ -6,6 +6,7 @@ import type { Notices } from "../notices.ts";
 import type { Records } from "../records/records.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
+import { offeredConfig } from "./offered-config.ts";
 
 interface DraftRestorerOptions {
   api: WorkspaceApi | undefined;
@@ -54,13 +55,15 @@ export class DraftRestorer {
   };
 
   #show(session: ComposerSession): void {
-    const { composer, notices, translate, selectChat } = this.#options;
-    const { pending } = session;
+    const { state, composer, notices, translate, selectChat } = this.#options;
+    const { pending, selected } = session;
+    const config = offeredConfig({ ...state.getSnapshot(), ...session });
     if (!composer.isCurrent({ session })) composer.preserveNewDraft();
     delete session.pending;
-    composer.enter(session, { draftsShown: false, chatLoadFailed: false });
+    const view = { draftsShown: false, chatLoadFailed: false };
+    composer.enter(session, { ...view, ...(selected === null && { config }) });
     if (pending) composer.showRecovery();
-    if (session.selected !== null) void selectChat(session.selected, { preserveComposer: true });
+    if (selected !== null) void selectChat(selected, { preserveComposer: true });
     if (session.attachments.some(({ unavailable }) => unavailable)) {
       notices.setNotice(translate("drafts.attachmentsUnavailable"), true);
     }

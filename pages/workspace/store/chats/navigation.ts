@@ -21,11 +21,18 @@ export class Navigation {
     this.#state.commit({ navigation: { entries: kept, cursor: cursor + 1 } });
   }
 
-  /** Gives what comes next in a direction; nothing at either end. */
-  step(step: -1 | 1): Entry | undefined {
-    const { entries, cursor } = this.#state.getSnapshot().navigation;
-    const entry = entries[cursor + step];
-    if (entry) this.#state.commit({ navigation: { entries, cursor: cursor + step } });
+  /** Gives the next other place in a direction that is still there; nothing at either end. */
+  step(step: -1 | 1, isGone: (chatId: string) => boolean): Entry | undefined {
+    const { module, selected, navigation } = this.#state.getSnapshot();
+    const { entries } = navigation;
+    const isElsewhere = ({ module: other, chatId }: Entry) =>
+      (other !== module || chatId !== selected) && (chatId === null || !isGone(chatId));
+    let cursor = navigation.cursor + step;
+    for (let next = entries[cursor]; next && !isElsewhere(next); next = entries[cursor]) {
+      cursor += step;
+    }
+    const entry = entries[cursor];
+    if (entry) this.#state.commit({ navigation: { entries, cursor } });
     return entry;
   }
 }

@@ -91,3 +91,13 @@ test("whoever deletes a mention no longer wants its file, but still the chat tha
   await mention("file", "@d");
   expect(getSnapshot().attachments.at(-1)).toMatchObject({ name: "@d", unavailable: true });
 });
+
+test("without its file a mention goes, and nothing that only begins like it", async () => {
+  const { store } = await openPageStore();
+  const { composer, getSnapshot } = store;
+  composer.setDraft("See @a.tsx and @a.ts now");
+  const file = { id: "a.ts", label: "a.ts", path: "/a.ts", kind: "file" as const };
+  await composer.addContextReference(file, { kind: "file", token: "@a.ts" });
+  composer.removeAttachment(getSnapshot().attachments[0]?.id ?? "");
+  expect(getSnapshot()).toMatchObject({ draft: "See @a.tsx and  now", attachments: [] });
+});

@@ -1,7 +1,7 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { ChatModule } from "@zundra/protocol/records/choices";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
-import type { DraftEntry } from "@zundra/protocol/records/drafts";
+import type { DraftConfig, DraftEntry } from "@zundra/protocol/records/drafts";
 import type { ComposerWork } from "../composer-work.ts";
 import { draftKey, hasContent, separateDraftKey } from "../drafts/draft-keys.ts";
 import type { Drafts } from "../drafts/drafts.ts";
@@ -19,7 +19,7 @@ import {
 } from "./composer-session.ts";
 import { ComposerSessions } from "./composer-sessions.ts";
 import { focusPrompt } from "./prompt.ts";
-import { attachmentsOf } from "./references.ts";
+import { attachmentsOf, withoutMention } from "./references.ts";
 import { draftToRestore, restoredSession } from "./restored-drafts.ts";
 import { StagedChats } from "./staged-chats.ts";
 
@@ -112,6 +112,15 @@ export class Composer {
     void this.#options.drafts.persistDrafts();
   };
 
+  /** Every message that has no chat yet gets the permission, wherever it was begun. */
+  readonly setNewPermission = (permission: DraftConfig["permission"]): void => {
+    for (const session of this.#sessions.all()) {
+      const { selected, config } = session;
+      if (selected !== null || config.permission === permission) continue;
+      this.change(session, { config: { ...config, permission } });
+    }
+  };
+
   /** Takes away what was sent; what the user has written since stays. */
   readonly complete = ({ session, ...sent }: ComposerCapture): void => {
     const sentIds = new Set(sent.attachments.map(({ id }) => id));
@@ -164,7 +173,7 @@ export class Composer {
     const token = attachments.find((attachment) => attachment.id === id)?.reference?.token;
     this.#options.state.commit({
       attachments: attachments.filter((attachment) => attachment.id !== id),
-      ...(token && { draft: draft.replace(token, "") }),
+      ...(token && { draft: withoutMention(draft, token) }),
     });
     this.#staged.discardEmpty(this.#session);
   };

@@ -1,4 +1,4 @@
-import { textMentions } from "@zundra/protocol/mentions";
+import { isMentionBoundary, textMentions } from "@zundra/protocol/mentions";
 import type { ChatAttachment, ContextReference } from "@zundra/protocol/records/attachment";
 
 /** These stay whatever becomes of their mention in the text. */
@@ -16,6 +16,15 @@ export const attachmentsOf = (
   );
   return kept.length === attachments.length ? attachments : kept;
 };
+
+/** The text without the mention; words that only begin like it stay whole. */
+export function withoutMention(draft: string, token: string): string {
+  let start = draft.indexOf(token);
+  while (start >= 0 && !isMentionBoundary(draft, start, start + token.length)) {
+    start = draft.indexOf(token, start + token.length);
+  }
+  return start < 0 ? draft : draft.slice(0, start) + draft.slice(start + token.length);
+}
 
 /** Whether two attachments stand for the same mention, one perhaps until the other is found. */
 function isSameReference(one: ChatAttachment, other: ChatAttachment): boolean {

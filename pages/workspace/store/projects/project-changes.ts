@@ -37,23 +37,25 @@ export class ProjectChanges {
 
   /** Rejects when it fails. */
   readonly renameProject = async (id: string, name: string): Promise<void> => {
-    const { api, notices, rows } = this.#options;
+    const { api, state, notices, rows } = this.#options;
+    const isSameAccount = state.noteAccount();
     const shown = name.trim();
     try {
       const change = { id, fields: shown ? { name: shown } : {} };
       await rows.change(change, async () => api?.projects?.rename?.(id, shown || name));
     } catch (error) {
-      notices.notifyError(error);
+      if (isSameAccount()) notices.notifyError(error);
       throw error;
     }
   };
 
   /** Its chats stay. */
   readonly removeProject = async (id: string): Promise<void> => {
-    const { api } = this.#options;
+    const { api, state } = this.#options;
+    const isSameAccount = state.noteAccount();
     const bringBackPins = this.#unpin(id);
     const isDone = await this.#tell({ id }, async () => api?.projects?.remove?.(id));
-    if (!isDone) bringBackPins();
+    if (!isDone && isSameAccount()) bringBackPins();
   };
 
   readonly setProjectArchived = async (id: string, archived: boolean): Promise<void> => {
@@ -64,11 +66,12 @@ export class ProjectChanges {
   };
 
   readonly addChatToProject = async (chatId: string, projectId: string): Promise<void> => {
-    const { api, notices } = this.#options;
+    const { api, state, notices } = this.#options;
+    const isSameAccount = state.noteAccount();
     try {
       await api?.projects?.addChat?.(chatId, projectId);
     } catch (error) {
-      notices.notifyError(error);
+      if (isSameAccount()) notices.notifyError(error);
     }
   };
 
@@ -118,10 +121,12 @@ export class ProjectChanges {
     change: Parameters<ProjectRows["change"]>[0],
     make: () => Promise<unknown>,
   ): Promise<boolean> {
+    const { state, notices, rows } = this.#options;
+    const isSameAccount = state.noteAccount();
     try {
-      return await this.#options.rows.change(change, make);
+      return await rows.change(change, make);
     } catch (error) {
-      this.#options.notices.notifyError(error);
+      if (isSameAccount()) notices.notifyError(error);
       return false;
     }
   }

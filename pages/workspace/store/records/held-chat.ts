@@ -13,6 +13,14 @@ export interface ReadChat {
   turnCount: number;
 }
 
+/** What an event tells of a chat. */
+interface ChatNews {
+  chat: ChatSummary;
+  turn: TurnRecord | undefined;
+  /** Something newer was told before. */
+  isLate: boolean;
+}
+
 /**
  * One chat, as the main process tells it in answers and events. An answer can be older than an event that
  * came before it, and an event can come twice or late: revisions and times say what is newer.
@@ -105,11 +113,11 @@ export class HeldChat {
   }
 
   /** False when something must have been missed. */
-  updated(summary: ChatSummary, turn: TurnRecord | undefined, revision: number): boolean {
-    const { lastTurnActivityAt: _time, lastWords: _words, ...fields } = summary;
-    const isLate = fields.updatedAt < this.#fields.updatedAt;
+  updated({ chat, turn, ...news }: ChatNews, revision: number): boolean {
+    const { lastTurnActivityAt: _time, lastWords: _words, ...fields } = chat;
+    const isLate = news.isLate || fields.updatedAt < this.#fields.updatedAt;
     const missing = this.#missing;
-    if (turn) this.#put(turn, revision);
+    if (turn) this.#put(turn, revision, isLate);
     if (!isLate) {
       this.#fields = keepUnchanged(this.#fields, fields);
       this.#fieldsAt = revision;
@@ -141,11 +149,12 @@ export class HeldChat {
     this.refresh();
   }
 
-  #put(turn: TurnRecord, revision: number): void {
+  #put(turn: TurnRecord, revision: number, isLate: boolean): void {
     const place = this.#turns.findIndex(({ id }) => id === turn.id);
     const own = this.#turns[place];
     if (own && hasEnded(own) && !hasEnded(turn)) return;
-    if (own) this.#turns = this.#turns.with(place, keepUnchanged(own, turn));
+    const now = own && isLate ? newerTurn(own, turn) : turn;
+    if (own) this.#turns = this.#turns.with(place, keepUnchanged(own, now));
     else if (turn.startedAt >= (this.#turns.at(-1)?.startedAt ?? "")) {
       this.#turns = [...this.#turns, turn];
     } else return;

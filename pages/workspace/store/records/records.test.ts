@@ -33,6 +33,8 @@ test("events in any order, twice, and of chats that nobody knows end in what the
           program.chats.send(id, { text });
           program.chats.say(id, "Because", " of", " the moon.");
           program.chats.end(id);
+          // That doesn't give the chat another time.
+          for (const title of ["Tides?", text]) program.chats.update(id, { title });
         }
         const order = [...events, ...events].toSorted(() => chance.below(3) - 1);
         for (const event of order) await main.tell("workbench:event", event);

@@ -127,10 +127,14 @@ export class Records {
     }
   };
 
-  readonly chatUpdated = ({ chatId, chat, turn }: EventOf<"chat-updated">): void => {
+  /** `isLate`: something newer was told before. */
+  readonly chatUpdated = (
+    { chatId, chat, turn }: EventOf<"chat-updated">,
+    isLate = false,
+  ): void => {
     this.#revision += 1;
     const held = this.#held.get(chatId);
-    if (held) this.#settle(chatId, held.updated(chat, turn, this.#revision));
+    if (held) this.#settle(chatId, held.updated({ chat, turn, isLate }, this.#revision));
     else this.#missedAt.set(chatId, this.#revision);
   };
 
@@ -139,6 +143,13 @@ export class Records {
     const held = this.#held.get(chatId);
     if (held?.isFollowed) this.#settle(chatId, held.continues(turnId, news, this.#revision));
     else this.#missedAt.set(chatId, this.#revision);
+  };
+
+  /** News have come in the wrong order: nobody knows what is missing. */
+  readonly missed = (chatId: string): void => {
+    this.#revision += 1;
+    this.#missedAt.set(chatId, this.#revision);
+    if (this.#held.get(chatId)) this.#settle(chatId, false);
   };
 
   readonly forget = (chatId: string): void => {
@@ -184,6 +195,8 @@ export class Records {
   #settle(chatId: string, isComplete: boolean): void {
     if (this.#isSelected(chatId)) this.#options.state.commit({});
     if (isComplete) return;
+    // An answer that is on its way already doesn't know it, either.
+    this.#missedAt.set(chatId, this.#revision);
     if (!this.#isSelected(chatId)) this.#held.delete(chatId);
     else if (!this.#rereading.has(chatId)) void this.#reread(chatId);
   }
@@ -195,8 +208,9 @@ export class Records {
     const isNeeded = () => isSameAccount() && !state.isClosed && this.#isSelected(chatId);
     this.#rereading.add(chatId);
     for (let pause = 1000; isNeeded(); pause = Math.min(2 * pause, 30_000)) {
+      const askedAt = this.#revision;
       const isRead = await this.read(chatId).then(
-        () => true,
+        () => (this.#missedAt.get(chatId) ?? 0) <= askedAt,
         () => false,
       );
       if (isRead) break;

@@ -6,6 +6,7 @@ import type { Canvas } from "../canvas/canvas.ts";
 import type { Chats } from "../chats/chats.ts";
 import type { ComposerCapture, ComposerSession } from "../composer/composer-session.ts";
 import type { Composer } from "../composer/composer.ts";
+import type { Records } from "../records/records.ts";
 import { attachmentsOf } from "../composer/references.ts";
 import type { ComposerWork } from "../composer-work.ts";
 import type { Goals } from "../goals/goals.ts";
@@ -33,6 +34,7 @@ export interface SendingOptions {
   state: WorkspaceState;
   translate: Translate;
   notices: Pick<Notices, "setNotice" | "notifyError">;
+  records: Pick<Records, "whole">;
   composer: Composer;
   work: ComposerWork;
   chatList: ChatList;

@@ -80,6 +80,23 @@ test("commands change the chat: its title, its model for one turn, its end", asy
   expect(store.getSnapshot().notice?.message).toBe("local.command.modelBusy");
 });
 
+test("turns to go back to are counted from the first, also while only the newest are here", async () => {
+  const { program, store, write } = await openWithChat();
+  const { id } = program.chats.add({ title: "Moon" });
+  for (let count = 0; count < 50; count += 1) {
+    program.chats.send(id, { text: String(count) });
+    program.chats.end(id);
+  }
+  await program.told();
+  const release = program.hold("chats:get");
+  const reading = store.chats.selectChat(id);
+  release();
+  await reading;
+  expect(store.getSnapshot().chat?.turns).toHaveLength(35);
+  await write("/rewind 20");
+  expect(program.chats.get(id).turns).toHaveLength(19);
+});
+
 test("a review with instructions is a turn that changes nothing", async () => {
   const { main, program, store, id, write } = await openWithChat();
   await write("/review the tables");

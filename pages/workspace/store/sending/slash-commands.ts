@@ -10,6 +10,7 @@ import type { Canvas } from "../canvas/canvas.ts";
 import type { ChatList } from "../chat-list/chat-list.ts";
 import type { Chats } from "../chats/chats.ts";
 import type { Composer } from "../composer/composer.ts";
+import type { Records } from "../records/records.ts";
 import type { Goals } from "../goals/goals.ts";
 import type { Notices } from "../notices.ts";
 import type { Projects } from "../projects/projects.ts";
@@ -26,6 +27,7 @@ export interface SlashCommandsOptions {
   translate: Translate;
   notices: Pick<Notices, "setNotice" | "notifyError">;
   ui: Pick<Ui, "setUi" | "openCodeSearch" | "openTaskPanel">;
+  records: Pick<Records, "whole">;
   composer: Composer;
   chatList: Pick<ChatList, "renameChat">;
   chats: Chats;
@@ -238,6 +240,10 @@ export class SlashCommands {
 
   async #rewind(place: string): Promise<boolean> {
     if (!/^\d*$/.test(place)) return false;
+    const { selected } = this.#snapshot;
+    // Turns are counted from the first, which may not be here yet.
+    if (place && selected !== null) await this.#options.records.whole(selected);
+    if (this.#snapshot.selected !== selected) return true;
     const { chat } = this.#snapshot;
     const turn = place ? chat?.turns[Number(place) - 1] : chat?.turns.at(-1);
     if (!chat || !turn || isChatActive(chat)) this.#refuse("local.command.rewind");

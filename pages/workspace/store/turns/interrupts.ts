@@ -51,9 +51,17 @@ export class Interrupts {
   #lookAgain(chatId: string): void {
     const timer = setTimeout(() => {
       this.#timers.delete(timer);
-      if (this.#options.stops.has(chatId)) void this.#read(chatId);
+      void this.#makeSure(chatId);
     }, lookAgainAfter);
     this.#timers.add(timer);
+  }
+
+  /** A stop that came just before its turn began had nothing to stop yet. */
+  async #makeSure(chatId: string): Promise<void> {
+    const { state, stops } = this.#options;
+    const isSameAccount = state.noteAccount();
+    if (stops.has(chatId)) await this.#read(chatId);
+    if (isSameAccount() && stops.has(chatId)) await this.interrupt(chatId);
   }
 
   async #read(chatId: string): Promise<void> {

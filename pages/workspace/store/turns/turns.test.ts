@@ -74,6 +74,8 @@ test("what is done after a stop waits until the turn has ended, but not for ever
   const asked = main.howOften("chats:get");
   await vi.advanceTimersByTimeAsync(4000);
   expect(main.howOften("chats:get")).toBeGreaterThan(asked);
+  // It may have come before there was anything to stop.
+  expect(main.howOften("chats:interrupt")).toBe(2);
   program.chats.end(id, "interrupted");
   await vi.advanceTimersByTimeAsync(1000);
   expect(await editing).toBe(true);
