@@ -34,7 +34,9 @@ async function openCodex(address: string, cwd: string) {
   return async (...prompts: string[]): Promise<CodexTurn[]> => {
     const rpc = new CodexRpc();
     onTestFinished(() => rpc.stop());
-    await rpc.start({ bin: executable, codexHome: home, token: "token", cwd });
+    // Its shells read no settings of whoever runs the test.
+    const extraEnv = { HOME: home };
+    await rpc.start({ bin: executable, codexHome: home, token: "token", cwd, extraEnv });
     const begun = threadId
       ? await rpc.request("thread/resume", { threadId, ...rights })
       : await rpc.request("thread/start", rights);
