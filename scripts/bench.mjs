@@ -5,7 +5,7 @@ import { onVirtualScreen } from "./virtual-screen.mjs";
 
 install(["Xvfb", "openbox", "rg"]);
 const { buildChanged } = await import("./build.mjs");
-await buildChanged();
+await buildChanged({ tests: true });
 const { runnerImport } = await import("vite");
 const { root, scriptText } = await import("./vite-configs.mjs");
 
