@@ -50,9 +50,13 @@ function Prompt({ onPaste }: PromptProps) {
   const reading = useMemo(() => readingOf(sample, isLong), [sample, isLong]);
   const isOpen = slash !== undefined || mention !== undefined;
 
-  // The page is laid out anew for it, and the chat is to be seen before that.
   useEffect(() => {
     const { activeElement } = document;
+    if (activeElement === document.body) {
+      focusPrompt();
+      return undefined;
+    }
+    // The page is laid out anew for it, and the chat that was chosen is to be seen before that.
     return afterPaint(() => {
       // Whatever is modal has the focus for a reason, and so has what took it meanwhile.
       const isTaken = document.activeElement !== activeElement;
