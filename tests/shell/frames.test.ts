@@ -106,10 +106,15 @@ test("a closed menu gives the focus back to a frame", async () => {
   const focused = () =>
     window.contents.evaluate("document.activeElement.id || document.activeElement.localName");
   await userOf(window).click("#canvas");
-  const closed = running.shell.menus.popUp(window, [{ label: "One" }]);
+  await until(async () => (await focused()) === "canvas");
+  let isClosed = false;
+  void running.shell.menus.popUp(window, [{ label: "One" }]).then(() => (isClosed = true));
   await until(async () => (await focused()) === "zundra-layer");
-  await userOf(window).press("Escape");
-  await closed;
+  // For a moment the browser may still bring the frame its keys.
+  await until(async () => {
+    await userOf(window).press("Escape");
+    return isClosed;
+  });
   expect(await focused()).toBe("canvas");
 });
 

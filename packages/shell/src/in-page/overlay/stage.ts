@@ -160,7 +160,12 @@ class StageFrame {
       this.#focused = event.target as HTMLElement;
     });
     const { signal } = this.#listening;
+    // The browser may learn late of a click into a frame, which then takes the keys away from here.
+    const keepFocus = () => {
+      if (!signal.aborted && document.hasFocus()) inner.focus();
+    };
     inner.addEventListener("pagehide", onTaken, { signal });
+    inner.addEventListener("blur", () => setTimeout(keepFocus), { signal });
     // A dialog or popover that the page opens from now on would lie above this one.
     const options = { capture: true, signal };
     document.addEventListener("toggle", (event) => this.#stayOnTop(event), options);
