@@ -12,6 +12,7 @@ import {
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { promisify } from "node:util";
+import { freeElsewhere } from "@zundra/system/free-elsewhere";
 
 const appendingWithoutFollowing =
   constants.O_APPEND | constants.O_CREAT | constants.O_WRONLY | (constants.O_NOFOLLOW ?? 0);
@@ -89,7 +90,8 @@ export class NewerLines {
     if (older.length > 0) files.set(Math.max(...older) + 1, 0);
     return () => {
       for (const number of older) {
-        rmSync(this.#path(number), { force: true });
+        const path = this.#path(number);
+        freeElsewhere(path, () => rmSync(path, { force: true }));
         files.delete(number);
       }
     };

@@ -15,6 +15,7 @@ import {
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { promisify } from "node:util";
+import { freeElsewhere } from "./free-elsewhere.ts";
 import { nextStep } from "./steps.ts";
 
 export interface ReplaceOptions {
@@ -81,7 +82,7 @@ export async function replaceFileInSteps(
       closeSync(file);
     }
     beforeReplace?.();
-    moveOver(temporary, path);
+    freeElsewhere(path, () => moveOver(temporary, path));
   } finally {
     rmSync(temporary, { force: true });
   }
