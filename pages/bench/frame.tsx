@@ -35,11 +35,12 @@ const chats = Array.from({ length: 5000 }, (_none, index): ChatRow => {
 });
 
 const store = createWorkspaceController(undefined, { initial: { chats, projects } });
+const loadShell = async () => DesktopWorkspaceShell;
 const root = document.getElementById("root");
 if (root) {
   createRoot(root).render(
     <WorkspaceRoot store={store}>
-      <WorkspaceApp Shell={DesktopWorkspaceShell} />
+      <WorkspaceApp loadShell={loadShell} />
     </WorkspaceRoot>,
   );
 }

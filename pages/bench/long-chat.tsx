@@ -92,7 +92,9 @@ const api: WorkspaceApi = {
     },
   },
 };
-const store = mountWorkspace(api, { Shell: DesktopWorkspaceShell });
+const store = mountWorkspace(api, {
+  loadShell: async () => DesktopWorkspaceShell,
+});
 
 async function until(isDone: () => boolean | undefined): Promise<void> {
   while (!isDone()) await nextTask();

@@ -57,11 +57,12 @@ function Shell() {
   );
 }
 
+const loadShell = async () => Shell;
 const root = document.getElementById("root");
 if (root) {
   createRoot(root).render(
     <WorkspaceRoot store={store}>
-      <WorkspaceApp Shell={Shell} />
+      <WorkspaceApp loadShell={loadShell} />
     </WorkspaceRoot>,
   );
 }

@@ -42,7 +42,7 @@ function showSpinner(container: Element | null): void {
 async function start(): Promise<void> {
   const [api, root] = await Promise.all([resolveWorkspaceApi(window.zundra), loadWorkspaceRoot()]);
   await root.speakStoredLanguage();
-  root.mountWorkspace(api, { Shell: root.DesktopShell });
+  root.mountWorkspace(api, { loadShell: root.loadDesktopShell });
   // From now on a part that can't be fetched is one that the page asks for later.
   window.addEventListener("vite:preloadError", (event) => {
     if (developmentReloadGuard()) event.preventDefault();

@@ -8,12 +8,12 @@ import type { Inside } from "../program/program-under-test.ts";
 import { openBareWindow } from "./bare-window.ts";
 import { type Benchmark, inTurns, timeOpening } from "./benchmark.ts";
 
-/** Runs in the program: resolves when the first window can be seen. */
-const firstWindow = ({ shell }: Inside) =>
+/** Runs in the program: resolves when its page is loaded in the first window. */
+const firstPage = ({ shell }: Inside) =>
   new Promise<true>((resolve) => {
     const look = () => {
-      const isVisible = shell.windows.all().some((window) => window.isVisible());
-      if (isVisible) resolve(true);
+      const [window] = shell.windows.all();
+      if (window?.contents.currentFile() && !window.contents.isLoading()) resolve(true);
       else setTimeout(look, 2);
     };
     look();
@@ -23,7 +23,7 @@ async function openProgram(program: string) {
   const folder = mkdtempSync(join(tmpdir(), "zundra-start-"));
   const env = { ...process.env, ZUNDRA_HOME: join(folder, "home"), ZUNDRA_CERTIFICATION: "1" };
   const child = fork(program, { env, execArgv: [], silent: true });
-  child.send({ id: 1, code: firstWindow.toString(), args: [] });
+  child.send({ id: 1, code: firstPage.toString(), args: [] });
   await once(child, "message");
   return {
     async close() {
@@ -36,7 +36,7 @@ async function openProgram(program: string) {
 
 const benchmarks: Benchmark[] = [
   {
-    what: "From the program's start to its visible window",
+    what: "From the program's start to its page in a window",
     against: "chromium --app",
     aim: 1.82,
     async measure() {

@@ -94,7 +94,8 @@ test("a chat fills the window at once, and what one scrolls to stays when the re
     button.click();
     await new Promise(requestAnimationFrame);
     const box = document.querySelector("#conversation")!;
-    const turns = [...box.querySelectorAll("article.turn")];
+    // Those of the chat before stay for this one frame, hidden.
+    const turns = [...box.querySelectorAll(":not([inert]) > article.turn")];
     const below = box.scrollHeight - box.scrollTop - box.clientHeight;
     const above = box.getBoundingClientRect().top - turns[0]!.getBoundingClientRect().top;
     box.dispatchEvent(new WheelEvent("wheel", { deltaY: -2000 }));

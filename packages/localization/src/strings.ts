@@ -14,16 +14,20 @@ export type Translate = (key: string, parameters?: TextParameters) => string;
  * parameter, so that a mistake shows in the text and nothing fails.
  */
 export function createTranslator(locale = "en", catalog: LanguageCatalog = messages): Translate {
-  const plurals = new Intl.PluralRules(locale);
-  const numbers = new Intl.NumberFormat(locale);
+  // Made when a text needs them: the first ones of a page take 25 ms of its start.
+  let plurals: Intl.PluralRules | undefined;
+  let numbers: Intl.NumberFormat | undefined;
+
+  const pluralOf = (count: unknown) =>
+    (plurals ??= new Intl.PluralRules(locale)).select(Number(count ?? 0));
 
   const textOf = (message: Message, count: unknown) =>
-    typeof message === "string"
-      ? message
-      : (message[plurals.select(Number(count ?? 0))] ?? message.other);
+    typeof message === "string" ? message : (message[pluralOf(count)] ?? message.other);
 
   const written = (value: TextParameters[string]) =>
-    typeof value === "number" ? numbers.format(value) : (value ?? "");
+    typeof value === "number"
+      ? (numbers ??= new Intl.NumberFormat(locale)).format(value)
+      : (value ?? "");
 
   return (key, parameters) => {
     const source = Object.hasOwn(catalog, key) ? catalog : messages;

@@ -52,7 +52,7 @@ function Prompt({ onPaste }: PromptProps) {
 
   useEffect(() => {
     const { activeElement } = document;
-    if (activeElement === document.body) {
+    if (activeElement === document.body || activeElement?.closest("[inert]")) {
       focusPrompt();
       return undefined;
     }

@@ -1,10 +1,11 @@
 import { changedFileCounts } from "@zundra/protocol/changed-files";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { useEffect, useMemo, useRef, useState } from "react";
+import { KeptUntilPainted } from "../kit/kept-until-painted.ts";
 import { chatViewState } from "../layout-rules.ts";
 import { useTranslation } from "../store/language.tsx";
 import { turnKeyOf } from "../store/turn-keys.ts";
-import { useWorkspace } from "../store/workspace-context.tsx";
+import { useWorkspace, WhileChatIsOpen } from "../store/workspace-context.tsx";
 import { disposeEmbedScope } from "../transcript/embeds/embed-scope.ts";
 import { AnswerAnnouncer } from "./answer-announcer.tsx";
 import { ChatFactsContext, useFactsOf } from "./chat-facts.ts";
@@ -45,7 +46,7 @@ export function ConversationView() {
   const turns = chat?.turns ?? noTurns;
   const facts = useFactsOf(chat);
   const box = useRef<HTMLElement>(null);
-  const { drawn, isFirst } = useDrawnTurns(box, facts.id, turns.length, visibleTurns);
+  const { drawn, isFirst, isPainted } = useDrawnTurns(box, facts.id, turns.length, visibleTurns);
   const scroll = useConversationScroll(box, chat?.id, turns, drawn);
   const { setFollowing } = scroll;
 
@@ -73,7 +74,7 @@ export function ConversationView() {
   const shown = turns.slice(-drawn);
   const lastTurn = turns.at(-1);
   return (
-    <ChatFactsContext value={facts}>
+    <>
       <section
         ref={box}
         id="conversation"
@@ -92,12 +93,7 @@ export function ConversationView() {
         {welcome && <WelcomeBlock />}
         <BeforeGrowth chatId={facts.id} drawn={drawn} hold={scroll.holdPlace} />
         <FollowBottomContext value={scroll.followBottom}>
-          <div
-            ref={scroll.content}
-            id="messages"
-            className="messages"
-            data-first={isFirst || undefined}
-          >
+          <div ref={scroll.content} id="messages" className="messages">
             {turns.length > visibleTurns && (
               <button
                 type="button"
@@ -108,16 +104,24 @@ export function ConversationView() {
                 {t("turn.loadEarlier")}
               </button>
             )}
-            {shown.map((turn) => (
-              <TurnView
-                key={`${facts.id}:${turnKeyOf(turn)}`}
-                turn={turn}
-                isLast={turn === lastTurn}
-                changedFiles={changedFiles?.get(turn.id) ?? 0}
-                editing={editing}
-                editedMessage={current?.turnId === turn.id ? current.index : undefined}
-              />
-            ))}
+            <KeptUntilPainted>
+              <div key={facts.id} className="turns" data-first={isFirst || undefined}>
+                <WhileChatIsOpen chatId={facts.id}>
+                  <ChatFactsContext value={facts}>
+                    {shown.map((turn) => (
+                      <TurnView
+                        key={turnKeyOf(turn)}
+                        turn={turn}
+                        isLast={turn === lastTurn}
+                        changedFiles={changedFiles?.get(turn.id) ?? 0}
+                        editing={editing}
+                        editedMessage={current?.turnId === turn.id ? current.index : undefined}
+                      />
+                    ))}
+                  </ChatFactsContext>
+                </WhileChatIsOpen>
+              </div>
+            </KeptUntilPainted>
           </div>
         </FollowBottomContext>
       </section>
@@ -126,6 +130,7 @@ export function ConversationView() {
           turns={turns}
           cwd={facts.cwd}
           activeTurnId={scroll.activeTurn ?? lastTurn?.id}
+          isHeld={!isPainted}
           onSelectTurn={scroll.selectTurn}
           onBookmarkTurn={store.turns.bookmarkTurn}
         />
@@ -143,6 +148,6 @@ export function ConversationView() {
           }}
         />
       )}
-    </ChatFactsContext>
+    </>
   );
 }

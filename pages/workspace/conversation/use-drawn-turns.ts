@@ -7,6 +7,7 @@ interface DrawnTurns {
   drawn: number;
   /** The others follow when these have been painted. */
   isFirst: boolean;
+  isPainted: boolean;
 }
 
 /**
@@ -19,11 +20,16 @@ export function useDrawnTurns(
   turnCount: number,
   visibleTurns: number,
 ): DrawnTurns {
+  const [paintedChat, setPaintedChat] = useState<string>();
   const [wholeChat, setWholeChat] = useState<string>();
   const hasTurns = turnCount > 0;
   useEffect(() => {
     if (!hasTurns) return undefined;
-    return afterPaint(() => startTransition(() => setWholeChat(chatId)));
+    return afterPaint(() => {
+      setPaintedChat(chatId);
+      // While an answer streams in, this may take a second.
+      startTransition(() => setWholeChat(chatId));
+    });
   }, [chatId, hasTurns]);
 
   /** How many turns have filled the window, chat by chat. */
@@ -41,5 +47,6 @@ export function useDrawnTurns(
     } else setFirst({ chatId, count: 2 * count });
   }, [box, chatId, isFirst, hasTurns, count, turnCount, visibleTurns, filling]);
 
-  return { drawn: isFirst ? Math.min(count, visibleTurns) : visibleTurns, isFirst };
+  const drawn = isFirst ? Math.min(count, visibleTurns) : visibleTurns;
+  return { drawn, isFirst, isPainted: paintedChat === chatId };
 }

@@ -8,6 +8,7 @@ import { Composer } from "../composer/composer.tsx";
 import { ConversationView } from "../conversation/conversation-view.tsx";
 import { ExportDialogHost } from "../dialogs/export-dialog.tsx";
 import { SavedDraftsHost } from "../dialogs/saved-drafts-dialog.tsx";
+import { afterPaint } from "../kit/after-paint.ts";
 import { useMenuHost } from "../kit/menus/menu-host.tsx";
 import { chatViewState } from "../layout-rules.ts";
 import { WorkspaceSearchPalette } from "../palette/search-palette.tsx";
@@ -25,9 +26,13 @@ import "./frame.css";
 
 function WindowTitle() {
   const title = useWorkspaceValue(({ chat }) => chat?.title ?? "");
-  useEffect(() => {
-    document.title = windowTitleFor(title, t("app.name"));
-  }, [title]);
+  useEffect(
+    () =>
+      afterPaint(() => {
+        document.title = windowTitleFor(title, t("app.name"));
+      }),
+    [title],
+  );
   return null;
 }
 

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useMemo, useRef, useState } from "react";
+import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { FocusEvent, KeyboardEvent, ReactNode, RefObject } from "react";
 import { isRightToLeft } from "../kit/direction.ts";
 import { Icon } from "../kit/icons/icon.tsx";
@@ -58,7 +58,7 @@ function MoreRow({
   );
 }
 
-function Row(props: RowProps<SidebarRow>) {
+const Row = memo(function Row(props: RowProps<SidebarRow>) {
   const { row, ...place } = props;
   const { t } = useTranslation();
   const { menus, newChat } = useSidebarActions();
@@ -84,7 +84,7 @@ function Row(props: RowProps<SidebarRow>) {
       onClick={menus.addNewProject}
     />
   );
-}
+});
 
 /** How far a key leads; nothing for other keys. */
 function stepOf(key: string, count: number): number | undefined {

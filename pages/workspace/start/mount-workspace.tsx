@@ -14,10 +14,10 @@ import { WorkspaceRoot } from "../store/workspace-root.tsx";
 import { markDocument } from "./mark-document.ts";
 import { pageQuery } from "./page-query.ts";
 import { WorkspaceApp } from "./workspace-app.tsx";
-import type { Shell } from "./workspace-gate.tsx";
+import type { LoadShell } from "./workspace-gate.tsx";
 
 export interface MountOptions extends WorkspaceControllerOptions {
-  Shell: Shell;
+  loadShell: LoadShell;
 }
 
 const thisClient = (): ClientProfile =>
@@ -31,7 +31,7 @@ const thisClient = (): ClientProfile =>
 /** Makes a bare page the running workspace. */
 export function mountWorkspace(
   api: WorkspaceApi | undefined,
-  { Shell, clientProfile = thisClient(), ...options }: MountOptions,
+  { loadShell, clientProfile = thisClient(), ...options }: MountOptions,
 ): WorkspaceController {
   IconSprite();
   markDocument(clientProfile, api);
@@ -49,7 +49,7 @@ export function mountWorkspace(
     chat: pageQuery("chat"),
     appearance: isAppearance(theme) ? theme : undefined,
   });
-  paintWorkspace(store, Shell, booting);
+  paintWorkspace(store, loadShell, booting);
   return store;
 }
 
@@ -57,7 +57,11 @@ export function mountWorkspace(
 const patience = 32;
 
 /** A workspace that is at hand is shown at once, without the start-up screen before it. */
-function paintWorkspace(store: WorkspaceController, Shell: Shell, booting: Promise<void>): void {
+function paintWorkspace(
+  store: WorkspaceController,
+  loadShell: LoadShell,
+  booting: Promise<void>,
+): void {
   const container = document.getElementById("root");
   if (!container) throw new Error("The page has no place for the workspace.");
   const root = createRoot(container);
@@ -68,7 +72,7 @@ function paintWorkspace(store: WorkspaceController, Shell: Shell, booting: Promi
     flushSync(() =>
       root.render(
         <WorkspaceRoot store={store}>
-          <WorkspaceApp Shell={Shell} />
+          <WorkspaceApp loadShell={loadShell} />
         </WorkspaceRoot>,
       ),
     );

@@ -3,7 +3,7 @@ import { TooltipLayer } from "../kit/tooltips/tooltip-layer.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { pageQuery } from "./page-query.ts";
 import { RenderErrorScreen } from "./render-error-screen.tsx";
-import { type Shell, WorkspaceGate } from "./workspace-gate.tsx";
+import { type LoadShell, WorkspaceGate } from "./workspace-gate.tsx";
 
 const billingReturns = ["plans", "success", "cancelled", "returned"];
 const changedPlans = ["success", "returned"];
@@ -32,7 +32,7 @@ function useBillingReturn(): void {
 }
 
 /** All that the page shows, with what must hold whatever that is. */
-export function WorkspaceApp({ Shell }: { Shell?: Shell | undefined }) {
+export function WorkspaceApp({ loadShell }: { loadShell?: LoadShell | undefined }) {
   const { store, snapshot } = useWorkspace();
   const { identity, selected, settingsOpen, settingsTab } = snapshot;
   useBillingReturn();
@@ -50,7 +50,7 @@ export function WorkspaceApp({ Shell }: { Shell?: Shell | undefined }) {
 
   return (
     <RenderErrorScreen resetKey={place.map((part) => part || "").join(":")} onReset={closeAll}>
-      <WorkspaceGate Shell={Shell} />
+      <WorkspaceGate loadShell={loadShell} />
       <TooltipLayer />
     </RenderErrorScreen>
   );

@@ -1,16 +1,34 @@
-import { lazy, memo, Suspense, useEffect } from "react";
+import { memo, useEffect, useState } from "react";
 import type { ComponentType } from "react";
 import type { WorkspaceSnapshot } from "../store/snapshot.ts";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { LoginScreen } from "./login-screen.tsx";
 import { StartupSplash } from "./startup-splash.tsx";
 
-export type Shell = ComponentType;
+export type LoadShell = () => Promise<ComponentType>;
 
-/** Whoever signs in first needs no menus yet. */
-const MenuHost = lazy(async () => ({
-  default: (await import("../kit/menus/menu-host.tsx")).MenuHost,
-}));
+/** Whoever signs in first needs neither the workspace nor its menus yet. */
+async function loadWorkspace(loadShell: LoadShell) {
+  const [{ MenuHost }, Shell] = await Promise.all([
+    import("../kit/menus/menu-host.tsx"),
+    loadShell(),
+  ]);
+  return { MenuHost, Shell };
+}
+
+type LoadedWorkspace = Awaited<ReturnType<typeof loadWorkspace>>;
+
+/** Not by React's `lazy`: it holds back for up to 0.3 s what took the place of a start-up screen. */
+function useLoadedWorkspace(loadShell: LoadShell, isWanted: boolean): LoadedWorkspace | undefined {
+  const [loaded, setLoaded] = useState<LoadedWorkspace>();
+  const [failure, setFailure] = useState<{ error: unknown }>();
+  useEffect(() => {
+    if (!isWanted) return;
+    loadWorkspace(loadShell).then(setLoaded, (error: unknown) => setFailure({ error }));
+  }, [loadShell, isWanted]);
+  if (failure) throw failure.error;
+  return loaded;
+}
 
 /** Tells the main process that the page can be seen: its window may have waited for it. */
 function AppReadySignal() {
@@ -19,9 +37,9 @@ function AppReadySignal() {
   return null;
 }
 
-function NoShell(): never {
+const noShell: LoadShell = async () => {
   throw new Error("The client shell does not match this host.");
-}
+};
 
 function placeOf({ identity, initialized }: WorkspaceSnapshot): "start-up" | "login" | "workspace" {
   if (identity.status === "checking") return "start-up";
@@ -30,19 +48,22 @@ function placeOf({ identity, initialized }: WorkspaceSnapshot): "start-up" | "lo
 }
 
 interface WorkspaceGateProps {
-  Shell?: Shell | undefined;
+  loadShell?: LoadShell | undefined;
 }
 
 /**
  * Lets nobody into the workspace who isn't signed in; without anybody to ask it shows itself. The
  * whole workspace hangs on it, so it is drawn again only when another place is shown.
  */
-export const WorkspaceGate = memo(function WorkspaceGate({ Shell = NoShell }: WorkspaceGateProps) {
+export const WorkspaceGate = memo(function WorkspaceGate({
+  loadShell = noShell,
+}: WorkspaceGateProps) {
   const { store } = useWorkspace();
   const place = useWorkspaceValue(placeOf);
+  const isOpen = !store.api || place === "workspace";
+  const workspace = useLoadedWorkspace(loadShell, isOpen);
 
-  if (store.api && place === "start-up") return <StartupSplash />;
-  if (store.api && place === "login") {
+  if (!isOpen && place === "login") {
     return (
       <>
         <LoginScreen />
@@ -50,12 +71,12 @@ export const WorkspaceGate = memo(function WorkspaceGate({ Shell = NoShell }: Wo
       </>
     );
   }
+  if (!isOpen || !workspace) return <StartupSplash />;
+  const { MenuHost, Shell } = workspace;
   return (
-    <Suspense fallback={<StartupSplash />}>
-      <MenuHost>
-        <Shell />
-        <AppReadySignal />
-      </MenuHost>
-    </Suspense>
+    <MenuHost>
+      <Shell />
+      <AppReadySignal />
+    </MenuHost>
   );
 });

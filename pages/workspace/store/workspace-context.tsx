@@ -1,10 +1,12 @@
 import { createContext, useContext, useMemo, useSyncExternalStore } from "react";
 import type { ReactNode } from "react";
+import { ChatOutlook } from "./chat-outlook.ts";
+import type { Outlook } from "./chat-outlook.ts";
 import { SnapshotReader } from "./snapshot-reader.ts";
 import type { WorkspaceSnapshot } from "./snapshot.ts";
 import type { WorkspaceController } from "./workspace-controller.ts";
 
-const WorkspaceContext = createContext<WorkspaceController | undefined>(undefined);
+const WorkspaceContext = createContext<Outlook | undefined>(undefined);
 
 interface WorkspaceProviderProps {
   store: WorkspaceController;
@@ -12,13 +14,25 @@ interface WorkspaceProviderProps {
 }
 
 export function WorkspaceProvider({ store, children }: WorkspaceProviderProps) {
-  return <WorkspaceContext value={store}>{children}</WorkspaceContext>;
+  const { getSnapshot, subscribe } = store;
+  const outlook = useMemo(
+    () => ({ store, getSnapshot, subscribe }),
+    [store, getSnapshot, subscribe],
+  );
+  return <WorkspaceContext value={outlook}>{children}</WorkspaceContext>;
 }
 
-function useStore(): WorkspaceController {
-  const store = useContext(WorkspaceContext);
-  if (!store) throw new Error("WorkspaceProvider is missing");
-  return store;
+/** Around what belongs to a chat: when another one is opened, nothing in it is drawn again. */
+export function WhileChatIsOpen({ chatId, children }: { chatId: string; children: ReactNode }) {
+  const { store } = useOutlook();
+  const outlook = useMemo(() => new ChatOutlook(store, chatId), [store, chatId]);
+  return <WorkspaceContext value={outlook}>{children}</WorkspaceContext>;
+}
+
+function useOutlook(): Outlook {
+  const outlook = useContext(WorkspaceContext);
+  if (!outlook) throw new Error("WorkspaceProvider is missing");
+  return outlook;
 }
 
 /**
@@ -27,9 +41,9 @@ function useStore(): WorkspaceController {
  * `await`, asks `store.getSnapshot()`, which makes nobody wait for a field.
  */
 export function useWorkspace(): { store: WorkspaceController; snapshot: WorkspaceSnapshot } {
-  const store = useStore();
-  const reader = useMemo(() => new SnapshotReader(store.getSnapshot), [store]);
-  const snapshot = useSyncExternalStore(store.subscribe, reader.getView);
+  const { store, getSnapshot, subscribe } = useOutlook();
+  const reader = useMemo(() => new SnapshotReader(getSnapshot), [getSnapshot]);
+  const snapshot = useSyncExternalStore(subscribe, reader.getView);
   return { store, snapshot };
 }
 
@@ -39,6 +53,6 @@ export function useWorkspace(): { store: WorkspaceController; snapshot: Workspac
  * plain value, or an object that stands in the snapshot, never one made on the way.
  */
 export function useWorkspaceValue<Value>(select: (snapshot: WorkspaceSnapshot) => Value): Value {
-  const store = useStore();
-  return useSyncExternalStore(store.subscribe, () => select(store.getSnapshot()));
+  const { getSnapshot, subscribe } = useOutlook();
+  return useSyncExternalStore(subscribe, () => select(getSnapshot()));
 }

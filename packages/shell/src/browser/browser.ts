@@ -1,4 +1,4 @@
-import { chmod, mkdir } from "node:fs/promises";
+import { chmodSync, mkdirSync } from "node:fs";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Connection, Session } from "./connection.ts";
 import { launchBrowser, type LaunchedBrowser, type LaunchOptions } from "./launch.ts";
@@ -33,9 +33,9 @@ export class Browser {
     prepare: (browser: Browser) => Promise<Prepared>,
     unwanted: AbortSignal,
   ): Promise<Prepared> {
-    await mkdir(options.profileFolder, { recursive: true, mode: 0o700 });
+    mkdirSync(options.profileFolder, { recursive: true, mode: 0o700 });
     // It may be older, or a copy.
-    await chmod(options.profileFolder, 0o700);
+    chmodSync(options.profileFolder, 0o700);
     const launched = await launchBrowser(options);
     const browser = new Browser(launched);
     const kill = () => launched.process.kill("SIGKILL");

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type {
   CompanionEvent,
@@ -36,6 +36,8 @@ interface Options {
   connection: Connection;
   browser: Session;
   profileFolder: string;
+  /** Resolves when the browser has ended. */
+  ended: Promise<unknown>;
   onEvent(event: CompanionEvent): void;
 }
 
@@ -53,7 +55,7 @@ const extensionId = createHash("sha256")
   .replace(/./g, (digit) => "abcdefghijklmnop".charAt(Number.parseInt(digit, 16)));
 const origin = `chrome-extension://${extensionId}`;
 
-const folderIn = (profileFolder: string) => join(profileFolder, "companion");
+const folderName = "companion";
 
 type Answer<Call extends (...args: never[]) => unknown> = Promise<Awaited<ReturnType<Call>>>;
 
@@ -89,22 +91,31 @@ export class Companion {
   readonly #folder: string;
   #worker: Session | undefined;
   #page: Session | undefined;
+  #workerReady = () => {};
+  #pageReady = () => {};
+  /** The hidden page comes a little later than the worker. */
+  readonly #pageArrival: Promise<void>;
 
   constructor(options: Options) {
     this.#options = options;
-    this.#folder = folderIn(options.profileFolder);
+    this.#folder = mkdtempSync(join(options.profileFolder, `${folderName}-`));
+    this.#pageArrival = this.#arrival((arrived) => (this.#pageReady = arrived));
   }
 
   /**
    * Must be gone when the browser starts: it would run the one that it remembers, and stop it again
    * when this one comes.
    */
-  static async remove(profileFolder: string): Promise<void> {
-    await rm(folderIn(profileFolder), { recursive: true, force: true });
+  static remove(profileFolder: string): void {
+    if (!existsSync(profileFolder)) return;
+    for (const name of readdirSync(profileFolder)) {
+      if (!name.startsWith(folderName)) continue;
+      rmSync(join(profileFolder, name), { recursive: true, force: true });
+    }
   }
 
+  /** Resolves when it can open windows. */
   async load({ name, icon }: { name: string; icon?: Uint8Array | undefined }): Promise<void> {
-    await mkdir(this.#folder, { mode: 0o700 });
     const files = {
       "manifest.json": JSON.stringify({
         manifest_version: 3,
@@ -120,10 +131,9 @@ export class Companion {
       "page.js": pageScript,
       "icon.png": icon ?? noIcon,
     };
-    await Promise.all(
-      Object.entries(files).map(([file, data]) => writeFile(join(this.#folder, file), data)),
-    );
-    await this.#start();
+    for (const [file, data] of Object.entries(files)) writeFileSync(join(this.#folder, file), data);
+    const workerArrival = this.#arrival((arrived) => (this.#workerReady = arrived));
+    await Promise.all([this.#start(), workerArrival]);
   }
 
   /**
@@ -158,15 +168,31 @@ export class Companion {
     return callIn(this.#worker, name, args) as Answer<WorkerCalls[Name]>;
   }
 
-  page<Name extends keyof PageCalls>(name: Name, ...args: Parameters<PageCalls[Name]>) {
+  async page<Name extends keyof PageCalls>(
+    name: Name,
+    ...args: Parameters<PageCalls[Name]>
+  ): Answer<PageCalls[Name]> {
+    await this.#pageArrival;
     return callIn(this.#page, name, args) as Answer<PageCalls[Name]>;
   }
 
   /** As PNG. */
   async image<Name extends keyof ImageCalls>(name: Name, ...args: Parameters<ImageCalls[Name]>) {
+    await this.#pageArrival;
     if (!this.#page) throw new Error("The browser isn't ready for this.");
     const expression = callOf(name, args);
     return readBlob(this.#page, { expression });
+  }
+
+  /** Fails when the browser ends before. */
+  #arrival(listen: (arrived: () => void) => void): Promise<void> {
+    const arrival = new Promise<void>((resolve, reject) => {
+      listen(resolve);
+      void this.#options.ended.then(() => reject(new Error("The browser has ended.")));
+    });
+    // Perhaps nobody waits for it.
+    arrival.catch(() => {});
+    return arrival;
   }
 
   #start(): Promise<unknown> {
@@ -174,9 +200,13 @@ export class Companion {
   }
 
   #hear(session: Session, event: CompanionEvent): void {
-    if (event.type === "worker-ready") this.#worker = session;
+    if (event.type === "worker-ready") {
+      this.#worker = session;
+      this.#workerReady();
+    }
     if (event.type === "page-ready") {
       this.#page = session;
+      this.#pageReady();
       // Writing to the clipboard is for documents that have the focus.
       session.tell("Emulation.setFocusEmulationEnabled", { enabled: true });
     }

@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from "node:child_process";
-import { readFile, readlink, rm } from "node:fs/promises";
+import { readFileSync, readlinkSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
@@ -48,16 +48,16 @@ const switches = [
 const endLimit = 10_000;
 
 /** Whether the process is a browser with this profile. Its number may be another program's by now. */
-async function isBrowser(pid: number, profileFolder: string): Promise<boolean> {
-  if (process.platform === "linux") {
-    const command = await readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "");
-    return command.includes(profileFolder);
-  }
+function isBrowser(pid: number, profileFolder: string): boolean {
   try {
+    if (process.platform === "linux") {
+      return readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(profileFolder);
+    }
     process.kill(pid, 0);
     return true;
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EPERM";
+    const { code } = error as NodeJS.ErrnoException;
+    return process.platform !== "linux" && code === "EPERM";
   }
 }
 
@@ -68,12 +68,19 @@ async function isBrowser(pid: number, profileFolder: string): Promise<boolean> {
 async function awaitPrevious(profileFolder: string): Promise<void> {
   const lock = join(profileFolder, "SingletonLock");
   for (const start = Date.now(); Date.now() - start < endLimit; await delay(20)) {
-    const holder = await readlink(lock).catch(() => "");
-    const pid = Number(holder.split("-").at(-1));
-    if (pid && (await isBrowser(pid, profileFolder))) continue;
+    const pid = Number(targetOf(lock).split("-").at(-1));
+    if (pid && isBrowser(pid, profileFolder)) continue;
     // One that was left when the computer had another name would make the browser ask the user.
-    await rm(lock, { force: true });
+    rmSync(lock, { force: true });
     return;
+  }
+}
+
+function targetOf(link: string): string {
+  try {
+    return readlinkSync(link);
+  } catch {
+    return "";
   }
 }
 
@@ -84,6 +91,10 @@ export interface LaunchOptions {
   switches: readonly string[];
 }
 
+/**
+ * Its process starts in the same turn if nothing is in its way: what the program does next keeps it
+ * busy for long.
+ */
 export async function launchBrowser(options: LaunchOptions): Promise<LaunchedBrowser> {
   const { file, profileFolder } = options;
   await awaitPrevious(profileFolder);

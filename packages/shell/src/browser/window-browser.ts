@@ -57,7 +57,6 @@ export class WindowBrowser {
   /** Windows on their way, by the address that they begin with. */
   readonly #expected = new Map<string, NewPage>();
   readonly #pages = new Map<string, NewPage>();
-  #companionReady = () => {};
 
   private constructor(options: WindowBrowserOptions, browser: Browser) {
     const { connection, session } = browser;
@@ -69,7 +68,8 @@ export class WindowBrowser {
       connection,
       browser: session,
       profileFolder: options.profileFolder,
-      onEvent: (event) => this.#hear(event),
+      ended: browser.ended,
+      onEvent: (event) => options.onCompanion(event),
     });
     connection.session((event) => this.#read(event));
   }
@@ -81,7 +81,7 @@ export class WindowBrowser {
     if (process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY) {
       throw new Error("There is no screen for windows: DISPLAY and WAYLAND_DISPLAY aren’t set.");
     }
-    await Companion.remove(profileFolder);
+    Companion.remove(profileFolder);
     const own = [`--class=${name}`, `--accept-lang=${languages.join()}`];
     const launch = { file, profileFolder, switches: [...switches, ...own] };
     const prepare = async (browser: Browser) => {
@@ -128,13 +128,9 @@ export class WindowBrowser {
   }
 
   async #prepare(): Promise<void> {
-    const companionReady = new Promise<void>((resolve, reject) => {
-      this.#companionReady = resolve;
-      void this.ended.then(() => reject(new Error("The browser has ended.")));
-    });
-    // The browser may end while we still wait for something else.
-    companionReady.catch(() => {});
-    const { name, icon, server } = this.#options;
+    const { name, icon, server, profileFolder } = this.#options;
+    // The system's colours are known a little later than the first window is opened.
+    this.#options.onCompanion({ type: "dark", dark: WindowGround.wasDark(profileFolder) });
     await Promise.all([
       this.files.open(),
       this.session.send("Fetch.enable", { patterns: server.held }),
@@ -143,14 +139,8 @@ export class WindowBrowser {
         waitForDebuggerOnStart: true,
         flatten: true,
       }),
+      this.companion.load({ name, icon }),
     ]);
-    await this.companion.load({ name, icon });
-    await companionReady;
-  }
-
-  #hear(event: CompanionEvent): void {
-    this.#options.onCompanion(event);
-    if (event.type === "page-ready") this.#companionReady();
   }
 
   #read({ method, params }: ProtocolEvent): void {

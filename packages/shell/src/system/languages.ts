@@ -32,6 +32,7 @@ export function readLanguages(
       : // As the system's own programs read them: the list counts only beside a locale.
         [...(toTag(locale).length > 0 ? (env.LANGUAGE ?? "").split(":") : []), locale];
   const tags = named.flatMap(toTag);
-  const fallback = new Intl.DateTimeFormat().resolvedOptions().locale;
+  // All of them know the locale. Dates and numbers take 20 ms to learn theirs, before any window.
+  const fallback = new Intl.PluralRules().resolvedOptions().locale;
   return [...new Set(tags.length > 0 ? tags : [fallback])];
 }

@@ -3,20 +3,23 @@ import type { TurnTarget } from "../../store/snapshot.ts";
 /** Pixels from the upper edge, or this share of the height where that is less. */
 const readingLine = { pixels: 180, share: 0.32 };
 
+/** Those of the open chat. */
+const turns = ".turns:not([inert]) > article.turn";
+
 /** The turn that is being read; nothing for the newest. */
 export function activeTurnAt(box: HTMLElement, lastTurnId: string | undefined): string | undefined {
   if (box.scrollHeight - box.scrollTop - box.clientHeight <= 28) return undefined;
   const { top } = box.getBoundingClientRect();
   const line = top + Math.min(readingLine.pixels, box.clientHeight * readingLine.share);
-  const turns = [...box.querySelectorAll<HTMLElement>("article.turn[data-turn]")];
+  const drawn = [...box.querySelectorAll<HTMLElement>(turns)];
   // From the end: most of them lie above.
-  const active = turns.findLast((turn) => turn.getBoundingClientRect().top <= line) ?? turns[0];
+  const active = drawn.findLast((turn) => turn.getBoundingClientRect().top <= line) ?? drawn[0];
   const id = active?.dataset.turn;
   return id === lastTurnId ? undefined : id;
 }
 
 export const turnElement = (box: HTMLElement, turnId: string): HTMLElement | null =>
-  box.querySelector<HTMLElement>(`article.turn[data-turn="${CSS.escape(turnId)}"]`);
+  box.querySelector<HTMLElement>(`${turns}[data-turn="${CSS.escape(turnId)}"]`);
 
 /** The part of a turn that is meant. */
 export function destinationIn(

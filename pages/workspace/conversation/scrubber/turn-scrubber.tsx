@@ -18,6 +18,8 @@ interface TurnScrubberProps {
   turns: readonly TurnRecord[];
   cwd: string | undefined;
   activeTurnId: string | undefined;
+  /** It stays as it is until what is more urgent has been drawn. */
+  isHeld?: boolean;
   onSelectTurn: (turnId: string, index: number) => void;
   onBookmarkTurn?: (turnId: string, bookmarked: boolean) => unknown;
 }
@@ -43,9 +45,10 @@ const hasSameTicks = (one: readonly TurnRecord[], other: readonly TurnRecord[]) 
 export const TurnScrubber = memo(
   Scrubber,
   (one, other) =>
-    one.activeTurnId === other.activeTurnId &&
-    one.cwd === other.cwd &&
-    hasSameTicks(one.turns, other.turns),
+    other.isHeld === true ||
+    (one.activeTurnId === other.activeTurnId &&
+      one.cwd === other.cwd &&
+      hasSameTicks(one.turns, other.turns)),
 );
 
 function Scrubber({ turns, activeTurnId, onSelectTurn, ...props }: TurnScrubberProps) {

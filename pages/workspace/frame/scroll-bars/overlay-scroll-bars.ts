@@ -43,7 +43,7 @@ export function installOverlayScrollBars(): () => void {
   let frame = 0;
 
   const withoutOwnBars = new CSSStyleSheet();
-  withoutOwnBars.replaceSync(`:is(${areaSelector}) { scrollbar-width: none }`);
+  withoutOwnBars.replaceSync(`${areaSelector} { scrollbar-width: none }`);
   const layer = document.createElement("div");
   layer.id = "zundra-overlay-scrollbars";
   layer.className = "zundra-osb-layer";
