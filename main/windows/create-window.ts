@@ -57,6 +57,8 @@ export class WindowMaker {
     const placement = request.drafts?.latest ? stateStore?.get() : null;
     const window = await this.#openWindow(placement);
     const open = windows.add({ ...request, window });
+    // The system's colours may have become known while it was on its way.
+    window.setBackgroundColor(windowGround(shell.theme));
 
     this.#followState(open);
     if (open.account === undefined) this.#keepPlacement(window);

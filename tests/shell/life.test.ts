@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { readdir, readFile, readlink } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -88,6 +88,22 @@ test("a lock that was left when the computer had another name is no hindrance", 
   expect(await (await open("page.html")).contents.evaluate("1")).toBe(1);
   expect(statSync(profileFolder).mode & 0o777).toBe(0o700);
   await stop();
+});
+
+test("the first window is dark where the system is, though that is known later", async () => {
+  const browser = join(home, "dark-browser");
+  writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" --force-dark-mode "$@"`, {
+    mode: 0o755,
+  });
+  const options = { browser, profileFolder: join(home, "dark") };
+  const first = await startShell({ "page.html": "<!doctype html>" }, options);
+  const window = await first.open("page.html");
+  await until(() => window.contents.evaluate("matchMedia('(prefers-color-scheme: dark)').matches"));
+  await first.stop();
+
+  const second = await startShell({}, options);
+  expect(second.shell.theme.dark).toBe(true);
+  await second.stop();
 });
 
 test("windows still open when the process that opens them was killed", async () => {

@@ -144,7 +144,7 @@ describe("a page", () => {
     expect(await window.contents.evaluate("typeof bridge")).toBe("object");
   });
 
-  test("leaves only where nobody minds, and opens no window", async () => {
+  test("leaves only where nobody minds, may load itself again, and opens no window", async () => {
     const requested: string[] = [];
     const left: string[] = [];
     window.contents.onWindowRequested((address) => requested.push(address));
@@ -165,6 +165,10 @@ describe("a page", () => {
     await user.click("a");
     await until(() => left.length === 1);
     expect(await window.contents.evaluate("document.title")).toBe("Page");
+    const loaded = new Promise<void>((resolve) => window.contents.onLoadFinished(resolve));
+    await window.contents.evaluate("void setTimeout(() => location.reload())");
+    await loaded;
+    expect(left).toHaveLength(1);
     stay();
     await user.click("a");
     await until(() => window.contents.currentFile()?.endsWith("other.html"));

@@ -5,6 +5,7 @@ import type { PageServer } from "../page/page-server.ts";
 import { Browser } from "./browser.ts";
 import { Companion } from "./companion.ts";
 import type { ProtocolEvent } from "./connection.ts";
+import { SystemColours } from "./system-colours.ts";
 import { WindowGround } from "./window-ground.ts";
 
 export interface WindowBrowserOptions {
@@ -53,6 +54,7 @@ export class WindowBrowser {
   readonly files: LentFiles;
   readonly #browser: Browser;
   readonly #ground: WindowGround;
+  readonly #systemColours: SystemColours;
   readonly #options: WindowBrowserOptions;
   /** Windows on their way, by the address that they begin with. */
   readonly #expected = new Map<string, NewPage>();
@@ -63,13 +65,14 @@ export class WindowBrowser {
     this.#options = options;
     this.#browser = browser;
     this.#ground = new WindowGround(session, options.profileFolder);
+    this.#systemColours = new SystemColours(options.profileFolder);
     this.files = new LentFiles(options.profileFolder);
     this.companion = new Companion({
       connection,
       browser: session,
       profileFolder: options.profileFolder,
       ended: browser.ended,
-      onEvent: (event) => options.onCompanion(event),
+      onEvent: (event) => this.#hear(event),
     });
     connection.session((event) => this.#read(event));
   }
@@ -128,9 +131,8 @@ export class WindowBrowser {
   }
 
   async #prepare(): Promise<void> {
-    const { name, icon, server, profileFolder } = this.#options;
-    // The system's colours are known a little later than the first window is opened.
-    this.#options.onCompanion({ type: "dark", dark: WindowGround.wasDark(profileFolder) });
+    const { name, icon, server } = this.#options;
+    this.#options.onCompanion({ type: "dark", dark: this.#systemColours.wereDark() });
     await Promise.all([
       this.files.open(),
       this.session.send("Fetch.enable", { patterns: server.held }),
@@ -141,6 +143,11 @@ export class WindowBrowser {
       }),
       this.companion.load({ name, icon }),
     ]);
+  }
+
+  #hear(event: CompanionEvent): void {
+    if ("dark" in event) this.#systemColours.keep(event.dark);
+    this.#options.onCompanion(event);
   }
 
   #read({ method, params }: ProtocolEvent): void {

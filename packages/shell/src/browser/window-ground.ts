@@ -1,9 +1,6 @@
-import { readFileSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Session } from "./connection.ts";
-
-const folderIn = (profileFolder: string) => join(profileFolder, "ground");
 
 /**
  * What a window shows until its page is drawn. The browser takes that colour from its theme, so it gets
@@ -17,18 +14,7 @@ export class WindowGround {
 
   constructor(browser: Session, profileFolder: string) {
     this.#browser = browser;
-    this.#folder = folderIn(profileFolder);
-  }
-
-  /** Whether the windows of the last run were dark. */
-  static wasDark(profileFolder: string): boolean {
-    try {
-      const manifest = readFileSync(join(folderIn(profileFolder), "manifest.json"), "utf8");
-      const { theme } = JSON.parse(manifest) as { theme: { colors: { frame: number[] } } };
-      return Math.max(...theme.colors.frame) < 128;
-    } catch {
-      return false;
-    }
+    this.#folder = join(profileFolder, "ground");
   }
 
   /** Such as "#2b2d31". Resolves when the next window has it. */

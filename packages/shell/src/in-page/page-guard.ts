@@ -161,8 +161,10 @@ export function guardPage(tell: Tell): (ask: boolean) => void {
   });
 
   navigation.addEventListener("navigate", (event) => {
-    const { destination, downloadRequest, cancelable } = event;
+    const { destination, downloadRequest, cancelable, navigationType } = event;
     if (destination.sameDocument || downloadRequest !== null || !cancelable) return;
+    // A page that misses a part may load itself again.
+    if (navigationType === "reload") return;
     event.preventDefault();
     tell({ kind: "leaving", address: destination.url });
   });

@@ -149,10 +149,14 @@ export class ShellWindows implements Windows {
         gone: () => window.closed(),
       },
     );
-    await loaded;
+    // A browser that was killed tells nothing of its pages.
+    const ended = browser.ended.then(() => Promise.reject(new Error("The browser has ended.")));
+    await Promise.race([loaded, ended]);
     const activate = () => companion.worker("focusWindow", shown.id);
     window.attach({ browser: session, targetId, windowId: shown.id, activate }, shown);
     this.#open.set(window.id, entry);
+    // The theme may have changed while the window was on its way.
+    window.contents.page?.emulate(this.#media());
     // Whatever was told of the window while it was not ours yet.
     const { bounds } = await session.send<{
       bounds: Area & { windowState: BrowserWindow["state"] };
