@@ -1,6 +1,7 @@
-import type { Translate } from "@zundra/localization/strings";
+import { getLanguage, type Translate } from "@zundra/localization/strings";
 import { dedupeImages, mediaKindForPath } from "@zundra/protocol/media-results";
 import { pathBaseName } from "@zundra/protocol/paths";
+import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { artifactRefKey } from "../../activity/images/artifact-ref.ts";
 import type { ShownImage } from "../../activity/images/image-figure.tsx";
 import type { MediaReference } from "../../activity/media/answer-media.ts";
@@ -59,17 +60,30 @@ const madeTypes = new Set(["generatedImage", "imageGeneration"]);
 const mayHoldMedia = (item: ShownItem) =>
   madeTypes.has(item.type) || (mediaTypes.has(item.type) && activityState(item) === "done");
 
+const readers = new WeakMap<TurnRecord, TurnMediaReader>();
+
+/** The same one when the turn is drawn again: what its answer names has been looked up already. */
+export function mediaReaderOf(turn: TurnRecord): TurnMediaReader {
+  const reader = readers.get(turn) ?? new TurnMediaReader();
+  readers.set(turn, reader);
+  return reader;
+}
+
 /** Reads the media of one turn; what it gives stays the same while no tool has found anything new. */
-export class TurnMediaReader {
+class TurnMediaReader {
   #items: readonly ShownItem[] | undefined;
   #media: TurnMedia | undefined;
+  #language = "";
 
   read(steps: readonly TurnStep[], t: Translate): TurnMedia {
     const items = steps.map(({ item }) => item).filter(mayHoldMedia);
+    const language = getLanguage();
     const isSame =
+      this.#language === language &&
       this.#items?.length === items.length &&
       items.every((item, index) => item === this.#items?.[index]);
     if (this.#media && isSame) return this.#media;
+    this.#language = language;
     this.#items = items;
     this.#media = readMedia(items, t);
     return this.#media;

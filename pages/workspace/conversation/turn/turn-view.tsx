@@ -7,7 +7,7 @@ import { SourceTitlesContext } from "../../kit/sources/web-source.tsx";
 import { TurnImages } from "../media/answer-images.tsx";
 import { Showcases, unnamedShowcases } from "../media/showcases.tsx";
 import { TurnMediaContext } from "../media/turn-media-context.ts";
-import { TurnMediaReader, unnamedImages } from "../media/turn-media.ts";
+import { mediaReaderOf, unnamedImages } from "../media/turn-media.ts";
 import type { TurnMedia } from "../media/turn-media.ts";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
@@ -94,7 +94,7 @@ function Response({
     [content, turn.status],
   );
 
-  const [reader] = useState(() => new TurnMediaReader());
+  const [reader] = useState(() => mediaReaderOf(turn));
   const media = reader.read(content.steps, t);
   const answers = answerTexts(content);
   const images = unnamedImages(media, answers);
