@@ -1,4 +1,5 @@
-import { mkdtempSync, readdirSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdtempSync, readdirSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -37,3 +38,12 @@ test.runIf(process.platform === "linux")(
     rmSync(folder, { recursive: true });
   },
 );
+
+test.runIf(process.platform !== "win32")("a pipe in the file's place keeps nobody waiting", () => {
+  const folder = mkdtempSync(join(tmpdir(), "free-"));
+  const path = join(folder, "pipe");
+  execFileSync("mkfifo", [path]);
+  freeElsewhere(path, () => rmSync(path));
+  expect(existsSync(path)).toBe(false);
+  rmSync(folder, { recursive: true });
+});

@@ -1,4 +1,4 @@
-import { close, openSync } from "node:fs";
+import { close, constants, openSync } from "node:fs";
 
 /**
  * For `work` that removes or replaces a long file. The system frees a file's memory when the last one lets
@@ -13,11 +13,14 @@ export function freeElsewhere(path: string, work: () => void): void {
   }
 }
 
+/** What else may stand there is replaced as it is: a pipe would keep us waiting, a link leads elsewhere. */
+const withoutWaiting = constants.O_RDONLY | constants.O_NONBLOCK | constants.O_NOFOLLOW;
+
 function hold(path: string): number | undefined {
   // There, a file that is open can't be replaced.
   if (process.platform === "win32") return undefined;
   try {
-    return openSync(path, "r");
+    return openSync(path, withoutWaiting);
   } catch {
     // Often there is none yet. What else is wrong with it is for `work` to find out.
     return undefined;
