@@ -10,6 +10,7 @@ const debianPackages = {
   Xvfb: "xvfb",
   openbox: "openbox",
   xdotool: "xdotool",
+  git: "git",
   rg: "ripgrep",
 };
 

@@ -19,7 +19,7 @@ function run(command, args, env = process.env) {
   });
 }
 
-install(["Xvfb", "openbox", "xdotool"]);
+install(["Xvfb", "openbox", "xdotool", "git"]);
 const { buildChanged } = await import("./build.mjs");
 
 const projects = ["pure", "node", "pages", "page-tests"];
@@ -57,6 +57,8 @@ await Promise.all(
 /** A browser, an agent and a program each want a core, and about 3 GB between them. */
 const screens = Math.max(1, Math.min(4, availableParallelism() >> 1, totalmem() / 3e9));
 
+const isFailed = ({ status }) => status === "failed";
+
 /** First all that needs no window, on every core; then the whole program, screen by screen. */
 for (const project of ["unit", "program"]) {
   const report = join(tmpdir(), `zundra-tests-${process.pid}-${project}.json`);
@@ -66,11 +68,17 @@ for (const project of ["unit", "program"]) {
     project === "program" ? Math.floor(screens) : 1,
   );
   try {
-    const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, "utf8"));
+    const { numPassedTests, numFailedTests, testResults } = JSON.parse(
+      readFileSync(report, "utf8"),
+    );
+    // A file that can't be loaded, or prepared, fails without a failed test.
+    const brokenFiles = testResults.filter(
+      (file) => file.status === "failed" && !file.assertionResults.some(isFailed),
+    );
     passed += numPassedTests;
-    failed += numFailedTests;
-    // A file that can't be loaded, or an error outside a test, fails the run without a failed test.
-    if (!ended && numFailedTests === 0) failed += 1;
+    failed += numFailedTests + brokenFiles.length;
+    // So does the run after an error outside of all tests.
+    if (!ended && numFailedTests + brokenFiles.length === 0) failed += 1;
   } catch {
     failed += 1;
   }
