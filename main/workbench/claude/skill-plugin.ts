@@ -1,11 +1,8 @@
 import { existsSync, lstatSync, mkdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFile } from "@zundra/system/replace-file";
-import {
-  claudeSkillsDirectory,
-  type SharedSkill,
-  syncClaudeSkills,
-} from "../extensions/private-skills.ts";
+import { claudeSkillsDirectory, syncClaudeSkills } from "../extensions/private-skills.ts";
+import type { SharedSkill } from "../extensions/skill-list.ts";
 
 const manifest = JSON.stringify({ name: "zundra", version: "1.0.0", description: "Your skills" });
 
@@ -14,7 +11,12 @@ const manifest = JSON.stringify({ name: "zundra", version: "1.0.0", description:
  * its folder, if there are any.
  */
 export function skillPlugin(root: string, skills: readonly SharedSkill[]): string | undefined {
-  syncClaudeSkills(root, skills);
+  try {
+    syncClaudeSkills(root, skills);
+  } catch (error) {
+    // One bad skill ends no chat: the tool has the copies of before.
+    console.error(error);
+  }
   if (!skills.some(({ enabled }) => enabled !== false)) return undefined;
   const plugin = join(root, "plugin");
   const description = join(plugin, ".claude-plugin");

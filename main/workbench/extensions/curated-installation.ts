@@ -11,14 +11,13 @@ import {
   type SkillGroup,
   skillMarkdown,
 } from "./curated-skills.ts";
-import type { SharedSkill } from "./private-skills.ts";
 import {
   type McpServerRecord,
   type McpServers,
   recordOf,
   type ServerRegistry,
 } from "./server-registry.ts";
-import { normalizeSkillSlug, skillFolder, type SkillList } from "./skill-list.ts";
+import { normalizeSkillSlug, type SharedSkill, skillFolder, type SkillList } from "./skill-list.ts";
 
 /** Below the program's data. */
 export const curatedFolders: Readonly<Record<SkillGroup, string>> = {

@@ -153,6 +153,29 @@ test.each([
   expect(readFileSync(list, "utf8")).toBe(kept);
 });
 
+test("a skill named like a shipped one is refused, and one that slipped in ends no chat", () => {
+  extensions.curated.ensureCuratedExtensions();
+  const folder = pathOf("pdf");
+  mkdirSync(folder);
+  writeFileSync(join(folder, "SKILL.md"), "text");
+  expect(() => extensions.importSkill(folder)).toThrow("already exists");
+  const list = pathOf("shared-skills.json");
+  const listed = JSON.parse(readFileSync(list, "utf8")) as object[];
+  writeFileSync(list, JSON.stringify([...listed, { path: folder, enabled: true }]));
+  expect(names().filter((name) => name === "pdf")).toHaveLength(1);
+});
+
+test("removing a skill leaves the user's own folder, wherever the program was started", () => {
+  const folder = pathOf("notes");
+  mkdirSync(folder);
+  writeFileSync(join(folder, "SKILL.md"), "text");
+  writeFileSync(pathOf("shared-skills.json"), JSON.stringify([{ path: folder, enabled: true }]));
+  vi.spyOn(process, "cwd").mockReturnValue(root);
+  extensions.removeSkill(folder);
+  expect(extensions.effectiveSharedSkills()).toEqual([]);
+  expect(existsSync(join(folder, "SKILL.md"))).toBe(true);
+});
+
 test("a skill is copied in, switched off and on, and removed while nobody works", () => {
   const folder = pathOf("My skill.v2");
   mkdirSync(join(folder, ".git"), { recursive: true });

@@ -9,11 +9,18 @@ import type { CodexLine } from "../agents/chat-routing.ts";
 import type { CodexExtensions } from "../codex/engine.ts";
 import type { TurnExtensions } from "../turns/turn-neighbours.ts";
 import { CuratedInstallation, curatedFolders } from "./curated-installation.ts";
-import { copySkill, type SharedSkill, syncCodexSkills } from "./private-skills.ts";
+import { copySkill, syncCodexSkills } from "./private-skills.ts";
 import { type McpServers, ServerRegistry } from "./server-registry.ts";
 import { ServerSignIns } from "./server-sign-ins.ts";
 import { mcpServersToml } from "./servers-toml.ts";
-import { isThere, normalizeSkillSlug, skillFolder, SkillList } from "./skill-list.ts";
+import {
+  isThere,
+  normalizeSkillSlug,
+  type SharedSkill,
+  skillFolder,
+  SkillList,
+  skillName,
+} from "./skill-list.ts";
 
 /** The two Codex tools, which keep what they know of tool servers and skills in homes of their own. */
 export interface CodexHomes {
@@ -106,12 +113,14 @@ export class Extensions implements TurnExtensions, CodexExtensions {
     if (!isName || !existsSync(join(folder, "SKILL.md"))) throw new Error(t("error.skillFolder"));
     const [imported, ownSkills] = this.#ownFolders();
     const target = join(imported, name);
-    if (existsSync(target) || existsSync(join(ownSkills, name))) {
-      throw new Error(t("error.skillExists"));
-    }
+    const skills = this.#skills.read();
+    const isTaken =
+      skills.some((skill) => isThere(skill) && skillName(skill.path) === name) ||
+      [target, join(ownSkills, name)].some((path) => existsSync(path));
+    if (isTaken) throw new Error(t("error.skillExists"));
     mkdirSync(imported, { recursive: true, mode: 0o700 });
     copySkill(folder, target);
-    this.#skills.write([...this.#skills.read(), { path: target, enabled: true }]);
+    this.#skills.write([...skills, { path: target, enabled: true }]);
     this.sync();
   }
 
@@ -124,11 +133,9 @@ export class Extensions implements TurnExtensions, CodexExtensions {
       throw new Error(t("error.skillUnknown"));
     }
     this.#skills.write(skills.filter((skill) => !removed.includes(skill)));
-    for (const folder of removed.map((skill) => realPath(skillFolder(skill.path)))) {
-      const isOurs = this.#ownFolders().some(
-        (own) => folder && isInside(realPath(own) ?? "", folder),
-      );
-      if (folder && isOurs) rmSync(folder, { recursive: true });
+    const ownFolders = this.#ownFolders().flatMap((own) => realPath(own) ?? []);
+    for (const folder of removed.flatMap((skill) => realPath(skillFolder(skill.path)) ?? [])) {
+      if (ownFolders.some((own) => isInside(own, folder))) rmSync(folder, { recursive: true });
     }
     this.sync();
   }
@@ -175,16 +182,16 @@ export class Extensions implements TurnExtensions, CodexExtensions {
     );
   };
 
-  /** Without those whose folder is gone: no chat may end for that. */
+  /** Without those whose folder is gone, and each name once: no chat may end for that. */
   readonly effectiveSharedSkills = (): readonly SharedSkill[] =>
-    (this.#known(this.#skills) ?? []).filter(isThere);
+    usableSkills(this.#known(this.#skills) ?? []);
 
   readonly toolServers = (): string => mcpServersToml(this.#known(this.servers) ?? {});
 
   /** A failure leaves the copies in a tool's home as they are, and holds up neither chats nor changes. */
   readonly syncSkills = (home: string): void => {
     try {
-      syncCodexSkills(home, this.#skills.read().filter(isThere));
+      syncCodexSkills(home, usableSkills(this.#skills.read()));
     } catch (error) {
       this.#options.onProblem(error);
     }
@@ -257,6 +264,17 @@ export class Extensions implements TurnExtensions, CodexExtensions {
   #requireIdle(): void {
     if (this.#options.isAtWork()) throw new Error(t("error.stopBeforeTools"));
   }
+}
+
+/** Agents know a skill by its name: of two that are on, the first holds. */
+function usableSkills(skills: readonly SharedSkill[]): SharedSkill[] {
+  const names = new Set<string>();
+  return skills.filter((skill) => {
+    if (!isThere(skill)) return false;
+    const name = skillName(skill.path);
+    if (skill.enabled === false) return true;
+    return !names.has(name) && names.add(name);
+  });
 }
 
 function isSameFolder(one: string, other: unknown): boolean {

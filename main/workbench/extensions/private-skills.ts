@@ -18,13 +18,7 @@ import { isRecord } from "@zundra/protocol/values";
 import { atomicJson } from "@zundra/system/replace-file";
 import { sha256 } from "@zundra/system/sha256";
 import { isInside } from "../../files/inside.ts";
-
-/** A skill that the user has switched on for all agents. */
-export interface SharedSkill {
-  /** The skill's folder, or its `SKILL.md`. */
-  path: string;
-  enabled?: boolean;
-}
+import { type SharedSkill, skillFolder, skillName } from "./skill-list.ts";
 
 /** Where an agent's home has its skills, below the home. */
 interface Layout {
@@ -77,7 +71,7 @@ function syncSkills(home: string, skills: readonly SharedSkill[], layout: Layout
   }
   const shared = skills
     .filter(({ enabled }) => enabled !== false)
-    .map(({ path }) => (basename(path) === "SKILL.md" ? dirname(path) : path));
+    .map(({ path }) => skillFolder(path));
   const isOwn = (path: string) => layout.hasOwnSkills && dirname(resolve(path)) === resolve(folder);
   const own = new Set(shared.filter(isOwn).map(skillName));
   const before = readJournal(journal);
@@ -100,7 +94,6 @@ function syncSkills(home: string, skills: readonly SharedSkill[], layout: Layout
 }
 
 const statusOf = (path: string) => lstatSync(path, { throwIfNoEntry: false });
-const skillName = (path: string) => basename(resolve(path)).replaceAll(/[^\w-]/g, "-");
 const isSame = (a: Copies, b: Copies) => JSON.stringify([...a]) === JSON.stringify([...b]);
 
 function readJournal(path: string): Copies {

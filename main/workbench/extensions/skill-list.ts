@@ -4,7 +4,13 @@ import { isRecord, trimmedText } from "@zundra/protocol/values";
 import { readJsonState } from "@zundra/system/json-state";
 import { atomicJson } from "@zundra/system/replace-file";
 import { parse } from "yaml";
-import type { SharedSkill } from "./private-skills.ts";
+
+/** A skill that the user has switched on for all agents. */
+export interface SharedSkill {
+  /** The skill's folder, or its `SKILL.md`. */
+  path: string;
+  enabled?: boolean;
+}
 
 /** The skills that all agents get, in one file. */
 export class SkillList {
@@ -56,6 +62,9 @@ export const isThere = ({ path }: SharedSkill) => existsSync(join(skillFolder(pa
 
 /** Two entries of one name are the same skill. */
 export const normalizeSkillSlug = (path: string) => basename(skillFolder(path));
+
+/** What agents call a skill. */
+export const skillName = (path: string) => normalizeSkillSlug(path).replaceAll(/[^\w-]/g, "-");
 
 /** What a skill says of itself; nothing where it says it wrongly. */
 export function parseSkillFrontmatter(path: string): { name?: string; description?: string } {

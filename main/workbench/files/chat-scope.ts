@@ -32,7 +32,7 @@ export class ChatScope {
     }
     const chat = this.#options.store.get(chatId);
     const cleaned = literal ? path : cleanPath(path);
-    const candidate = resolve(chat.cwd ?? this.#options.root, cleaned);
+    const candidate = resolve(this.folderOf(chat), cleaned);
     const found = literal || existsSync(candidate) ? candidate : this.#find(chat, cleaned);
     const real = realpathSync(found ?? candidate);
     if (!this.#roots(chat).some((root) => isWithin(root, real))) {
@@ -50,6 +50,9 @@ export class ChatScope {
       return undefined;
     }
   };
+
+  /** Where a path that is not whole begins. */
+  readonly folderOf = (chat: ChatRecord): string => chat.cwd ?? this.#options.root;
 
   /** The real folders that the chat works with, however much more it may read. */
   folders(chat: ChatRecord): string[] {
@@ -74,8 +77,8 @@ export class ChatScope {
       .map((change) => change.path)
       .filter((changed) => matchPath(changed, path) !== undefined);
     const name = nameOf(path.replaceAll("\\", "/"));
-    const { root } = this.#options;
-    if (name) candidates.push(join(chat.cwd ?? root, name), join(root, "artifacts", name));
+    const artifacts = join(this.#options.root, "artifacts");
+    if (name) candidates.push(join(this.folderOf(chat), name), join(artifacts, name));
     return candidates.find((candidate) => existsSync(candidate));
   }
 }

@@ -64,7 +64,7 @@ export class Previews {
     const { store, scope } = this.#options;
     const chat = await store.open(chatId);
     const kept = imageReadId && store.imageReads.sdkImageReadSnapshot(chat, path, imageReadId);
-    const isGone = !existsSync(resolve(chat.cwd ?? "/", path));
+    const isGone = !existsSync(resolve(scope.folderOf(chat), path));
     if (kept && isGone) return { bytes: kept.bytes, type: kept.mimeType };
     const real = scope.file(chatId, path);
     const type = imageTypeOf(real);
@@ -117,7 +117,7 @@ export class Previews {
       throw new Error(t("canvas.linkUnavailable"));
     }
     const chat = await this.#options.store.open(chatId);
-    const root = realpathSync(chat.cwd ?? "");
+    const root = realpathSync(this.#options.scope.folderOf(chat));
     const source = pageInside(root, resolve(root, sourcePath));
     const target = decodePath(/^[^?#]*/.exec(link)?.[0] ?? "");
     const candidate = target ? resolve(dirname(source), target) : source;
