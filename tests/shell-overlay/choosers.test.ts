@@ -85,6 +85,43 @@ test("a folder chooser makes a folder, and shows no files", async () => {
   expect(await chosen).toEqual([join(home, "Reports 2")]);
 });
 
+test("a folder is taken by the keys only after one has gone into it, and then whole", async () => {
+  await mkdir(join(home, "Reports", "Drafts"));
+  const { dialogs, window } = open();
+  const chosen = dialogs.chooseFiles(window, { folders: true, defaultPath: home });
+  const chooser = await layerPage.overlay();
+  const selected = chooser.getByRole("option", { selected: true });
+  await press("Enter");
+  await chooser.getByText("Drafts").waitFor();
+  await press("Backspace");
+  await chooser.getByText("Shortcut").waitFor();
+  expect(await selected.textContent()).toContain("Reports");
+  await press("Enter");
+  await chooser.getByText("Drafts").waitFor();
+  expect(await selected.count()).toBe(0);
+  await press("Enter");
+  expect(await chosen).toEqual([join(home, "Reports")]);
+});
+
+test("a path is typed or pasted in the place of walking there", async () => {
+  const { dialogs, window } = open();
+  const chosen = dialogs.chooseFiles(window, { defaultPath: home });
+  const chooser = await layerPage.overlay();
+  const path = chooser.getByRole("textbox", { name: "Path" });
+  await press("/");
+  expect(await path.inputValue()).toBe("/");
+  await path.fill(join(home, "Repots"));
+  await press("Enter");
+  await chooser.getByText("This folder doesn't exist.").waitFor();
+
+  await press("/");
+  await path.fill(join(home, "Reports", "june.md"));
+  await press("ControlOrMeta+a", "ControlOrMeta+x", "Escape", "ControlOrMeta+v", "Enter");
+  await chooser.getByRole("option", { name: "june.md", selected: true }).waitFor();
+  await press("Enter");
+  expect(await chosen).toEqual([join(home, "Reports", "june.md")]);
+});
+
 test("saving adds the missing extension and asks before it replaces a file", async () => {
   const { dialogs, window } = open();
   const chosen = dialogs.chooseSavePath(window, {

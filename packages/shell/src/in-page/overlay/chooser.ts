@@ -10,6 +10,7 @@ import type {
   FolderEntry,
   FolderListing,
 } from "./messages.ts";
+import { PathBar } from "./path-bar.ts";
 import type { Draw, Surface } from "./stage.ts";
 
 export function drawChooser(request: ChooserRequest, files: FileQuestions): Draw<ChosenPaths> {
@@ -23,7 +24,7 @@ class Chooser {
 
   readonly #list: FileList;
   readonly #note = element("p", { role: "status", class: "note" });
-  readonly #path: HTMLElement;
+  readonly #path: PathBar;
   readonly #places: readonly HTMLButtonElement[];
   readonly #nameField: HTMLInputElement;
   readonly #filter: HTMLSelectElement;
@@ -52,12 +53,19 @@ class Chooser {
       onSelect: () => this.#selectionChanged(),
       onOpen: (entry) => this.#openEntry(entry),
     });
-    this.#list.element.addEventListener("keydown", (event) => {
-      const goesUp = event.key === "Backspace" || (event.altKey && event.key === "ArrowUp");
-      const parent = this.#folder.steps.at(-2);
-      if (goesUp && parent) void this.#goTo(parent.path);
+    this.#list.element.addEventListener("keydown", (event) => this.#handleKey(event));
+    this.#list.element.addEventListener("paste", (event) => {
+      const [line] = event.clipboardData?.getData("text/plain").trim().split("\n") ?? [];
+      if (!line) return;
+      event.preventDefault();
+      this.#path.write(line);
     });
-    this.#path = element("nav", { class: "path", "aria-label": labels.path });
+    this.#path = new PathBar({
+      label: labels.path,
+      onStep: (path) => void this.#goTo(path),
+      onTyped: (path) => void this.#goToTyped(path),
+      onClosed: () => this.#list.element.focus(),
+    });
     this.#places = request.places.map(({ label, name, path }) =>
       button(name ?? labels[label], {}, () => void this.#goTo(path)),
     );
@@ -94,7 +102,7 @@ class Chooser {
       element("h1", {}, title),
       message && element("p", { class: "message" }, message),
       purpose === "save" && element("label", { class: "save-name" }, labels.name, this.#nameField),
-      element("div", { class: "bar" }, this.#path, this.#newFolder),
+      element("div", { class: "bar" }, this.#path.element, this.#newFolder),
       element(
         "div",
         { class: "columns" },
@@ -120,6 +128,8 @@ class Chooser {
     );
     showDialog(this.#surface, dialog, { alone, defaultButton: this.#accept });
     this.#show(this.#folder, name);
+    // A folder that the user hasn't gone into is not what they want: one of those in it is.
+    if (purpose === "folders" && !name) this.#list.selectFirst();
     if (purpose !== "save") {
       this.#list.element.focus();
       return;
@@ -131,21 +141,44 @@ class Chooser {
     this.#nameField.setSelectionRange(0, ending > 0 ? ending : this.#nameField.value.length);
   }
 
-  async #goTo(folder: string, entry?: string): Promise<void> {
+  #handleKey(event: KeyboardEvent): void {
+    const [parent, current] = this.#folder.steps.slice(-2);
+    if (event.key === "Backspace" || (event.altKey && event.key === "ArrowUp")) {
+      if (parent && current) void this.#goTo(parent.path, "", current.name);
+    } else if ((event.key === "/" || event.key === "~") && !event.defaultPrevented) {
+      event.preventDefault();
+      this.#path.write(event.key);
+    }
+  }
+
+  async #goTo(folder: string, entry?: string, selectedName?: string): Promise<void> {
     const step = ++this.#step;
     const listing = await this.#files.list(folder, entry);
-    if (step === this.#step) this.#show(listing);
+    if (step === this.#step) this.#show(listing, selectedName);
+  }
+
+  /** Goes to a folder, or selects a file in its own. */
+  async #goToTyped(typed: string): Promise<void> {
+    const step = ++this.#step;
+    const home = this.#request.places.find(({ label }) => label === "home");
+    const path = typed.replace(/^~(?=$|[/\\])/, () => home?.path ?? "~");
+    const target = await this.#files.list(this.#folder.path, path);
+    const [parent, last] = target.steps.slice(-2);
+    const around = target.problem && parent && (await this.#files.list(parent.path));
+    if (step !== this.#step) return;
+    const file =
+      around && around.entries.find(({ name, folder }) => !folder && name === last?.name);
+    if (!file) {
+      this.#show(target);
+      return;
+    }
+    if (file.name.startsWith(".")) this.#withHidden.checked = true;
+    this.#show(around, file.name);
   }
 
   #show(folder: FolderListing, selectedName?: string): void {
     this.#folder = folder;
-    const steps = folder.steps.map(({ name, path }) =>
-      button(name, { "aria-current": path === folder.path && "location" }, () => {
-        void this.#goTo(path);
-      }),
-    );
-    this.#path.replaceChildren(...steps);
-    steps.at(-1)?.scrollIntoView();
+    this.#path.show(folder);
     for (const [index, { path }] of this.#request.places.entries()) {
       this.#places[index]?.setAttribute("aria-current", String(path === folder.path));
     }

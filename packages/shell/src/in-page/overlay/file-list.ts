@@ -29,7 +29,7 @@ export class FileList {
   readonly #dates: Intl.DateTimeFormat;
   #entries: readonly FolderEntry[] = [];
   #selected = new Set<number>();
-  /** The row that the keys start from; −1 when there is none yet. */
+  /** The row that the keys start from, and that Enter opens; −1 when there is none yet. */
   #active = -1;
   /** Where a selection with Shift begins. */
   #anchor = 0;
@@ -73,6 +73,10 @@ export class FileList {
     this.#changed();
   }
 
+  selectFirst(): void {
+    this.#goTo(0, false);
+  }
+
   #changed(): void {
     this.#scrollToActive();
     this.#draw();
@@ -97,13 +101,11 @@ export class FileList {
       this.#rows.style.translate = `0 ${first * rowHeight}px`;
       this.#firstDrawn = first;
     }
-    // Before the first key the list stands at its beginning.
-    const active = Math.max(this.#active, 0);
     for (const [index, row] of [...this.#rows.children].entries()) {
       row.ariaSelected = String(this.#selected.has(first + index));
-      row.classList.toggle("active", first + index === active);
+      row.classList.toggle("active", first + index === this.#active);
     }
-    const activeRow = this.#rows.children[active - first];
+    const activeRow = this.#rows.children[this.#active - first];
     this.element.setAttribute("aria-activedescendant", activeRow?.id ?? "");
   }
 
