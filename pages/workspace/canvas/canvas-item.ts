@@ -49,6 +49,8 @@ export interface CanvasItem extends CanvasTab {
   /** The tool item that showed an agent this image. */
   imageReadId?: string;
   loading?: boolean;
+  /** What was read has gone, since another chat came; it is read again once the item is shown. */
+  isUnread?: boolean;
   error?: string;
 
   projectRoot?: string;

@@ -11,7 +11,14 @@ import type { Records } from "../records/records.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import { shownItem } from "./canvas-tabs.ts";
-import { fileItem, readItem, savedItem, type WantedFile, wantedFile } from "./file-items.ts";
+import {
+  fileItem,
+  mediaKinds,
+  readItem,
+  savedItem,
+  type WantedFile,
+  wantedFile,
+} from "./file-items.ts";
 import type { SeenFiles } from "./seen-files.ts";
 
 /** What the maker of a file's tab knows already. */
@@ -54,8 +61,6 @@ export interface CanvasFilesOptions {
   noteSelection: () => () => boolean;
 }
 
-const mediaKinds: readonly string[] = ["image", "audio", "video"];
-
 /** Reads files of chats into the canvas. */
 export class CanvasFiles {
   readonly #options: CanvasFilesOptions;
@@ -85,10 +90,24 @@ export class CanvasFiles {
     const revision = seen.versionOf(chatId, wanted.path);
     const shown = shownItem(state.getSnapshot());
     // What is read anew stays to be seen meanwhile.
-    const { error: _error, ...known } = shown?.id === item.id ? shown : item;
+    const { error: _error, isUnread: _unread, ...known } = shown?.id === item.id ? shown : item;
     const loading: CanvasItem = { ...known, revision, loading: true };
     open(loading, mode, { automatic });
     await this.#read(loading, wanted, options, mode);
+  };
+
+  /** Fills an item that comes back without what was read of it. */
+  readonly readAgain = async (item: CanvasItem): Promise<void> => {
+    const { state, records, seen } = this.#options;
+    const { isUnread: _unread, ...known } = item;
+    const { chatId = "", filePath = "", subtitle } = known;
+    const viewMode = state.getSnapshot().canvasViewMode ?? defaultCanvasViewMode(item);
+    const how = { literalPath: true, viewMode, ...(subtitle && { subtitle }) };
+    const wanted = wantedFile(filePath, records.get(chatId), how);
+    const revision = seen.versionOf(chatId, wanted.path);
+    const loading: CanvasItem = { ...known, revision, loading: true };
+    this.#put(loading, viewMode);
+    await this.#read(loading, wanted, how, viewMode);
   };
 
   /** Follows a link inside a web page of the chat. */

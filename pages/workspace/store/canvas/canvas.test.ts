@@ -76,6 +76,27 @@ test("each chat finds its canvas as it was left", async () => {
   expect([shown()?.id, store.getSnapshot().canvasTabs.length]).toEqual(["a", 1]);
 });
 
+test("a chat that was left keeps no text of its files, and reads them on return", async () => {
+  const { main, program, store, id, shown } = await openWithChat();
+  const other = program.chats.add({ title: "Moon" });
+  await store.chatList.refreshList();
+  await store.canvas.openCanvasFile(id, "a.ts");
+  await store.canvas.openCanvasFile(id, "b.md", { viewMode: "preview" });
+  const left = store.composer.session;
+  await store.chats.selectChat(other.id);
+  expect([left.canvasItem, ...left.canvasTabs].map((item) => item?.content)).toEqual(
+    Array(3).fill(undefined),
+  );
+  main.answer({ "chats:read-file": (_chatId, path) => textFile(path, `now ${path}`) });
+  await store.chats.selectChat(id);
+  await settled();
+  expect(shown()).toMatchObject({ content: "now /w/b.md", loading: false });
+  store.canvas.openCanvas(store.getSnapshot().canvasTabs[0] ?? tab("none"));
+  await settled();
+  expect(shown()).toMatchObject({ content: "now /w/a.ts", loading: false });
+  expect(shown()).not.toHaveProperty("isUnread");
+});
+
 test("a file shows what it is now, and late answers are dropped", async () => {
   const { main, program, store, id, shown } = await openWithChat();
   const release = program.hold("chats:read-file");

@@ -20,6 +20,7 @@ import { finishedTurn, resultOfTurn } from "./automatic-preview.ts";
 import { CanvasFiles } from "./canvas-files.ts";
 import { CanvasLayout } from "./canvas-layout.ts";
 import { canvasTabsRule, shownItem, tabAfterClosing } from "./canvas-tabs.ts";
+import { isFileOfNow } from "./file-items.ts";
 import { PreviewChoices } from "./preview-choices.ts";
 import { fileReference, mentionOf, quotation } from "./quoting.ts";
 import { SeenFiles } from "./seen-files.ts";
@@ -72,6 +73,12 @@ export class Canvas {
       act: (now, before) => {
         const turn = finishedTurn(now, before);
         if (turn) void this.#openResult(turn);
+      },
+    });
+    state.addRule({
+      act: (now) => {
+        const item = shownItem(now);
+        if (item?.isUnread) void files.readAgain(item);
       },
     });
     this.openCanvasFile = files.openCanvasFile;
@@ -184,10 +191,9 @@ export class Canvas {
   /** A tab that comes to the front shows what its file is now. */
   #showAgain(item: CanvasItem): void {
     const { api, state } = this.#options;
-    const { filePath, kind, history, diff, title, subtitle, turnId } = item;
+    const { filePath, diff, title, subtitle, turnId } = item;
     const chatId = item.chatId ?? state.getSnapshot().selected;
-    const isMedia = ["image", "audio", "video"].includes(kind);
-    if (!filePath || isMedia || history || !chatId || !api?.chats?.readFile) {
+    if (!filePath || !isFileOfNow(item) || !chatId || !api?.chats?.readFile) {
       this.openCanvas(item);
       return;
     }

@@ -72,6 +72,20 @@ export function fileItem(
   };
 }
 
+export const mediaKinds: readonly string[] = ["image", "audio", "video"];
+
+/** Whether the item shows a file as it is now, not as it was. */
+export const isFileOfNow = ({ filePath, kind, history }: CanvasItem): boolean =>
+  Boolean(filePath) && !history && !mediaKinds.includes(kind);
+
+/** The item without what was read, which may be many megabytes. */
+export function unreadItem(item: CanvasItem): CanvasItem {
+  if (!item.chatId || !isFileOfNow(item)) return item;
+  const { content: _text, previewContent: _page, dataUrl: _data, ...rest } = item;
+  const { sheets: _sheets, slides: _slides, entries: _entries, ...known } = rest;
+  return { ...known, isUnread: true };
+}
+
 const ownKinds = ["directory", "xlsx", "docx", "pptx", "pdf", "audio", "video", "image"] as const;
 
 /** The tab with what was read. */

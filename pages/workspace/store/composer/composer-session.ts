@@ -1,6 +1,7 @@
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { DraftEntry } from "@zundra/protocol/records/drafts";
 import { draftKey } from "../drafts/draft-keys.ts";
+import { unreadItem } from "../canvas/file-items.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 
 /** What of a snapshot belongs to the composer, and comes back with it. */
@@ -71,6 +72,12 @@ export const emptyComposer = {
   canvasTabs: [],
   canvasViewMode: null,
 } satisfies Partial<ComposerContent>;
+
+/** Another composer comes. What was read of files goes, so that no visited chat holds on to it. */
+export function leaveFiles(session: ComposerSession): void {
+  session.canvasItem &&= unreadItem(session.canvasItem);
+  session.canvasTabs = session.canvasTabs.map(unreadItem);
+}
 
 /** What stands for a reference that is still being looked up; it is never saved. */
 export const isPlaceholder = ({ id }: ChatAttachment): boolean => id.startsWith("context-pending:");

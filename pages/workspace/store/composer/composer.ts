@@ -16,6 +16,7 @@ import {
   contentIn,
   contentOf,
   isSameContent,
+  leaveFiles,
 } from "./composer-session.ts";
 import { ComposerSessions } from "./composer-sessions.ts";
 import { focusPrompt } from "./prompt.ts";
@@ -190,6 +191,7 @@ export class Composer {
   readonly enter = (session: ComposerSession, changes: SnapshotPatch = {}): void => {
     const { state, work, drafts } = this.#options;
     delete session.storageKey;
+    if (session !== this.#session) leaveFiles(this.#session);
     this.#session = session;
     this.#sessions.put(session);
     work.enter(session);
