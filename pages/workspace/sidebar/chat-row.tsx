@@ -28,36 +28,12 @@ function Time({ chat, isNested }: { chat: ChatRow; isNested: boolean }) {
   return <span className="chat-row-time">{formatRelativeTime(time, useMinute())}</span>;
 }
 
-function Sign({ className, label }: { className: string; label: string }) {
-  return (
-    <span className={className}>
-      <span className="visually-hidden">{label}</span>
-    </span>
-  );
-}
-
-/** How the chat stands, in one sign. */
-function State({ chat, isNested }: { chat: ChatRow; isNested: boolean }) {
-  const { t } = useTranslation();
-  const { status, unread, archived } = chat;
-  if (status === "running") {
-    return <Sign className="spinner" label={t("status.running")} />;
-  }
-  if (status === "waiting") {
-    return <Sign className="waiting-dot" label={t("chat.needsInput")} />;
-  }
-  if (status === "error") {
-    return (
-      <span className="chat-error">
-        <Icon name="alert" />
-        <span className="visually-hidden">{t("status.failed")}</span>
-      </span>
-    );
-  }
-  if (unread && !archived) {
-    return <Sign className="unread-dot" label={t("sidebar.unread")} />;
-  }
-  return <Time chat={chat} isNested={isNested} />;
+/** How the chat stands: the class of its sign, and the key of what the sign says. */
+function signOf({ status, unread, archived }: ChatRow): readonly [string, string] | undefined {
+  if (status === "running") return ["spinner", "status.running"];
+  if (status === "waiting") return ["waiting-dot", "chat.needsInput"];
+  if (status === "error") return ["chat-error", "status.failed"];
+  return unread && !archived ? ["unread-dot", "sidebar.unread"] : undefined;
 }
 
 interface ActionsProps {
@@ -108,6 +84,7 @@ function Actions({ chat, title, tabIndex }: ActionsProps) {
 export const SidebarChatRow = memo(function SidebarChatRow(props: RowProps<ChatEntryRow>) {
   const { row, marks, tabIndex } = props;
   const { chatId, isNested } = row;
+  const { t } = useTranslation();
   const { menus, openChat } = useSidebarActions();
   const chat = useWorkspaceValue(({ chats }) => chatIn(chats, chatId));
   const isSelected = useWorkspaceValue(({ selected }) => selected === chatId);
@@ -115,6 +92,8 @@ export const SidebarChatRow = memo(function SidebarChatRow(props: RowProps<ChatE
 
   const { archived, unread, status } = chat;
   const title = menus.title(chat);
+  const [sign, meaning] = signOf(chat) ?? [];
+  const signId = `sign-${row.key}`;
   const isUnread = unread && !archived && status !== "running";
   const classes =
     (isSelected ? " selected" : "") +
@@ -141,13 +120,22 @@ export const SidebarChatRow = memo(function SidebarChatRow(props: RowProps<ChatE
         dir="auto"
         data-cjk={hasCjkIdeographs(title) || undefined}
         aria-current={isSelected ? "page" : undefined}
+        // Said with the title, since the arrow keys lead past the sign.
+        aria-describedby={meaning && signId}
         tabIndex={tabIndex}
         onClick={() => openChat(chatId)}
       >
         {title}
       </button>
       <span className="chat-row-state">
-        <State chat={chat} isNested={isNested} />
+        {sign && meaning ? (
+          <span id={signId} className={sign}>
+            {sign === "chat-error" && <Icon name="alert" />}
+            <span className="visually-hidden">{t(meaning)}</span>
+          </span>
+        ) : (
+          <Time chat={chat} isNested={isNested} />
+        )}
       </span>
       <Actions chat={chat} title={title} tabIndex={tabIndex} />
     </div>

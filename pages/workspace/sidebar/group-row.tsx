@@ -43,6 +43,7 @@ function Actions({ project, tabIndex }: { project: ProjectGroup; tabIndex: numbe
 export const SidebarGroupRow = memo(function SidebarGroupRow(props: RowProps<GroupRow>) {
   const { row, marks, tabIndex } = props;
   const { name, foldKey, project, isOpen, canFold, hidden } = row;
+  const { t } = useTranslation();
   const { menus, store, openProject } = useSidebarActions();
   // Its open chat would show where one is; without one, or folded, the heading does.
   const isActive = useWorkspaceValue(
@@ -84,6 +85,12 @@ export const SidebarGroupRow = memo(function SidebarGroupRow(props: RowProps<Gro
         <span className="project-name" dir="auto">
           {name}
         </span>
+        {project?.pinned && (
+          <>
+            <Icon name="pin" className="project-pin" />
+            <span className="visually-hidden">{t("shell.pinned")}</span>
+          </>
+        )}
         {canFold && <Icon name="chevronDown" className="fold" />}
         <HiddenAttention chatIds={hidden} />
       </button>

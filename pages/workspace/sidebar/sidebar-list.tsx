@@ -34,6 +34,22 @@ function ActionRow({ icon, label, className = "", onClick, ...props }: ActionPro
   );
 }
 
+function ShowAllRow(props: RowProps<SidebarRow>) {
+  const { t } = useTranslation();
+  const { store } = useSidebarActions();
+  return (
+    <button
+      type="button"
+      {...rowFrame(props)}
+      className="show-more show-all"
+      tabIndex={props.tabIndex}
+      onClick={() => store.ui.setUi({ unreadOnly: false })}
+    >
+      {t("sidebar.showAllChats")}
+    </button>
+  );
+}
+
 function MoreRow({
   projectId,
   isAll,
@@ -66,6 +82,7 @@ const Row = memo(function Row(props: RowProps<SidebarRow>) {
   if (row.kind === "group") return <SidebarGroupRow {...place} row={row} />;
   if (row.kind === "section") return <SidebarSectionRow {...place} row={row} />;
   if (row.kind === "more") return <MoreRow {...props} {...row} />;
+  if (row.kind === "show-all") return <ShowAllRow {...props} />;
   if (row.kind === "no-unread") {
     return (
       <p {...rowFrame(props)} className="sidebar-empty">

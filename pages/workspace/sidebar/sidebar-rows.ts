@@ -56,7 +56,7 @@ export interface MoreRow extends Row {
 }
 
 interface PlainRow extends Row {
-  kind: "new-chat" | "new-project" | "no-unread";
+  kind: "new-chat" | "new-project" | "no-unread" | "show-all";
 }
 
 export type SidebarRow = SectionRow | GroupRow | ChatEntryRow | MoreRow | PlainRow;
@@ -202,7 +202,12 @@ export function sidebarRows(
           () => recent.map((chat) => entry(chat)),
         )
       : []),
-    ...(unreadOnly && isEmpty ? [{ kind: "no-unread", key: "no-unread" } as const] : []),
+    ...(unreadOnly && isEmpty
+      ? [
+          { kind: "no-unread", key: "no-unread" } as const,
+          { kind: "show-all", key: "show-all" } as const,
+        ]
+      : []),
     ...(hasArchived && !unreadOnly
       ? section(
           "archived",

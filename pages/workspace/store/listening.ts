@@ -46,6 +46,7 @@ export function listen(
         ui.setUi({ settingsOpen: true, settingsTab: tab, settingsSection: section ?? null });
       }
     }),
+    ui.followOtherWindows(),
     api.onLifecycleError?.((message) => notices.setNotice(message, true)),
   ];
   return subscriptions.filter((unsubscribe) => unsubscribe !== undefined);

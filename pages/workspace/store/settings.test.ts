@@ -1,7 +1,9 @@
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { settingsWith } from "../../../tests/doubles/main-process.ts";
 import { settled } from "../../../tests/doubles/manual-clock.ts";
 import { openPageStore } from "../../../tests/doubles/page-store.ts";
+
+afterEach(() => vi.unstubAllGlobals());
 
 test("a preference is there at once; when it can't be saved, only that one goes back", async () => {
   const { main, store } = await openPageStore();
@@ -35,6 +37,30 @@ test("settings that were read before a change don't undo it", async () => {
   release();
   await Promise.all([reading, changing]);
   expect(store.getSnapshot().settings.preferences.appearance).toBe("dark");
+});
+
+test("pins and folds follow the other windows of the account", async () => {
+  vi.stubGlobal("window", new EventTarget());
+  const kept = new Map<string, string>();
+  vi.stubGlobal("localStorage", {
+    getItem: (name: string) => kept.get(name) ?? null,
+    setItem(key: string, text: string) {
+      kept.set(key, text);
+      window.dispatchEvent(Object.assign(new Event("storage"), { key }));
+    },
+  });
+  const { store, reopen } = await openPageStore();
+  const other = await reopen();
+  store.chatList.toggleProjectPin("prj_sea");
+  other.chatList.toggleProjectPin("prj_moon");
+  store.ui.setUi({ foldedSections: ["chats"] });
+  for (const { getSnapshot } of [store, other]) {
+    expect(getSnapshot()).toMatchObject({
+      pinnedProjects: ["prj_sea", "prj_moon"],
+      pinnedOrder: ["project:prj_sea", "project:prj_moon"],
+      foldedSections: ["chats"],
+    });
+  }
 });
 
 test("what a page remembers belongs to the account, but for its look", async () => {

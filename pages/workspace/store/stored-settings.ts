@@ -46,6 +46,16 @@ export class StoredSettings {
     }
   }
 
+  /** Calls back whenever another window has saved one of these settings, until the answer is called. */
+  onChange<Name extends string>(names: readonly Name[], changed: (name: Name) => void): () => void {
+    const hear = ({ key }: StorageEvent) => {
+      const name = names.find((own) => this.#keyOf(own) === key);
+      if (name) changed(name);
+    };
+    globalThis.window?.addEventListener("storage", hear);
+    return () => globalThis.window?.removeEventListener("storage", hear);
+  }
+
   readWord<Word extends string>(name: string, isWord: IsWord<Word>): Word | undefined {
     return readStoredWord(name, isWord, this.#given);
   }

@@ -6,7 +6,7 @@ import {
   normalizeStoredSurfaceWidth,
 } from "../layout-rules.ts";
 import { normalizeCustomTier, normalizeRefWidth } from "./canvas/first-canvas.ts";
-import { clampSidebarWidth, storedSidebarFields } from "./sidebar-settings.ts";
+import { clampSidebarWidth, firstSidebarState, storedSidebarFields } from "./sidebar-settings.ts";
 import type { StoredSettings } from "./stored-settings.ts";
 import type { WorkspaceApi } from "./workspace-api.ts";
 import type { SnapshotPatch, WorkspaceState } from "./workspace-state.ts";
@@ -61,6 +61,14 @@ export class Ui {
       if (patch[name] !== undefined) stored.save(name, patch[name]);
     }
     state.commit(next);
+  };
+
+  /** Pins, their order and what is folded are the same in every window. */
+  readonly followOtherWindows = (): (() => void) => {
+    const { state, stored } = this.#options;
+    return stored.onChange(storedSidebarFields, (name) =>
+      state.commit({ [name]: firstSidebarState(stored)[name] }),
+    );
   };
 
   /** The user opens or closes the sidebar, and finds it so next time. */

@@ -98,8 +98,12 @@ test("pinning a chat gives every pinned one its place; a failure takes it back",
   const both = [`chat:${other.id}`, `chat:${id}`];
   expect(store.getSnapshot().pinnedOrder).toEqual(both);
   program.next("chats:update", "refused");
-  await expect(store.chatList.togglePin(id)).rejects.toThrow("lost");
-  expect(store.getSnapshot().pinnedOrder).toEqual(both);
+  const unpinning = store.chatList.togglePin(other.id);
+  store.chatList.toggleProjectPin("prj_sea");
+  await expect(unpinning).rejects.toThrow("lost");
+  expect(store.getSnapshot().pinnedOrder).toEqual([...both, "project:prj_sea"]);
+  await store.chatList.togglePin(other.id);
+  expect(store.getSnapshot().pinnedOrder).toEqual([`chat:${id}`, "project:prj_sea"]);
 });
 
 const group = ["a", "b", "c"];

@@ -92,17 +92,19 @@ export class ChatList {
     this.updateChatMetadata(chatId, { title: title.trim() || "Untitled chat" });
 
   readonly togglePin = async (chatId: string): Promise<void> => {
-    const isSameAccount = this.#options.state.noteAccount();
+    const { state, ui } = this.#options;
+    const isSameAccount = state.noteAccount();
     const pinned = !this.#row(chatId)?.pinned;
     const entry = `chat:${chatId}`;
-    const order = this.#orderWithAll();
-    const others = order.filter((other) => other !== entry);
-    this.#options.ui.setUi({ pinnedOrder: pinned ? [...others, entry] : others });
+    if (pinned) {
+      const others = this.#orderWithAll().filter((other) => other !== entry);
+      ui.setUi({ pinnedOrder: [...others, entry] });
+    }
     try {
       await this.updateChatMetadata(chatId, { pinned });
-    } catch (error) {
-      if (isSameAccount()) this.#options.ui.setUi({ pinnedOrder: order });
-      throw error;
+    } finally {
+      // Its place goes last: an unpinned chat that comes back has it still.
+      if (isSameAccount() && !this.#row(chatId)?.pinned) this.#forgetPlace(entry);
     }
   };
 
@@ -133,11 +135,12 @@ export class ChatList {
   };
 
   readonly forgetProjectGroup = (projectId: string): void => {
-    const { pinnedProjects, pinnedOrder } = this.#snapshot;
-    this.#options.ui.setUi({
-      pinnedProjects: pinnedProjects.filter((id) => id !== projectId),
-      pinnedOrder: pinnedOrder.filter((entry) => entry !== `project:${projectId}`),
-    });
+    const { pinnedProjects } = this.#snapshot;
+    if (pinnedProjects.includes(projectId)) {
+      const others = pinnedProjects.filter((id) => id !== projectId);
+      this.#options.ui.setUi({ pinnedProjects: others });
+    }
+    this.#forgetPlace(`project:${projectId}`);
   };
 
   /** `entry`, `target` and `group` are "chat:" or "project:" and an id. */
@@ -193,10 +196,7 @@ export class ChatList {
     this.#rows.delete(chatId);
     this.#deleting.delete(chatId);
     this.refreshRow(chatId);
-    const { pinnedOrder } = this.#snapshot;
-    const entry = `chat:${chatId}`;
-    if (!pinnedOrder.includes(entry)) return;
-    this.#options.ui.setUi({ pinnedOrder: pinnedOrder.filter((other) => other !== entry) });
+    this.#forgetPlace(`chat:${chatId}`);
   };
 
   /** Takes what the main process has answered about a chat that was made or changed. */
@@ -279,6 +279,12 @@ export class ChatList {
       const forget = () => this.#orphans.delete(id);
       api?.chats?.delete?.(id, { onlyEmptyDraft: true }).then((gone) => gone || forget(), forget);
     }
+  }
+
+  #forgetPlace(entry: string): void {
+    const { pinnedOrder } = this.#snapshot;
+    if (!pinnedOrder.includes(entry)) return;
+    this.#options.ui.setUi({ pinnedOrder: pinnedOrder.filter((other) => other !== entry) });
   }
 
   /** Every pinned chat has its place in the order. */

@@ -51,11 +51,10 @@ export class ProjectChanges {
 
   /** Its chats stay. */
   readonly removeProject = async (id: string): Promise<void> => {
-    const { api, state } = this.#options;
+    const { api, state, chatList } = this.#options;
     const isSameAccount = state.noteAccount();
-    const bringBackPins = this.#unpin(id);
     const isDone = await this.#tell({ id }, async () => api?.projects?.remove?.(id));
-    if (!isDone && isSameAccount()) bringBackPins();
+    if (isDone && isSameAccount()) chatList.forgetProjectGroup(id);
   };
 
   readonly setProjectArchived = async (id: string, archived: boolean): Promise<void> => {
@@ -85,7 +84,6 @@ export class ProjectChanges {
   ): Promise<void> => {
     const { api, state, translate, notices, rows, records, composer, chatList } = this.#options;
     const isSameAccount = state.noteAccount();
-    const bringBackPins = this.#unpin(plan.id);
     const hidden = new Map<string, () => void>();
     const hide = (chatIds: readonly string[]) => {
       for (const id of chatIds) {
@@ -102,6 +100,7 @@ export class ProjectChanges {
         await api?.projects?.delete?.(whole.id, whole.chatIds, whole.archived);
       });
       if (!isSameAccount()) return;
+      chatList.forgetProjectGroup(plan.id);
       for (const id of hidden.keys()) {
         records.forget(id);
         chatList.chatDeleted(id);
@@ -110,7 +109,6 @@ export class ProjectChanges {
     } catch (error) {
       if (!isSameAccount()) return;
       for (const bringBack of hidden.values()) bringBack();
-      bringBackPins();
       notices.notifyError(error);
       throw error;
     }
@@ -129,14 +127,6 @@ export class ProjectChanges {
       if (isSameAccount()) notices.notifyError(error);
       return false;
     }
-  }
-
-  #unpin(id: string): () => void {
-    const { state, ui, chatList } = this.#options;
-    const { pinnedProjects, pinnedOrder } = state.getSnapshot();
-    if (!pinnedProjects.includes(id)) return () => undefined;
-    chatList.forgetProjectGroup(id);
-    return () => ui.setUi({ pinnedProjects, pinnedOrder });
   }
 
   /** Goes on to a new chat if what is shown goes with the project. */

@@ -43,11 +43,12 @@ test("a change that the program refuses is taken back; the others stay", async (
   program.next("projects:remove", "refused");
   const removing = projects.removeProject("prj_sea");
   const renaming = projects.renameProject("prj_moon", " Moon ");
-  expect([names(getSnapshot().projects), getSnapshot().pinnedProjects]).toEqual([["Moon"], []]);
+  store.chatList.toggleProjectPin("prj_moon");
+  expect(names(getSnapshot().projects)).toEqual(["Moon"]);
   await Promise.all([removing, renaming]);
   expect([names(getSnapshot().projects).toSorted(), getSnapshot().pinnedProjects]).toEqual([
     ["Moon", "sea"],
-    ["prj_sea"],
+    ["prj_sea", "prj_moon"],
   ]);
   await projects.setProjectArchived("prj_sea", true);
   expect(names(getSnapshot().projects).toSorted()).toEqual(["Moon", "sea archived"]);
