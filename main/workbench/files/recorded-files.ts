@@ -1,4 +1,5 @@
 import { resolve } from "node:path";
+import { readDiffLines } from "@zundra/protocol/diff-lines";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { isRecord, textOf, trimmedText } from "@zundra/protocol/values";
@@ -71,8 +72,6 @@ function textOfBlock(blocks: unknown): string | undefined {
   return lines.length > 0 ? lines.map((line) => textOf(line.text)).join("\n") : undefined;
 }
 
-const headLine = /^(?:diff |index |--- |\+\+\+ |@@|\\ No newline)/;
-
 const isAdded = (line: string) => line === "" || line.startsWith("+");
 
 /** A diff that only adds lines tells all of them. */
@@ -84,8 +83,9 @@ function textOfCreation(change: Record<string, unknown>, item: TurnItem): string
   const isPlain = !lines.some((line) => line.startsWith("@@")) && !lines.every(isAdded);
   // Codex gives the text of a new file as it is.
   if (kind === "add" && isPlain) return diff;
-  const body = lines.filter((line) => !headLine.test(line));
-  if (body.some((line) => line.startsWith("-"))) return undefined;
-  const added = body.filter((line) => line.startsWith("+")).map((line) => line.slice(1));
-  return added.length > 0 ? added.join("\n") : undefined;
+  const changed = readDiffLines(diff);
+  const isPart = changed.some(({ kind, body }) => kind === "del" || (kind === "ctx" && body));
+  if (isPart) return undefined;
+  const added = changed.filter(({ kind }) => kind === "add");
+  return added.length > 0 ? added.map(({ body }) => body).join("\n") : undefined;
 }

@@ -1,3 +1,5 @@
+import { readDiffLines } from "@zundra/protocol/diff-lines";
+import type { DiffLine } from "@zundra/protocol/diff-lines";
 import { LINE_ACTION_DELETE, LINE_ACTION_INSERT } from "@zundra/protocol/tool-results";
 import { isRecord } from "@zundra/protocol/values";
 import { parseToolCall } from "../tools/tool-call.ts";
@@ -90,12 +92,14 @@ const marks = new Map<unknown, string>([
 
 /** The engine's own form of an edit as diff lines. The text of one line may hold several. */
 export function diffBlockLines(edit: Fields): string[] {
-  return diffBlocks(edit).flatMap(({ start, lines }) => [
-    ...(start > 0 ? [`@@ -${start} +${start} @@`] : []),
-    ...lines.flatMap((line) =>
+  return diffBlocks(edit).flatMap(({ start, lines }) => {
+    const shown = lines.flatMap((line) =>
       marked((textOf(line, ["text"]) ?? "").split("\n"), marks.get(line.action) ?? " "),
-    ),
-  ]);
+    );
+    const countWithout = (mark: string) => shown.filter((line) => !line.startsWith(mark)).length;
+    const place = `@@ -${start},${countWithout("+")} +${start},${countWithout("-")} @@`;
+    return start > 0 ? [place, ...shown] : shown;
+  });
 }
 
 const contextLines = 2;
@@ -142,41 +146,45 @@ export function changeContentAfter(change: FileChange, item?: ToolCallItem): str
 /** Whether a diff holds nothing but added lines, as that of a file which was written as a whole. */
 const isWholeFile = (diff: string) => diff.startsWith("+") && !/\n(?!\+)/.test(diff);
 
-const headerLine = String.raw`diff |index |--- |\+\+\+ |@@|\\ No newline`;
-const isHeader = new RegExp(`^(?:${headerLine})`);
-const otherThanAddition = new RegExp(`(?:^|\n)(?!${headerLine}|\\+|\n|$)`);
-const addition = /(?:^|\n)\+(?!\+\+ )/;
+/** The lines of the file itself that a diff shows. */
+const fileLines = (diff: string): DiffLine[] =>
+  readDiffLines(diff).filter(({ kind }) => kind !== "meta" && kind !== "hunk");
 
-/** Whether a diff only adds lines, as that of a new file does. */
-const isAdditionsOnly = (diff: string) => addition.test(diff) && !otherThanAddition.test(diff);
+/** Most diffs show early that they don't only add. */
+const otherThanAddition = /(?:^|\n)(?: |-(?!-- ))/;
+
+/** The lines of a diff that only adds, as that of a new file does. */
+function addedLines(diff: string): DiffLine[] | undefined {
+  if (otherThanAddition.test(diff)) return undefined;
+  const lines = fileLines(diff);
+  return lines.length > 0 && lines.every(({ kind }) => kind === "add") ? lines : undefined;
+}
 
 /** Two changes of one file, made one after the other, as one diff. */
 export function mergeFileDiffs(earlier = "", later = ""): string {
   const [first, second] = [earlier, later].map((diff) => diff.replace(/^\n+/, "").trimEnd());
   if (!first || !second || first === second) return second || first || "";
-  if (!isAdditionsOnly(first)) return `${first}\n${second}`;
+  const created = addedLines(first);
+  if (!created) return `${first}\n${second}`;
   if (isWholeFile(second)) return second;
 
-  const changed = second.split("\n").filter((line) => !isHeader.test(line));
-  const isDeleting = changed.some((line) => line.startsWith("-"));
-  const created = first.split("\n").filter((line) => /^\+.*\S/.test(line) && !isHeader.test(line));
-  const context = changed.filter((line) => /^ .*\S/.test(line));
-  const isWhole = context.length > 0 && context.length >= created.length;
+  const changed = fileLines(second);
+  const isDeleting = changed.some(({ kind }) => kind === "del");
+  const context = changed.filter(({ kind, body }) => kind === "ctx" && body.trim() !== "");
+  const written = created.filter(({ body }) => body.trim() !== "");
+  const isWhole = context.length > 0 && context.length >= written.length;
   if (isDeleting || !isWhole) return `${first}\n${second}`;
   // The later diff shows the whole new file, so every line of it is an addition.
-  return changed.map((line) => `+${line.replace(/^[ +]/, "")}`).join("\n");
+  return changed.map(({ body }) => `+${body}`).join("\n");
 }
 
 const webDocument = /^\s*(?:<!doctype\s+html|<html[\s>]|<svg[\s>])/i;
 
 /** The page or drawing that a diff holds whole; nothing when it holds only a part. */
 export function documentFromDiff(diff: string, side: "new" | "old" = "new"): string | undefined {
-  const mark = side === "new" ? "+" : "-";
-  const lines = diff.split("\n").filter((line) => !isHeader.test(line));
-  if (!lines.some((line) => line.startsWith(mark))) return undefined;
-  const text = lines
-    .filter((line) => line.startsWith(mark) || line.startsWith(" "))
-    .map((line) => line.slice(1))
-    .join("\n");
+  const changed = side === "new" ? "add" : "del";
+  const lines = fileLines(diff).filter(({ kind }) => kind === changed || kind === "ctx");
+  if (!lines.some(({ kind }) => kind === changed)) return undefined;
+  const text = lines.map(({ body }) => body).join("\n");
   return webDocument.test(text) ? text : undefined;
 }

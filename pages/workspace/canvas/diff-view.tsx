@@ -2,8 +2,8 @@ import { memo, useMemo, useState } from "react";
 import { parseUnifiedDiff } from "../activity/changes/unified-diff.ts";
 import { Icon } from "../kit/icons/icon.tsx";
 import { useTranslation } from "../store/language.tsx";
-import type { DiffLine } from "../transcript/code/diff-lines.ts";
 import { DiffLines } from "../transcript/code/diff-view.tsx";
+import type { CodeDiffLine } from "../transcript/code/parsed-diff.ts";
 import { ScrollGroup } from "../transcript/scroll-group.tsx";
 import { type Fold, unchangedFolds } from "./diff-view-folds.ts";
 
@@ -15,7 +15,7 @@ interface DiffViewProps {
 }
 
 /** Names of files stand above already, and the first part begins where the text does. */
-function linesOf(diff: string, path?: string): readonly DiffLine[] {
+function linesOf(diff: string, path?: string): readonly CodeDiffLine[] {
   const lines = parseUnifiedDiff(diff, path).lines.filter(({ kind }) => kind !== "meta");
   return lines[0]?.kind === "hunk" ? lines.slice(1) : lines;
 }

@@ -1,3 +1,4 @@
+import { readDiffLines } from "@zundra/protocol/diff-lines";
 import { decodeEntities } from "@zundra/protocol/html-entities";
 
 /** What programs write where nobody chose a title. */
@@ -35,12 +36,7 @@ export function htmlDocumentTitle(html: string, fileName = ""): string | undefin
 /** The same for a page that an agent has written, as far as its diff shows it. */
 export function htmlTitleFromDiff(diff: string, fileName = ""): string | undefined {
   if (!/<title/i.test(diff)) return undefined;
-  const lines = diff
-    .split("\n")
-    .filter((line) => !/^(?:diff |index |--- |\+\+\+ |@@|-)/.test(line));
-  const title = htmlDocumentTitle(
-    lines.map((line) => line.replace(/^[+ ]/, "")).join("\n"),
-    fileName,
-  );
+  const lines = readDiffLines(diff).filter(({ kind }) => kind === "add" || kind === "ctx");
+  const title = htmlDocumentTitle(lines.map(({ body }) => body).join("\n"), fileName);
   return title && /^(?:canvas|artifact)$/i.test(title) ? undefined : title;
 }

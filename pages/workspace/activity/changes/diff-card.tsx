@@ -12,7 +12,7 @@ import { ScrollGroup } from "../../transcript/scroll-group.tsx";
 import { itemDiffText, parseUnifiedDiff } from "./unified-diff.ts";
 import "./diff-card.css";
 
-/** The whole diff opens in the canvas. */
+/** More lines of a file open in the canvas. */
 const mostLines = 240;
 
 interface ChangeOpening {
@@ -59,7 +59,9 @@ function FileDiff({
   const { store } = useWorkspace();
   const path = pathDisplayLabel(change.path, cwd).display || change.path;
   const diff = parseUnifiedDiff(itemDiffText(change, item), change.path);
-  const lines = diff.lines.filter(({ kind }) => kind !== "meta").slice(0, mostLines);
+  const lines = diff.lines.filter(({ kind }) => kind !== "meta");
+  const open = () => openChange({ store, chatId, change, item });
+  const isCut = lines.length > mostLines && change.path !== "";
   return (
     <div className="diff-card">
       <div className="diff-card-header">
@@ -68,17 +70,17 @@ function FileDiff({
           {path}
         </code>
         <DiffStats {...diff} />
-        {change.path && (
-          <ArtifactOpenButton
-            label={t("canvas.openInCanvas")}
-            onClick={() => openChange({ store, chatId, change, item })}
-          />
-        )}
+        {change.path && <ArtifactOpenButton label={t("canvas.openInCanvas")} onClick={open} />}
       </div>
       {lines.length > 0 && (
         <ScrollGroup label={path} className="diff-card-lines">
-          <DiffLines lines={lines} />
+          <DiffLines lines={isCut ? lines.slice(0, mostLines) : lines} />
         </ScrollGroup>
+      )}
+      {isCut && (
+        <button type="button" className="diff-card-more" onClick={open}>
+          {t("turn.expandCode", { count: lines.length })}
+        </button>
       )}
     </div>
   );

@@ -79,10 +79,7 @@ export function CodeBlock({ token, chatId = "", onImageLoad, isGrowing = false }
 /** How much there is, where that isn't seen at once. */
 function Extent({ code: { lines, table, diff } }: { code: Code }): ReactNode {
   if (table) return <span>{t("turn.rowsCount", { count: table.rows.length })}</span>;
-  if (diff) {
-    const countOf = (kind: string) => diff.filter((line) => line.kind === kind).length;
-    return <DiffStats added={countOf("add")} removed={countOf("del")} />;
-  }
+  if (diff) return <DiffStats {...diff} />;
   const count = lines.length;
   return count >= fewestNumbered && <span>{t("turn.linesCount", { count })}</span>;
 }
@@ -105,7 +102,7 @@ function CodeBody({ code, label, isWrapped, isGrowing, isNear }: CodeBodyProps) 
     <>
       <ScrollGroup label={label} className={isFolded ? "code-body is-collapsed" : "code-body"}>
         {diff ? (
-          <DiffLines lines={diff.slice(0, shown.length)} />
+          <DiffLines lines={diff.lines.slice(0, shown.length)} />
         ) : (
           <>
             {isNumbered && (

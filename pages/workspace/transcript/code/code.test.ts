@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { dedentCode } from "./dedent.ts";
-import { parseDiffLines } from "./diff-lines.ts";
 import { codeHighlighter, highlightTree } from "./highlighter.ts";
 import { codeLanguageLabel, codeLanguageOf, highlightedLanguages } from "./languages.ts";
 import { lightTokenize } from "./light-tokenizer.ts";
+import { readCode } from "./read-code.ts";
 
 test("the page names every language that the highlighter brings", () => {
   expect([...highlightedLanguages].toSorted()).toEqual(codeHighlighter.listLanguages().toSorted());
@@ -28,21 +28,15 @@ test("takes shared indentation away, and gives flat markup some", () => {
   expect(dedentCode("<ul>\n<li>a</li>\n</ul>", "html")).toBe("<ul>\n  <li>a</li>\n</ul>");
 });
 
-test("counts along in a diff", () => {
-  const lines = parseDiffLines(
-    "diff --git a/x.ts b/x.ts\n--- a/x.ts\n+++ b/x.ts\n@@ -4,3 +4,3 @@\n a\n-b\n+c\n+d",
-  );
-  expect(lines?.slice(3).map(({ kind, oldNo, newNo, body }) => [kind, oldNo, newNo, body])).toEqual(
-    [
-      ["hunk", undefined, undefined, "@@ -4,3 +4,3 @@"],
-      ["ctx", 4, 4, "a"],
-      ["del", 5, undefined, "b"],
-      ["add", undefined, 5, "c"],
-      ["add", undefined, 6, "d"],
-    ],
-  );
-  expect(lines?.at(-1)?.language).toBe("typescript");
-  expect(parseDiffLines("no diff\nat all")).toBeUndefined();
+test("a patch is counted, and each of its files has its own colours", () => {
+  const text = "--- a/x.ts\n+++ b/x.ts\n@@\n-b\n+c\n+d\ndiff --git a/x b/y.py\n+e";
+  const { diff } = readCode({ lang: "diff", text });
+  expect(diff).toMatchObject({ added: 3, removed: 1 });
+  expect(diff?.lines.flatMap(({ language = [] }) => language)).toEqual([
+    ...Array.from({ length: 3 }, () => "typescript"),
+    "python",
+  ]);
+  expect(readCode({ lang: "diff", text: "no diff\nat all" }).diff).toBeUndefined();
 });
 
 // Colours never change the text.

@@ -1,11 +1,16 @@
-import type { DiffLine } from "./diff-lines.ts";
 import { highlightCode, useHighlighter } from "./highlight.tsx";
+import type { CodeDiffLine } from "./parsed-diff.ts";
 import "./code.css";
 
+const signs = new Map([
+  ["add", "+"],
+  ["del", "−"],
+]);
+
 /** Lines of a change. Each has one number: of the new text, or of the old one where it is gone. */
-export function DiffLines({ lines }: { lines: readonly DiffLine[] }) {
+export function DiffLines({ lines }: { lines: readonly CodeDiffLine[] }) {
   useHighlighter();
-  return lines.map(({ kind, sign, body, oldNo, newNo, language }, index) => {
+  return lines.map(({ kind, body, oldNo, newNo, language }, index) => {
     const isCode = kind !== "meta" && kind !== "hunk";
     return (
       // oxlint-disable-next-line react/no-array-index-key -- lines have no other name
@@ -13,7 +18,7 @@ export function DiffLines({ lines }: { lines: readonly DiffLine[] }) {
         <span className="code-diff-number" aria-hidden="true">
           {newNo ?? oldNo}
         </span>
-        <span className="code-diff-sign">{isCode && sign.trim()}</span>
+        <span className="code-diff-sign">{signs.get(kind)}</span>
         <span className="code-diff-text">{isCode ? highlightCode(body, language) : body}</span>
       </pre>
     );

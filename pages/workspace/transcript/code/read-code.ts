@@ -2,7 +2,7 @@ import { previewKindForPath } from "../../canvas/canvas-items.ts";
 import { parseDelimitedTable } from "../../canvas/tables.ts";
 import type { CodeToken } from "../markdown/tokens.ts";
 import { dedentCode } from "./dedent.ts";
-import { parseDiffLines } from "./diff-lines.ts";
+import { parseDiff } from "./parsed-diff.ts";
 
 export type Code = ReturnType<typeof readCode>;
 
@@ -23,6 +23,12 @@ export function readCode({ lang = "", text }: Pick<CodeToken, "lang" | "text">) 
     code,
     lines: code.split("\n"),
     table: table && table.rows.length > 0 ? table : undefined,
-    diff: /^(?:diff|patch|udiff)$/i.test(language) ? parseDiffLines(code) : undefined,
+    diff: /^(?:diff|patch|udiff)$/i.test(language) ? patchIn(code) : undefined,
   };
+}
+
+/** Nothing for a text that changes nothing. */
+function patchIn(code: string) {
+  const diff = parseDiff(code, "patch");
+  return diff.lines.some(({ kind }) => kind !== "ctx") ? diff : undefined;
 }
