@@ -12,8 +12,7 @@ export function draftOperations(drafts: WindowDrafts): HandlersOf<"drafts"> {
     "drafts:list": () => drafts.list(),
     async "drafts:save"({ window }, changes) {
       try {
-        await drafts.save(window, changes);
-        return { saved: true };
+        return { saved: true, problems: await drafts.save(window, changes) };
       } catch (error) {
         console.error("A draft was not saved:", error);
         return { saved: false, error: draftNotSaved };

@@ -1,4 +1,9 @@
-import type { DraftChanges, DraftEntry, DraftSnapshot } from "@zundra/protocol/records/drafts";
+import type {
+  DraftChanges,
+  DraftEntry,
+  DraftProblem,
+  DraftSnapshot,
+} from "@zundra/protocol/records/drafts";
 import type { Clock } from "@zundra/system/clock";
 import * as z from "zod";
 
@@ -14,14 +19,15 @@ const changesSchema = z.object({
 });
 
 interface Waiting {
-  saved: () => void;
+  saved: (problems: DraftProblem[]) => void;
   failed: (error: unknown) => void;
 }
 
 export interface GatheredDraftsOptions {
   /** What is on the disk. */
   drafts: DraftSnapshot;
-  write: (drafts: DraftSnapshot) => void;
+  /** Gives what of them couldn't be written. */
+  write: (drafts: DraftSnapshot) => DraftProblem[];
   clock: Clock;
 }
 
@@ -39,8 +45,8 @@ export class GatheredDrafts {
     this.#drafts = options.drafts;
   }
 
-  /** Resolves when the edit is on the disk. */
-  change(changes: DraftChanges): Promise<void> {
+  /** Resolves when the edit is on the disk, but for what comes back. */
+  change(changes: DraftChanges): Promise<DraftProblem[]> {
     this.#drafts = edited(this.#drafts, changes);
     return new Promise((saved, failed) => {
       const isFirst = this.#waiting.push({ saved, failed }) === 1;
@@ -60,9 +66,9 @@ export class GatheredDrafts {
     const waiting = this.#waiting;
     this.#waiting = [];
     try {
-      this.#options.write(this.#drafts);
+      const problems = this.#options.write(this.#drafts);
       this.#hasFailed = false;
-      for (const { saved } of waiting) saved();
+      for (const { saved } of waiting) saved(problems);
     } catch (error) {
       this.#hasFailed = true;
       for (const { failed } of waiting) failed(error);

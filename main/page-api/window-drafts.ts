@@ -2,6 +2,7 @@ import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type {
   DraftChanges,
   DraftEntry,
+  DraftProblem,
   DraftSnapshot,
   SavedDraft,
 } from "@zundra/protocol/records/drafts";
@@ -74,8 +75,8 @@ export class WindowDrafts {
     };
   }
 
-  /** Resolves when the edit is on the disk. */
-  async save(window: OpenWindow, changes: DraftChanges): Promise<void> {
+  /** Resolves when the edit is on the disk, but for what comes back. */
+  async save(window: OpenWindow, changes: DraftChanges): Promise<DraftProblem[]> {
     const binding = this.#bindings.get(window);
     if (!binding || binding.account !== this.#options.account()) {
       throw new Error("The window has no drafts of this account.");
@@ -140,7 +141,7 @@ export class WindowDrafts {
     const { store, clock = steadyClock } = this.#options;
     return new GatheredDrafts({
       drafts: drafts ?? { currentKey: "", entries: [] },
-      write: (changed) => store?.save(account, owner, changed),
+      write: (changed) => store?.save(account, owner, changed) ?? [],
       clock,
     });
   }

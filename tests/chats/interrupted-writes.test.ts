@@ -38,8 +38,22 @@ async function contentOf({ chats, queue, projects, drafts }: Program) {
   };
 }
 
-const config = { model: "", effort: "high", permission: "ask", scope: "scratch", cwd: null };
-const draft = { module: "work", agent: "zundra", key: "work:new", config, attachments: [] };
+const config = {
+  model: "",
+  effort: "high",
+  permission: "ask",
+  scope: "scratch",
+  cwd: null,
+} as const;
+const draft = {
+  module: "work",
+  agent: "zundra",
+  key: "work:new",
+  selected: null,
+  stagedChatId: null,
+  projectId: null,
+  config,
+} as const;
 
 const turn: TurnRecord = { id: "one", status: "completed", startedAt: "", items: [] };
 
@@ -65,7 +79,8 @@ const steps: ((program: Program) => unknown)[] = [
   ({ queue }) => queue.enqueue({ chatId: "chat", text: "Queued" }),
   ({ projects, root }) => projects.add(join(root, "chats")),
   ({ drafts }) => {
-    const snapshot = { currentKey: draft.key, entries: [{ ...draft, draft: "Draft" }] };
+    const entries = [{ ...draft, draft: "Draft", attachments: [] }];
+    const snapshot = { currentKey: draft.key, entries };
     drafts.save("user", drafts.claim("user", true), snapshot);
   },
   ({ chats }) => chats.delete(first ?? ""),

@@ -35,7 +35,7 @@ function validateWindow(value: unknown): SavedWindow {
   if (typeof account !== "string" || !/^[0-9a-f]{64}$/.test(account)) throw invalidWindow();
   if (typeof updatedAt !== "string") throw invalidWindow();
   refuseOthers(value, ["account", "snapshot", "updatedAt"], "Unknown draft window fields.");
-  return { account, snapshot: validateDraftSnapshot(snapshot, true), updatedAt };
+  return { account, snapshot: validateDraftSnapshot(snapshot), updatedAt };
 }
 
 function invalidWindow(): Error {

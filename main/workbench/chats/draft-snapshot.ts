@@ -7,10 +7,14 @@ import {
   permissionSchema,
   scopeSchema,
 } from "@zundra/protocol/records/choices";
-import type { DraftSnapshot } from "@zundra/protocol/records/drafts";
+import type { DraftEntry, DraftSnapshot } from "@zundra/protocol/records/drafts";
 import { effortSchema } from "@zundra/protocol/schemas";
 import * as z from "zod";
 import { uuidForm } from "./uuid.ts";
+
+/** Of one draft. */
+export const maximumFiles = 100;
+export const maximumCharacters = 2_000_000;
 
 const chatIdPattern = new RegExp(
   `^(?:${uuidForm}|bot(?:chat|run)_[0-9a-f]{32}|import-[0-9a-f]{64})$`,
@@ -75,7 +79,7 @@ function fields<Shape extends z.ZodRawShape>(
   return strict ? z.strictObject(shape, { error }) : z.object(shape, { error });
 }
 
-function makeSnapshotSchema(strict: boolean) {
+function makeEntrySchema(strict: boolean) {
   const attachment = fields(
     {
       kind: z.enum(["file", "image", "folder"], messages.attachment),
@@ -108,7 +112,7 @@ function makeSnapshotSchema(strict: boolean) {
     },
     { strict, invalid: messages.settings, unknown: "Unknown saved draft configuration." },
   );
-  const entry = fields(
+  return fields(
     {
       module: z.enum(moduleSchema.options, messages.owner),
       agent: z.enum(chatAgentSchema.options, messages.owner),
@@ -121,39 +125,51 @@ function makeSnapshotSchema(strict: boolean) {
       stagedChatId: chatId.nullable().default(null),
       key: text(160, messages.key),
       config,
-      attachments: z.array(attachment, messages.attachments).max(100, messages.attachments),
+      attachments: strict
+        ? z.array(attachment, messages.attachments).max(maximumFiles, messages.attachments)
+        : z
+            .array(z.unknown(), messages.attachments)
+            .transform((all) => all.flatMap((each) => attachment.safeParse(each).data ?? [])),
       projectId: matching(projectIdPattern, messages.chat).nullable().default(null),
-      draft: text(2_000_000),
+      draft: strict
+        ? text(maximumCharacters)
+        : z.string(messages.draft).transform((value) => value.replaceAll("\0", "")),
       pending: z
         .unknown()
         .transform((value) => (value === true ? true : undefined))
         .optional(),
     },
     { strict, invalid: messages.snapshot, unknown: "Unknown saved draft fields." },
-  )
-    .refine(hasValidKey, messages.key)
-    .refine(hasReachableAttachments, messages.attachmentPath);
-
-  return fields(
-    {
-      entries: z
-        .array(entry, messages.snapshot)
-        .max(500, messages.snapshot)
-        .refine((list) => new Set(list.map(({ key }) => key)).size === list.length, messages.key),
-      currentKey: text(160),
-      knownAttachmentIds: z
-        .array(z.string(messages.known).max(160, messages.known), messages.known)
-        .max(50_000, messages.known)
-        .default([])
-        .transform((ids) => [...new Set(ids)]),
-    },
-    { strict, invalid: messages.snapshot, unknown: "Unknown draft snapshot fields." },
-  ).refine(
-    ({ entries, currentKey }) =>
-      entries.length === 0 || entries.some(({ key }) => key === currentKey),
-    "Missing active draft.",
-  );
+  ).refine(hasValidKey, messages.key);
 }
+
+const storedEntrySchema = makeEntrySchema(true).refine(
+  (entry) => entry.attachments.every(isReachableFrom(entry)),
+  messages.attachmentPath,
+);
+const sentEntrySchema = makeEntrySchema(false).transform((entry) => ({
+  ...entry,
+  attachments: entry.attachments.filter(isReachableFrom(entry)),
+}));
+
+const storedSchema = fields(
+  {
+    entries: z
+      .array(storedEntrySchema, messages.snapshot)
+      .refine((list) => new Set(list.map(({ key }) => key)).size === list.length, messages.key),
+    currentKey: text(160),
+    knownAttachmentIds: z
+      .array(z.string(messages.known).max(160, messages.known), messages.known)
+      .max(50_000, messages.known)
+      .default([])
+      .transform((ids) => [...new Set(ids)]),
+  },
+  { strict: true, invalid: messages.snapshot, unknown: "Unknown draft snapshot fields." },
+).refine(
+  ({ entries, currentKey }) =>
+    entries.length === 0 || entries.some(({ key }) => key === currentKey),
+  "Missing active draft.",
+);
 
 /** A key tells the module and the chat, and what became of the draft. */
 function hasValidKey(entry: { key: string; module: string; selected: string | null }): boolean {
@@ -167,28 +183,25 @@ function hasValidKey(entry: { key: string; module: string; selected: string | nu
   return selected === null && /^[a-z0-9-]+(?::recovered-[a-z0-9-]+)*$/.test(rest);
 }
 
-interface AttachingEntry {
-  selected: string | null;
-  stagedChatId: string | null;
-  attachments: { path: string }[];
-}
-
-function hasReachableAttachments({ selected, stagedChatId, attachments }: AttachingEntry): boolean {
+function isReachableFrom({
+  selected,
+  stagedChatId,
+}: Pick<DraftEntry, "selected" | "stagedChatId">) {
   const hasChat = selected !== null || stagedChatId !== null;
-  return attachments.every(
-    ({ path }) => isAbsolutePath(path) || (hasChat && chatAttachment.test(path)),
-  );
+  return ({ path }: { path: string }) =>
+    isAbsolutePath(path) || (hasChat && chatAttachment.test(path));
 }
 
-const lenientSchema = makeSnapshotSchema(false);
-const strictSchema = makeSnapshotSchema(true);
-
-/**
- * The snapshot as it is stored, made of checked fields only; fails with a plain sentence. `strict` also
- * refuses fields that we don't know, which in our own file mean that a newer version wrote it.
- */
-export function validateDraftSnapshot(value: unknown, strict = false): DraftSnapshot {
-  const result = (strict ? strictSchema : lenientSchema).safeParse(value);
+/** The drafts of a window as they are stored; fails with a plain sentence. */
+export function validateDraftSnapshot(value: unknown): DraftSnapshot {
+  const result = storedSchema.safeParse(value);
   if (!result.success) throw new Error(result.error.issues[0]?.message);
   return result.data;
 }
+
+/**
+ * What can be kept of a draft that a page sends, made of checked fields only; nothing when there is no way to
+ * store it. It may still be too long.
+ */
+export const readSentDraft = (value: unknown): DraftEntry | undefined =>
+  sentEntrySchema.safeParse(value).data;

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
-import type { DraftEntry } from "@zundra/protocol/records/drafts";
+import type { DraftEntry, DraftSnapshot } from "@zundra/protocol/records/drafts";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { validateDraftSnapshot } from "./draft-snapshot.ts";
 import { DraftStore } from "./draft-store.ts";
@@ -33,9 +33,9 @@ const newDraft: DraftEntry = {
   config,
 };
 const chatDraft: DraftEntry = { ...newDraft, key: `work:${chatId}`, selected: chatId };
-const snapshotOf = (...entries: unknown[]) => ({
+const snapshotOf = (...entries: unknown[]): DraftSnapshot => ({
   currentKey: (entries[0] as DraftEntry | undefined)?.key ?? "none",
-  entries,
+  entries: entries as DraftEntry[],
 });
 const fileOf = (id: string, path = `/files/${id}`): ChatAttachment => ({
   id,
@@ -118,7 +118,6 @@ const attached = (entry: DraftEntry, path: string) => ({
 const cloudPath = `zundra-attachment:${chatId}`;
 test.each<[string, unknown]>([
   ["Invalid draft snapshot.", { currentKey: "" }],
-  ["Invalid draft snapshot.", snapshotOf(...Array.from({ length: 501 }, () => newDraft))],
   ["Missing active draft.", { ...snapshotOf(newDraft), currentKey: "work:other" }],
   ["Invalid draft key.", snapshotOf(newDraft, newDraft)],
   ["Invalid draft key.", snapshotOf({ ...chatDraft, key: `${chatDraft.key}:pending-A` })],
@@ -136,15 +135,65 @@ test.each<[string, unknown]>([
   expect(() => validateDraftSnapshot(snapshot)).toThrow(message);
 });
 
-test("keeps what a snapshot may hold, and nothing else", () => {
+/** What is saved when a window sends these drafts. */
+function saved(...entries: unknown[]) {
+  const store = new DraftStore(root);
+  const owner = store.claim("ann", true);
+  const problems = store.save("ann", owner, snapshotOf(...entries));
+  return { problems, entries: new DraftStore(root).load("ann", owner)?.entries ?? [] };
+}
+
+test("keeps what a draft may hold, and nothing else", () => {
   const entry = {
     ...attached(chatDraft, cloudPath),
     key: `${chatDraft.key}:pending-1a`,
     pending: true,
     config: { ...config, customAgent: "", cwd: "cloud://project", unknown: 1 },
   };
-  const [stored] = validateDraftSnapshot(snapshotOf(entry)).entries;
-  expect(stored).toEqual({ ...entry, config: { ...config, cwd: "cloud://project" } });
   const named = { ...newDraft, key: "work:new:a1:recovered-b2" };
-  expect(validateDraftSnapshot(snapshotOf(named)).entries).toHaveLength(1);
+  const [stored, other] = saved(entry, named).entries;
+  expect(other?.key).toBe(named.key);
+  expect(stored).toEqual({ ...entry, config: { ...config, cwd: "cloud://project" } });
+});
+
+const files = Array.from({ length: 101 }, (_, place) => fileOf(String(place)));
+const others = Array.from({ length: 600 }, (_, place) => ({
+  ...newDraft,
+  key: `work:new:${place}`,
+}));
+test.each<[string, Partial<DraftEntry> | undefined, object[], object[]]>([
+  ["a NUL", { draft: "a\0b" }, [{ draft: "ab" }], []],
+  [
+    "101 files",
+    { attachments: files },
+    [{ attachments: files.slice(0, 100) }],
+    [{ part: "files", saved: 100, count: 101 }],
+  ],
+  [
+    "a file without a name that can be kept",
+    { attachments: [fileOf("a".repeat(161)), fileOf("b")] },
+    [{ attachments: [fileOf("b")] }],
+    [{ part: "files", saved: 1, count: 2 }],
+  ],
+  [
+    "a text that is too long",
+    { draft: "a".repeat(2_000_001) },
+    [{ draft: "a".repeat(2_000_000) }],
+    [{ part: "characters", saved: 2_000_000, count: 2_000_001 }],
+  ],
+  ["no sense", { config: { ...config, cwd: "here" } }, [], [{ part: "draft" }]],
+])("a draft with %s keeps no other from being saved", (_what, fields, kept, problems) => {
+  const wrong = { ...newDraft, ...fields };
+  const result = saved(wrong, ...others);
+  expect(result.entries).toMatchObject([...kept, ...others]);
+  expect(result.problems).toMatchObject(problems);
+});
+
+test("drafts that are too large together are cut, the longest first", () => {
+  const long = others.slice(0, 5).map((entry) => ({ ...entry, draft: "ü".repeat(1_000_000) }));
+  const { entries, problems } = saved(newDraft, ...long);
+  expect(entries.map(({ draft }) => draft.length).toSorted((a, b) => a - b)).toEqual([
+    5, 500_000, 500_000, 1_000_000, 1_000_000, 1_000_000,
+  ]);
+  expect(problems).toHaveLength(2);
 });

@@ -1,16 +1,18 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
-import type { DraftEntry, DraftSnapshot, SavedDraft } from "@zundra/protocol/records/drafts";
+import type {
+  DraftEntry,
+  DraftProblem,
+  DraftSnapshot,
+  SavedDraft,
+} from "@zundra/protocol/records/drafts";
 import { sha256 } from "@zundra/system/sha256";
 import { PrivateState } from "../../files/private-state.ts";
 import { compareTexts } from "./compare-texts.ts";
 import { type DraftDocument, type SavedWindow, validateDraftDocument } from "./draft-document.ts";
-import { mergeDrafts } from "./draft-merge.ts";
-import { validateDraftSnapshot } from "./draft-snapshot.ts";
+import { savableDrafts } from "./savable-drafts.ts";
 import { uniqueById } from "./unique-by-id.ts";
-
-const maximumSnapshotBytes = 8 * 1024 * 1024;
 
 /** What windows have typed and not sent. Each window has drafts of its own, and each account too. */
 export class DraftStore {
@@ -52,21 +54,18 @@ export class DraftStore {
     return structuredClone(saved.snapshot);
   }
 
-  save(account: string, owner: string, value: unknown): void {
+  /** Gives what of them couldn't be saved. */
+  save(account: string, owner: string, drafts: DraftSnapshot): DraftProblem[] {
     if (!this.#claimed.has(owner)) throw new Error("Unknown draft window.");
     const previous = this.#document.windows[owner];
     if (previous && previous.account !== sha256(account)) throw new Error("Invalid draft account.");
-    const snapshot = mergeDrafts(previous?.snapshot, validateDraftSnapshot(value));
-    if (Buffer.byteLength(JSON.stringify(snapshot)) > maximumSnapshotBytes) {
-      throw new Error(
-        "Draft storage limit reached. Keep this window open and save some draft text to a file.",
-      );
-    }
+    const { snapshot, problems } = savableDrafts(previous?.snapshot, drafts);
     const saved = { account: sha256(account), snapshot, updatedAt: new Date().toISOString() };
     const windows = { ...this.#windowsWorthKeeping(), [owner]: saved };
     const document: DraftDocument = { version: 1, windows };
     this.#file.write(document);
     this.#document = document;
+    return problems;
   }
 
   /** The account's drafts that hold anything, newest first. */
@@ -96,7 +95,7 @@ export class DraftStore {
     const entry = snapshot?.entries.find(
       ({ selected, stagedChatId }) => selected === chatId || stagedChatId === chatId,
     );
-    if (!entry) return false;
+    if (!snapshot || !entry) return false;
     entry.attachments = uniqueById([...entry.attachments, ...attachments]);
     this.save(account, owner, snapshot);
     return true;

@@ -5,10 +5,11 @@ import { useWorkspaceValue } from "../store/workspace-context.tsx";
 
 /** What can't be saved of the draft that is shown. */
 function saveError(snapshot: WorkspaceSnapshot): string | undefined {
-  const { draftSaveError: error, draft, attachments } = snapshot;
-  if (error?.key !== draftKey(snapshot)) return undefined;
+  const { draftSaveErrors, draft, attachments } = snapshot;
+  const key = draftKey(snapshot);
+  const error = draftSaveErrors.find((each) => each.key === key);
   const hasContent = draft.trim() !== "" || attachments.length > 0;
-  return error.clearing || hasContent ? error.message : undefined;
+  return error?.clearing || hasContent ? error?.message : undefined;
 }
 
 /** Says that a draft may be lost, or that it is one which was sent and may not have arrived. */

@@ -87,7 +87,7 @@ export function firstSnapshot(
     stagedChatId: null,
     busy: false,
     draftRecovery: false,
-    draftSaveError: null,
+    draftSaveErrors: [],
 
     runtimePreparations: {},
     runtimePreparationDetails: {},

@@ -142,7 +142,8 @@ interface ComposerState {
   busy: boolean;
   /** The composer holds a message that may not have been sent. */
   draftRecovery: boolean;
-  draftSaveError: DraftSaveError | null;
+  /** What isn't saved, of whichever draft. */
+  draftSaveErrors: readonly DraftSaveError[];
   /** The list of saved drafts. */
   draftsShown?: boolean;
   /** A menu of the composer to open, once for each id. */
@@ -150,7 +151,7 @@ interface ComposerState {
 }
 
 export interface DraftSaveError {
-  /** Of the draft that the composer showed. */
+  /** Of the draft. */
   key: string;
   message: string;
   /** What can't be saved is that the draft is empty now. */

@@ -65,6 +65,16 @@ export interface DraftChanges extends Pick<DraftSnapshot, "currentKey" | "knownA
   changed: readonly DraftEntry[];
 }
 
+/** What of a draft couldn't be saved; all other drafts are. */
+export const draftProblemSchema = record({
+  key: z.string(),
+  part: z.enum(["files", "characters", "draft"]),
+  /** How many of how many there are. */
+  saved: z.number(),
+  count: z.number(),
+});
+export type DraftProblem = z.infer<typeof draftProblemSchema>;
+
 /** A saved draft as the list of drafts shows it. */
 export const savedDraftSchema = record({
   /** The window that saved it. */

@@ -163,7 +163,7 @@ export class Attachments {
       });
     } catch (error) {
       if (!isStillWanted()) return;
-      place({ ...placeholder, id: `context:${reference.token}`, unavailable: true });
+      place({ ...placeholder, id: `context:${crypto.randomUUID()}`, unavailable: true });
       if (isCurrent({ session })) notices.notifyError(error);
     }
   }

@@ -36,8 +36,8 @@ test("a draft that couldn't be saved is tried again, later each time, until all 
   program.next("drafts:save", ...Array.from({ length: 6 }, () => "refused" as const));
   store.composer.setDraft("Dear Ben");
   await passed(0);
-  const { draftSaveError } = store.getSnapshot();
-  expect(draftSaveError).toEqual({ key: "work:new", message: "drafts.saveFailed" });
+  const { draftSaveErrors } = store.getSnapshot();
+  expect(draftSaveErrors).toEqual([{ key: "work:new", message: "drafts.saveFailed" }]);
   const attempts = [];
   for (const wait of [1, 3, 10, 30, 30, 30]) {
     await passed(wait - 0.1);
@@ -46,8 +46,23 @@ test("a draft that couldn't be saved is tried again, later each time, until all 
     attempts.push([wait, main.howOften("drafts:save") - before]);
   }
   expect(attempts).toEqual([1, 3, 10, 30, 30, 30].map((wait) => [wait, 1]));
-  expect(store.getSnapshot().draftSaveError).toBeNull();
+  expect(store.getSnapshot().draftSaveErrors).toEqual([]);
   expect(program.draftsOf(main)).toMatchObject([{ draft: "Dear Ben" }]);
+});
+
+test("what is too large to be saved is told for as long as it is so, and not tried again", async () => {
+  const { main, store } = await openPageStore();
+  const problem = { key: "work:new", part: "files", saved: 100, count: 101 } as const;
+  main.answer({ "drafts:save": () => ({ saved: true, problems: [problem] }) });
+  store.composer.setDraft("Dear Ben");
+  await passed(60);
+  const errors = [{ key: "work:new", message: "local.draft.files" }];
+  expect(store.getSnapshot().draftSaveErrors).toEqual(errors);
+  expect(main.howOften("drafts:save")).toBe(1);
+  main.answer({ "drafts:save": () => ({ saved: true, problems: [] }) });
+  store.composer.setDraft("Dear Eve");
+  await passed(0);
+  expect(store.getSnapshot().draftSaveErrors).toEqual([]);
 });
 
 test("saved drafts that can't be read are told, and read before anything is written over them", async () => {

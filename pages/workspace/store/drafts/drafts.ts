@@ -1,5 +1,5 @@
 import type { Translate } from "@zundra/localization/strings";
-import type { DraftEntry, DraftSnapshot } from "@zundra/protocol/records/drafts";
+import type { DraftEntry, DraftProblem, DraftSnapshot } from "@zundra/protocol/records/drafts";
 import { NewestRequest } from "../newest-request.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
@@ -7,6 +7,12 @@ import { draftKey, hasContent } from "./draft-keys.ts";
 
 /** Milliseconds until the next attempts; the last one is for all further ones, too. */
 const retryDelays = [1000, 3000, 10_000, 30_000];
+
+const problemTexts: Readonly<Record<DraftProblem["part"], string>> = {
+  files: "local.draft.files",
+  characters: "local.draft.characters",
+  draft: "drafts.saveFailed",
+};
 
 export interface DraftsOptions {
   api: WorkspaceApi | undefined;
@@ -153,16 +159,22 @@ export class Drafts {
     }
     this.#durable = keysWithContent(entries);
     if (!isNewest()) return;
-    this.#succeeded(entries);
+    this.#succeeded(entries, "problems" in result ? result.problems : []);
     // An earlier one failed: what it had may be missing.
     if (this.#sent.size === 0) void this.persistDrafts();
   }
 
-  #succeeded(entries: readonly DraftEntry[]): void {
-    const { state } = this.#options;
+  /** `problems`: what is too large to be saved, and would be the next time, too. */
+  #succeeded(entries: readonly DraftEntry[], problems: readonly DraftProblem[] = []): void {
+    const { state, translate } = this.#options;
     this.stop();
     this.#attempts = 0;
-    if (state.getSnapshot().draftSaveError) state.commit({ draftSaveError: null });
+    const draftSaveErrors = problems.map(({ key, part, saved, count }) => ({
+      key,
+      message: translate(problemTexts[part], { saved, count }),
+    }));
+    const isNews = draftSaveErrors.length > 0 || state.getSnapshot().draftSaveErrors.length > 0;
+    if (isNews) state.commit({ draftSaveErrors });
     const held = new Set(entries.flatMap(({ attachments }) => attachments.map(({ id }) => id)));
     for (const id of this.#known) if (!held.has(id)) this.#known.delete(id);
   }
@@ -174,7 +186,7 @@ export class Drafts {
     const clearing = this.#durable.has(key) && !written.has(key);
     if (written.size > 0 || clearing) {
       const message = translate("drafts.saveFailed");
-      state.commit({ draftSaveError: { key, message, ...(clearing && { clearing }) } });
+      state.commit({ draftSaveErrors: [{ key, message, ...(clearing && { clearing }) }] });
     }
     this.retryDraftSave();
   }

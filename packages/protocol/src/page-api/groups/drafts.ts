@@ -1,5 +1,10 @@
 import * as z from "zod/mini";
-import { type DraftChanges, draftSnapshotSchema, savedDraftSchema } from "../../records/drafts.ts";
+import {
+  type DraftChanges,
+  draftProblemSchema,
+  draftSnapshotSchema,
+  savedDraftSchema,
+} from "../../records/drafts.ts";
 import { record } from "../../records/record.ts";
 import { id, input } from "../arguments.ts";
 import { call, event, signal } from "../members.ts";
@@ -18,7 +23,7 @@ export const drafts = {
     "drafts:save",
     [{ changes: input<DraftChanges>() }],
     z.discriminatedUnion("saved", [
-      record({ saved: z.literal(true) }),
+      record({ saved: z.literal(true), problems: z.optional(z.array(draftProblemSchema)) }),
       record({ saved: z.literal(false), error: z.string() }),
     ]),
     { open: true },
