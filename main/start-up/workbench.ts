@@ -26,12 +26,12 @@ import { Agents } from "../workbench/agents/agents.ts";
 import { WorkspaceSearch } from "../workbench/chats/workspace-search.ts";
 import { ClaudeCode } from "../workbench/claude/claude-code.ts";
 import { makeProbeWorkbench } from "../workbench/codex/startup-probe.ts";
+import { createWorkbench } from "../workbench/create-workbench.ts";
 import { repositoryFolder } from "../workbench/projects/branches.ts";
 import { CoreEngine } from "../workbench/provisioning/core-engine.ts";
 import { RuntimeDependencies } from "../workbench/provisioning/runtime-dependencies.ts";
 import { startupCheckWith } from "../workbench/provisioning/startup-check.ts";
 import { gatewayFunctions } from "../workbench/tools/gateway-functions.ts";
-import { Workbench } from "../workbench/workbench.ts";
 import type { openAccounts } from "./accounts.ts";
 import type { openBilling } from "./billing.ts";
 import type { Desktop } from "./desktop.ts";
@@ -74,7 +74,7 @@ export function openWorkbench(options: WorkbenchStart) {
     startupCheck: startupCheckWith(makeProbeWorkbench),
   });
   let agents!: Agents;
-  const workbench = new Workbench({
+  const workbench = createWorkbench({
     root: home,
     paying: {
       getKey: () => billing.readKey(),
@@ -128,10 +128,10 @@ export function openWorkbench(options: WorkbenchStart) {
     notifications,
   });
   const owners = new ChatOwners(store);
-  workbench.on("event", (event) => {
+  workbench.events.on("event", (event) => {
     if (event.type === "chat-deleted") owners.forget(event.chatId);
   });
-  workbench.on(
+  workbench.events.on(
     "event",
     forwardEvents({
       windows,
@@ -221,7 +221,7 @@ export function openWorkbench(options: WorkbenchStart) {
         agents,
         openAddress: (address) => shell.system.openAddress(address),
         onSignInEnded(listener) {
-          workbench.on("event", (event) => {
+          workbench.events.on("event", (event) => {
             if (event.type !== "account-updated" || !event.loginResult) return;
             if (event.agent === "codex" || event.agent === "claude") listener(event.agent);
           });

@@ -1,49 +1,50 @@
-import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { settlesWithin } from "@zundra/system/limits";
 import { isNativeAgent } from "./agents/chat-routing.ts";
-import type { GoalRunner } from "./automation/goal-runner.ts";
-import type { ScheduleManager } from "./automation/schedule-manager.ts";
-import type { ChatQueue } from "./chats/chat-queue.ts";
 import type { ChatReports } from "./chats/chat-reports.ts";
 import type { ChatStore } from "./chats/chat-store.ts";
-import type { ChatTitles } from "./chats/chat-titles.ts";
 import type { CheckpointStore } from "./checkpoints/checkpoint-store.ts";
 import type { InferenceGate } from "./inference-gate.ts";
-import type { ProgramTools } from "./tools/turn-tools.ts";
-import type { SideQuestions } from "./turns/side-questions.ts";
-import type { AgentRoom } from "./turns/turn-neighbours.ts";
 import type { Turns } from "./turns/turns.ts";
 import type { UsageStore } from "./usage/usage-store.ts";
 
 /** An agent that needs longer to end its turn is ended with it. */
 const turnEndMs = 5000;
 
+/** What a family has to do when everything ends. It serves on afterwards. */
+export interface FamilyEnd {
+  /** Sends no messages by itself any more. Called first; must not fail. */
+  hold?: () => void;
+  /** What was held back goes on. */
+  resume?: () => void;
+  /** Settles when nothing of it runs any more. The turns that used it have ended. */
+  stop?: () => Promise<unknown>;
+  /** The same for what the program's Google key pays. */
+  stopInference?: () => Promise<unknown>;
+}
+
 export interface EndingOptions {
   gate: InferenceGate;
-  agents: AgentRoom;
-  tools: ProgramTools;
   turns: Turns;
-  titles: ChatTitles;
   reports: ChatReports;
-  queue: ChatQueue;
-  goals: GoalRunner;
-  schedules: ScheduleManager;
   checkpoints: CheckpointStore;
   store: ChatStore;
   usage: UsageStore;
-  sideQuestions: SideQuestions;
-  emit: (event: WorkbenchEvent) => void;
 }
 
 /** Ends everything that is at work, or what runs on Google's side alone. The Workbench serves on afterwards. */
 export class Ending {
   readonly #options: EndingOptions;
+  readonly #families: FamilyEnd[] = [];
   #stopping: Promise<void> | undefined;
   #stoppingInference: Promise<void> | undefined;
 
   constructor(options: EndingOptions) {
     this.#options = options;
+  }
+
+  add(family: FamilyEnd): void {
+    this.#families.push(family);
   }
 
   get isStopping(): boolean {
@@ -67,24 +68,21 @@ export class Ending {
 
   /** Somebody has signed in, or there is another key: what was held back goes on. */
   refreshCredentials(): void {
-    this.#options.goals.unsuspend();
-    this.#options.schedules.resume();
+    for (const { resume } of this.#families) resume?.();
   }
 
   async #stop(): Promise<void> {
-    const { gate, agents, tools, turns, titles, reports, store, usage, sideQuestions } =
-      this.#options;
+    const { gate, turns, reports, checkpoints, store, usage } = this.#options;
     const reopen = [gate.close(), turns.close()];
     try {
-      this.#holdAutomation();
+      for (const { hold } of this.#families) hold?.();
       await this.#stoppingInference?.catch(() => undefined);
       await settlesWithin(turns.stopAll(isAny), turnEndMs);
-      const ends = [sideQuestions.stop(), titles.stop(), agents.stop(), tools.stop()];
-      const failures = await failuresOf(ends);
+      const failures = await failuresOf(this.#families.map(({ stop }) => stop?.()));
       // Whoever could not end a turn is gone by now.
       await turns.abandon(isAny);
       reports.stop();
-      await this.#options.checkpoints.stop();
+      await checkpoints.stop();
       failures.push(...(await failuresOf([store.flush(), usage.flush()])));
       throwAll(failures, "One or more agent runtimes failed to stop cleanly.");
     } finally {
@@ -93,12 +91,11 @@ export class Ending {
   }
 
   async #stopInference(): Promise<void> {
-    const { gate, agents, tools, turns, titles, store, sideQuestions } = this.#options;
+    const { gate, turns, store } = this.#options;
     const reopen = gate.close();
     try {
       await settlesWithin(turns.stopAll(isPaidByKey), turnEndMs);
-      await sideQuestions.stop({ isGoogle: true });
-      const ends = [titles.stop(), agents.stopInference(), tools.stopInference()];
+      const ends = this.#families.map(({ stopInference }) => stopInference?.());
       const failures = await failuresOf(ends);
       await turns.abandon(isPaidByKey);
       failures.push(...(await failuresOf([store.flush()])));
@@ -107,17 +104,6 @@ export class Ending {
       reopen();
     }
   }
-
-  #holdAutomation(): void {
-    const { queue, goals, schedules, emit } = this.#options;
-    try {
-      queue.suspend();
-    } catch {
-      emit({ type: "queue-problem" });
-    }
-    goals.suspend();
-    schedules.stop();
-  }
 }
 
 const isAny = () => true;
@@ -125,8 +111,8 @@ const isAny = () => true;
 const isPaidByKey = (turn: TurnRecord) =>
   !isNativeAgent(turn) && turn.billingSource !== "google-subscription";
 
-async function failuresOf(ends: Promise<unknown>[]): Promise<unknown[]> {
-  const results = await Promise.allSettled(ends);
+async function failuresOf(ends: (Promise<unknown> | undefined)[]): Promise<unknown[]> {
+  const results = await Promise.allSettled(ends.flatMap((end) => end ?? []));
   return results.flatMap((result) => (result.status === "rejected" ? [result.reason] : []));
 }
 

@@ -2,9 +2,10 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import { createWorkbench } from "../../main/workbench/create-workbench.ts";
 import type { RuntimeDependencies } from "../../main/workbench/provisioning/runtime-dependencies.ts";
 import type { AgentRuntime } from "../../main/workbench/turns/runtime-contract.ts";
-import { Workbench } from "../../main/workbench/workbench.ts";
+import type { Workbench } from "../../main/workbench/workbench.ts";
 import type { WorkbenchOptions } from "../../main/workbench/workbench-options.ts";
 import { scriptedAgents } from "./scripted-runtime.ts";
 
@@ -33,7 +34,7 @@ export function testWorkbench(
 ): TestWorkbench {
   const events: WorkbenchEvent[] = [];
   const problems: unknown[] = [];
-  const workbench = new Workbench({
+  const workbench = createWorkbench({
     root,
     paying: {
       // No title is asked for without a key for it.
@@ -51,7 +52,7 @@ export function testWorkbench(
     onProblem: (problem) => problems.push(problem),
     ...changes,
   });
-  workbench.on("event", (event) => events.push(structuredClone(event)));
+  workbench.events.on("event", (event) => events.push(structuredClone(event)));
   return {
     root,
     workbench,

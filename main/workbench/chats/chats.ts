@@ -34,7 +34,7 @@ export interface ChatCompanion {
   /** Why the chat can't be deleted now. */
   refusal?: (chatId: string) => string | undefined;
   /** The chat is being deleted: ends all work for it and drops what is kept. */
-  forget: (chatId: string) => void;
+  forget?: (chatId: string) => void;
 }
 
 export interface ChatsOptions {
@@ -171,7 +171,7 @@ export class Chats {
     if (refusal) throw new Error(refusal);
     reports.forget(chatId);
     selections.forget(chatId);
-    for (const { forget } of this.#companions) forget(chatId);
+    for (const { forget } of this.#companions) forget?.(chatId);
     store.delete(chatId);
     emit({ type: "chat-deleted", chatId });
     return true;

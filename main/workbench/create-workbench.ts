@@ -1,0 +1,34 @@
+import { agentFamily } from "./families/agents.ts";
+import { chatFamily } from "./families/chats.ts";
+import { extensionFamily } from "./families/extensions.ts";
+import { bringTogether } from "./families/family.ts";
+import { fileFamily } from "./families/files.ts";
+import { goalFamily } from "./families/goals.ts";
+import { groundFamily } from "./families/ground.ts";
+import { peerFamily } from "./families/peers.ts";
+import { projectFamily } from "./families/projects.ts";
+import { queueFamily } from "./families/queue.ts";
+import { scheduleFamily } from "./families/schedules.ts";
+import { toolFamily } from "./families/tools.ts";
+import { turnFamily } from "./families/turns.ts";
+import { usageFamily } from "./families/usage.ts";
+import type { Workbench } from "./workbench.ts";
+import type { WorkbenchOptions } from "./workbench-options.ts";
+
+export const createWorkbench = (options: WorkbenchOptions): Workbench =>
+  bringTogether([
+    groundFamily(options),
+    usageFamily,
+    chatFamily,
+    turnFamily,
+    agentFamily,
+    toolFamily,
+    extensionFamily,
+    fileFamily,
+    projectFamily,
+    // In this order they hear that a turn has ended: each may send the next message.
+    scheduleFamily,
+    queueFamily,
+    goalFamily,
+    peerFamily,
+  ]);

@@ -1,0 +1,14 @@
+import { Agents } from "../agents/agents.ts";
+import type { Family } from "./family.ts";
+
+export const agentFamily: Family<"agents"> = {
+  make: {
+    agents({ options, extensions, store, gate, tools, emit }) {
+      const { makeAgents = (around) => new Agents(around) } = options;
+      return makeAgents({ options, extensions, store, gate, tools, emit });
+    },
+  },
+  join({ ending, agents }) {
+    ending.add({ stop: () => agents.stop(), stopInference: () => agents.stopInference() });
+  },
+};

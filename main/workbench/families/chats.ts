@@ -1,0 +1,78 @@
+import { join } from "node:path";
+import { ChatReports } from "../chats/chat-reports.ts";
+import { ChatSettings } from "../chats/chat-settings.ts";
+import { ChatStore } from "../chats/chat-store.ts";
+import { ChatTitles } from "../chats/chat-titles.ts";
+import { Chats } from "../chats/chats.ts";
+import { StagedSelections } from "../chats/staged-selections.ts";
+import { TitleRequests } from "../chats/title-requests.ts";
+import type { Family } from "./family.ts";
+
+type Members =
+  | "store"
+  | "chats"
+  | "settings"
+  | "reports"
+  | "selections"
+  | "titles"
+  | "titleRequests"
+  | "workspaceDirectory";
+
+export const chatFamily: Family<Members> = {
+  make: {
+    workspaceDirectory: ({ options: { root, workspaceDirectory } }) =>
+      workspaceDirectory ?? join(root, "workspaces"),
+    store: ({ options: { root, onProblem, clock } }) => new ChatStore(root, { onProblem, clock }),
+    selections: ({ options, agents }) =>
+      new StagedSelections({
+        useZundraRuntime: options.ownEngine?.useZundraRuntime,
+        forgetLoaded: agents.forgetLoaded,
+      }),
+    reports: ({ options: { onProblem, clock }, store, emit, selections }) =>
+      new ChatReports({
+        store,
+        emit,
+        settle: (chat) => selections.apply(chat),
+        shown: (summary) => selections.shown(summary),
+        onProblem,
+        clock,
+      }),
+    titleRequests: ({ options, gate }) => new TitleRequests(options.paying, gate),
+    titles: ({ reports, titleRequests, usageRecorder, agents, emit }) =>
+      new ChatTitles({
+        reports,
+        requests: titleRequests,
+        usage: usageRecorder,
+        emit,
+        rename: (chat) => agents.runtimeFor(chat).rename?.(chat),
+      }),
+    settings: ({ store, projectStore, reports, selections, agents, titles }) =>
+      new ChatSettings({
+        store,
+        projects: projectStore,
+        reports,
+        selections,
+        models: agents.models,
+        titled: titles.titled,
+        forgetLoaded: agents.forgetLoaded,
+      }),
+    chats: (all) =>
+      new Chats({
+        store: all.store,
+        projects: all.projectStore,
+        reports: all.reports,
+        selections: all.selections,
+        models: all.agents.models,
+        emit: all.emit,
+        workspaceDirectory: all.workspaceDirectory,
+        scheduledTasks: (chatId) =>
+          all.schedules.available ? all.schedules.list(chatId).length : 0,
+        forgetLoaded: all.agents.forgetLoaded,
+        retitle: all.titles.retitle,
+      }),
+  },
+  join({ ending, titles }) {
+    const stop = () => titles.stop();
+    ending.add({ stop, stopInference: stop });
+  },
+};

@@ -1,0 +1,43 @@
+import { ChatQueue } from "../chats/chat-queue.ts";
+import type { Family } from "./family.ts";
+
+export const queueFamily: Family<"queue"> = {
+  make: {
+    queue: ({ options, turns, scheduledRuns }) =>
+      new ChatQueue({
+        root: options.root,
+        isBusy: (chatId) => turns.isBusy(chatId),
+        async send(item) {
+          const { chatId, text, attachments, displayText, id: queueId, schedule } = item;
+          const { turn } = schedule
+            ? await scheduledRuns.sendQueued(item, schedule)
+            : await turns.send(chatId, { text, attachments, displayText, queueId });
+          return { turnId: turn.id };
+        },
+      }),
+  },
+  join({ queue, scheduledRuns, turns, chats, ending, emit }) {
+    queue.on("changed", (state) => emit({ type: "queue-updated", chatId: state.chatId, state }));
+    queue.on("changed", scheduledRuns.queueChanged);
+    queue.on("problem", (problem) => emit({ type: "queue-problem", ...problem }));
+    turns.onEnded(({ chat, turn, status }) => {
+      queue.onTurnCompleted({ chatId: chat.id, turnId: turn.id, status, queueId: turn.queueId });
+    });
+    turns.onIdle((chatId) => queue.onChatIdle(chatId));
+    chats.addCompanion({
+      isUsed: (chatId) => queue.state(chatId).items.length > 0,
+      forget(chatId) {
+        for (const { id } of queue.state(chatId).items) queue.remove(id);
+      },
+    });
+    ending.add({
+      hold() {
+        try {
+          queue.suspend();
+        } catch {
+          emit({ type: "queue-problem" });
+        }
+      },
+    });
+  },
+};

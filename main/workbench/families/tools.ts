@@ -1,0 +1,51 @@
+import { join } from "node:path";
+import { programFolder } from "@zundra/system/program-folder";
+import { gatewayFunctions } from "../tools/gateway-functions.ts";
+import { ToolApprovals } from "../tools/tool-approvals.ts";
+import { ToolService } from "../tools/tool-service.ts";
+import { ProgramTools } from "../tools/turn-tools.ts";
+import type { Families } from "../workbench.ts";
+import type { Family } from "./family.ts";
+
+const builtBridge = () => ({
+  command: process.execPath,
+  args: [join(programFolder, "dist/main/tool-bridge.mjs")],
+});
+
+export const toolFamily: Family<"tools"> = {
+  make: {
+    // Agents are made with them, and nearly everything that the tools reach needs the agents.
+    tools: (all) =>
+      new ProgramTools({
+        service: toolService(all),
+        reports: { turnChanged: (...change) => all.reports.turnChanged(...change) },
+        usage: all.usage,
+        servers: all.extensions.effectiveMcpServers,
+        file: (chatId, path) => all.files.scope.file(chatId, path),
+        refusal: new ToolApprovals((...question) => all.requests.ask(...question)).refusal,
+        emit: all.emit,
+      }),
+  },
+  join({ ending, tools }) {
+    ending.add({ stop: () => tools.stop(), stopInference: () => tools.stopInference() });
+  },
+};
+
+function toolService(all: Families): ToolService {
+  const { paying, engines, root, toolGateway } = all.options;
+  return new ToolService({
+    root,
+    gateway: toolGateway ?? gatewayFunctions(),
+    bridge: engines.toolBridge ?? builtBridge(),
+    getKey: () => paying.getMediaKey?.() ?? paying.getKey(),
+    refreshKey: paying.refreshKey,
+    getApiBillingSource: paying.getApiBillingSource,
+    getGeminiBaseUrl: paying.getGeminiBaseUrl,
+    getCapabilities: paying.getCapabilities,
+    peers: {
+      call: ({ chatId, turnId }, name, args, signal) =>
+        all.peers.sessions.call(chatId, turnId, name, args, signal),
+      take: ({ chatId, turnId }) => all.peers.boundaryMail(chatId, turnId),
+    },
+  });
+}

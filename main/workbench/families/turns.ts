@@ -1,0 +1,75 @@
+import { join } from "node:path";
+import { t } from "@zundra/localization/strings";
+import { desktopPlatform } from "../../platform/desktop-platform.ts";
+import { CheckpointStore } from "../checkpoints/checkpoint-store.ts";
+import { ChatActions } from "../turns/chat-actions.ts";
+import { Requests } from "../turns/requests.ts";
+import { SideQuestions } from "../turns/side-questions.ts";
+import { Steering } from "../turns/steering.ts";
+import { Turns } from "../turns/turns.ts";
+import type { Family } from "./family.ts";
+
+type Members = "turns" | "steering" | "requests" | "actions" | "sideQuestions" | "checkpoints";
+
+export const turnFamily: Family<Members> = {
+  make: {
+    checkpoints: ({ options }) =>
+      new CheckpointStore(options.root, desktopPlatform.isCloudPlaceholder),
+    requests: ({ reports, emit }) => new Requests({ reports, emit }),
+    turns: (all) =>
+      new Turns({
+        store: all.store,
+        reports: all.reports,
+        selections: all.selections,
+        checkpoints: all.checkpoints,
+        requests: all.requests,
+        titles: all.titles,
+        usage: all.usageRecorder,
+        gate: all.gate,
+        agents: all.agents,
+        paying: all.options.paying,
+        account: all.options.account,
+        takeMail: (chat) => all.peers.takeMail(chat),
+        itemChanged: (live, item) => all.peers.itemChanged(live, item),
+        tools: all.tools,
+        files: all.files.attachments,
+        extensions: all.extensions,
+        artifacts: join(all.options.root, "artifacts"),
+        emit: all.emit,
+        onProblem: all.options.onProblem,
+      }),
+    steering: ({ turns, store, reports, queue, emit }) =>
+      new Steering({ turns, store, reports, queue, emit }),
+    actions: ({ options, turns, store, reports, checkpoints, agents }) =>
+      new ChatActions({ turns, store, reports, checkpoints, agents, paying: options.paying }),
+    sideQuestions: (all) =>
+      new SideQuestions({
+        store: all.store,
+        agents: all.agents,
+        paying: all.options.paying,
+        gate: all.gate,
+        titles: all.titleRequests,
+        usage: all.usageRecorder,
+        isStopping: () => all.ending.isStopping,
+      }),
+  },
+  join({ chats, ending, turns, store, checkpoints, agents, sideQuestions }) {
+    chats.addCompanion({
+      refusal: (chatId) => (turns.isBusy(chatId) ? t("error.stopBeforeDelete") : undefined),
+      forget(chatId) {
+        checkpoints.discardActiveTurn(chatId);
+        agents.runtimeFor(store.summary(chatId) ?? {}).forget?.(chatId);
+      },
+    });
+    chats.addCompanion({
+      refusal: (chatId) =>
+        sideQuestions.isRunning(chatId)
+          ? "Close the running side question before deleting this chat."
+          : undefined,
+    });
+    ending.add({
+      stop: () => sideQuestions.stop(),
+      stopInference: () => sideQuestions.stop({ isGoogle: true }),
+    });
+  },
+};
