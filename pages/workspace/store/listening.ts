@@ -1,4 +1,5 @@
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import type { Links } from "./links.ts";
 import type { StartUp } from "./start-up.ts";
 import type { WorkspaceApi } from "./workspace-api.ts";
 import type { WorkspaceController } from "./workspace-controller.ts";
@@ -9,6 +10,7 @@ type Family = "settings" | "ui" | "notices" | "chats" | "canvas" | "sideQuestion
 interface Listeners {
   families: Pick<WorkspaceController, Family>;
   state: WorkspaceState;
+  links: Links;
   startUp: Pick<StartUp, "runtimeChanged" | "identityChanged">;
   hearWorkbench: (event: WorkbenchEvent) => void;
 }
@@ -16,7 +18,7 @@ interface Listeners {
 /** Brings everything that the page hears to the family that it concerns. */
 export function listen(
   { runtime, identity, app, drafts, notifications, chats: chatEvents, ...api }: WorkspaceApi,
-  { state, startUp, families, hearWorkbench }: Listeners,
+  { state, startUp, links, families, hearWorkbench }: Listeners,
 ): (() => void)[] {
   const { settings, ui, notices, chats, canvas, sideQuestions } = families;
   const isSignedIn = () => !identity || state.getSnapshot().identity.status === "signed-in";
@@ -37,15 +39,7 @@ export function listen(
     app?.onSettings?.(() => ui.setUi({ settingsOpen: true })),
     app?.onNewChat?.(chats.newChat),
     app?.onResetLayout?.(() => canvas.resetLayout()),
-    app?.onDeepLink?.((link) => {
-      if (link.kind === "chat") {
-        const { chatId, requestId } = link;
-        void chats.openCloudNotice({ chatId, requestId });
-      } else {
-        const { tab, section } = link;
-        ui.setUi({ settingsOpen: true, settingsTab: tab, settingsSection: section ?? null });
-      }
-    }),
+    app?.onDeepLink?.(links.follow),
     ui.followOtherWindows(),
     api.onLifecycleError?.((message) => notices.setNotice(message, true)),
   ];

@@ -12,6 +12,7 @@ import { Composer } from "./composer/composer.ts";
 import { Drafts } from "./drafts/drafts.ts";
 import { firstSnapshot, rememberedLayout } from "./first-snapshot.ts";
 import { Goals } from "./goals/goals.ts";
+import { Links } from "./links.ts";
 import { listen } from "./listening.ts";
 import { Notices } from "./notices.ts";
 import { reportActivity } from "./page-activity.ts";
@@ -216,6 +217,7 @@ export class WorkspaceController {
       ui,
     });
 
+    const links = new Links({ state, ui, chats });
     const startUp = new StartUp({
       api,
       state,
@@ -224,13 +226,13 @@ export class WorkspaceController {
         const order = new NewsOrder();
         const hear = (event: WorkbenchEvent) =>
           hearWorkbench(event, { families: this, outbox, stops, order, state, translate });
-        const listeners = { families: this, state, startUp, hearWorkbench: hear };
+        const listeners = { families: this, state, startUp, links, hearWorkbench: hear };
         if (api) this.#subscriptions = listen(api, listeners);
       },
       loadWorkspace: (asked) => this.#loadWorkspace(asked),
       firstSnapshot: () => firstSnapshot(api, stored),
       forgetAccount: () => this.#forgetAccount(),
-      loaded: () => void this.chats.takeNotificationTarget(),
+      loaded: links.loaded,
     });
     this.boot = startUp.boot;
   }
@@ -267,7 +269,7 @@ export class WorkspaceController {
     await draft;
     if (!isSameAccount()) return;
     this.agents.draftsRead();
-    this.chats.begin({
+    await this.chats.begin({
       module: module ?? this.#stored.read("module"),
       chatId: chat,
       draftKey: (await draft) ?? undefined,

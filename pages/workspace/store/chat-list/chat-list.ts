@@ -179,6 +179,10 @@ export class ChatList {
 
   readonly isDeleting = (chatId: string): boolean => this.#deleting.has(chatId);
 
+  /** As far as the page knows, also where the chat isn't listed. */
+  readonly has = (chatId: string): boolean =>
+    this.#rows.get(chatId) !== undefined && !this.#deleting.has(chatId);
+
   /** Nobody can open the chat any more. */
   readonly isGone = (chatId: string): boolean =>
     this.#deleting.has(chatId) || this.#rows.isDeleted(chatId);

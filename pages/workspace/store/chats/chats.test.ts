@@ -163,9 +163,30 @@ test("what was begun with a model that has been put away goes on with one that i
 
 test("a link that comes before anybody has signed in is followed afterwards", async () => {
   const { main, program, store, ids } = await openWithChats("Tides", "Moon");
-  await program.signOut();
-  await main.tell("app:deep-link", { kind: "chat", chatId: ids[1] });
-  await program.signIn();
+  const followLater = async (link: Parameters<typeof main.tell<"app:deep-link">>[1]) => {
+    await program.signOut();
+    await main.tell("app:deep-link", link);
+    await program.signIn();
+    await settled();
+    return store.getSnapshot();
+  };
+  const shown = await followLater({ kind: "chat", chatId: ids[1] });
+  expect(shown).toMatchObject({ selected: ids[1], notice: null });
+  const settings = await followLater({ kind: "settings", tab: "models" });
+  expect(settings).toMatchObject({ settingsOpen: true, settingsTab: "models" });
+});
+
+test("a link to a chat that is gone says so, and everything stays as it was", async () => {
+  const { main, program, store, ids } = await openWithChats("Tides");
+  await store.chats.selectChat(ids[0]);
+  store.composer.setDraft("Why?");
+  await main.tell("app:deep-link", { kind: "chat", chatId: "gone" });
   await settled();
-  expect(store.getSnapshot()).toMatchObject({ selected: ids[1], notice: null });
+  const notice = { message: "error.chatNotFound", error: true };
+  expect(store.getSnapshot()).toMatchObject({ selected: ids[0], draft: "Why?", notice });
+  // One that the page hasn't heard of yet is there all the same.
+  const { id } = program.chats.add({ title: "Moon", turns: [turnOf(1)] });
+  await main.tell("app:deep-link", { kind: "chat", chatId: id });
+  await settled();
+  expect(store.getSnapshot()).toMatchObject({ selected: id, notice: null });
 });

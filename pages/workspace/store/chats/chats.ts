@@ -82,8 +82,6 @@ export class Chats {
   readonly #reads = new NewestRequest();
   /** Search results and notices: only the last one is gone to. */
   readonly #targets = new NewestRequest();
-  /** Where a link led before anybody had signed in. */
-  #awaited: NoticeTarget | undefined;
 
   readonly deleteChat: ChatRemoval["deleteChat"];
   readonly toggleArchive: ChatRemoval["toggleArchive"];
@@ -111,8 +109,8 @@ export class Chats {
   }
 
   /** Shows what the page was opened for, or what was being written in it last. */
-  readonly begin = ({ module, chatId, draftKey }: BeginOptions): void => {
-    if (chatId) void this.selectChat(chatId);
+  readonly begin = async ({ module, chatId, draftKey }: BeginOptions): Promise<void> => {
+    if (chatId && (await this.#isThere(chatId))) void this.selectChat(chatId);
     else if (draftKey) void this.restoreDraft(draftKey, true);
     else void this.activateModule(module === "code" ? module : "work");
   };
@@ -248,20 +246,15 @@ export class Chats {
     const { api, state } = this.#options;
     if (!state.getSnapshot().initialized) return;
     const isSameAccount = state.noteAccount();
-    const awaited = this.#awaited;
-    this.#awaited = undefined;
-    const target = awaited ?? (await api?.notifications?.takeTarget?.().catch(() => null));
+    const target = await api?.notifications?.takeTarget?.().catch(() => null);
     if (target && isSameAccount()) await this.openCloudNotice(target);
   };
 
-  /** Shows a chat, and a request or a turn in it. */
+  /** Shows a chat, and a request or a turn in it. Where the chat has gone, everything stays as it is. */
   readonly openCloudNotice = async (target: NoticeTarget): Promise<void> => {
-    const { state, ui } = this.#options;
-    if (!state.getSnapshot().initialized) {
-      this.#awaited = target;
-      return;
-    }
-    ui.setUi({ settingsOpen: false, searchShown: false, search: "", unreadOnly: false });
+    if (!(await this.#isThere(target.chatId))) return;
+    const view = { settingsOpen: false, searchShown: false, search: "", unreadOnly: false };
+    this.#options.ui.setUi(view);
     await this.#show(target);
   };
 
@@ -334,6 +327,22 @@ export class Chats {
       state.commit({ chatLoading: false, chatLoadFailed: true });
       notices.notifyError(error);
     }
+  }
+
+  /** Whoever follows an old link or notice reads that its chat has gone. */
+  async #isThere(chatId: string): Promise<boolean> {
+    const { state, translate, notices, chatList } = this.#options;
+    const isSameAccount = state.noteAccount();
+    try {
+      if (!chatList.has(chatId)) await chatList.refreshList();
+    } catch (error) {
+      if (isSameAccount()) notices.notifyError(error);
+      return false;
+    }
+    if (!isSameAccount()) return false;
+    const isThere = chatList.has(chatId);
+    if (!isThere) notices.setNotice(translate("error.chatNotFound"), true);
+    return isThere;
   }
 
   async #show(target: NoticeTarget): Promise<void> {
