@@ -133,7 +133,7 @@ export class WorkspaceController {
     const records = (this.records = new Records({
       ...common,
       rowChanged: (chatId) => this.chatList.refreshRow(chatId),
-      requestsRead: (chatId, requests) => this.requests.receive(chatId, requests),
+      readingRequests: (chatId) => this.requests.reading(chatId),
     }));
     const drafts = (this.drafts = new Drafts({
       ...common,

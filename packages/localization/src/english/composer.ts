@@ -193,6 +193,7 @@ export const composer: LanguageCatalog = {
   "local.command.rewind": "Choose an existing completed turn to rewind.",
   "local.command.noChat": "Open a chat before adding working folders.",
   "local.command.effort": "Choose a thinking level offered by this model.",
+  "local.command.effortAuto": "Thinking level adjusts automatically in Auto mode.",
   "local.command.model": "Choose an enabled model from the model menu.",
   "local.command.modelBusy": "Finish the current turn before sending a one-turn model override.",
   "local.side.noChat": "Open a chat before asking a side question.",

@@ -19,8 +19,8 @@ export interface RecordsOptions {
   state: WorkspaceState;
   /** What overlays make of a chat's row has changed. */
   rowChanged: (chatId: string) => void;
-  /** Comes with each chat that is read. */
-  requestsRead: (chatId: string, requests: readonly PendingRequest[]) => void;
+  /** A chat is being read: its requests come with it. */
+  readingRequests: (chatId: string) => (requests: readonly PendingRequest[]) => void;
 }
 
 /**
@@ -169,13 +169,14 @@ export class Records {
   }
 
   async #ask(chatId: string, options?: { newest: number }): Promise<void> {
-    const { api, state, requestsRead } = this.#options;
+    const { api, state, readingRequests } = this.#options;
     const isSameAccount = state.noteAccount();
     const askedAt = this.#revision;
     const wasSelected = this.#isSelected(chatId);
+    const takeRequests = readingRequests(chatId);
     const answer = await api?.chats?.get?.(chatId, options);
     if (!answer || !isSameAccount()) return;
-    requestsRead(chatId, answer.requests);
+    takeRequests(answer.requests);
     this.#take(answer, askedAt, wasSelected);
   }
 

@@ -24,6 +24,16 @@ test("a request stays until its answer has arrived, and then for good", async ()
   expect(store.getSnapshot().requests).toEqual([]);
 });
 
+test("a request whose end was missed goes when its chat is read again", async () => {
+  const { main, store, id } = await openWithRequest();
+  expect(store.getSnapshot().requests).toHaveLength(1);
+  const { get } = store.api?.chats ?? {};
+  const answer = await get?.(id);
+  main.answer({ "chats:get": () => ({ ...answer, requests: [] }) as never });
+  await store.chats.selectChat(id);
+  expect(store.getSnapshot().requests).toEqual([]);
+});
+
 test("who doesn't want to answer a question ends the turn", async () => {
   const { main, program, store, id, request } = await openWithRequest("item/tool/requestUserInput");
   await store.requests.declineRequest(request);

@@ -25,9 +25,14 @@ export class Requests {
     this.#options = options;
   }
 
-  /** Takes the requests of a chat that was read. */
-  readonly receive = (_chatId: string, requests: readonly PendingRequest[]): void => {
-    for (const request of requests) this.asked({ request });
+  /** The chat is being read. The returned function takes the requests that the answer tells: all that wait. */
+  readonly reading = (chatId: string): ((requests: readonly PendingRequest[]) => void) => {
+    const known = this.#open.filter((request) => request.chatId === chatId);
+    return (requests) => {
+      const waiting = new Set(requests.map(({ id }) => id));
+      for (const { id } of known) if (!waiting.has(id)) this.resolved({ id });
+      for (const request of requests) this.asked({ request });
+    };
   };
 
   readonly asked = ({ request }: Pick<EventOf<"request">, "request">): void => {

@@ -49,21 +49,12 @@ type Command = (rest: string, word: string) => unknown;
 
 const unquoted = (path: string) => /^"([^]*)"$/.exec(path)?.[1] ?? path;
 
-/** Places in the settings that have a word of their own. */
+/** Places in the settings that have a word of their own. Each is a page that is there. */
 const settingsPlaces: Readonly<Record<string, readonly [tab: string, section?: string]>> = {
   settings: ["general"],
   config: ["general"],
-  usage: ["usage"],
   quota: ["account", "google-billing"],
   credits: ["account", "zundra-credits"],
-  mates: ["mates"],
-  browser: ["browser"],
-  computer: ["computer"],
-  tools: ["tools"],
-  skills: ["skills"],
-  mcp: ["mcp"],
-  plugin: ["plugins"],
-  plugins: ["plugins"],
 };
 
 /** What can be said to the program in place of the agent: words that begin with "/". */
@@ -234,7 +225,8 @@ export class SlashCommands {
   #openMenu(kind: "model" | "effort" | "permission"): void {
     this.#clear();
     const { model } = chatOrConfig(this.#snapshot);
-    if (kind === "effort" && isAutomaticModel(model ?? "")) this.#refuse("effort.autoTooltip");
+    if (kind === "effort" && isAutomaticModel(model ?? ""))
+      this.#refuse("local.command.effortAuto");
     else this.#options.state.commit({ composerMenuRequest: { kind, id: Date.now() } });
   }
 
