@@ -210,7 +210,8 @@ test("events reach every listener in order, whatever their size", async () => {
     bridge.subscribe("news", listener);`);
   // It goes over in pieces.
   const longest = 5_000_000;
-  window.contents.send("news", "x".repeat(longest));
+  // No part of it may lose the mark that it begins with.
+  window.contents.send("news", "\uFEFF".repeat(longest));
   window.contents.send("news");
   await until(() => evaluate("seen.length === 4"));
   await evaluate("remove()");

@@ -42,15 +42,18 @@ function callBlocking(token: string, json: string): string {
   return failure("The program did not answer.");
 }
 
+/** A part may begin with a letter that elsewhere tells the order of bytes. */
+const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
+
 /** One after the other, so that the main process has time for others. */
 async function fetchText(paths: readonly string[]): Promise<string> {
-  const pieces: Blob[] = [];
+  let text = "";
   for (const path of paths) {
     const response = await fetch(location.origin + path);
     if (!response.ok) throw new Error("A part of the message is gone.");
-    pieces.push(await response.blob());
+    text += decoder.decode(await response.arrayBuffer());
   }
-  return new Blob(pieces).text();
+  return text;
 }
 
 /** The file is gone soon, so it is read whole. */
