@@ -1,6 +1,7 @@
 import type { ChatChanges } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import { isActiveWindow, type OpenWindow, type OpenWindows } from "../open-windows.ts";
+import { ChatBusyError } from "../workbench/turns/chat-busy-error.ts";
 import type { Workbench } from "../workbench/workbench.ts";
 import type { ChatOwners } from "./chat-owners.ts";
 import type { Handlers } from "./handlers.ts";
@@ -30,7 +31,7 @@ type ChatChannel =
 
 export function chatOperations(options: ChatOperationsOptions): Handlers<ChatChannel> {
   const { workbench, windows, owners, hasDraft, openWindow } = options;
-  const { chats, settings, turns, steering, requests, actions } = workbench;
+  const { chats, settings, turns, queue, steering, requests, actions } = workbench;
   const summaryOf = (chatId: string) => chats.summary(chatId);
   const isInUse = (chatId: string) =>
     owners.has(chatId) || hasDraft(chatId) || windows.showing(chatId).length > 0;
@@ -66,15 +67,19 @@ export function chatOperations(options: ChatOperationsOptions): Handlers<ChatCha
       owners.checkDeletion(chatId, window);
       return chats.delete(chatId, { onlyEmptyDraft });
     },
-    "chats:submission-status": (_page, chatId, messageId) =>
-      turns.submissionStatus(chatId, messageId),
-    async "chats:send"(_page, chatId, text, attachments, model, sending) {
-      await turns.send(chatId, {
-        ...sending,
-        text,
-        attachments: attachments ?? [],
-        model: model ?? undefined,
-      });
+    "chats:submission-status": async (_page, chatId, messageId) =>
+      queue.has(chatId, messageId) ? "accepted" : turns.submissionStatus(chatId, messageId),
+    async "chats:send"(_page, chatId, text, attachments, model, sending = {}) {
+      const message = { text, attachments: attachments ?? [] };
+      const { clientMessageId, displayText, ...special } = sending;
+      try {
+        await turns.send(chatId, { ...sending, ...message, model: model ?? undefined });
+      } catch (error) {
+        // The next turn began while the page still believed that the chat was free.
+        const canWait = clientMessageId && !model && Object.keys(special).length === 0;
+        if (!(error instanceof ChatBusyError) || !canWait) throw error;
+        queue.enqueueForDelivery({ ...message, chatId, clientMessageId, displayText });
+      }
       return summaryOf(chatId);
     },
     "chats:interrupt": (_page, chatId) => steering.interrupt(chatId),

@@ -1,3 +1,4 @@
+import { checkMessageId } from "../workbench/turns/message.ts";
 import type { Workbench } from "../workbench/workbench.ts";
 import type { HandlersOf } from "./handlers.ts";
 
@@ -11,8 +12,11 @@ export function queueOperations({
 
   return {
     "queue:state": (_page, chatId) => queue.state(known(chatId)),
-    "queue:add": (_page, { chatId, text, attachments, displayText }) =>
-      queue.enqueueForDelivery({ chatId: known(chatId), text, attachments, displayText }),
+    "queue:add"(_page, { chatId, clientMessageId, text, attachments, displayText }) {
+      if (clientMessageId !== undefined) checkMessageId(clientMessageId);
+      const message = { clientMessageId, text, attachments, displayText };
+      return queue.enqueueForDelivery({ chatId: known(chatId), ...message });
+    },
     "queue:edit": (_page, messageId, input) => queue.edit(messageId, input),
     "queue:remove": (_page, messageId) => queue.remove(messageId),
     "queue:pause": (_page, chatId) => queue.pause(chatId),

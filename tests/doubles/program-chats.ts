@@ -12,6 +12,7 @@ import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { TurnItem, TurnRecord, TurnStatus } from "@zundra/protocol/records/turn";
 
 interface SendInput extends SendOptions {
+  queueId?: string;
   text: string;
   attachments?: readonly ChatAttachment[];
   model?: string;
@@ -117,7 +118,7 @@ export class ProgramChats {
 
   /** Begins a turn, which goes on until `end`. The same message sent again is the same turn. */
   send(chatId: string, { text, attachments = [], model, ...options }: SendInput): ChatSummary {
-    const { displayText, replyTo, workflowKind, clientMessageId } = options;
+    const { displayText, replyTo, workflowKind, clientMessageId, queueId } = options;
     const chat = this.get(chatId);
     if (clientMessageId && this.hasArrived(chatId, clientMessageId)) return this.summary(chat);
     if (isBusy(chat)) throw new Error("Wait for the current response to finish.");
@@ -125,6 +126,7 @@ export class ProgramChats {
     const turn: TurnRecord = {
       id,
       ...(clientMessageId && { clientMessageId }),
+      ...(queueId && { queueId }),
       ...(replyTo && { replyTo }),
       ...(workflowKind && { workflowKind }),
       status: "inProgress",
@@ -149,8 +151,15 @@ export class ProgramChats {
     return this.summary(chat);
   }
 
-  hasArrived(chatId: string, clientMessageId: string): boolean {
-    return this.get(chatId).turns.some((turn) => turn.clientMessageId === clientMessageId);
+  /** It waits, or has become a turn. */
+  hasArrived(chatId: string, messageId: string): boolean {
+    const waiting = this.queue.filter((item) => item.chatId === chatId);
+    const ids = this.get(chatId).turns.flatMap((turn) => [
+      turn.clientMessageId,
+      turn.queueId,
+      turn.id,
+    ]);
+    return waiting.some(({ id }) => id === messageId) || ids.includes(messageId);
   }
 
   /** The agent does something: a new item, or a new state of one that is there. */
@@ -245,12 +254,14 @@ export class ProgramChats {
     return { chatId, armed: !paused, paused, pauseReason: paused ? "manual" : null, items };
   }
 
-  enqueue({ chatId, text, attachments = [] }: QueueInput): QueuedMessage {
+  enqueue({ chatId, clientMessageId, text, attachments = [] }: QueueInput): QueuedMessage {
+    const known = this.queue.find(({ id }) => id === clientMessageId);
+    if (known) return known;
     const now = this.now();
     const status = this.#paused.has(chatId) ? "paused" : "queued";
     const times = { createdAt: now, updatedAt: now };
     const item: QueuedMessage = {
-      id: crypto.randomUUID(),
+      id: clientMessageId ?? crypto.randomUUID(),
       chatId,
       text,
       attachments,
@@ -304,7 +315,7 @@ export class ProgramChats {
     const next = this.queue.find((item) => item.chatId === chatId);
     if (!next || this.#paused.has(chatId) || isBusy(this.get(chatId))) return;
     this.unqueue(next.id);
-    this.send(chatId, { text: next.text, attachments: next.attachments });
+    this.send(chatId, { text: next.text, attachments: next.attachments, queueId: next.id });
   }
 
   #tellQueue(chatId: string): void {

@@ -124,6 +124,19 @@ test("a message that has gone out never goes out again because the queue could n
   expect([look(), starts.length]).toEqual([[null], 1]);
 });
 
+test("a message whose coming or going can't be saved stays where it was", () => {
+  const { queue, add, look } = openQueue(() => true);
+  const { id } = add("one");
+  rmSync(file);
+  symlinkSync(join(root, "missing"), file);
+  expect(() => queue.remove(id)).toThrow("could not be saved");
+  expect(() => add("two")).toThrow("could not be saved");
+  expect(look()).toEqual(["failed", "one paused"]);
+  rmSync(file);
+  queue.resume(chatId);
+  expect(openQueue().look()).toEqual(["restarted", "one paused"]);
+});
+
 test("a link in the file's place stays, and its file is written", () => {
   mkdirSync(join(root, "elsewhere"));
   const target = join(root, "elsewhere", "queue.json");

@@ -31,6 +31,8 @@ export interface QueueInput {
 
 export interface EnqueueInput extends QueueInput {
   chatId: string;
+  /** A message that comes again under the same id waits once. */
+  clientMessageId?: string | undefined;
   displayText?: string | undefined;
   schedule?: QueuedMessage["schedule"];
 }
@@ -92,7 +94,9 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
 
   enqueue(input: EnqueueInput): QueuedMessage {
     if (this.#stopped) throw new Error(messages.closing);
-    const { chatId, text, displayText, attachments = [], schedule } = input;
+    const { chatId, clientMessageId, text, displayText, attachments = [], schedule } = input;
+    const known = clientMessageId && this.#find(clientMessageId);
+    if (known) return structuredClone(known);
     if (!isChatId(chatId) || !isSendable(text, attachments)) {
       throw new Error("Add a message or attachment before queuing it.");
     }
@@ -104,7 +108,7 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
     }
     const time = this.#time();
     const item: QueuedMessage = structuredClone({
-      id: randomUUID(),
+      id: clientMessageId ?? randomUUID(),
       chatId,
       text,
       ...(displayText && { displayText }),
@@ -114,9 +118,16 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
       createdAt: time,
       updatedAt: time,
     });
-    this.#items.push(item);
-    this.#record(chatId);
+    const before = this.#items;
+    this.#items = [...before, item];
+    // Whoever sent it still has it.
+    this.#record(chatId, () => (this.#items = before));
     return structuredClone(item);
+  }
+
+  /** Whether the message waits in the chat, or has just gone out. */
+  has(chatId: string, itemId: string): boolean {
+    return this.#find(itemId)?.chatId === chatId;
   }
 
   /** Also switches delivery on, unless something holds the chat's messages back. */
@@ -146,6 +157,15 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
     const item = this.#find(itemId);
     if (!item) return;
     this.#refuseStarted(item, "removing");
+    const before = this.#items;
+    this.#drop(item);
+    this.#record(item.chatId, () => (this.#items = before));
+  }
+
+  /** The message has reached the agent in another way: it never goes out again, even if that can't be saved. */
+  delivered(itemId: string): void {
+    const item = this.#find(itemId);
+    if (!item) return;
     this.#drop(item);
     this.#record(item.chatId);
   }
@@ -328,11 +348,15 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
     for (const item of this.#itemsOf(chatId)) if (item.status !== "sending") item.status = "paused";
   }
 
-  /** Saves and tells a change. One that can't be saved stays, but nothing goes out any more. */
-  #record(chatId: string): void {
+  /**
+   * Saves and tells a change. When it can't be saved, nothing goes out any more; the change itself stays, unless
+   * `undo` takes it back.
+   */
+  #record(chatId: string, undo?: () => void): void {
     try {
       this.#save();
     } catch (error) {
+      undo?.();
       this.#reportProblem(chatId, messages.notSaved);
       throw new Error(messages.notSaved, { cause: error });
     }

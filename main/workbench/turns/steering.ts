@@ -75,7 +75,7 @@ export class Steering {
     await this.#orPause(chatId, () =>
       turns.hold(chatId, async () => {
         await this.#add(live, text, false);
-        queue.remove(itemId);
+        queue.delivered(itemId);
       }),
     );
   }
@@ -89,7 +89,7 @@ export class Steering {
     const chat = await store.open(chatId);
     await this.#orPause(chatId, async () => {
       await this.preemptAndSend(chat, { text, attachments, displayText });
-      queue.remove(itemId);
+      queue.delivered(itemId);
     });
   }
 

@@ -3,6 +3,7 @@ import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { isCancellation } from "@zundra/system/limits";
 import type { LiveTurn, TurnOutcome } from "./live-turn.ts";
+import { ChatBusyError } from "./chat-busy-error.ts";
 import { checkMessageId, fingerprintOf, type TurnMessage } from "./message.ts";
 import type { RuntimeEvent } from "./runtime-contract.ts";
 import { RuntimeEvents } from "./runtime-events.ts";
@@ -105,12 +106,12 @@ export class Turns {
     }
   }
 
-  /** Whether a message with this id has become a turn. */
+  /** Whether a message with this id, from a page or from the queue, has become a turn; or a turn itself is there. */
   async submissionStatus(chatId: string, messageId: string): Promise<"accepted" | "absent"> {
     this.#requireAccount();
     checkMessageId(messageId);
     const { turns } = await this.#around.store.open(chatId);
-    return turns.some(({ clientMessageId }) => clientMessageId === messageId)
+    return turns.some((turn) => [turn.clientMessageId, turn.queueId, turn.id].includes(messageId))
       ? "accepted"
       : "absent";
   }
@@ -214,7 +215,7 @@ export class Turns {
   }
 
   #launchFree(chatId: string, message: TurnMessage): Promise<SentTurn> {
-    if (this.#held.has(chatId)) throw new Error(t("error.chatBusy"));
+    if (this.#held.has(chatId)) throw new ChatBusyError();
     return this.#launch(chatId, message);
   }
 
@@ -230,7 +231,7 @@ export class Turns {
     if (this.#closed > 0) {
       throw new Error("Zundra is stopping. Wait for shutdown to finish before sending.");
     }
-    if (this.#launching.has(chatId) || this.#live.has(chatId)) throw new Error(t("error.chatBusy"));
+    if (this.#launching.has(chatId) || this.#live.has(chatId)) throw new ChatBusyError();
     const launch: Launch = { isStopped: false, ended: Promise.resolve() };
     this.#launching.set(chatId, launch);
     const sent = this.#bring(chatId, accept, launch, work);

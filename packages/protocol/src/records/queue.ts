@@ -35,6 +35,8 @@ export type QueueState = z.infer<typeof queueStateSchema>;
 /** A message for the queue. */
 export interface QueueInput {
   chatId: string;
+  /** Makes a message that is sent twice wait once. */
+  clientMessageId?: string;
   text: string;
   displayText?: string;
   attachments?: ChatAttachment[];
