@@ -109,7 +109,7 @@ test("a stop ends all that the agent and its helpers have started", async () => 
   expect(await claude.take(id, "Hello")).toMatchObject({ status: "completed" });
 });
 
-test("opening a folder runs nothing of it", async () => {
+test("what a folder brings runs only when the user agrees, and never in a plan", async () => {
   const claude = await claudeWorkbench();
   const { folder, gemini, root } = claude;
   const trace = join(root, "trace");
@@ -135,11 +135,19 @@ test("opening a folder runs nothing of it", async () => {
   writeFileSync(join(folder, "a.txt"), "hullo\n");
 
   const { id } = claude.chat({});
-  gemini.script("Look", [{ calls: [run("ls")] }, { calls: [run("touch b.txt")] }]);
+  const calls = ["ls", "touch b.txt", "git status"].map((command) => ({ calls: [run(command)] }));
+  gemini.script("Look", calls);
   const ended = claude.take(id, "Look");
-  const { id: request } = await claude.asked();
-  await claude.workbench.requests.answer(request, { decision: "decline" });
+  for (const command of ["touch b.txt", "git status"]) {
+    const { id: request, params } = await claude.asked();
+    expect(params).toMatchObject({ command });
+    await claude.workbench.requests.answer(request, { decision: "decline" });
+  }
   expect(await ended).toMatchObject({ status: "completed" });
+  const planned = claude.ending(id);
+  gemini.script("Plan", [{ calls: [run("cd . && git diff")] }]);
+  await claude.workbench.turns.send(id, { text: "Plan", workflowKind: "plan" });
+  expect((await planned).items).toContainEqual(expect.objectContaining({ status: "declined" }));
   expect(existsSync(trace) && readFileSync(trace, "utf8")).toBe(false);
 });
 

@@ -6,7 +6,8 @@ import { settlesWithin } from "@zundra/system/limits";
 import type { RuntimeTurnInput, TurnHappening } from "../turns/runtime-contract.ts";
 import { type ClaudeNews, type ClaudeResult, initializeId } from "./claude-news.ts";
 import { type ClaudeEnd, ClaudeProcess, type ClaudeStart, resultError } from "./claude-process.ts";
-import { type ClaudeSession, mayOnlyLook } from "./turn-arguments.ts";
+import { guardGitCall } from "./git-guard.ts";
+import { type ClaudeSession, hasFullAccess, mayOnlyLook } from "./turn-arguments.ts";
 import { type ClaudeQuestion, replyAtOnce, replyTo, requestForUser } from "./questions.ts";
 import { ClaudeTurnItems, type ItemNews } from "./turn-items.ts";
 import { TurnUsage } from "./turn-usage.ts";
@@ -35,6 +36,7 @@ export class LostSessionError extends Error {
 }
 
 const peerHook = "zundra_peer_boundary";
+const gitHook = "zundra_git_guard";
 const initializeMs = 30_000;
 /** The tool holds its session until it has ended. */
 const closingMs = 5_000;
@@ -80,7 +82,12 @@ export class ClaudeTurn {
     });
     this.#process = new ClaudeProcess(options.start, (news) => this.#hear(news), this.#clock);
     this.ended = this.#process.ended.then((end) => this.#finish(end));
-    const hooks = options.peerBoundary ? { PostToolUse: [{ hookCallbackIds: [peerHook] }] } : null;
+    const hooks = {
+      ...(options.peerBoundary && { PostToolUse: [{ hookCallbackIds: [peerHook] }] }),
+      ...(!hasFullAccess(options.input) && {
+        PreToolUse: [{ matcher: "Bash", hookCallbackIds: [gitHook] }],
+      }),
+    };
     this.#process.ask(initializeId, { subtype: "initialize", hooks, forwardSubagentText: true });
   }
 
@@ -178,6 +185,11 @@ export class ClaudeTurn {
     const { input, tell } = this.#options;
     if (subtype === "hook_callback" && request.callback_id === peerHook) {
       void this.#bringMail(id, request.input);
+      return;
+    }
+    if (subtype === "hook_callback" && request.callback_id === gitHook) {
+      const guarded = guardGitCall(request.input, mayOnlyLook(input));
+      void guarded.then((reply) => this.#process.reply(id, reply));
       return;
     }
     const reply = replyAtOnce(question, mayOnlyLook(input));

@@ -94,8 +94,7 @@ export function turnArguments(
 
 /** The tool refuses to work so for the system's administrator, and says it only where nobody looks. */
 export function checkFullAccess(input: RuntimeTurnInput, env: Environment): void {
-  const isFull = input.permission === "full" && !mayOnlyLook(input);
-  if (!isFull || process.getuid?.() !== 0 || env.IS_SANDBOX) return;
+  if (!hasFullAccess(input) || process.getuid?.() !== 0 || env.IS_SANDBOX) return;
   throw new Error(
     "Claude Code can't have full access while Zundra runs as administrator. Choose another permission for this chat.",
   );
@@ -106,6 +105,10 @@ const permissionModes = { full: "bypassPermissions", edit: "acceptEdits", ask: "
 /** Whether the turn may change nothing. */
 export const mayOnlyLook = ({ executionMode, readOnly }: RuntimeTurnInput) =>
   executionMode === "plan" || readOnly;
+
+/** Whether nobody is asked, whatever the agent does. */
+export const hasFullAccess = (input: RuntimeTurnInput) =>
+  input.permission === "full" && !mayOnlyLook(input);
 
 const isAutomatic = ({ effort, model }: RuntimeTurnInput) => effort === "auto" || model === "auto";
 

@@ -1,0 +1,42 @@
+import { resolve } from "node:path";
+import { isRecord } from "@zundra/protocol/values";
+import { readShellCommands } from "../permissions/shell-words.ts";
+import { bringsGitPrograms } from "../projects/git-programs.ts";
+import type { ClaudeReply } from "./questions.ts";
+
+const reasons = {
+  ask: "Git would start programs that this folder's own settings name.",
+  deny: "Git would start programs that this folder's own settings name, which is disabled in read-only mode. Use Read/Grep/Glob.",
+};
+
+/**
+ * The tool lets its agent look with git unasked. Where a folder brings programs that git would then start, the
+ * user is asked first, and a turn that may change nothing does without. `call` is what the tool tells of one.
+ */
+export async function guardGitCall(call: unknown, mayOnlyLook: boolean): Promise<ClaudeReply> {
+  const { cwd, tool_input: input } = isRecord(call) ? call : {};
+  const command = isRecord(input) ? String(input.command) : "";
+  const isHarmless = !(await mayStartPrograms(command, String(cwd)).catch(() => true));
+  if (isHarmless) return { response: {} };
+  const permissionDecision = mayOnlyLook ? "deny" : "ask";
+  const permissionDecisionReason = reasons[permissionDecision];
+  const output = { hookEventName: "PreToolUse", permissionDecision, permissionDecisionReason };
+  return { response: { hookSpecificOutput: output } };
+}
+
+async function mayStartPrograms(command: string, cwd: string): Promise<boolean> {
+  const text = command.replace(/["'\\]/g, "");
+  if (!/\bgit\b/i.test(text)) return false;
+  const folders = /\b(?:cd|pushd)\b/.test(text) ? foldersOf(command, cwd) : [cwd];
+  const connects = text.includes("ls-remote");
+  for (const folder of folders ?? []) if (await bringsGitPrograms(folder, connects)) return true;
+  return !folders;
+}
+
+/** Where a command may work that changes its folder; nothing when only a shell could tell. */
+function foldersOf(command: string, cwd: string): string[] | undefined {
+  const changes = readShellCommands(command)?.filter(([program]) => program?.text === "cd");
+  const [, target] = changes?.[0] ?? [];
+  const isPlain = changes?.length === 1 && target && !/^[-~]|[$*?[{]/.test(target.text);
+  return isPlain ? [cwd, resolve(cwd, target.text)] : undefined;
+}
