@@ -17,7 +17,6 @@ import { listen } from "./listening.ts";
 import { Notices } from "./notices.ts";
 import { reportActivity } from "./page-activity.ts";
 import { Projects } from "./projects/projects.ts";
-import { readUntilDone } from "./read-until-done.ts";
 import { NewsOrder } from "./records/news-order.ts";
 import { Records } from "./records/records.ts";
 import { Requests } from "./requests/requests.ts";
@@ -31,6 +30,7 @@ import type { WorkspaceSnapshot } from "./snapshot.ts";
 import { type BootOptions, StartUp } from "./start-up.ts";
 import { type SettingsStorage, StoredSettings } from "./stored-settings.ts";
 import { Stops } from "./turns/stops.ts";
+import { tryUntilDone } from "./try-until-done.ts";
 import { Turns } from "./turns/turns.ts";
 import { Ui } from "./ui.ts";
 import { hearWorkbench } from "./workbench-events.ts";
@@ -284,7 +284,7 @@ export class WorkspaceController {
   /** In the end everything is there, and nobody needs to hear of the failure any more. */
   async #readLater(reads: readonly (() => Promise<void>)[], failure: unknown): Promise<void> {
     const isSameAccount = this.#state.noteAccount();
-    await Promise.all(reads.map((read) => readUntilDone(read, isSameAccount)));
+    await Promise.all(reads.map((read) => tryUntilDone(read, isSameAccount)));
     if (isSameAccount()) this.notices.clearError(failure);
   }
 

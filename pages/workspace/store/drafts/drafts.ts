@@ -1,12 +1,10 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { DraftEntry, DraftProblem, DraftSnapshot } from "@zundra/protocol/records/drafts";
 import { NewestRequest } from "../newest-request.ts";
+import { tryUntilDone } from "../try-until-done.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import { draftKey, hasContent } from "./draft-keys.ts";
-
-/** Milliseconds until the next attempts; the last one is for all further ones, too. */
-const retryDelays = [1000, 3000, 10_000, 30_000];
 
 const problemTexts: Readonly<Record<DraftProblem["part"], string>> = {
   files: "local.draft.files",
@@ -42,8 +40,8 @@ export class Drafts {
   #status: "unread" | "unreadable" | "ready" = "unread";
   readonly #saves = new NewestRequest();
   #newest: Promise<void> = Promise.resolve();
-  #retry: ReturnType<typeof setTimeout> | undefined;
-  #attempts = 0;
+  /** While something is still to be saved: what tells one series of attempts from the next. */
+  #retries: object | undefined;
 
   constructor(options: DraftsOptions) {
     this.#options = options;
@@ -111,15 +109,13 @@ export class Drafts {
 
   /** Tries again after a while, longer each time. */
   readonly retryDraftSave = (): void => {
-    if (this.#retry || this.#options.state.isClosed) return;
-    const delay = retryDelays[Math.min(this.#attempts, retryDelays.length - 1)];
-    this.#attempts += 1;
-    this.#retry = setTimeout(() => void this.#tryAgain(), delay);
+    if (this.#retries || this.#options.state.isClosed) return;
+    const retries = (this.#retries = {});
+    void tryUntilDone(this.#tryAgain, () => this.#retries === retries);
   };
 
   stop(): void {
-    clearTimeout(this.#retry);
-    this.#retry = undefined;
+    this.#retries = undefined;
   }
 
   forgetAccount(): void {
@@ -129,19 +125,15 @@ export class Drafts {
     this.#durable.clear();
     this.#status = "unread";
     this.#newest = Promise.resolve();
-    this.#attempts = 0;
   }
 
-  async #tryAgain(): Promise<void> {
-    this.#retry = undefined;
-    try {
-      if (this.#status === "unreadable") await this.#options.reload();
-      this.#forgetSent();
-      await this.persistDrafts();
-    } catch {
-      this.retryDraftSave();
-    }
-  }
+  readonly #tryAgain = async (): Promise<void> => {
+    if (this.#status === "unreadable") await this.#options.reload();
+    this.#forgetSent();
+    await this.persistDrafts();
+    if (!this.#sentOrder) throw new Error("What was written meanwhile couldn't be saved.");
+    this.stop();
+  };
 
   async #settle(
     answer: ReturnType<NonNullable<NonNullable<WorkspaceApi["drafts"]>["save"]>>,
@@ -168,7 +160,6 @@ export class Drafts {
   #succeeded(entries: readonly DraftEntry[], problems: readonly DraftProblem[] = []): void {
     const { state, translate } = this.#options;
     this.stop();
-    this.#attempts = 0;
     const draftSaveErrors = problems.map(({ key, part, saved, count }) => ({
       key,
       message: translate(problemTexts[part], { saved, count }),

@@ -117,7 +117,7 @@ test("what was missed is read again, until it can be read", async () => {
   await program.told();
   const shown = () => store.getSnapshot().chat?.turns[0]?.items[1]?.text;
   expect(shown()).toBe("");
-  await vi.advanceTimersByTimeAsync(3000);
+  await vi.advanceTimersByTimeAsync(4000);
   vi.useRealTimers();
   await vi.waitFor(() => expect(shown()).toBe("Because of"));
 });

@@ -5,6 +5,7 @@ import type { TurnRecord } from "@zundra/protocol/records/turn";
 import type { ChatRow, OpenChat } from "../snapshot.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
+import { tryUntilDone } from "../try-until-done.ts";
 import { ChatMemory } from "./chat-memory.ts";
 import type { ChatFields, ChatOverlay } from "./chat-overlay.ts";
 import { HeldChat, type ReadChat } from "./held-chat.ts";
@@ -207,16 +208,14 @@ export class Records {
     const { state } = this.#options;
     const isSameAccount = state.noteAccount();
     const isNeeded = () => isSameAccount() && !state.isClosed && this.#isSelected(chatId);
-    this.#rereading.add(chatId);
-    for (let pause = 1000; isNeeded(); pause = Math.min(2 * pause, 30_000)) {
+    const readAgain = async () => {
       const askedAt = this.#revision;
-      const isRead = await this.read(chatId).then(
-        () => (this.#missedAt.get(chatId) ?? 0) <= askedAt,
-        () => false,
-      );
-      if (isRead) break;
-      await new Promise((resolve) => setTimeout(resolve, pause));
-    }
+      await this.read(chatId);
+      if ((this.#missedAt.get(chatId) ?? 0) > askedAt)
+        throw new Error("More was missed meanwhile.");
+    };
+    this.#rereading.add(chatId);
+    await readAgain().catch(() => tryUntilDone(readAgain, isNeeded));
     if (isSameAccount()) this.#rereading.delete(chatId);
   }
 }
