@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { StoredSettings } from "./stored-settings.ts";
 import { createWorkspaceController } from "./workspace-controller.ts";
 
 beforeEach(() => vi.stubGlobal("document", { documentElement: { dataset: {} } }));
@@ -55,6 +56,34 @@ test("what isn't a setting, or can't be read, counts as none", () => {
     });
   }
   expect(nonsense.kept.get("zundra.ui.sidebarWidth")).toBe("300");
+});
+
+test("full storage lets go of its notes on chats, and a deleted chat takes its own along", () => {
+  const kept = new Map<string, string>();
+  const storage = {
+    get length() {
+      return kept.size;
+    },
+    key: (place: number) => [...kept.keys()][place] ?? null,
+    getItem: (key: string) => kept.get(key) ?? null,
+    removeItem: (key: string) => void kept.delete(key),
+    setItem: (key: string, text: string) => {
+      const others = [...kept].filter(([other]) => other !== key);
+      if ([...others, [key, text]].join("").length > 300) throw new Error("full");
+      kept.set(key, text);
+    },
+  };
+  const stored = new StoredSettings(storage);
+  stored.save("pinSort", "updated");
+  stored.save("previewChoice.v1:c1", { manual: true });
+  stored.save("previewChoice.v1:c2", { manual: true });
+  stored.forgetChat("c1");
+  expect([...kept.keys()]).toEqual(["zundra.ui.pinSort", "zundra.ui.previewChoice.v1:c2"]);
+  stored.save(
+    "foldedSections",
+    Array.from({ length: 30 }, () => "chats"),
+  );
+  expect([...kept.keys()]).toEqual(["zundra.ui.pinSort", "zundra.ui.foldedSections"]);
 });
 
 test("a place in the settings is found by its older name, and forgotten when they close", () => {

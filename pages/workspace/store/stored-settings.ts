@@ -1,10 +1,37 @@
 /** Where a page keeps its small settings: the browser's local storage, or one like it. */
-export type SettingsStorage = Pick<Storage, "getItem" | "setItem">;
+export type SettingsStorage = Pick<Storage, "getItem" | "setItem"> &
+  Partial<Pick<Storage, "length" | "key" | "removeItem">>;
 
 const keyOf = (name: string) => `zundra.ui.${name}`;
 
 /** The look of the page is there before anybody signs in, and stays when they leave. */
 const pageSettings: readonly string[] = ["appearance", "language"];
+
+/**
+ * What is remembered of single chats grows with their number, and a browser's storage has room for five
+ * million characters. Without its notes a chat opens as if for the first time.
+ */
+const chatNotes = ["artifactViewed.v1:", "previewChoice.v1:"].map(keyOf);
+
+function removeNotes(storage: SettingsStorage, isOver: (key: string) => boolean): void {
+  const keys = Array.from(
+    { length: storage.length ?? 0 },
+    (_, place) => storage.key?.(place) ?? "",
+  );
+  for (const key of keys) {
+    if (chatNotes.some((note) => key.startsWith(note)) && isOver(key)) storage.removeItem?.(key);
+  }
+}
+
+/** Storage that is full makes room, so that no setting is lost to notes. */
+function put(storage: SettingsStorage, key: string, text: string): void {
+  try {
+    storage.setItem(key, text);
+  } catch {
+    removeNotes(storage, () => true);
+    storage.setItem(key, text);
+  }
+}
 
 /**
  * What a page remembers, each setting as JSON. All but its look belongs to the account: the next one must
@@ -40,9 +67,18 @@ export class StoredSettings {
 
   save(name: string, value: unknown): void {
     try {
-      this.#storage.setItem(this.#keyOf(name), JSON.stringify(value));
+      put(this.#storage, this.#keyOf(name), JSON.stringify(value));
     } catch {
       // Full or forbidden: the setting holds until the page is closed.
+    }
+  }
+
+  /** The chat was deleted. */
+  forgetChat(chatId: string): void {
+    try {
+      removeNotes(this.#storage, (key) => key.includes(chatId));
+    } catch {
+      // As above.
     }
   }
 
@@ -84,7 +120,7 @@ export function readStoredWord<Word extends string>(
 
 export function storeWord(name: string, word: string): void {
   try {
-    localStorage.setItem(keyOf(name), word);
+    put(localStorage, keyOf(name), word);
   } catch {
     // As above.
   }

@@ -198,6 +198,7 @@ export class ChatList {
 
   readonly chatDeleted = (chatId: string): void => {
     this.#rows.delete(chatId);
+    this.#options.stored.forgetChat(chatId);
     this.#deleting.delete(chatId);
     this.refreshRow(chatId);
     this.#forgetPlace(`chat:${chatId}`);
