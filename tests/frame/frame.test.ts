@@ -24,7 +24,7 @@ test("the whole sidebar works with the keyboard alone", async () => {
   await press(page, "Tab", "ArrowDown", "ArrowDown", "ArrowDown", "ArrowDown");
   expect(await focused(page).innerText()).toBe("Moon");
   await press(page, "Enter");
-  await expect.poll(() => page.title()).toBe("Moon - Zundra");
+  await expect.poll(() => page.title()).toBe("Moon — Zundra");
 
   await chatNamed(page, "Moon").focus();
   await press(page, "Tab", "Enter");

@@ -23,7 +23,7 @@ test("one key finds a chat by what was said in it, and opens it", async () => {
   await page.keyboard.type("help moon");
   await page.getByRole("option", { selected: true }).getByText("Please help with: Moon").waitFor();
   await page.keyboard.press("Enter");
-  await expect.poll(() => page.title()).toBe("Moon - Zundra");
+  await expect.poll(() => page.title()).toBe("Moon — Zundra");
   expect(await page.getByRole("dialog").count()).toBe(0);
   const asked = main.asked.filter(({ channel }) => channel === "workspace:search");
   expect(asked.at(-1)?.args[1]).toMatchObject({ includeArchived: true, offset: 0, limit: 60 });
@@ -40,7 +40,7 @@ test("Enter that comes before the answer opens what the answer brings", async ()
   await page.keyboard.press("Enter");
   expect(await page.title()).toBe("Zundra");
   release();
-  await expect.poll(() => page.title()).toBe("Old tides - Zundra");
+  await expect.poll(() => page.title()).toBe("Old tides — Zundra");
 });
 
 test("what a long search has found so far is shown at once", async () => {

@@ -1,4 +1,3 @@
-import { t } from "@zundra/localization/strings";
 import { useCallback, useEffect, useLayoutEffect } from "react";
 import type { CSSProperties, ReactNode } from "react";
 import type { CanvasItem } from "../canvas/canvas-item.ts";
@@ -29,7 +28,7 @@ function WindowTitle() {
   useEffect(
     () =>
       afterPaint(() => {
-        document.title = windowTitleFor(title, t("app.name"));
+        document.title = windowTitleFor(title);
       }),
     [title],
   );

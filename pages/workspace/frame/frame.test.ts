@@ -18,11 +18,10 @@ test("times are told by the largest unit that fits", () => {
 });
 
 test.each([
-  ["Report", "Report - Zundra"],
-  [" Two\nlines ", "Two lines - Zundra"],
-  ["New chat", "Zundra"],
-  ["Zundra", "Zundra"],
-  ["  ", "Zundra"],
+  ["Report", "Report — Zundra"],
+  [" Two\nlines ", "Two lines — Zundra"],
+  ["Untitled chat", "New chat — Zundra"],
+  ["  ", "New chat — Zundra"],
 ])("a window that shows %j is called %j", (title, name) => {
   expect(windowTitleFor(title)).toBe(name);
 });

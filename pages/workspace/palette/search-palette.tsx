@@ -207,7 +207,8 @@ export function WorkspaceSearchPalette({ close }: { close: () => void }) {
           autoComplete="off"
           spellCheck={false}
           maxLength={longestQuery}
-          dir="auto"
+          // Without a text it would run left to right in every language.
+          dir={text ? "auto" : undefined}
           value={text}
           onChange={(event) => change({ text: event.currentTarget.value })}
           onKeyDown={onKeyDown}

@@ -69,15 +69,25 @@ export function KeyEditor({ isChecking, error, onChange, cancel, save }: KeyEdit
           onPaste={paste}
         />
         {text && !isChecking && (
-          <IconButton
-            icon="eye"
-            label={t(isShown ? "general.hideKey" : "general.showKey")}
-            aria-pressed={isShown}
-            onClick={() => {
-              setShown(!isShown);
-              input.current?.focus();
-            }}
-          />
+          <span className="key-field-buttons">
+            <IconButton
+              icon="eye"
+              label={t(isShown ? "general.hideKey" : "general.showKey")}
+              aria-pressed={isShown}
+              onClick={() => {
+                setShown(!isShown);
+                input.current?.focus();
+              }}
+            />
+            <IconButton
+              icon="x"
+              label={t("general.clearInput")}
+              onClick={() => {
+                change("");
+                input.current?.focus();
+              }}
+            />
+          </span>
         )}
       </span>
       <span className="key-buttons">
