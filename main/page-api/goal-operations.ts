@@ -12,7 +12,7 @@ export function goalOperations({
     "goals:start": (_page, chatId, input) => goals.start(chats.summary(chatId).id, input),
     "goals:pause": (_page, chatId) => goalRunner.pause(chatId),
     "goals:resume": (_page, chatId) => goalRunner.resume(chatId),
-    "goals:stop": (_page, chatId) => goalRunner.stop(chatId),
+    "goals:stop": (_page, chatId) => goals.stop(chatId),
     "goals:dismiss": (_page, chatId) => goalRunner.dismiss(chatId),
   };
 }

@@ -85,7 +85,10 @@ export async function runReadySequence(
     syncAccountEntitlements: () => payment.sync.syncAccountEntitlements(),
   });
   const { identity, account } = accounts;
-  const keyChanged = () => windows.broadcast("workbench:event", { type: "key-updated" });
+  const keyChanged = () => {
+    work.workbench.ending.refreshCredentials();
+    windows.broadcast("workbench:event", { type: "key-updated" });
+  };
   const payment = openBilling({ home, environment, life, identity, preferences, ends, keyChanged });
   windows.onFocused(() => {
     // Whoever comes back may have bought credits meanwhile.

@@ -143,11 +143,9 @@ export function openWorkbench(options: WorkbenchStart) {
     }),
   );
 
-  const isAtWork = () =>
-    store.summaries(true).some(({ status }) => status === "running" || status === "waiting");
   ends.add({
     key: () => workbench.ending.stopInference(),
-    account: () => (isAtWork() ? workbench.ending.stop() : undefined),
+    account: () => (workbench.turns.isAnyBusy ? workbench.ending.stop() : undefined),
     signOut: async () => {
       attention.clear();
       await workbench.ending.stop();

@@ -39,6 +39,21 @@ test("a stop ends all turns on disk, and the program serves on", async () => {
   expect(chat.turns).toHaveLength(2);
 });
 
+test.each([
+  ["the user's own account", { agent: "codex", model: "gpt-5.5" }],
+  ["the program's key", {}],
+])("a message on %s that comes with the end begins nothing", async (_payer, changes) => {
+  const { chats, store } = bench.workbench;
+  const { id } = chats.create();
+  Object.assign(store.get(id), changes);
+  store.changed(store.get(id));
+  await bench.workbench.ending.stop();
+  const { turns, ending } = bench.restart().workbench;
+  const sent = turns.send(id, { text: "Now?" });
+  await Promise.all([ending.stop(), expect(sent).rejects.toThrow("Zundra is stopping.")]);
+  expect(agent.inputs).toEqual([]);
+});
+
 test("a changed key ends what it paid for, and leaves the user's own accounts at work", async () => {
   const paid = await begin();
   const own = await begin({ agent: "codex", model: "gpt-5.5" });

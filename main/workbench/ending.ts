@@ -4,7 +4,7 @@ import { isNativeAgent } from "./agents/chat-routing.ts";
 import type { ChatReports } from "./chats/chat-reports.ts";
 import type { ChatStore } from "./chats/chat-store.ts";
 import type { CheckpointStore } from "./checkpoints/checkpoint-store.ts";
-import type { InferenceGate } from "./inference-gate.ts";
+import { closedFor, type InferenceGate } from "./inference-gate.ts";
 import type { Turns } from "./turns/turns.ts";
 import type { UsageStore } from "./usage/usage-store.ts";
 
@@ -47,10 +47,6 @@ export class Ending {
     this.#families.push(family);
   }
 
-  get isStopping(): boolean {
-    return this.#stopping !== undefined;
-  }
-
   /** Settles when nothing runs any more and every history is on disk. Then fails with what didn't stop cleanly. */
   stop(): Promise<void> {
     this.#stopping ??= this.#stop().finally(() => (this.#stopping = undefined));
@@ -73,7 +69,7 @@ export class Ending {
 
   async #stop(): Promise<void> {
     const { gate, turns, reports, checkpoints, store, usage } = this.#options;
-    const reopen = [gate.close(), turns.close()];
+    const reopen = [gate.close(closedFor.theEnd), turns.close()];
     try {
       for (const { hold } of this.#families) hold?.();
       await this.#stoppingInference?.catch(() => undefined);

@@ -101,8 +101,23 @@ test("nothing is sent into a busy chat, nor after a pause, an end or a shut-down
     await clock.pass(1000);
   }
   expect(send).not.toHaveBeenCalled();
-  runner.unsuspend();
+  expect(runner.get("chat")).toMatchObject({ status: "paused" });
+  runner.resume("chat");
+  await clock.pass(350);
+  expect(send).toHaveBeenCalledOnce();
+});
+
+test("a turn that fell due in a busy chat comes when the chat is free", async () => {
+  const runner = open();
+  runner.begin("chat", { objective: "o" });
+  isBusy = true;
   await endTurn(runner);
+  runner.onChatIdle("chat");
+  await clock.pass(1000);
+  expect(send).not.toHaveBeenCalled();
+  isBusy = false;
+  runner.onChatIdle("chat");
+  await clock.pass(350);
   expect(send).toHaveBeenCalledOnce();
 });
 

@@ -149,14 +149,20 @@ export class GoalRunner extends EventEmitter<GoalEvents> {
     return this.dismiss(chatId);
   }
 
-  /** Sends nothing more, while the ends of turns are still noted. */
+  /** Sends nothing more, while the ends of turns are still noted. Goals between two turns wait for the user. */
   suspend(): void {
     this.#isSuspended = true;
-    for (const chatId of this.#continuations.keys()) this.#cancelContinuation(chatId);
+    for (const chatId of this.#continuations.keys()) this.pause(chatId);
   }
 
   unsuspend(): void {
     this.#isSuspended = false;
+  }
+
+  /** A turn that was due while the chat was busy comes now, unless another has taken its place. */
+  onChatIdle(chatId: string): void {
+    const isWaiting = this.#running(chatId) && !this.#continuations.has(chatId);
+    if (isWaiting && !this.#options.isBusy(chatId)) this.#continueSoon(chatId);
   }
 
   /** Judges every turn of a chat whose goal is running, whoever sent it. */
@@ -189,7 +195,10 @@ export class GoalRunner extends EventEmitter<GoalEvents> {
   }
 
   #continueSoon(chatId: string): void {
-    if (this.#isSuspended) return;
+    if (this.#isSuspended) {
+      this.pause(chatId);
+      return;
+    }
     this.#cancelContinuation(chatId);
     const cancel = this.#clock.after(continuationDelayMs, () => {
       this.#continuations.delete(chatId);
@@ -198,10 +207,10 @@ export class GoalRunner extends EventEmitter<GoalEvents> {
     this.#continuations.set(chatId, cancel);
   }
 
-  /** A chat that is busy by now goes on with its goal when its turn has ended. */
+  /** A chat that is busy by now goes on with its goal when it is free. */
   async #continue(chatId: string): Promise<void> {
     const waiting = this.#running(chatId);
-    if (!waiting || this.#isSuspended || this.#options.isBusy(chatId)) return;
+    if (!waiting || this.#options.isBusy(chatId)) return;
     const goal = this.#change(waiting, { iteration: waiting.iteration + 1 });
     const { id, iteration, maxIterations } = goal;
     const displayText = `Goal iteration ${iteration}/${maxIterations}: continue toward objective`;

@@ -10,9 +10,12 @@ export interface GoalsOptions {
   runner: GoalRunner;
   turns: Turns;
   reports: ChatReports;
+  /** Ends what is at work in the chat. */
+  interrupt: (chatId: string) => Promise<void>;
+  onProblem: (error: unknown) => void;
 }
 
-/** Starts goals with a first turn, and tells the runner how the turns end. */
+/** Starts goals with a first turn, tells the runner how the turns end, and stops goals with their last. */
 export class Goals {
   readonly #options: GoalsOptions;
 
@@ -32,6 +35,16 @@ export class Goals {
       runner.pause(chatId, (error as Error).message);
       throw error;
     }
+  }
+
+  /** Also ends the turn that works towards the goal; a goal that only waits leaves the chat alone. */
+  async stop(chatId: string): Promise<GoalState | null> {
+    const { runner, turns, interrupt, onProblem } = this.#options;
+    const isRunning = runner.get(chatId)?.status === "running";
+    const goal = runner.stop(chatId);
+    const isGoalTurn = turns.running(chatId)?.turn.workflowKind === "goal";
+    if (isGoalTurn || (isRunning && turns.isBusy(chatId))) await interrupt(chatId).catch(onProblem);
+    return goal;
   }
 
   readonly turnEnded = ({ chat, turn, status, assistantText }: TurnEnd): void => {

@@ -4,6 +4,7 @@ import { chatInProject } from "@zundra/protocol/paths";
 import type { ChatChanges } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord, ChatSelection } from "@zundra/protocol/records/chat";
 import { textStart } from "@zundra/protocol/values";
+import * as z from "zod/mini";
 import type { ProjectStore } from "../projects/project-store.ts";
 import { applyMarks, checkMarks } from "./chat-marks.ts";
 import type { ChatReports } from "./chat-reports.ts";
@@ -32,12 +33,20 @@ const selectionFields = [
 const workspaceFields = ["scope", "cwd"] as const;
 const maximumTitleLength = 120;
 
+/** What nothing else checks before it is stored. */
+const plainChanges = z.object({
+  title: z.optional(z.string()),
+  model: z.optional(z.string()),
+  archived: z.optional(z.boolean()),
+});
+
 export interface ChatSettingsOptions {
   store: ChatStore;
   projects: Pick<ProjectStore, "list">;
   reports: ChatReports;
   selections: StagedSelections;
   models: AccountModels;
+  isBusy: (chatId: string) => boolean;
   /** The user has named the chat: nobody else does any more. */
   titled: (chat: ChatRecord) => void;
   /** The chat's thread must be loaded with its new settings. */
@@ -55,17 +64,18 @@ export class ChatSettings {
   }
 
   async update(chatId: string, changes: ChatChanges): Promise<void> {
-    const { store, reports, selections } = this.#options;
+    const { store, reports, selections, isBusy } = this.#options;
     const chat = await store.open(chatId);
     checkMarks(changes);
-    const wasBusy = isBusy(chat);
+    if (!plainChanges.safeParse(changes).success) throw new Error("Invalid chat settings.");
+    const wasBusy = isBusy(chatId);
     if (wasBusy && hasAny(changes, workspaceFields)) throw new Error(t("error.stopBeforeSettings"));
     if (wasBusy && changes.archived !== undefined) throw new Error(t("error.stopBeforeArchive"));
     const before = stateOf(chat, store, wasBusy);
     const staged = selections.get(chat);
     const selection = await this.#select({ ...chatSelection(chat), ...staged }, changes);
     const workspace = settleWorkspace(chat, changes);
-    if (wasBusy !== isBusy(chat) || stateOf(chat, store, wasBusy) !== before) {
+    if (wasBusy !== isBusy(chatId) || stateOf(chat, store, wasBusy) !== before) {
       throw new Error(
         "The conversation changed while updating its settings. Wait for the current operation, then try again.",
       );
@@ -107,8 +117,8 @@ export class ChatSettings {
     return next;
   }
 
-  #rename(chat: ChatRecord, title: unknown): void {
-    chat.title = textStart(String(title).trim(), maximumTitleLength).trimEnd() || "Untitled chat";
+  #rename(chat: ChatRecord, title: string): void {
+    chat.title = textStart(title.trim(), maximumTitleLength).trimEnd() || "Untitled chat";
     chat.automaticTitle = false;
     delete chat.generatedTitle;
     this.#options.titled(chat);
@@ -154,8 +164,6 @@ export class ChatSettings {
     if (!project || !chatInProject(chat, project)) delete chat.projectId;
   }
 }
-
-const isBusy = ({ status }: ChatRecord) => status === "running" || status === "waiting";
 
 const hasAny = (changes: ChatChanges, names: readonly (keyof ChatChanges)[]) =>
   names.some((name) => changes[name] !== undefined);

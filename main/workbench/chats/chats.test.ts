@@ -52,6 +52,9 @@ test("a change happens whole or not at all", async () => {
   for (const [changes, refusal] of [
     [{ pinned: "yes", title: "x" }, "Invalid pin state."],
     [{ title: "x", model: "gpt" }, "supported"],
+    [{ title: "x", model: 5 }, "Invalid chat settings."],
+    [{ title: null }, "Invalid chat settings."],
+    [{ archived: "yes" }, "Invalid chat settings."],
     [{ title: "x", agent: "codex" }, "Choose a Codex model when switching agents."],
     [{ title: "x", turnReaction: { turnId: "a", emoji: 1 } }, "Invalid turn reaction."],
   ] as [object, string][]) {

@@ -46,6 +46,7 @@ export interface ChatsOptions {
   emit: (event: WorkbenchEvent) => void;
   workspaceDirectory: string;
   scheduledTasks: (chatId: string) => number;
+  isBusy: (chatId: string) => boolean;
   /** The chat's agent must learn of its new folders. */
   forgetLoaded: (chatId: string) => void;
   /** A first title that doesn't fit its message gets another. */
@@ -137,7 +138,7 @@ export class Chats {
     if (!isZundraAgent(chat.agent ?? "zundra")) {
       throw new Error("Additional working folders belong to a Zundra chat.");
     }
-    if (chat.status === "running" || chat.status === "waiting") {
+    if (this.#options.isBusy(chatId)) {
       throw new Error("Finish or stop the current turn before changing working folders.");
     }
     return chat;
@@ -162,11 +163,9 @@ export class Chats {
 
   /** False when only an empty draft was to go, and the chat is none. */
   async delete(chatId: string, { onlyEmptyDraft = false } = {}): Promise<boolean> {
-    const { store, reports, selections, emit } = this.#options;
+    const { store, reports, selections, emit, isBusy } = this.#options;
     if (onlyEmptyDraft && !this.#isEmptyDraft(await store.open(chatId))) return false;
-    const status = store.summary(chatId)?.status;
-    if (!status) throw new Error(t("error.chatNotFound"));
-    if (status === "running" || status === "waiting") throw new Error(t("error.stopBeforeDelete"));
+    if (isBusy(chatId)) throw new Error(t("error.stopBeforeDelete"));
     const refusal = this.#companions.map(({ refusal }) => refusal?.(chatId)).find(Boolean);
     if (refusal) throw new Error(refusal);
     reports.forget(chatId);

@@ -46,13 +46,14 @@ export const chatFamily: Family<Members> = {
         emit,
         rename: (chat) => agents.runtimeFor(chat).rename?.(chat),
       }),
-    settings: ({ store, projectStore, reports, selections, agents, titles }) =>
+    settings: ({ store, projectStore, reports, selections, agents, turns, titles }) =>
       new ChatSettings({
         store,
         projects: projectStore,
         reports,
         selections,
         models: agents.models,
+        isBusy: turns.isBusy,
         titled: titles.titled,
         forgetLoaded: agents.forgetLoaded,
       }),
@@ -67,6 +68,7 @@ export const chatFamily: Family<Members> = {
         workspaceDirectory: all.workspaceDirectory,
         scheduledTasks: (chatId) =>
           all.schedules.available ? all.schedules.list(chatId).length : 0,
+        isBusy: all.turns.isBusy,
         forgetLoaded: all.agents.forgetLoaded,
         retitle: all.titles.retitle,
       }),

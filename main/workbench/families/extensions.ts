@@ -8,8 +8,7 @@ export const extensionFamily: Family<"extensions"> = {
       return new Extensions({
         root,
         codex: () => all.agents.codexHomes ?? noCodexHomes(root),
-        isAtWork: () =>
-          all.store.summaries().some(({ status }) => status === "running" || status === "waiting"),
+        isAtWork: () => all.turns.isAnyBusy,
         onProblem,
       });
     },

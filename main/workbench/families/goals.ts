@@ -7,17 +7,25 @@ export const goalFamily: Family<"goals" | "goalRunner"> = {
     goalRunner: ({ options: { root, clock }, turns }) =>
       new GoalRunner({
         root,
-        isBusy: (chatId) => turns.isBusy(chatId),
+        isBusy: turns.isBusy,
         sendContinuation: (chatId, text, displayText) =>
           turns.send(chatId, { text, displayText, workflowKind: "goal" }),
         clock,
       }),
-    goals: ({ goalRunner, turns, reports }) => new Goals({ runner: goalRunner, turns, reports }),
+    goals: ({ options: { onProblem }, goalRunner, turns, reports, steering }) =>
+      new Goals({
+        runner: goalRunner,
+        turns,
+        reports,
+        interrupt: (chatId) => steering.interrupt(chatId),
+        onProblem,
+      }),
   },
   join({ options, goalRunner, goals, turns, chats, ending, emit }) {
     goalRunner.on("changed", (change) => emit({ type: "goal-updated", ...change }));
     goalRunner.on("problem", (message) => options.onProblem(new Error(message)));
     turns.onEnded(goals.turnEnded);
+    turns.onIdle((chatId) => goalRunner.onChatIdle(chatId));
     chats.addCompanion({ forget: (chatId) => void goalRunner.deleteChat(chatId) });
     ending.add({ hold: () => goalRunner.suspend(), resume: () => goalRunner.unsuspend() });
   },

@@ -6,13 +6,14 @@ import type { Family } from "./family.ts";
 export const projectFamily: Family<"projects" | "projectStore" | "folders"> = {
   make: {
     projectStore: ({ options }) => new ProjectStore(options.root),
-    projects: ({ projectStore, store, chats, reports, emit }) =>
-      new Projects({ store: projectStore, chatStore: store, chats, reports, emit }),
-    folders: ({ options, workspaceDirectory, store, projects }) =>
+    projects: ({ projectStore, store, chats, turns: { isBusy }, reports, emit }) =>
+      new Projects({ store: projectStore, chatStore: store, chats, isBusy, reports, emit }),
+    folders: ({ options, workspaceDirectory, store, turns, projects }) =>
       new WorkingFolders({
         root: options.root,
         workspaceDirectory,
         chats: () => store.summaries(true),
+        isBusy: turns.isBusy,
         projects: () => projects.list().filter(({ state }) => state !== "removed"),
         addProject: (folder, name) => projects.add(folder, name),
       }),

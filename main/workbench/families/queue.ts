@@ -6,7 +6,7 @@ export const queueFamily: Family<"queue"> = {
     queue: ({ options, turns, scheduledRuns }) =>
       new ChatQueue({
         root: options.root,
-        isBusy: (chatId) => turns.isBusy(chatId),
+        isBusy: turns.isBusy,
         async send(item) {
           const { chatId, text, attachments, displayText, id: queueId, schedule } = item;
           const { turn } = schedule

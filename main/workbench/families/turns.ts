@@ -1,5 +1,4 @@
 import { join } from "node:path";
-import { t } from "@zundra/localization/strings";
 import { desktopPlatform } from "../../platform/desktop-platform.ts";
 import { CheckpointStore } from "../checkpoints/checkpoint-store.ts";
 import { ChatActions } from "../turns/chat-actions.ts";
@@ -42,20 +41,18 @@ export const turnFamily: Family<Members> = {
       new Steering({ turns, store, reports, queue, emit }),
     actions: ({ options, turns, store, reports, checkpoints, agents }) =>
       new ChatActions({ turns, store, reports, checkpoints, agents, paying: options.paying }),
-    sideQuestions: (all) =>
+    sideQuestions: ({ options, store, agents, gate, titleRequests, usageRecorder }) =>
       new SideQuestions({
-        store: all.store,
-        agents: all.agents,
-        paying: all.options.paying,
-        gate: all.gate,
-        titles: all.titleRequests,
-        usage: all.usageRecorder,
-        isStopping: () => all.ending.isStopping,
+        store,
+        agents,
+        paying: options.paying,
+        gate,
+        titles: titleRequests,
+        usage: usageRecorder,
       }),
   },
-  join({ chats, ending, turns, store, checkpoints, agents, sideQuestions }) {
+  join({ chats, ending, store, checkpoints, agents, sideQuestions }) {
     chats.addCompanion({
-      refusal: (chatId) => (turns.isBusy(chatId) ? t("error.stopBeforeDelete") : undefined),
       forget(chatId) {
         checkpoints.discardActiveTurn(chatId);
         agents.runtimeFor(store.summary(chatId) ?? {}).forget?.(chatId);

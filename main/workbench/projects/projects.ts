@@ -38,6 +38,7 @@ export interface ProjectsOptions {
   store: ProjectStore;
   chatStore: ChatStore;
   chats: Pick<Chats, "delete">;
+  isBusy: (chatId: string) => boolean;
   reports: ChatReports;
   emit: (event: WorkbenchEvent) => void;
 }
@@ -110,7 +111,7 @@ export class Projects {
       name: registered?.name ?? (basename(folder) || folder),
       cwd: folder,
       chatIds: chats.map((chat) => chat.id).toSorted(compareTexts),
-      hasActiveChats: chats.some(({ status }) => status === "running" || status === "waiting"),
+      hasActiveChats: chats.some((chat) => this.#options.isBusy(chat.id)),
       archived: registered?.state === "archived",
     };
   }

@@ -39,6 +39,7 @@ beforeEach(() => {
     root: home,
     workspaceDirectory: join(home, "workspaces"),
     chats: () => chats as ChatSummary[],
+    isBusy: (chatId) => chatId === "busy",
     projects: () => projects,
     addProject,
   });
@@ -47,9 +48,9 @@ beforeEach(() => {
 afterEach(() => rmSync(home, { recursive: true, force: true }));
 
 test("a branch is switched, unless an agent works in the folder", async () => {
-  chats = [{ status: "running", cwd: join(repository, "docs") }];
+  chats = [{ id: "busy", cwd: join(repository, "docs") }];
   await expect(folders.switchBranch(repository, "other")).rejects.toThrow("[zundra:git-busy]");
-  chats = [{ status: "idle", cwd: repository }];
+  chats = [{ id: "free", cwd: repository }];
   expect(await folders.switchBranch(repository, "other")).toMatchObject({
     current: "other",
     cwd: repository,

@@ -19,6 +19,7 @@ export interface WorkingFoldersOptions {
   workspaceDirectory: string;
   /** All chats, archived ones too. */
   chats: () => readonly ChatSummary[];
+  isBusy: (chatId: string) => boolean;
   /** All projects but removed ones. */
   projects: () => readonly ProjectRecord[];
   /** Makes a folder a project, and tells. One that is known keeps its name. */
@@ -113,8 +114,9 @@ export class WorkingFolders {
       const real = realPath(path);
       return real !== undefined && (real === root || isInside(root, real));
     };
-    const isAtWork = this.#options.chats().some(({ status, cwd, additionalDirectories = [] }) => {
-      if (status !== "running" && status !== "waiting") return false;
+    const { chats, isBusy } = this.#options;
+    const isAtWork = chats().some(({ id, cwd, additionalDirectories = [] }) => {
+      if (!isBusy(id)) return false;
       return [...(cwd ? [cwd] : []), ...additionalDirectories].some(isInRoot);
     });
     if (isAtWork) throw new GitFailure("busy");

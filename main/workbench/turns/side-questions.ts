@@ -54,7 +54,6 @@ export interface SideQuestionsOptions {
   gate: InferenceGate;
   titles: TitleRequests;
   usage: Pick<UsageRecorder, "recordTurn">;
-  isStopping: () => boolean;
 }
 
 /** One question while it is answered. */
@@ -97,8 +96,8 @@ export class SideQuestions {
     { signal, history = [], sideQuestionId, onEvent }: SideQuestionOptions = {},
   ): Promise<SideQuestionResult> {
     signal?.throwIfAborted();
-    const { store, gate, isStopping, paying } = this.#options;
-    if (isStopping() || !gate.isOpen) throw new Error("Zundra is stopping.");
+    const { store, gate, paying } = this.#options;
+    gate.assertInferenceAvailable();
     const { generation } = gate;
     const chat = await store.open(chatId);
     if (chat.remoteWorkspace) throw new Error("Side questions require a local chat.");

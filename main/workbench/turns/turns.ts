@@ -2,6 +2,7 @@ import { t } from "@zundra/localization/strings";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { isCancellation } from "@zundra/system/limits";
+import { closedFor } from "../inference-gate.ts";
 import type { LiveTurn, TurnOutcome } from "./live-turn.ts";
 import { ChatBusyError } from "./chat-busy-error.ts";
 import { checkMessageId, fingerprintOf, type TurnMessage } from "./message.ts";
@@ -24,6 +25,8 @@ type LateUsage = Extract<RuntimeEvent, { type: "usage" }>;
 interface Launch {
   /** Before there was a turn that could be stopped. */
   isStopped: boolean;
+  /** Everything was stopped before there was a turn. */
+  isRefused: boolean;
   ended: Promise<unknown>;
 }
 
@@ -71,12 +74,17 @@ export class Turns {
     this.#idleListeners.push(listener);
   }
 
-  /** From the check of a message until its turn's files are on record. Fails for a chat that isn't there. */
-  isBusy(chatId: string): boolean {
-    const status = this.#around.store.summary(chatId)?.status;
-    if (!status) throw new Error(t("error.chatNotFound"));
-    if (this.#launching.has(chatId) || this.#held.has(chatId)) return true;
-    return this.#live.has(chatId) || status === "running" || status === "waiting";
+  /**
+   * What everybody means by a busy chat: from the check of a message until its turn's files are on record, and while
+   * somebody keeps the chat. Fails for one that isn't there.
+   */
+  readonly isBusy = (chatId: string): boolean => {
+    if (!this.#around.store.summary(chatId)) throw new Error(t("error.chatNotFound"));
+    return this.#launching.has(chatId) || this.#held.has(chatId) || this.#live.has(chatId);
+  };
+
+  get isAnyBusy(): boolean {
+    return this.#launching.size + this.#held.size + this.#live.size > 0;
   }
 
   /** The turn that runs in the chat. */
@@ -193,6 +201,7 @@ export class Turns {
   /** Lets no turn begin until the function that comes back is called. */
   close(): () => void {
     this.#closed += 1;
+    for (const launch of this.#launching.values()) launch.isRefused = true;
     return () => void (this.#closed -= 1);
   }
 
@@ -228,11 +237,9 @@ export class Turns {
     accept: (chat: ChatRecord) => AcceptedTurn,
     work?: OwnWork,
   ): Promise<SentTurn> {
-    if (this.#closed > 0) {
-      throw new Error("Zundra is stopping. Wait for shutdown to finish before sending.");
-    }
+    if (this.#closed > 0) throw new Error(closedFor.theEnd);
     if (this.#launching.has(chatId) || this.#live.has(chatId)) throw new ChatBusyError();
-    const launch: Launch = { isStopped: false, ended: Promise.resolve() };
+    const launch: Launch = { isStopped: false, isRefused: false, ended: Promise.resolve() };
     this.#launching.set(chatId, launch);
     const sent = this.#bring(chatId, accept, launch, work);
     launch.ended = sent.catch(() => undefined);
@@ -251,6 +258,7 @@ export class Turns {
     work: OwnWork | undefined,
   ): Promise<SentTurn> {
     const chat = await this.#around.store.open(chatId);
+    if (launch.isRefused) throw new Error(closedFor.theEnd);
     const accepted = accept(chat);
     const { live } = accepted;
     this.#live.set(chatId, live);
