@@ -73,13 +73,16 @@ test("a file that the agent wrote elsewhere is found, and one that is gone can b
 
 test("files are copied, data gets a name, a folder joins the chat, and each can be used", async () => {
   const data = { dataBase64: "aGVsbG8=", mimeType: "image/png" };
-  const items = [join(folder, "src/main.py"), data, { ...data, name: "a/b:c?.png" }, folder];
+  const long = join(folder, `${"A grebe on its nest ".repeat(8)}.png`);
+  writeFileSync(long, "png");
+  const items = [join(folder, "src/main.py"), data, { ...data, name: "a/b:c?.png" }, folder, long];
   const attached = await attachments.attach(chat.id, items);
   expect(attached.map(({ name, kind }) => [name, kind])).toEqual([
     ["main.py", "file"],
     ["pasted-image-2.png", "image"],
     ["b_c_.png", "image"],
     ["project", "folder"],
+    [`${"A grebe on its nest ".repeat(8).slice(0, 116)}.png`, "image"],
   ]);
   expect(chat.inheritedAttachmentRoots).toEqual([folder]);
   for (const attachment of attached) attachments.assertInputAttachment(chat, attachment);
@@ -89,7 +92,13 @@ test("files are copied, data gets a name, a folder joins the chat, and each can 
   expect(() => attachments.assertInputAttachment(other, own)).toThrow("does not belong");
   rmSync(own.path);
   const restored = await attachments.restoreDraftAttachments(chat.id, attached);
-  expect(restored.map(({ unavailable }) => unavailable)).toEqual([true, false, false, false]);
+  expect(restored.map(({ unavailable }) => unavailable)).toEqual([
+    true,
+    false,
+    false,
+    false,
+    false,
+  ]);
   await expect(attachments.attach(chat.id, [{ name: "x" }])).rejects.toThrow("isn't valid");
 });
 

@@ -118,20 +118,28 @@ export class HtmlBundler {
     if (!sheet) return tag;
     const css = await this.#css(page, sheet.content, dirname(sheet.path));
     const text = css.replace(/<\/style/gi, "<\\/style");
-    return `<style data-inlined-href="${quoted(href.value)}">\n${text}\n</style>`;
+    // What else the link says holds for the sheet as well: for which media it is, for one.
+    const open = tag
+      .replace(href.all, () => `data-inlined-href="${quoted(href.value)}"`)
+      .replace(/^<link/i, "<style");
+    return `${open}\n${text}\n</style>`;
   }
 
   async #script(page: Page, { all, open, body }: HtmlElement): Promise<string> {
     const source = attributeOf(open, "src");
-    const isModule = attributeOf(open, "type")?.value.toLowerCase() === "module";
+    const type = attributeOf(open, "type")?.value.toLowerCase() ?? "";
+    const isModule = type === "module";
     if (source) {
       const script = await this.#text(page, source.value, dirname(page.path));
       if (!script) return all;
       const chain = [page.path, script.path];
       const text = await this.#modules(page, script.content, dirname(script.path), chain);
-      const type = isModule ? ' type="module"' : "";
       const from = `data-inlined-src="${quoted(source.value)}"`;
-      return `<script${type} ${from}>\n${withoutEnd(text)}\n</script>`;
+      // A script in the page itself runs at once, whatever it says of waiting for the rest.
+      const waits = /^$|javascript/.test(type) && isDeferred(open);
+      const place = waits ? `src="${scriptAddress(text)}" ${from}` : from;
+      const tag = open.replace(integrity, "").replace(source.all, () => place);
+      return `${tag}${waits ? "" : `\n${withoutEnd(text)}\n`}</script>`;
     }
     if (!isModule || !body) return all;
     const text = await this.#modules(page, body, dirname(page.path), [page.path]);
@@ -163,8 +171,8 @@ export class HtmlBundler {
       const next = [...chain, asset.path];
       const text = await this.#modules(page, asset.content, dirname(asset.path), next, depth + 1);
       // Scripts import data as well, which the browser takes only by its own type.
-      const type = extname(asset.path) === ".json" ? "application/json" : "text/javascript";
-      const data = `data:${type};charset=utf-8;base64,${Buffer.from(text).toString("base64")}`;
+      const isData = extname(asset.path) === ".json";
+      const data = scriptAddress(text, isData ? "application/json" : "text/javascript");
       return before + mark + data + mark + after;
     };
     const text = await replaceEach(script, matchesOf(script, namedImport), inline);
@@ -255,6 +263,15 @@ function mapped({ imports }: Page, name: string): string | undefined {
   const folder = imports.find(([key]) => key.endsWith("/") && name.startsWith(key));
   return folder && folder[1] + name.slice(folder[0].length);
 }
+
+const scriptAddress = (text: string, type = "text/javascript") =>
+  `data:${type};charset=utf-8;base64,${Buffer.from(text).toString("base64")}`;
+
+/** Tells what a file must be to the byte; what is written into a page has changed on the way. */
+const integrity = /\sintegrity\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'>]+)/i;
+
+const isDeferred = (tag: string) =>
+  /\s(?:defer|async)(?=[\s=/>])/i.test(tag.replace(/"[^"]*"|'[^']*'/g, '""'));
 
 const quoted = (text: string) => text.replaceAll('"', "&quot;");
 const withoutEnd = (script: string) => script.replace(/<\/script/gi, "<\\/script");

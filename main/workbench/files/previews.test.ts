@@ -67,6 +67,26 @@ test("a page brings its own files along, and nothing from outside the chat's fol
   expect(text).toContain('<img src="../diary.json"><img src="https://example.com/x.png">');
 });
 
+test("scripts that wait still wait, and a sheet for print stays one", async () => {
+  write("late.js", "document.body.textContent = 1");
+  write("old.js", "old()");
+  write("paper.css", "b { color: red }");
+  write(
+    "index.html",
+    `<head><script defer integrity="sha384-x" src="late.js"></script><script nomodule src=old.js></script>
+<link rel="stylesheet" media="print" href="paper.css"></head><body></body>`,
+  );
+  const late = base64("document.body.textContent = 1");
+  expect(await previews.readFilePreview(chat.id, "index.html")).toMatchObject({
+    previewContent: `<head><script defer src="data:text/javascript;charset=utf-8;base64,${late}" data-inlined-src="late.js"></script><script nomodule data-inlined-src="old.js">
+old()
+</script>
+<style rel="stylesheet" media="print" data-inlined-href="paper.css">
+b { color: red }
+</style></head><body></body>`,
+  });
+});
+
 test.each([
   ["tags without an end", "<link "],
   ["elements without an end", "<style><script>"],
