@@ -3,17 +3,13 @@ import { GeminiClient } from "./gemini/client.ts";
 import { readEvents } from "./gemini/event-stream.ts";
 import { failureOf, InteractionsError } from "./gemini/failure.ts";
 import { withUploads, type UploadInput } from "./gemini/uploads.ts";
+import { MediaInputError } from "./media-input-error.ts";
 
-export { InteractionsError };
+export { InteractionsError, MediaInputError };
 export type { UploadInput };
 
 /** An event can hold a whole picture. */
 const longestEvent = 64 * 1024 * 1024;
-
-/** What was given to look at can't be used. The model is told the message. */
-export class MediaInputError extends Error {
-  override name = "MediaInputError";
-}
 
 type JsonObject = Record<string, unknown>;
 

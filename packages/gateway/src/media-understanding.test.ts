@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { UploadInput } from "./interactions.ts";
 import { understandMedia } from "./media-understanding.ts";
 import type { GoogleClient } from "./research/google-client.ts";
+import { readDocument } from "./research/reading-threads.ts";
 import type { Research } from "./research/research.ts";
 
 const picture = Buffer.from("89504e470d0a1a0a0000", "hex");
@@ -56,4 +57,26 @@ test.each([1, 9])("of a video of %i MB only the wanted part is watched", async (
   const range = { start_seconds: 10, end_seconds: 20 };
   const parts = await look("inspect_video", range, Buffer.alloc(0), size);
   expect(parts[1]).toMatchObject({ videoMetadata: { startOffset: "10s", endOffset: "20s" } });
+});
+
+test("of each document the agent gets the text, or why there is none", async () => {
+  const files = {
+    "/a.csv": Buffer.from("Größe;5", "latin1"),
+    "/b.xls": Buffer.from("d0cf11e0", "hex"),
+  };
+  const answer = await understandMedia(
+    { readDocument } as Research,
+    "read_document",
+    { paths: Object.keys(files) },
+    {
+      client: {} as GoogleClient,
+      model: "model",
+      signal: new AbortController().signal,
+      readPath: (path) => Promise.resolve({ bytes: files[path as keyof typeof files] }),
+      progress: () => undefined,
+      videoMetadata: new Map(),
+    },
+  );
+  expect(answer).toMatchObject({ partialFailure: true, source: "local" });
+  expect(answer.text).toMatch(/^## a\.csv\n\nGröße;5\n\nb\.xls: .+Save it as \.xlsx/);
 });

@@ -1,6 +1,6 @@
 import { detectMediaEmbed } from "@zundra/protocol/media-embeds";
 import { pathBaseName } from "@zundra/protocol/paths";
-import { isRecord, recordsIn, textOf, textStart, trimmedText } from "@zundra/protocol/values";
+import { isRecord, recordsIn, textOf, trimmedText } from "@zundra/protocol/values";
 import { rasterMime } from "@zundra/system/raster-mime";
 import { InteractionsError, MediaInputError, type UploadInput } from "./interactions.ts";
 import { askModel, textsIn, type Trouble } from "./research/ask.ts";
@@ -8,6 +8,7 @@ import { isReadableDocument } from "./research/document-text.ts";
 import type { GoogleClient } from "./research/google-client.ts";
 import { readMediaDetails } from "./research/media-details.ts";
 import { passagesFor } from "./research/passages.ts";
+import { PublicReadError } from "./research/public-web.ts";
 import type { Research } from "./research/research.ts";
 
 export { MediaInputError };
@@ -186,8 +187,8 @@ async function prepare(
   } catch (error) {
     options.signal.throwIfAborted();
     if (error instanceof InteractionsError) throw error;
-    const message = error instanceof MediaInputError ? error.message : "This could not be read.";
-    return unreadable(item, message);
+    const hasReason = error instanceof MediaInputError || error instanceof PublicReadError;
+    return unreadable(item, hasReason ? error.message : "This could not be read.");
   }
 }
 
@@ -212,14 +213,15 @@ async function readHere(
   { range, focus }: Fields,
   { signal }: UnderstandingOptions,
 ): Promise<Prepared> {
-  const wanted = trimmedText(range);
-  const found = await readDocument(
-    { bytes, extension, range: wanted || undefined, maximumLength: 2_000_000 },
-    signal,
-  );
-  const text = trimmedText(focus)
-    ? passagesFor(found.text, textOf(focus), longestDocument)
-    : textStart(found.text, longestDocument);
+  const [wanted, question] = [trimmedText(range), trimmedText(focus)];
+  const maximumLength = question ? 2_000_000 : longestDocument;
+  const order = { bytes, extension, range: wanted || undefined, maximumLength };
+  const found = await readDocument(order, signal).catch((error: unknown) => {
+    signal.throwIfAborted();
+    if (error instanceof MediaInputError) throw error;
+    throw new MediaInputError("This document is too large to be read.", { cause: error });
+  });
+  const text = question ? passagesFor(found.text, question, longestDocument) : found.text;
   const isCut = found.truncated || text.length < found.text.length;
   return {
     item: {
@@ -227,9 +229,12 @@ async function readHere(
       ...(wanted && { coverage: { range: wanted } }),
       ...(isCut && { truncated: true }),
     },
-    text: isCut ? `${text}\n\n[Parts of this document are left out.]` : text,
+    text: isCut ? `${text}\n\n${leftOut}` : text,
   };
 }
+
+const leftOut =
+  "[Parts of this document are left out. `focus` brings those that have to do with a question, `range` those cells of a spreadsheet.]";
 
 /** Which part of a video to watch, and how closely. Nothing for all of it. */
 function videoMetadataOf(

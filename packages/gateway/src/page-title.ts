@@ -1,5 +1,6 @@
 import { decodeHtmlEntities } from "@zundra/protocol/html-entities";
 import { textStart } from "@zundra/protocol/values";
+import { decodeAs } from "@zundra/system/decode-text";
 
 const maximumTitleLength = 300;
 
@@ -15,10 +16,11 @@ export function decodePage(page: Uint8Array, contentType: string): string {
   const start = Buffer.from(page.subarray(0, 2048)).toString("latin1");
   const encoding =
     /charset=["']?([\w-]+)/i.exec(contentType)?.[1] ??
-    /<meta[^>]+charset=["']?([\w-]+)/i.exec(start)?.[1];
+    /<meta[^>]+charset=["']?([\w-]+)/i.exec(start)?.[1] ??
+    "utf-8";
   try {
-    return new TextDecoder(encoding).decode(page);
+    return decodeAs(encoding, page);
   } catch {
-    return new TextDecoder().decode(page);
+    return decodeAs("utf-8", page);
   }
 }

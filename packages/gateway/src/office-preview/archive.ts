@@ -5,8 +5,14 @@ export type OfficeArchive = ReadonlyMap<string, string>;
 export type Inflate = (data: Uint8Array, size: number) => Uint8Array | Promise<Uint8Array>;
 
 export const largestOfficeFile = 16 * 1024 * 1024;
-const largestMember = 16 * 1024 * 1024;
-const largestTotal = 64 * 1024 * 1024;
+
+/** Bytes of the text parts, unpacked. */
+export interface ArchiveLimits {
+  member: number;
+  total: number;
+}
+
+const previewLimits: ArchiveLimits = { member: 16 * 1024 * 1024, total: 64 * 1024 * 1024 };
 const mostEntries = 10_000;
 const longestComment = 65_535;
 
@@ -23,13 +29,17 @@ interface Member {
 }
 
 /** Reads only what is text; pictures and other media are passed over unread. */
-export async function readZipArchive(bytes: Uint8Array, inflate: Inflate): Promise<OfficeArchive> {
+export async function readZipArchive(
+  bytes: Uint8Array,
+  inflate: Inflate,
+  limits = previewLimits,
+): Promise<OfficeArchive> {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const archive = new Map<string, string>();
   let total = 0;
   for (const member of membersOf(bytes, view)) {
     total += member.size;
-    const isSound = member.size <= largestMember && total <= largestTotal;
+    const isSound = member.size <= limits.member && total <= limits.total;
     if (!isSound || archive.has(member.name)) throw new Error("Invalid Office member");
     const content = await readMember(bytes, view, member, inflate);
     archive.set(member.name, new TextDecoder().decode(content));

@@ -1,9 +1,15 @@
 const dayMs = 86_400_000;
-/** How many days before 1970 spreadsheets begin to count. */
+/** How many days before 1970 spreadsheets begin to count; `daysTo1904` later on old Macs. */
 const firstDay = 25_569;
+const daysTo1904 = 1_462;
 
 /** A number as its spreadsheet would show it, near enough. What is no number stays as it is. */
-export function formatCellNumber(text: string, formatId: number, formatCode = ""): string {
+export function formatCellNumber(
+  text: string,
+  formatId: number,
+  formatCode = "",
+  isFrom1904 = false,
+): string {
   const number = text.trim() === "" ? Number.NaN : Number(text);
   if (!Number.isFinite(number)) return text;
   const code = withoutLiterals(formatCode).toLowerCase();
@@ -14,7 +20,8 @@ export function formatCellNumber(text: string, formatId: number, formatCode = ""
     return `${fixed(number * 100, digits).replace(/\.0+$/, "")}%`;
   }
   if (formatId >= 18 && formatId <= 21) return clock(number, formatId % 2 === 1);
-  const date = isDate(number, formatId, code) ? dateText(number) : undefined;
+  const day = number + (isFrom1904 ? daysTo1904 : 0);
+  const date = isDate(number, formatId, code) ? dateText(day) : undefined;
   if (date) return date;
 
   const isCurrency = (formatId >= 5 && formatId <= 8) || formatId === 42 || formatId === 44;
@@ -25,6 +32,55 @@ export function formatCellNumber(text: string, formatId: number, formatCode = ""
   }
   const hasManyDigits = !isWhole && /\.\d{5}/.test(text);
   return hasManyDigits ? String(Number(fixed(number, 4))) : text;
+}
+
+/** The same with nothing rounded and no time left out. */
+export function exactCellNumber(
+  text: string,
+  formatId: number,
+  formatCode = "",
+  isFrom1904 = false,
+): string {
+  const number = text.trim() === "" ? Number.NaN : Number(text);
+  if (!Number.isFinite(number)) return text;
+  const { hasDay, hasTime, isDuration } = partsOf(formatId, formatCode);
+  if (isDuration || (hasTime && !hasDay && number < 1)) return duration(number);
+  if (hasDay || hasTime) {
+    return timeText(number + (isFrom1904 ? daysTo1904 : 0)) ?? text;
+  }
+  const shown = formatCellNumber(text, formatId, formatCode);
+  const value = Number(shown.replace(/[^\d.-]/g, "")) / (shown.endsWith("%") ? 100 : 1);
+  return value === number ? shown : text;
+}
+
+/** What of a point in time a format shows. */
+function partsOf(formatId: number, formatCode: string) {
+  const code = withoutLiterals(formatCode).toLowerCase().replace(/s\.0+/g, "s");
+  const isNumber = /[#0?]/.test(code);
+  return {
+    hasDay:
+      (formatId >= 14 && formatId <= 17) || formatId === 22 || (!isNumber && /[yd]/.test(code)),
+    hasTime: (formatId >= 18 && formatId <= 22) || (!isNumber && /[hs]/.test(code)),
+    isDuration: formatId === 46 || /\[(?:h+|m+|s+)\]/i.test(formatCode),
+  };
+}
+
+const twoDigits = (number: number) => String(number).padStart(2, "0");
+
+function duration(days: number): string {
+  const seconds = Math.round(Math.abs(days) * 86_400);
+  const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];
+  return (days < 0 ? "-" : "") + parts.map(twoDigits).join(":");
+}
+
+/** A day, with the time where it isn't midnight. */
+function timeText(days: number): string | undefined {
+  const time = new Date(Math.round((days - firstDay) * 86_400) * 1000);
+  if (Number.isNaN(time.getTime())) return undefined;
+  return time
+    .toISOString()
+    .replace("T", " ")
+    .replace(/(?: 00:00:00)?\.000Z$/, "");
 }
 
 /** Texts and colours in a format are no part of its rules; a currency in brackets is one. */

@@ -1,6 +1,14 @@
 import type { OfficeArchive } from "./archive.ts";
-import { type DocumentPreview, sameWidth } from "./office-preview.ts";
-import { attributeOf, elementsOf, firstElement, hasElement, xmlElementText } from "./xml-text.ts";
+import type { DocumentPreview } from "./office-preview.ts";
+import { pipeTable } from "./pipe-table.ts";
+import {
+  attributeOf,
+  elementsOf,
+  firstElement,
+  flowingText,
+  hasElement,
+  oneLine,
+} from "./xml-text.ts";
 
 export function readDocument(archive: OfficeArchive): DocumentPreview {
   const document = archive.get("word/document.xml") ?? "";
@@ -19,7 +27,7 @@ const headings: readonly (readonly [prefix: string, styles: RegExp])[] = [
 
 function readParagraph(paragraph: string): string {
   const style = attributeOf(firstElement(paragraph, "pstyle")?.attributes ?? "", "w:val") ?? "";
-  const text = (readRuns(paragraph) || xmlElementText(paragraph, "t")).trim();
+  const text = (emphasised([...runsOf(paragraph)]) || flowingText(paragraph)).trim();
   if (!text) return "";
   const heading = headings.find(([, styles]) => styles.test(style));
   if (heading) return heading[0] + text;
@@ -27,19 +35,32 @@ function readParagraph(paragraph: string): string {
   return (isListed ? "- " : "") + text;
 }
 
-function readRuns(xml: string): string {
-  return [...elementsOf(xml, "r", "hyperlink")]
-    .map(({ name, content }) => (name === "hyperlink" ? readRuns(content) : readRun(content)))
-    .join("");
+interface Run {
+  text: string;
+  stars: string;
 }
 
-function readRun(run: string): string {
-  const tab = hasElement(run, "tab") ? "\t" : "";
-  const lineEnd = hasElement(run, "br") ? "\n" : "";
-  const text = xmlElementText(run, "t") + tab + lineEnd;
-  if (!text.trim()) return text;
-  const stars = (isOn(run, "b") ? "**" : "") + (isOn(run, "i") ? "*" : "");
-  return stars + text + stars;
+function* runsOf(xml: string): Generator<Run> {
+  for (const { name, content } of elementsOf(xml, "r", "hyperlink")) {
+    if (name === "hyperlink") yield* runsOf(content);
+    else {
+      const stars = (isOn(content, "b") ? "**" : "") + (isOn(content, "i") ? "*" : "");
+      yield { text: flowingText(content), stars };
+    }
+  }
+}
+
+/** Word splits what is written in one go into many runs, and only whole words can be marked. */
+function emphasised(runs: readonly Run[]): string {
+  const joined: Run[] = [];
+  for (const run of runs) {
+    const last = joined.at(-1);
+    if (last && (last.stars === run.stars || !run.text.trim())) last.text += run.text;
+    else joined.push({ ...run });
+  }
+  return joined
+    .map(({ text, stars }) => text.replace(/\S(?:[^]*\S)?/, (words) => stars + words + stars))
+    .join("");
 }
 
 function isOn(run: string, name: string): boolean {
@@ -53,16 +74,10 @@ function readTable(table: string): string {
   const rows = [...elementsOf(table, "tr")]
     .map(({ content }) => [...elementsOf(content, "tc")].map((cell) => readCell(cell.content)))
     .filter((row) => row.length > 0);
-  const [first, ...rest] = sameWidth(rows);
-  if (!first) return "";
-  return [line(first), line(first.map(() => "---")), ...rest.map(line)].join("\n");
+  return pipeTable(rows);
 }
 
-const line = (cells: readonly string[]) => `| ${cells.join(" | ")} |`;
-
 function readCell(cell: string): string {
-  const texts = [...elementsOf(cell, "p")].map(({ content }) =>
-    xmlElementText(content, "t").trim(),
-  );
-  return texts.filter(Boolean).join(" ").replaceAll("|", "\\|");
+  const texts = [...elementsOf(cell, "p")].map(({ content }) => oneLine(flowingText(content)));
+  return texts.filter(Boolean).join(" ");
 }

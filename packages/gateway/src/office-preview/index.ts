@@ -2,7 +2,7 @@ import { type Inflate, largestOfficeFile, readZipArchive } from "./archive.ts";
 import { readDocument } from "./document.ts";
 import type { OfficePreview } from "./office-preview.ts";
 import { readPresentation } from "./presentation.ts";
-import { readWorkbook } from "./workbook.ts";
+import { readWorkbook } from "./workbook-preview.ts";
 
 const readers = { ".xlsx": readWorkbook, ".docx": readDocument, ".pptx": readPresentation };
 export type OfficeExtension = keyof typeof readers;

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { formatCellNumber } from "./cell-number.ts";
 import { readOfficeFile } from "./index.ts";
 import { readOpenText } from "./open-document.ts";
-import { spreadsheetContent } from "./spreadsheet-text.ts";
+import { spreadsheetText } from "./spreadsheet-text.ts";
 import { attributeOf, elementsOf } from "./xml-text.ts";
 
 // The readers need nothing of Node; only these tests do.
@@ -80,20 +80,29 @@ test("a document reads as Markdown, a presentation as slides", async () => {
   const document = `<w:body>
     <w:p><w:pPr><w:pStyle w:val="Heading2"/></w:pPr>${run("Plan")}</w:p>
     <w:p><w:pPr><w:numPr/></w:pPr>${run("very", "<w:b/><w:i/>")}${run(" soon")}</w:p>
+    <w:p>${run("Hel", "<w:b/>")}${run("lo ", "<w:b/>")}${run("world")}<w:r><w:t>Name:</w:t><w:tab/><w:t>Ann</w:t></w:r></w:p>
     <w:tbl><w:tr><w:tc><w:p>${run("a|b")}</w:p></w:tc></w:tr><w:tr><w:tc><w:p>${run("1")}</w:p></w:tc></w:tr></w:tbl>
   </w:body>`;
   const text = zip([{ name: "word/document.xml", text: document }]);
   expect(await readOfficeFile(text, ".docx", inflate)).toEqual({
-    content: "## Plan\n\n- ***very*** soon\n\n| a\\|b |\n| --- |\n| 1 |",
+    content:
+      "## Plan\n\n- ***very*** soon\n\n**Hello** worldName:\tAnn\n\n| a\\|b |\n| --- |\n| 1 |",
   });
   const slides = zip([
     { name: "ppt/slides/slide2.xml", text: shape("body", "Only a point") },
     { name: "ppt/slides/slide1.xml", text: shape("title", "Hello") + shape("body", "One") },
     { name: "ppt/notesSlides/notesSlide1.xml", text: "<a:p><a:t>Smile</a:t></a:p>" },
+    {
+      name: "ppt/slides/_rels/slide2.xml.rels",
+      text: '<Relationship Target="../notesSlides/notesSlide1.xml"/>',
+    },
   ]);
   expect(await readOfficeFile(slides, ".pptx", inflate)).toMatchObject({
-    slides: [{ title: "Hello", bullets: ["One"], notes: "Smile" }, { title: "Only a point" }],
-    content: "## 1. Hello\n- One\n\n> Smile\n\n## 2. Only a point",
+    slides: [
+      { title: "Hello", bullets: ["One"] },
+      { title: "Only a point", notes: "Smile" },
+    ],
+    content: "## 1. Hello\n- One\n\n## 2. Only a point\n\n> Smile",
   });
 });
 
@@ -131,35 +140,72 @@ test("a megabyte of unclosed marks takes no time", () => {
   expect(performance.now() - started).toBeLessThan(2000);
 });
 
-const excel = zip([
-  { name: "xl/workbook.xml", text: '<workbook><sheets><sheet name="Birds"/></sheets></workbook>' },
-  {
-    name: "xl/worksheets/sheet1.xml",
-    text:
-      '<row><c r="A1" t="str"><v>Pairs</v></c><c r="B1"><v>12</v></c></row>' +
-      '<row><c r="A2" t="str"><v>Sum</v></c><c r="B2"><f>SUM(B1)</f><v>12</v></c></row>',
-  },
+const cell = (reference: string, value: string | number, more = "") =>
+  `<c r="${reference}" ${typeof value === "string" ? 't="str"' : more}>` +
+  `${typeof value === "number" ? "" : more}<v>${value}</v></c>`;
+const workbook = new Map([
+  ["xl/workbook.xml", '<sheets><sheet name="Birds"/><sheet name="Q1 \'25"/></sheets>'],
+  [
+    "xl/styles.xml",
+    `<numFmt numFmtId="170" formatCode="yyyy\\-mm\\-dd hh:mm"/><numFmt numFmtId="171" formatCode="[h]:mm"/>
+     <cellXfs><xf/><xf numFmtId="4"/><xf numFmtId="10"/><xf numFmtId="170"/><xf numFmtId="171"/></cellXfs>`,
+  ],
+  [
+    "xl/worksheets/sheet1.xml",
+    `<row r="1">${cell("A1", "Pairs")}${cell("C1", 1234.5678, 's="1"')}${cell("D1", 0.5, 's="2"')}</row>
+     <row r="10">${cell("A10", "Two\nlines")}${cell("B10", "5", '<f t="shared" si="0">A1+1</f>')}</row>
+     <row r="11">${cell("A11", 18264.25, 's="3"')}${cell("B11", "6", '<f t="shared" si="0"/>')}${cell("C11", 1.5, 's="4"')}</row>`,
+  ],
+  ["xl/worksheets/sheet2.xml", `<row r="3">${cell("B3", 7)}</row>`],
 ]);
-const openDocument = zip([
-  {
-    name: "content.xml",
-    text:
-      '<table:table table:name="Birds"><table:table-row><table:table-cell><text:p>Pairs</text:p></table:table-cell>' +
-      '<table:table-cell table:formula="of:=2+2"><text:p>4</text:p></table:table-cell>' +
-      '<table:table-cell table:number-columns-repeated="16000"/></table:table-row></table:table>',
-  },
+const openDocument = new Map([
+  [
+    "content.xml",
+    `<table:table table:name="Birds"><table:table-row table:number-rows-repeated="8"><table:table-cell/></table:table-row>
+     <table:table-row><table:table-cell office:value="1.2345"><office:annotation><text:p>Sure?</text:p></office:annotation><text:p>1.23</text:p></table:table-cell>
+     <table:table-cell table:formula="of:=2+2"><text:p>4</text:p></table:table-cell>
+     <table:table-cell table:number-columns-repeated="16000"/></table:table-row></table:table>`,
+  ],
 ]);
+const first = [
+  "## Birds",
+  "\tA\tB\tC\tD",
+  "1\tPairs\t\t1234.5678\t50%",
+  "10\tTwo\\nlines\t5 (=A1+1)",
+  "11\t1950-01-01 06:00:00\t6 (as in B10)\t36:00:00",
+].join("\n");
+const second = "## Q1 '25\n\tA\tB\n3\t\t7";
 
 test.each([
-  [excel, undefined, "## Birds\nPairs\t12\nSum\t12 (=SUM(B1))"],
-  [excel, "Birds!B2", "## Birds\n12 (=SUM(B1))"],
-  [openDocument, undefined, "## Birds\nPairs\t4 (=2+2)"],
-])("agents get cells with their formulas", async (bytes, range, text) => {
-  expect(await spreadsheetContent(bytes, { inflate, range })).toEqual({ text, truncated: false });
+  [workbook, undefined, `${first}\n\n${second}`],
+  [workbook, "q1 '25", second],
+  [workbook, "'Q1 ''25'!B3:A1", second],
+  [workbook, "$A$10", "## Birds\n\tA\n10\tTwo\\nlines"],
+  [workbook, "Birds!A3:D9", "## Birds\n[Nothing stands in these cells.]"],
+  [openDocument, undefined, "## Birds\n\tA\tB\n9\t1.2345\t4 (=2+2)"],
+])("agents get cells exactly and where they stand", (archive, range, text) => {
+  expect(spreadsheetText(archive, range, 10_000)).toEqual({ text, truncated: false });
 });
 
-test("an old workbook and a range that is none are told apart", async () => {
-  const old = spreadsheetContent(Buffer.from("d0cf11e0", "hex"), { inflate });
-  await expect(old).rejects.toThrow("old Excel format");
-  await expect(spreadsheetContent(excel, { inflate, range: "?" })).rejects.toThrow("Name a range");
+test("what is left out of a long sheet is named, and can be read with the range that stands there", () => {
+  const rows = Array.from({ length: 5_000 }, (_, index) => {
+    return `<row r="${index + 1}">${cell(`A${index + 1}`, index)}</row>`;
+  });
+  const archive = new Map([["xl/worksheets/sheet1.xml", rows.join("")]]);
+  const found: number[] = [];
+  let range: string | undefined;
+  do {
+    const { text, truncated } = spreadsheetText(archive, range, 30_000);
+    found.push(...Array.from(text.matchAll(/^\d+\t(\d+)$/gm), ([, value]) => Number(value)));
+    range = /Read on with the range (.+)\.\]$/.exec(text)?.[1];
+    expect(truncated).toBe(range !== undefined);
+  } while (range);
+  expect(found).toEqual(rows.map((_, index) => index));
 });
+
+test.each(["?", "Plants!A1", "Plants"])(
+  "the range %s is none, and the sheets are told",
+  (range) => {
+    expect(() => spreadsheetText(workbook, range, 100)).toThrow("The sheets are: Birds, Q1 '25.");
+  },
+);

@@ -1,9 +1,7 @@
 import type { OfficeArchive } from "./archive.ts";
-import { type OfficeSheet, sameWidth } from "./office-preview.ts";
-import { attributeOf, decodeXmlText, elementsOf } from "./xml-text.ts";
-
-const mostRows = 1_000;
-const mostColumns = 64;
+import { pipeTable } from "./pipe-table.ts";
+import { mostColumns, type Sheet, type SheetRow } from "./sheet.ts";
+import { attributeOf, decodeXmlText, elementsOf, oneLine } from "./xml-text.ts";
 
 /** The words of a piece of a document, without its marks. */
 const plain = (xml: string) =>
@@ -14,40 +12,66 @@ const plain = (xml: string) =>
       .replace(/<[^<>]*>/g, ""),
   );
 
-export function readOpenSpreadsheet(archive: OfficeArchive): OfficeSheet[] {
-  return [...elementsOf(archive.get("content.xml") ?? "", "table")].map((table, index) => {
-    const rows: string[][] = [];
-    for (const { content } of elementsOf(table.content, "table-row")) {
-      const row = readRow(content);
-      if (row.some(Boolean)) rows.push(row);
-      if (rows.length === mostRows) break;
-    }
-    const [headers = [], ...rest] = sameWidth(rows);
-    const name = attributeOf(table.attributes, "table:name") ?? `Sheet ${index + 1}`;
-    return { name, headers, rows: rest };
-  });
+/** The sheets of a spreadsheet, exactly: nothing rounded, and with the formulas. */
+export function openSheets(archive: OfficeArchive): Sheet[] {
+  return [...elementsOf(archive.get("content.xml") ?? "", "table")].map((table, index) => ({
+    name: attributeOf(table.attributes, "table:name") ?? `Sheet ${index + 1}`,
+    rows: () => rowsOf(table.content),
+  }));
+}
+
+/** What is alike is written once, with how often it comes: the empty end of a sheet, many thousand times. */
+function* rowsOf(table: string): Generator<SheetRow> {
+  let number = 1;
+  for (const { attributes, content } of elementsOf(table, "table-row")) {
+    const times = Number(attributeOf(attributes, "table:number-rows-repeated") ?? 1);
+    const cells = readRow(content);
+    const copies = cells.length > 0 ? times : 0;
+    for (let copy = 0; copy < copies; copy += 1)
+      yield { number: number + copy, cells: () => cells };
+    number += times;
+  }
 }
 
 function readRow(xml: string): string[] {
-  const row: string[] = [];
+  const cells: string[] = [];
+  let column = 0;
   for (const { attributes, content } of elementsOf(xml, "table-cell", "covered-table-cell")) {
+    const value = readCell(attributes, content);
     const formula = attributeOf(attributes, "table:formula")?.replace(/^of:=/, "");
-    const words = [...elementsOf(content, "p")].map((line) => plain(line.content)).join(" ");
-    const text = formula ? `${words} (=${formula})` : words;
-    // The empty end of a row is written as one cell, many thousand times.
+    const text = formula ? `${value} (=${formula})` : value;
     const times = Number(attributeOf(attributes, "table:number-columns-repeated") ?? 1);
-    for (let time = 0; time < times && row.length < mostColumns; time += 1) row.push(text);
+    const end = Math.min(column + times, mostColumns);
+    if (text) for (let index = column; index < end; index += 1) cells[index] = text;
+    column = end;
   }
-  return row;
+  return cells;
 }
 
-/** Headings and paragraphs in light Markdown. */
+/** Beside what a cell shows stands what it holds. */
+function readCell(attributes: string, content: string): string {
+  const exact = ["office:date-value", "office:value"]
+    .map((name) => attributeOf(attributes, name))
+    .find(Boolean);
+  if (exact)
+    return [exact.replace("T", " "), attributeOf(attributes, "office:currency")]
+      .filter(Boolean)
+      .join(" ");
+  const lines = [...elementsOf(content, "annotation", "p")].filter(({ name }) => name === "p");
+  return lines.map((line) => plain(line.content)).join("\n");
+}
+
+/** Headings, paragraphs and tables in light Markdown. */
 export function readOpenText(archive: OfficeArchive): string {
-  const parts = [...elementsOf(archive.get("content.xml") ?? "", "h", "p")].map(
+  const parts = [...elementsOf(archive.get("content.xml") ?? "", "h", "p", "table")].map(
     ({ name, attributes, content }) => {
+      if (name === "table") return readTable(content);
       const level = Math.min(6, Number(attributeOf(attributes, "text:outline-level") ?? 1));
       return name === "h" ? `${"#".repeat(level)} ${plain(content)}` : plain(content);
     },
   );
   return parts.filter((text) => text.trim()).join("\n\n");
 }
+
+const readTable = (table: string) =>
+  pipeTable([...rowsOf(table)].map(({ cells }) => cells().map(oneLine)));

@@ -5,20 +5,44 @@ import {
   type PresentationPreview,
   sameWidth,
 } from "./office-preview.ts";
-import { attributeOf, elementsOf, firstElement, xmlElementText } from "./xml-text.ts";
+import { pipeTable } from "./pipe-table.ts";
+import { attributeOf, elementsOf, firstElement, flowingText, oneLine } from "./xml-text.ts";
 
 const mostSlides = 60;
 
 export function readPresentation(archive: OfficeArchive): PresentationPreview {
-  const slides = [...archive]
+  const slides = readSlides(archive, mostSlides);
+  return { slides, content: slides.map(outline).join("\n\n") };
+}
+
+/** All that stands on the slides, as Markdown. */
+export function presentationText(archive: OfficeArchive): string {
+  const blocks = readSlides(archive, Infinity).flatMap((slide) => [
+    outline({ ...slide, bullets: [slide.subtitle ?? "", ...slide.bullets].filter(Boolean) }),
+    ...(slide.tables ?? []).map(({ headers, rows }) => pipeTable([headers, ...rows])),
+  ]);
+  return blocks.join("\n\n");
+}
+
+function readSlides(archive: OfficeArchive, most: number): OfficeSlide[] {
+  return [...archive]
     .flatMap(([path, xml]) => {
       const number = /^ppt\/slides\/slide(\d+)\.xml$/i.exec(path)?.[1];
       return number === undefined ? [] : [{ index: Number(number), xml }];
     })
     .toSorted((a, b) => a.index - b.index)
-    .slice(0, mostSlides)
+    .slice(0, most)
     .map(({ index, xml }) => readSlide(index, xml, archive));
-  return { slides, content: slides.map(outline).join("\n\n") };
+}
+
+/** The slides' notes have numbers of their own; only what belongs to a slide tells which are its. */
+function notesOf(index: number, archive: OfficeArchive): string {
+  const relations = archive.get(`ppt/slides/_rels/slide${index}.xml.rels`) ?? "";
+  for (const { attributes } of elementsOf(relations, "relationship")) {
+    const name = /\/notesSlides\/[^/]+$/.exec(attributeOf(attributes, "target") ?? "")?.[0];
+    if (name) return archive.get(`ppt${name}`) ?? "";
+  }
+  return "";
 }
 
 function readSlide(index: number, xml: string, archive: OfficeArchive): OfficeSlide {
@@ -34,7 +58,7 @@ function readSlide(index: number, xml: string, archive: OfficeArchive): OfficeSl
     }
   }
   const tables = [...elementsOf(xml, "tbl")].flatMap(({ content }) => readTable(content));
-  const notes = paragraphsOf(archive.get(`ppt/notesSlides/notesSlide${index}.xml`) ?? "")
+  const notes = paragraphsOf(notesOf(index, archive))
     .filter((line) => line !== String(index))
     .join("\n");
   return {
@@ -48,14 +72,14 @@ function readSlide(index: number, xml: string, archive: OfficeArchive): OfficeSl
 }
 
 function paragraphsOf(xml: string): string[] {
-  const texts = [...elementsOf(xml, "p")].map(({ content }) => xmlElementText(content, "t").trim());
+  const texts = [...elementsOf(xml, "p")].map(({ content }) => oneLine(flowingText(content)));
   return texts.filter(Boolean);
 }
 
 function readTable(table: string): OfficeTable[] {
   const rows = [...elementsOf(table, "tr")]
     .map(({ content }) =>
-      [...elementsOf(content, "tc")].map((cell) => xmlElementText(cell.content, "t").trim()),
+      [...elementsOf(content, "tc")].map((cell) => paragraphsOf(cell.content).join(" ")),
     )
     .filter((row) => row.some(Boolean));
   const [first, ...rest] = sameWidth(rows);

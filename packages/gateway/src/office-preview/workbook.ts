@@ -1,26 +1,28 @@
 import type { OfficeArchive } from "./archive.ts";
-import { formatCellNumber } from "./cell-number.ts";
-import { type OfficeSheet, sameWidth, type WorkbookPreview } from "./office-preview.ts";
+import { exactCellNumber, formatCellNumber } from "./cell-number.ts";
+import { columnIndexOf, mostColumns, type Sheet, type SheetRow } from "./sheet.ts";
 import { attributeOf, elementsOf, firstElement, xmlElementText } from "./xml-text.ts";
-
-const mostSheets = 16;
-const mostRows = 1000;
-const mostColumns = 64;
-const mostTextRows = 500;
 
 interface Workbook {
   strings: readonly string[];
   /** Number formats by the style of a cell. */
   styles: readonly number[];
   formats: ReadonlyMap<number, string>;
-  /** Tells beside a value how it is computed. */
-  withFormulas: boolean;
+  /** Days are counted from 1904, as old Macs did. */
+  isFrom1904: boolean;
+  isExact: boolean;
 }
 
-export function readWorkbook(archive: OfficeArchive, withFormulas = false): WorkbookPreview {
+/**
+ * The sheets of a workbook with their cells as the spreadsheet shows them, or exactly: nothing rounded, and with the
+ * formulas.
+ */
+export function workbookSheets(archive: OfficeArchive, isExact: boolean): Sheet[] {
   const styles = archive.get("xl/styles.xml") ?? "";
+  const properties = firstElement(archive.get("xl/workbook.xml") ?? "", "workbookpr");
   const workbook: Workbook = {
-    withFormulas,
+    isExact,
+    isFrom1904: /^(?:1|true)$/.test(attributeOf(properties?.attributes ?? "", "date1904") ?? ""),
     strings: readStrings(archive.get("xl/sharedStrings.xml") ?? ""),
     styles: [...elementsOf(firstElement(styles, "cellxfs")?.content ?? "", "xf")].map(
       ({ attributes }) => Number(attributeOf(attributes, "numfmtid") ?? 0),
@@ -32,10 +34,10 @@ export function readWorkbook(archive: OfficeArchive, withFormulas = false): Work
       ]),
     ),
   };
-  const sheets = listSheets(archive)
-    .slice(0, mostSheets)
-    .map(({ name, path }) => readSheet(name, archive.get(path) ?? "", workbook));
-  return { sheets, content: sheets[0] ? commaSeparated(sheets[0]) : "" };
+  return listSheets(archive).map(({ name, path }) => ({
+    name,
+    rows: () => rowsOf(archive.get(path) ?? "", workbook),
+  }));
 }
 
 /** How a Japanese word is read stands beside it, and isn't part of the text. */
@@ -74,33 +76,45 @@ function listSheets(archive: OfficeArchive): { name: string; path: string }[] {
 
 const numberOf = (path: string) => Number(/(\d+)\.xml$/i.exec(path)?.[1]);
 
-function readSheet(name: string, xml: string, workbook: Workbook): OfficeSheet {
-  const rows: string[][] = [];
-  for (const { content } of elementsOf(xml, "row")) {
-    const row = readRow(content, workbook);
-    if (row.some(Boolean)) rows.push(row);
-    if (rows.length === mostRows) break;
+function* rowsOf(xml: string, workbook: Workbook): Generator<SheetRow> {
+  const shared = new Map<string, string>();
+  let number = 0;
+  for (const { attributes, content } of elementsOf(xml, "row")) {
+    number = Number(attributeOf(attributes, "r") ?? number + 1);
+    const row = number;
+    yield { number, cells: () => readRow(content, row, workbook, shared) };
   }
-  const [first, ...rest] = sameWidth(rows);
-  if (!first) return { name, headers: ["Column 1"], rows: [] };
-  const headers = first.map((text, column) => text || `Column ${column + 1}`);
-  return { name, headers, rows: rest };
 }
 
-function readRow(xml: string, workbook: Workbook): string[] {
-  const row: string[] = [];
+function readRow(
+  xml: string,
+  row: number,
+  workbook: Workbook,
+  shared: Map<string, string>,
+): string[] {
+  const cells: string[] = [];
   let next = 0;
   for (const { attributes, content } of elementsOf(xml, "c")) {
     const reference = attributeOf(attributes, "r");
     const column = reference ? columnIndexOf(reference) : next;
     next = column + 1;
     if (column >= mostColumns) continue;
-    while (row.length < column) row.push("");
     const value = readCell(attributes, content, workbook).trim();
-    const formula = workbook.withFormulas ? xmlElementText(content, "f") : "";
-    row[column] = formula ? `${value} (=${formula})`.trim() : value;
+    const formula = workbook.isExact && formulaOf(content, reference ?? `row ${row}`, shared);
+    cells[column] = formula ? `${value} (${formula})`.trim() : value;
   }
-  return row;
+  return cells;
+}
+
+/** Of cells that were filled alike only the first has the formula. */
+function formulaOf(cell: string, place: string, shared: Map<string, string>): string {
+  const element = firstElement(cell, "f");
+  if (!element) return "";
+  const text = xmlElementText(cell, "f");
+  const group = attributeOf(element.attributes, "si");
+  if (!text) return group ? `as in ${shared.get(group) ?? "a row before"}` : "";
+  if (group) shared.set(group, place);
+  return `=${text}`;
 }
 
 function readCell(attributes: string, content: string, workbook: Workbook): string {
@@ -113,26 +127,6 @@ function readCell(attributes: string, content: string, workbook: Workbook): stri
   if (type === "str" || type === "e") return text;
   const formatId = workbook.styles[Number(attributeOf(attributes, "s") ?? -1)] ?? 0;
   const format = workbook.formats.get(formatId);
-  return formatId > 0 || format ? formatCellNumber(text, formatId, format) : text;
+  const write = workbook.isExact ? exactCellNumber : formatCellNumber;
+  return formatId > 0 || format ? write(text, formatId, format, workbook.isFrom1904) : text;
 }
-
-/** The column of a reference such as "AB7", counted from 0. */
-export function columnIndexOf(reference: string): number {
-  let column = 0;
-  for (const letter of reference
-    .toUpperCase()
-    .replace(/[^A-Z]/g, "")
-    .slice(0, 4)
-    .split("")) {
-    column = column * 26 + letter.charCodeAt(0) - 64;
-  }
-  return Math.max(0, column - 1);
-}
-
-function commaSeparated({ headers, rows }: OfficeSheet): string {
-  return [headers, ...rows.slice(0, mostTextRows)]
-    .map((row) => row.map(quoted).join(","))
-    .join("\n");
-}
-
-const quoted = (text: string) => (/[",\n\r]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text);

@@ -84,6 +84,22 @@ export function xmlElementText(xml: string, name: string): string {
   return [...elementsOf(xml, name)].map(({ content }) => decodeXmlText(content)).join("");
 }
 
+const signs: Readonly<Record<string, string>> = {
+  tab: "\t",
+  br: "\n",
+  cr: "\n",
+  nobreakhyphen: "\u2011",
+};
+
+/** The words of a paragraph in an office document, with its tabs and line ends where they stand. */
+export function flowingText(xml: string): string {
+  return [...elementsOf(xml, "t", ...Object.keys(signs))]
+    .map(({ name, content }) => signs[name] ?? decodeXmlText(content))
+    .join("");
+}
+
+export const oneLine = (text: string) => text.replace(/\s+/g, " ").trim();
+
 const named: Readonly<Record<string, string>> = { quot: '"', apos: "'", lt: "<", gt: ">" };
 
 export function decodeXmlText(text: string): string {

@@ -1,41 +1,40 @@
-import { type Inflate, readZipArchive } from "../office-preview/archive.ts";
-import { readOfficeFile } from "../office-preview/index.ts";
+import { decodeText } from "@zundra/system/decode-text";
+import { MediaInputError } from "../media-input-error.ts";
+import { type Inflate, type OfficeArchive, readZipArchive } from "../office-preview/archive.ts";
+import { readDocument } from "../office-preview/document.ts";
 import { readOpenText } from "../office-preview/open-document.ts";
-import { spreadsheetContent } from "../office-preview/spreadsheet-text.ts";
+import { presentationText } from "../office-preview/presentation.ts";
+import { spreadsheetText } from "../office-preview/spreadsheet-text.ts";
 
 export interface DocumentText {
   text: string;
   truncated: boolean;
 }
 
-const sheets = new Set([".xlsx", ".xlsm", ".ods", ".xls"]);
+/** Bytes. The texts of one document; agents read far more of it than anybody looks through in a preview. */
+const largest = 192 * 1024 * 1024;
 
-/** Whether a document can be read without a model, by its name and how it begins. */
-export function isReadableDocument(extension: string, bytes: Uint8Array): boolean {
-  return (
-    sheets.has(extension) || [".docx", ".pptx", ".odt"].includes(extension) || isPlainText(bytes)
-  );
-}
+const sheets = new Set([".xlsx", ".xlsm", ".ods"]);
+const texts: Readonly<Record<string, (archive: OfficeArchive) => string>> = {
+  ".docx": (archive) => readDocument(archive).content,
+  ".pptx": presentationText,
+  ".odt": readOpenText,
+};
 
-/** Text has none of the signs that only machines read. */
+/** Whether a document can be read without a model, or refused with a reason, by its name and how it begins. */
+export const isReadableDocument = (extension: string, bytes: Uint8Array): boolean =>
+  sheets.has(extension) || extension in texts || isOldOffice(bytes) || isPlainText(bytes);
+
 function isPlainText(bytes: Uint8Array): boolean {
-  const start = bytes.subarray(0, 8_192);
-  if (start.includes(0)) return false;
-  const isPdf = Buffer.from(start.subarray(0, 5)).toString("latin1") === "%PDF-";
-  return !isPdf && isUtf8(start);
+  const isPdf = Buffer.from(bytes.subarray(0, 5)).toString("latin1") === "%PDF-";
+  return !isPdf && decodeText(bytes.subarray(0, 8_192)) !== undefined;
 }
 
-function isUtf8(bytes: Uint8Array): boolean {
-  try {
-    // The cut may go through a character.
-    new TextDecoder("utf-8", { fatal: true }).decode(bytes, { stream: true });
-    return true;
-  } catch {
-    return false;
-  }
-}
+/** The container of Office files before 2007, in which later ones lie when they are locked. */
+const isOldOffice = (bytes: Uint8Array) =>
+  Buffer.from(bytes.subarray(0, 4)).toString("hex") === "d0cf11e0";
 
-/** The words of a document. Fails with a sentence for one that is damaged. */
+/** The words of a document. Fails with a sentence for the agent. */
 export async function documentText(
   bytes: Uint8Array,
   extension: string,
@@ -43,15 +42,36 @@ export async function documentText(
   maximumLength: number,
   inflate: Inflate,
 ): Promise<DocumentText> {
-  if (sheets.has(extension)) return spreadsheetContent(bytes, { inflate, range, maximumLength });
-  const text = await wordsOf(bytes, extension, inflate);
+  if (isOldOffice(bytes)) throw new MediaInputError(refusalOf(bytes));
+  if (sheets.has(extension)) {
+    return spreadsheetText(await unpack(bytes, inflate), range, maximumLength);
+  }
+  const read = texts[extension];
+  const text = read ? read(await unpack(bytes, inflate)) : (decodeText(bytes) ?? "");
+  if (!text.trim()) throw new MediaInputError("No text stands in this document.");
   return { text: text.slice(0, maximumLength), truncated: text.length > maximumLength };
 }
 
-async function wordsOf(bytes: Uint8Array, extension: string, inflate: Inflate): Promise<string> {
-  if (extension === ".odt") return readOpenText(await readZipArchive(bytes, inflate));
-  if (extension === ".docx" || extension === ".pptx") {
-    return (await readOfficeFile(bytes, extension, inflate)).content;
+function refusalOf(bytes: Uint8Array): string {
+  const isLocked = Buffer.from(bytes).includes(Buffer.from("EncryptedPackage", "utf16le"));
+  return isLocked
+    ? "This document is locked with a password. Save it without one first."
+    : "This is a document of an old Office format. Save it as .xlsx, .docx or .pptx first.";
+}
+
+async function unpack(bytes: Uint8Array, inflate: Inflate): Promise<OfficeArchive> {
+  let archive: OfficeArchive;
+  try {
+    archive = await readZipArchive(bytes, inflate, { member: largest, total: largest });
+  } catch (error) {
+    throw new MediaInputError("This document is damaged, or too large to be read.", {
+      cause: error,
+    });
   }
-  return new TextDecoder().decode(bytes);
+  if (archive.get("META-INF/manifest.xml")?.includes("encryption-data")) {
+    throw new MediaInputError(
+      "This document is locked with a password. Save it without one first.",
+    );
+  }
+  return archive;
 }

@@ -50,5 +50,8 @@ export function passagesFor(text: string, focus: string, length: number): string
     .join("\n\n");
 }
 
+/** Between lines, where it has any. */
 const cut = (text: string, length: number): string[] =>
-  text.length <= length ? [text] : (text.match(new RegExp(`[^]{1,${length}}`, "gu")) ?? []);
+  text.length <= length
+    ? [text]
+    : (text.match(new RegExp(`[^]{1,${length}}(?=\n|$)|[^]{1,${length}}`, "gu")) ?? []);

@@ -1,3 +1,4 @@
+import { MediaInputError } from "../media-input-error.ts";
 import { decodePage } from "../page-title.ts";
 import { documentText } from "./document-text.ts";
 import { readPageContent } from "./page-content.ts";
@@ -19,12 +20,15 @@ function read(order: ReadingOrder): unknown {
   return documentText(bytes, extension, range, maximumLength, inflate);
 }
 
+const reasonOf = (error: unknown) =>
+  error instanceof MediaInputError ? error.message : "This is damaged, and can't be read.";
+
 /** Reads what strangers wrote, one thing after the other. */
 parentPort?.on("message", (order: ReadingOrder) => {
   void Promise.resolve()
     .then(() => read(order))
     .then(
       (found) => parentPort?.postMessage({ found }, []),
-      (error: unknown) => parentPort?.postMessage({ error: String(error) }, []),
+      (error: unknown) => parentPort?.postMessage({ error: reasonOf(error) }, []),
     );
 });

@@ -1,5 +1,6 @@
 import { Worker } from "node:worker_threads";
 import { withLimits } from "@zundra/system/limits";
+import { MediaInputError } from "../media-input-error.ts";
 import type { DocumentText } from "./document-text.ts";
 import type { PageContent } from "./page-content.ts";
 import script from "./reading-thread.ts?script";
@@ -55,7 +56,7 @@ class ReadingThreads {
       this.#giveBack(thread);
       return found;
     } catch (error) {
-      if (error instanceof UnreadableError) this.#giveBack(thread);
+      if (error instanceof MediaInputError) this.#giveBack(thread);
       else this.#end(thread);
       throw error;
     }
@@ -92,16 +93,14 @@ class ReadingThreads {
   }
 }
 
-/** The thread is well, but what it was given isn't. */
-class UnreadableError extends Error {}
-
+/** A refusal leaves the thread well: it tells what is wrong with what it was given. */
 function ask(thread: Worker, order: ReadingOrder): Promise<unknown> {
   thread.ref();
   return new Promise((resolve, reject) => {
     const hear = (answer: { found?: unknown; error?: string }) => {
       thread.off("error", reject);
       if (answer.error === undefined) resolve(answer.found);
-      else reject(new UnreadableError(answer.error));
+      else reject(new MediaInputError(answer.error));
     };
     thread.once("message", hear);
     thread.once("error", reject);

@@ -1,4 +1,5 @@
 import { textOf, textStart } from "@zundra/protocol/values";
+import { MediaInputError } from "../media-input-error.ts";
 import { askModel, type FoundSource, type Trouble, troubleOf } from "./ask.ts";
 import { type CommunityPost, readCommunityPost } from "./community-posts.ts";
 import { isReadableDocument } from "./document-text.ts";
@@ -139,10 +140,11 @@ async function readAddress(
       mayCut: true,
       accept: "text/html,application/xhtml+xml,text/*;q=0.9,application/json;q=0.8,*/*;q=0.1",
     });
-    const { address, type, bytes, isCut } = answer;
+    const { address, type, bytes } = answer;
     const page = /html|xml/i.test(type)
       ? await research.readPage({ bytes, type, address }, signal)
       : await readFile(research, bytes, type, address, signal);
+    const isCut = answer.isCut || ("truncated" in page && page.truncated);
     return readingOf({ url, resolvedUrl: address }, page, await post, focus, mode, isCut);
   } catch (error) {
     signal.throwIfAborted();
@@ -152,6 +154,9 @@ async function readAddress(
     }
     const found = await post;
     if (found) return readingOf({ url, resolvedUrl: url }, undefined, found, focus, mode, false);
+    if (error instanceof MediaInputError) {
+      return { ...unread(url, "empty"), text: `# ${url}\n\n${error.message}` };
+    }
     return unread(url, statusFor(error));
   }
 }
@@ -163,16 +168,17 @@ async function readFile(
   type: string,
   address: string,
   signal: AbortSignal,
-): Promise<Pick<PageContent, "title" | "text">> {
+): Promise<Pick<PageContent, "title" | "text"> & { truncated: boolean }> {
   const { pathname } = new URL(address);
   const extension = /\.\w{1,5}$/.exec(pathname)?.[0].toLowerCase() ?? "";
   const isText = /^text\/|json|javascript|yaml|csv/i.test(type);
-  if (!isText && !isReadableDocument(extension, bytes)) return { title: "", text: "" };
-  const { text } = await research.readDocument(
+  if (!isText && !isReadableDocument(extension, bytes))
+    return { title: "", text: "", truncated: false };
+  const found = await research.readDocument(
     { bytes, extension: isText ? ".txt" : extension, maximumLength: lengths.source },
     signal,
   );
-  return { title: pathname.split("/").at(-1) ?? "", text };
+  return { title: pathname.split("/").at(-1) ?? "", ...found };
 }
 
 function readingOf(
