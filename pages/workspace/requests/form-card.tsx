@@ -3,6 +3,7 @@ import type { PendingRequest } from "@zundra/protocol/records/requests";
 import { isRecord } from "@zundra/protocol/values";
 import { buildRequestAnswer } from "../chat-view/request-answers.ts";
 import { Icon } from "../kit/icons/icon.tsx";
+import { inWrittenOrder } from "../kit/reading/written-order.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useUnsent } from "../store/use-unsent.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
@@ -73,7 +74,7 @@ function WebsiteCard({ request }: FormCardProps) {
       <div className="request-summary">
         <div className="request-row is-wide">
           <Icon name="globe" />
-          <div dir="ltr">{url.replace(/^https?:\/\//, "").replace(/\/$/, "")}</div>
+          <div dir="ltr">{inWrittenOrder(url)}</div>
         </div>
       </div>
     </RequestTray>

@@ -1,6 +1,6 @@
 import { requestQuestions } from "@zundra/protocol/questions";
 import { useWorkspace } from "../store/workspace-context.tsx";
-import { ApprovalCard } from "./approval-card.tsx";
+import { ApprovalCard } from "./approval/approval-card.tsx";
 import { FormCard } from "./form-card.tsx";
 import { PeerConsentCard } from "./peer-consent-card.tsx";
 import "./requests.css";

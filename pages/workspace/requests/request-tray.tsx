@@ -1,8 +1,13 @@
-import { useId } from "react";
+import { textStart } from "@zundra/protocol/values";
+import { useId, useState } from "react";
 import type { FormEvent, ReactNode } from "react";
 import { ReadingText } from "../kit/reading/reading-text.tsx";
+import { useTranslation } from "../store/language.tsx";
 import { useUnaskedGuard } from "./unasked.ts";
 import { useFocusAfter } from "./use-focus-after.ts";
+
+/** What is asked for stands below the reason, and has to be seen first. */
+const longestReason = 280;
 
 interface RequestTrayProps {
   title: string;
@@ -30,7 +35,7 @@ export function RequestTray(props: RequestTrayProps) {
     <article ref={guard} {...focus} className="request-card" aria-labelledby={titleId}>
       <header>
         <h2 id={titleId}>{title}</h2>
-        {reason && <ReadingText as="p" text={reason} dir="auto" />}
+        {reason && <Reason text={reason} />}
       </header>
       <form onSubmit={submit}>
         {children}
@@ -45,5 +50,22 @@ export function RequestTray(props: RequestTrayProps) {
         </footer>
       </form>
     </article>
+  );
+}
+
+function Reason({ text }: { text: string }) {
+  const { t } = useTranslation();
+  const [isWhole, setWhole] = useState(false);
+  const isLong = text.length > longestReason * 1.25;
+  const shown = isLong && !isWhole ? `${textStart(text, longestReason).trimEnd()}…` : text;
+  return (
+    <div className="request-reason">
+      <ReadingText as="p" text={shown} dir="auto" />
+      {isLong && (
+        <button type="button" aria-expanded={isWhole} onClick={() => setWhole(!isWhole)}>
+          {t(isWhole ? "turn.showLess" : "turn.showMore")}
+        </button>
+      )}
+    </div>
   );
 }

@@ -2,6 +2,7 @@ import { useContext, useMemo } from "react";
 import type { MouseEvent, ReactNode } from "react";
 import { Icon } from "../../kit/icons/icon.tsx";
 import type { IconName } from "../../kit/icons/icon.tsx";
+import { inWrittenOrder } from "../../kit/reading/written-order.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { DisclosureContext, useDisclosure } from "../../transcript/disclosure.ts";
 import type { ActivityState } from "../../transcript/turn-text.ts";
@@ -97,12 +98,14 @@ interface SubtitleProps extends Pick<ActivityRowProps, "isCode" | "onSubtitleCli
 }
 
 function Subtitle({ text, isCode, onSubtitleClick }: SubtitleProps) {
+  // What a machine reads in order is shown in order.
+  const shown = isCode ? inWrittenOrder(text) : text;
   const marks = {
     className: "activity-subtitle",
-    "data-tooltip": text,
+    "data-tooltip": shown,
     "data-tooltip-overflow": "self",
   };
-  const words = isCode ? <code dir="ltr">{text}</code> : <bdi>{text}</bdi>;
+  const words = isCode ? <code dir="ltr">{shown}</code> : <bdi>{text}</bdi>;
   if (!onSubtitleClick) return <span {...marks}>{words}</span>;
   const onClick = (event: MouseEvent) => {
     // The row around it would open.

@@ -2,6 +2,7 @@ import { useMemo, useState } from "react";
 import type { ReactNode } from "react";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
+import { inWrittenOrder } from "../../kit/reading/written-order.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { CopyButton } from "../../transcript/copy-button.tsx";
 import { ScrollGroup } from "../../transcript/scroll-group.tsx";
@@ -92,7 +93,7 @@ function Command({ command, exit }: { command: string; exit: ReactNode }) {
   const shown = isFolded
     ? lines.slice(0, preview.lines).join("\n").slice(0, preview.characters)
     : command;
-  const runs = useMemo(() => highlightShellCommand(shown), [shown]);
+  const runs = useMemo(() => highlightShellCommand(inWrittenOrder(shown)), [shown]);
   return (
     <div className="terminal-section">
       <code className="terminal-prompt" aria-hidden="true">

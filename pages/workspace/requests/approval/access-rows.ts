@@ -1,8 +1,8 @@
 import type { Translate } from "@zundra/localization/strings";
 import { isRecord } from "@zundra/protocol/values";
-import { toolDisplayName } from "../tools/tool-call.ts";
+import { toolDisplayName } from "../../tools/tool-call.ts";
+import type { ValueRow } from "../../activity/value-rows.ts";
 import { argumentRows, emptyValue, freeingKeys } from "./argument-rows.ts";
-import type { ValueRow } from "./value-rows.ts";
 
 type Fields = Record<string, unknown>;
 

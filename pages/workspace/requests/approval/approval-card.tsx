@@ -1,18 +1,19 @@
 import { pathBaseName } from "@zundra/protocol/paths";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import { useMemo, useState } from "react";
-import { parseUnifiedDiff } from "../activity/changes/unified-diff.ts";
-import { approvalRequestView } from "../activity/approval-view.ts";
-import type { ApprovalView } from "../activity/approval-view.ts";
-import { Icon } from "../kit/icons/icon.tsx";
-import { Badge } from "../kit/page-pieces.tsx";
-import { SelectButton } from "../kit/select-button.tsx";
-import { useTranslation } from "../store/language.tsx";
-import { DiffLines } from "../transcript/code/diff-view.tsx";
-import { ScrollGroup } from "../transcript/scroll-group.tsx";
+import { parseUnifiedDiff } from "../../activity/changes/unified-diff.ts";
+import { Icon } from "../../kit/icons/icon.tsx";
+import { Badge } from "../../kit/page-pieces.tsx";
+import { SelectButton } from "../../kit/select-button.tsx";
+import { useTranslation } from "../../store/language.tsx";
+import { DiffLines } from "../../transcript/code/diff-view.tsx";
+import { ScrollGroup } from "../../transcript/scroll-group.tsx";
+import { RequestTray } from "../request-tray.tsx";
+import { useRequestAnswer } from "../use-request-answer.ts";
+import { approvalRequestView } from "./approval-view.ts";
+import type { ApprovalView } from "./approval-view.ts";
 import { defaultOption, permissionOptions } from "./permission-options.ts";
-import { RequestTray } from "./request-tray.tsx";
-import { useRequestAnswer } from "./use-request-answer.ts";
+import { WholeDetails, WholeText } from "./whole-text.tsx";
 
 /** An action that an agent may take only if the user allows it. */
 export function ApprovalCard({ request }: { request: PendingRequest }) {
@@ -86,12 +87,16 @@ function ActionDetails({ view }: { view: ApprovalView }) {
     (shownScope !== undefined && badge === pathBaseName(shownScope)) ||
     title.toLowerCase().startsWith((badge ?? "").toLowerCase());
   return (
-    <div className="request-summary">
+    <WholeDetails>
       <div className="request-row">
         <Icon name={icon} />
         <span>{title}</span>
         <div>
-          {isSubject && <code dir="ltr">{first.value}</code>}
+          {isSubject && (
+            <code dir="ltr">
+              <WholeText text={first.value} />
+            </code>
+          )}
           {badge && !isBadgeTold && <Badge>{badge}</Badge>}
         </div>
       </div>
@@ -100,7 +105,9 @@ function ActionDetails({ view }: { view: ApprovalView }) {
         <div key={index} className="request-row">
           <span>{label}</span>
           <b>
-            <bdi>{value}</bdi>
+            <bdi>
+              <WholeText text={value} />
+            </bdi>
           </b>
         </div>
       ))}
@@ -115,7 +122,7 @@ function ActionDetails({ view }: { view: ApprovalView }) {
         </div>
       )}
       {diffs ? <Diffs diffs={diffs} /> : text !== undefined && <WrittenText text={text} />}
-    </div>
+    </WholeDetails>
   );
 }
 
@@ -132,7 +139,9 @@ function WrittenText({ text }: { text: string }) {
   const { t } = useTranslation();
   return (
     <ScrollGroup className="request-content" label={t("request.fullDetails")}>
-      <pre>{text}</pre>
+      <pre>
+        <WholeText text={text} />
+      </pre>
     </ScrollGroup>
   );
 }

@@ -1,16 +1,17 @@
 import type { Translate } from "@zundra/localization/strings";
 import { pathBaseName } from "@zundra/protocol/paths";
 import { isRecord } from "@zundra/protocol/values";
-import { changeDiffText, changeKind } from "../canvas/change-diff.ts";
-import type { IconName } from "../kit/icons/icon-drawings.ts";
-import { commandLineText } from "../tools/command-line.ts";
-import { firstText, parseJson, splitToolName, toolDisplayName } from "../tools/tool-call.ts";
-import { isInternalServer, toolCatalogEntry } from "../tools/tool-catalog.ts";
+import { changeDiffText, changeKind } from "../../canvas/change-diff.ts";
+import type { IconName } from "../../kit/icons/icon-drawings.ts";
+import { inWrittenOrder } from "../../kit/reading/written-order.ts";
+import { commandLineText } from "../../tools/command-line.ts";
+import { firstText, parseJson, splitToolName, toolDisplayName } from "../../tools/tool-call.ts";
+import { isInternalServer, toolCatalogEntry } from "../../tools/tool-catalog.ts";
+import type { ValueRow } from "../../activity/value-rows.ts";
 import { accessRows } from "./access-rows.ts";
 import type { AccessRequest } from "./access-rows.ts";
 import { actionTitle } from "./action-title.ts";
 import { argumentRows, boundedText } from "./argument-rows.ts";
-import type { ValueRow } from "./value-rows.ts";
 import { writtenChange } from "./written-change.ts";
 
 /** What an agent tells of the action that it wants to take. */
@@ -104,21 +105,6 @@ export function approvalRequestView(request: ApprovalRequest, t: Translate): App
 function shownReason(request: ApprovalRequest): string {
   const reason = firstText([request.reason]);
   return /[[{]|__/.test(reason) ? "" : reason;
-}
-
-/**
- * Characters that no reader sees, or that make a text read in another order than it is carried out:
- * control characters, line breaks that pages don't show, marks of direction and width, and signs
- * that look like a blank.
- */
-const misleading =
-  /\r(?!\n)|[^\t\n\r -\u007E\u00A0-\u{10FFFF}]|[\u00AD\u061C\u115F\u1160\u180E\u200B\u200E\u200F\u2028-\u202E\u2060-\u206F\u2800\u3164\uFEFF\uFFA0\u{E0000}-\u{E007F}]/gu;
-
-function inWrittenOrder(text: string): string {
-  return text.replace(
-    misleading,
-    (mark) => `\\u${(mark.codePointAt(0) ?? 0).toString(16).padStart(4, "0")}`,
-  );
 }
 
 function actionView(action: Action): ActionView {

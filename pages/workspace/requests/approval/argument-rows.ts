@@ -1,10 +1,10 @@
 import type { Translate } from "@zundra/localization/strings";
 import { secretMask } from "@zundra/protocol/questions";
 import { isRecord, textStart } from "@zundra/protocol/values";
-import { rememberedByText } from "../tools/remembered.ts";
-import { parseJson, readableName } from "../tools/tool-call.ts";
-import { isScalar } from "./value-rows.ts";
-import type { ValueRow } from "./value-rows.ts";
+import { rememberedByText } from "../../tools/remembered.ts";
+import { parseJson, readableName } from "../../tools/tool-call.ts";
+import { isScalar } from "../../activity/value-rows.ts";
+import type { ValueRow } from "../../activity/value-rows.ts";
 
 /** Keys whose values only the agent and the service may know. Their names show. */
 const secretKeys =

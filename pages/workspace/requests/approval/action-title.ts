@@ -1,8 +1,8 @@
 import type { Translate } from "@zundra/localization/strings";
-import { shortToolName, toolDisplayName } from "../tools/tool-call.ts";
-import { toolCatalogEntry } from "../tools/tool-catalog.ts";
-import { isBuiltInToolName, toolKindOf } from "../tools/tool-kinds.ts";
-import { surfaceTools } from "./surface-activity.ts";
+import { shortToolName, toolDisplayName } from "../../tools/tool-call.ts";
+import { toolCatalogEntry } from "../../tools/tool-catalog.ts";
+import { isBuiltInToolName, toolKindOf } from "../../tools/tool-kinds.ts";
+import { surfaceTools } from "../../activity/surface-activity.ts";
 
 /** What a tool that every agent brings along is about to do; other tools go by their own names. */
 export function actionTitle(tool: string, isEdit: boolean, t: Translate): string {

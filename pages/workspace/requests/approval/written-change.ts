@@ -1,5 +1,5 @@
 import { isRecord } from "@zundra/protocol/values";
-import { diffBlockLines, lineDiff } from "../canvas/change-diff.ts";
+import { diffBlockLines, lineDiff } from "../../canvas/change-diff.ts";
 
 type Fields = Record<string, unknown>;
 
