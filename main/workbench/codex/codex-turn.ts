@@ -101,13 +101,13 @@ export class CodexTurn {
   async steer(text: string): Promise<void> {
     const own = this.#own;
     const input = turnInput(text, []);
-    await this.#until(() => own.work !== "");
-    if (own.work !== undefined) {
+    if (!(await this.#until(() => !own.isExpected))) throw new Error(t("error.engineTimeout"));
+    if (own.work.state === "running") {
       try {
-        await this.#request("turn/steer", { expectedTurnId: own.work, input });
+        await this.#request("turn/steer", { expectedTurnId: own.work.turnId, input });
         return;
       } catch (error) {
-        if (own.work !== undefined) throw error;
+        if (!own.isIdle) throw error;
         // It ended just now.
       }
     }
@@ -144,10 +144,10 @@ export class CodexTurn {
   hear(threadId: string, news: ThreadNews): void {
     const isOwn = threadId === this.threadId;
     const worker = isOwn ? this.#own : this.#helper(threadId);
-    const wasWorking = worker.work !== undefined;
+    const wasIdle = worker.isIdle;
     for (const happening of worker.hear(news)) this.#tell(happening);
     if (isOwn) this.#hearOwn(news);
-    if (wasWorking && worker.work === undefined) this.#settle();
+    if (!wasIdle && worker.isIdle) this.#settle();
     this.#wake();
   }
 
@@ -168,7 +168,7 @@ export class CodexTurn {
 
   #hearOwn(news: ThreadNews): void {
     if (news.type === "usage") this.#tell({ type: "usage", usage: news.usage });
-    if (news.type === "turn-ended" && this.#own.work === undefined) {
+    if (news.type === "turn-ended") {
       const { status, error = this.#lastError } = news;
       this.#outcome = { status, ...(status === "failed" && { error }) };
     }
@@ -200,8 +200,8 @@ export class CodexTurn {
 
   /** Waits no longer for a helper that doesn't begin. */
   async #expect(helper: HelperWorker): Promise<void> {
-    if (await this.#until(() => helper.work !== "")) return;
-    helper.work = undefined;
+    if (await this.#until(() => !helper.isExpected)) return;
+    helper.work = { state: "idle" };
     this.#settle();
   }
 
@@ -217,7 +217,7 @@ export class CodexTurn {
   #settle(): void {
     if (!this.#outcome || this.#stopping || this.#isOver) return;
     const { status } = this.#outcome;
-    const isAtWork = this.#workers.some(({ work }) => work !== undefined);
+    const isAtWork = this.#workers.some(({ isIdle }) => !isIdle);
     if (isAtWork && status === "completed") return;
     // Nobody waits any more for what the helpers find out.
     if (isAtWork || status === "interrupted") this.stop().catch(() => undefined);
@@ -230,7 +230,7 @@ export class CodexTurn {
 
   async #stop(): Promise<void> {
     for (;;) {
-      const working = this.#workers.filter(({ work }) => work !== undefined);
+      const working = this.#workers.filter(({ isIdle }) => !isIdle);
       if (working.length === 0) break;
       await Promise.all(working.map((worker) => this.#interrupt(worker)));
     }
@@ -244,17 +244,17 @@ export class CodexTurn {
 
   async #interrupt(worker: ThreadWorker): Promise<void> {
     // What hasn't begun can't be interrupted, and would begin.
-    await this.#until(() => worker.work !== "");
-    const { threadId, work: turnId } = worker;
-    if (turnId === undefined) return;
+    if (!(await this.#until(() => !worker.isExpected))) throw new Error(t("error.engineTimeout"));
+    const { threadId, work } = worker;
+    if (work.state !== "running") return;
     try {
-      if (turnId) await this.#tellSoon("turn/interrupt", { threadId, turnId });
+      await this.#tellSoon("turn/interrupt", { threadId, turnId: work.turnId });
     } catch (error) {
       if (!(error instanceof CodexRpcError)) throw error;
       // It is not at work there, whatever it has told.
-      worker.work = undefined;
+      worker.work = { state: "idle" };
     }
-    const hasEnded = turnId !== "" && (await this.#until(() => worker.work !== turnId));
+    const hasEnded = await this.#until(() => worker.work !== work);
     if (!hasEnded) throw new Error(t("error.engineTimeout"));
   }
 
@@ -276,11 +276,11 @@ export class CodexTurn {
   /** Has the chat's own agent begin something. */
   async #order(method: string, params: Fields): Promise<void> {
     const own = this.#own;
-    own.work = "";
+    own.work = { state: "expected" };
     try {
       await this.#request(method, params);
     } catch (error) {
-      own.work = undefined;
+      own.work = { state: "idle" };
       throw error;
     }
   }

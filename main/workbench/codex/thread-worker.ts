@@ -5,11 +5,14 @@ import type { TurnHappening } from "../turns/runtime-contract.ts";
 import { ThreadItems } from "./thread-items.ts";
 import type { ThreadNews } from "./thread-news.ts";
 
+/** What the tool does in a thread: nothing, what it was told to and hasn't begun, or a turn of its own name. */
+export type ThreadWork =
+  { state: "idle" } | { state: "expected" } | { state: "running"; turnId: string };
+
 /** One thread that works for a turn: the chat's own, or that of a helper which an agent has called. */
 export class ThreadWorker {
   readonly threadId: string;
-  /** The tool's name for what it is doing; "" while it was told to and hasn't begun. */
-  work: string | undefined;
+  work: ThreadWork = { state: "idle" };
   /** All that it has done for this turn: what helpers do begins with one of these. */
   readonly known = new Set<string>();
   /** Calls of the user's tools that go on. */
@@ -21,6 +24,15 @@ export class ThreadWorker {
     this.#items = new ThreadItems(holder);
   }
 
+  get isIdle(): boolean {
+    return this.work.state === "idle";
+  }
+
+  /** It was told to begin, and hasn't. */
+  get isExpected(): boolean {
+    return this.work.state === "expected";
+  }
+
   get openCalls(): Iterable<TurnItem> {
     return this.#calls.values();
   }
@@ -28,10 +40,10 @@ export class ThreadWorker {
   hear(news: ThreadNews): TurnHappening[] {
     if (news.type === "turn-started") {
       // A review has two names, and only this one can be interrupted.
-      this.work = news.turnId;
+      this.work = { state: "running", turnId: news.turnId };
       this.known.add(news.turnId).add(news.rootTurnId);
     } else if (news.type === "turn-ended") {
-      this.work = undefined;
+      this.work = { state: "idle" };
     } else if (news.type === "item" || news.type === "delta" || news.type === "plan") {
       if (news.type === "item") this.#follow(news.item, news.isNew);
       return this.#items.hear(news);
@@ -58,7 +70,7 @@ export class HelperWorker extends ThreadWorker {
     super(threadId, cardId);
     this.cardId = cardId;
     this.#line = line;
-    this.work = "";
+    this.work = { state: "expected" };
   }
 
   override hear(news: ThreadNews): TurnHappening[] {

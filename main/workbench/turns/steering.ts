@@ -15,6 +15,7 @@ const messages = {
   closed:
     "This response cannot accept additions. Keep the message queued or choose interrupt and send.",
   underWay: "A queued-message action is already in progress.",
+  stopped: "The response was stopped before it could take your message.",
   gone: "That queued message is no longer available.",
   started: "This message has already started.",
 };
@@ -103,9 +104,8 @@ export class Steering {
     });
   }
 
-  #takesMessages({ chat, runtime, outcome, isWithAgent }: LiveTurn): boolean {
-    const isAtWork = isWithAgent && !outcome && chat.status === "running";
-    return isAtWork && "steer" in runtime;
+  #takesMessages({ chat, runtime, outcome }: LiveTurn): boolean {
+    return !outcome && chat.status === "running" && "steer" in runtime;
   }
 
   async #add(live: LiveTurn, text: string, maySend: boolean): Promise<void> {
@@ -113,10 +113,13 @@ export class Steering {
     try {
       // An agent that dies takes nothing more, and can't say so.
       const isGone = live.ended.then(() => Promise.reject(new Error(messages.changed)));
+      await Promise.race([this.#options.turns.begun(chat.id), isGone]);
       await Promise.race([runtime.steer?.(chat.id, text), isGone]);
     } catch (error) {
       if (!live.outcome) throw error;
       if (!maySend) throw new Error(messages.changed, { cause: error });
+      if (live.outcome.status === "interrupted" && !live.makesRoom)
+        throw new Error(messages.stopped);
       // The turn ended before it could take the message.
       await live.ended;
       await this.#options.turns.send(chat.id, { text });

@@ -1,5 +1,6 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setImmediate as nextEvents } from "node:timers/promises";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type ScriptedTurn, ScriptedRuntime } from "../../../tests/doubles/scripted-runtime.ts";
@@ -159,6 +160,33 @@ test("a stop ends the turn at every moment", async () => {
   expect((await opening).turn.status).toBe("interrupted");
   expect(chat().status).toBe("idle");
   expect(agent.inputs).toHaveLength(1);
+});
+
+test("a further message waits for a turn that has just begun, unless that is stopped", async () => {
+  const { steering, turns } = bench.workbench;
+  const turn = playByHand();
+  const { readiness } = agent;
+  let begin: () => void = () => undefined;
+  agent.prepare = () => new Promise((resolve) => (begin = () => resolve(readiness)));
+  for (const isStopped of [false, true]) {
+    const sent = send("First");
+    await expect.poll(() => turns.running(chatId) !== undefined).toBe(true);
+    const steered = steering.steer(chatId, "And this").then(
+      () => turn().steered,
+      ({ message }: Error) => message,
+    );
+    await nextEvents();
+    if (isStopped) await steering.interrupt(chatId);
+    else begin();
+    await sent;
+    const stopped = "The response was stopped before it could take your message.";
+    expect(await steered).toEqual(isStopped ? stopped : ["And this"]);
+    await steering.interrupt(chatId);
+  }
+  expect(chat().turns.map(texts)).toEqual([
+    ["userMessage: First", "userMessage: And this"],
+    ["userMessage: First"],
+  ]);
 });
 
 test("an agent that lies about its end can't keep the chat", async () => {

@@ -92,6 +92,11 @@ export class Turns {
     return this.#live.get(chatId);
   }
 
+  /** Settles when no turn is being started in the chat any more: it has begun, or it never will. */
+  async begun(chatId: string): Promise<void> {
+    await this.#launching.get(chatId)?.ended;
+  }
+
   /**
    * Settles when the agent has begun. A message that was sent before under the same id is not sent again. A start
    * that was stopped is no failure.
