@@ -119,7 +119,7 @@ export class Steering {
       if (!live.outcome) throw error;
       if (!maySend) throw new Error(messages.changed, { cause: error });
       if (live.outcome.status === "interrupted" && !live.makesRoom)
-        throw new Error(messages.stopped);
+        throw new Error(messages.stopped, { cause: error });
       // The turn ended before it could take the message.
       await live.ended;
       await this.#options.turns.send(chat.id, { text });

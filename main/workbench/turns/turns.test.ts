@@ -1,6 +1,6 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { setImmediate as nextEvents } from "node:timers/promises";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type ScriptedTurn, ScriptedRuntime } from "../../../tests/doubles/scripted-runtime.ts";
@@ -165,19 +165,16 @@ test("a stop ends the turn at every moment", async () => {
 test("a further message waits for a turn that has just begun, unless that is stopped", async () => {
   const { steering, turns } = bench.workbench;
   const turn = playByHand();
-  const { readiness } = agent;
-  let begin: () => void = () => undefined;
-  agent.prepare = () => new Promise((resolve) => (begin = () => resolve(readiness)));
   for (const isStopped of [false, true]) {
+    agent.prepare = () => (isStopped ? new Promise(() => undefined) : sleep(100, agent.readiness));
     const sent = send("First");
     await expect.poll(() => turns.running(chatId) !== undefined).toBe(true);
     const steered = steering.steer(chatId, "And this").then(
       () => turn().steered,
       ({ message }: Error) => message,
     );
-    await nextEvents();
+    await sleep(1);
     if (isStopped) await steering.interrupt(chatId);
-    else begin();
     await sent;
     const stopped = "The response was stopped before it could take your message.";
     expect(await steered).toEqual(isStopped ? stopped : ["And this"]);
