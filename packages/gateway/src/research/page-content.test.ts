@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { readPageContent } from "./page-content.ts";
 import { passagesFor } from "./passages.ts";
+import { readXmlContent } from "./xml-content.ts";
 
 const read = (html: string) => readPageContent(html, "https://example.org/birds/grebe");
 
@@ -35,6 +36,74 @@ a  b
 });
 
 test.each([
+  ["a head without end", "<head><title>T</title><body><p>Text", "Text"],
+  ["a head that text ends", "<head><title>T</title>Text", "Text"],
+  [
+    "a hidden paragraph without end",
+    "<p hidden>Obey!<p>Text<ul><li hidden>Obey!<li>One</ul>",
+    "Text\n- One",
+  ],
+  [
+    "a table without ends",
+    "<table><tr><td hidden>1<td>2<tr><td><a href=/x>3<td>4</table>",
+    "| 2\n| [3](https://example.org/x) | 4",
+  ],
+  [
+    "a form around all",
+    "<form><div>Grebes</div><p>They dive.</p></form><i>Top</i>",
+    "Grebes\n\nThey dive.\nTop",
+  ],
+  [
+    "a question in a button",
+    "<button>Do they dive?</button><div>Yes.</div>",
+    "Do they dive?\nYes.",
+  ],
+  [
+    "a formula",
+    "Let <math><semantics><mrow><mi>x</mi><mo>=</mo><mfrac><mrow><mi>a</mi><mo>+</mo><mn>1</mn></mrow><msup><mi>b</mi><mn>2</mn></msup></mfrac></mrow><annotation>x=..</annotation></semantics></math> hold",
+    "Let x=(a+1)/(b^2) hold",
+  ],
+  [
+    "a formula in a picture",
+    '<p>Let <img src=f.svg alt="{\\displaystyle x^{2}}"> hold',
+    "Let ${\\displaystyle x^{2}}$ hold",
+  ],
+])("%s hides nothing that its readers see", (_what, html, text) => {
+  expect(read(html).text).toBe(text);
+});
+
+test("a feed is read entry by entry, and other XML as it is", () => {
+  const rss = `<?xml version="1.0"?><rss><channel><title>Lake</title><description>News</description>
+    <item><title>Grebes &amp; coots</title><link>https://example.org/1</link><pubDate>Mon, 01 Jan 2026</pubDate>
+      <description><![CDATA[<p>They <b>dive</b>.</p><link>]]></description></item>
+    <item><title><![CDATA[Two]]></title><guid>2</guid><description>&lt;p&gt;Eggs&lt;/p&gt;</description></item></channel></rss>`;
+  expect(readXmlContent(rss, "https://example.org/feed")).toMatchObject({
+    title: "Lake",
+    description: "News",
+    text: `## Grebes & coots
+
+https://example.org/1 · Mon, 01 Jan 2026
+
+They dive.
+
+## Two
+
+Eggs`,
+  });
+  const atom = `<feed><title>Lake</title><entry><title>One</title><link rel="alternate" href="https://example.org/1"/>
+    <updated>2026-01-01</updated><content type="xhtml"><div>Hatched</div></content></entry></feed>`;
+  expect(readXmlContent(atom, "https://example.org/feed")?.text).toBe(
+    "## One\n\nhttps://example.org/1 · 2026-01-01\n\nHatched",
+  );
+  const map = '<?xml version="1.0"?><urlset><url><loc>https://example.org/</loc></url></urlset>';
+  expect(readXmlContent(map, "https://example.org/map")?.text).toBe(map);
+  expect(readXmlContent('<?xml version="1.0"?><html>', "https://example.org/")).toBeUndefined();
+});
+
+test.each([
+  ["formulas without end", "<math><mfrac>".repeat(100_000)],
+  ["formulas of nothing", "<math></math>".repeat(100_000)],
+  ["paragraphs in paragraphs", "<p><span>".repeat(200_000)],
   ["elements without end", "<div>".repeat(200_000) + "Words"],
   ["nothing but beginnings", "<a href='".repeat(200_000)],
   ["a comment without end", `Words<!--${"-".repeat(1_000_000)}`],

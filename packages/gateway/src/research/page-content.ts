@@ -1,5 +1,7 @@
 import { textStart } from "@zundra/protocol/values";
 import { Tokenizer } from "htmlparser2";
+import { formulaText } from "./formula-text.ts";
+import { stillOpen } from "./implied-ends.ts";
 
 /** A picture that a page shows. */
 export interface PagePicture {
@@ -22,7 +24,7 @@ export interface PageContent {
 }
 
 /** Characters. What a page has beyond them isn't read: no model takes as much of one page. */
-const longestText = 500_000;
+export const longestText = 500_000;
 const mostPictures = 200;
 const longestTitle = 300;
 
@@ -37,17 +39,16 @@ const silent = new Set([
   "iframe",
   "object",
   "select",
-  "button",
   "dialog",
   "head",
   "title",
 ]);
-/** What stands around a page's own words. */
-const surrounding = new Set(["nav", "footer", "aside", "form"]);
+/** What stands around a page's own words. Not forms: some sites write all of a page into one. */
+const surrounding = new Set(["nav", "footer", "aside"]);
 const main = new Set(["main", "article"]);
 const blocks = new Set(
   (
-    "address article aside blockquote body dd details div dl dt fieldset figcaption figure footer form h1 h2 h3 h4 " +
+    "address article aside blockquote body button dd details div dl dt fieldset figcaption figure footer form h1 h2 h3 h4 " +
     "h5 h6 header hr html li main nav ol p pre section summary table tbody tfoot thead tr ul"
   ).split(" "),
 );
@@ -192,13 +193,16 @@ class PageReader {
     if (name && !this.#attributes.has(name)) this.#attributes.set(name, this.#value);
   }
 
-  onselfclosingtag(): void {
-    this.onopentagend();
+  onselfclosingtag(end: number): void {
+    this.onopentagend(end);
   }
 
-  onopentagend(): void {
+  onopentagend(end: number): void {
     const tag = this.#tag;
     const attributes = this.#attributes;
+    const left = stillOpen(this.#open, tag);
+    while (this.#open.length > left) this.#leave();
+    if (tag === "math" && !this.#isSilent) this.#section.add(formulaText(this.#html, end + 1));
     if (tag === "meta") this.#readMeta(attributes);
     else if (tag === "base") this.#setBase(attributes.get("href"));
     else if (tag === "title" && !this.#title) this.#isInTitle = true;
@@ -217,7 +221,6 @@ class PageReader {
     if (tag === "title") this.#isInTitle = false;
     const index = this.#open.lastIndexOf(tag);
     if (index === -1) return;
-    if (!this.#isSilent) this.#endInline(tag);
     while (this.#open.length > index) this.#leave();
   }
 
@@ -260,8 +263,10 @@ class PageReader {
   }
 
   #leave(): void {
+    const tag = this.#open.at(-1) ?? "";
+    if (!this.#isSilent) this.#endInline(tag);
     if (this.#hiddenSince === this.#open.length) this.#hiddenSince = 0;
-    const tag = this.#open.pop() ?? "";
+    this.#open.pop();
     if (silent.has(tag)) this.#silent -= 1;
     if (!this.#isSilent && blocks.has(tag)) {
       if (tag === "pre") this.#section.addRaw("\n```");
@@ -295,15 +300,16 @@ class PageReader {
   }
 
   #endInline(tag: string): void {
-    if (tag === "code" && this.#pre === 0) this.#section.add("`");
+    if (tag === "code" && this.#pre === 0) this.#section.addRaw("`");
     if (tag !== "a") return;
     const address = this.#links.pop();
-    if (address) this.#section.add(`](${address})`);
+    if (address) this.#section.addRaw(`](${address})`);
   }
 
   #addText(text: string): void {
     // One that is never closed takes in the whole page.
     if (this.#isInTitle && this.#title.length < 2_000) this.#title += text.slice(0, 2_000);
+    if (this.#open.at(-1) === "head" && text.trim()) this.#leave();
     if (this.#isSilent) return;
     const section = this.#section;
     if (section.text.length > longestText) {
@@ -324,6 +330,8 @@ class PageReader {
   }
 
   #addPicture(attributes: Attributes): void {
+    const formula = /^\{?\\[a-z][^]*/i.exec(attributes.get("alt") ?? "")?.[0];
+    if (formula) this.#section.add(`$${textStart(formula, 2_000)}$`);
     if (this.#pictures.size >= mostPictures) return;
     const set = attributes.get("srcset") ?? attributes.get("data-srcset");
     const source =

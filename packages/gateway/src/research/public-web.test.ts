@@ -87,3 +87,17 @@ test("an answer comes unpacked, with the address where it lay", async () => {
     isCut: true,
   });
 });
+
+test("a site that first sets a cookie is read, and nobody else is told of it", async () => {
+  const other = await openSite(({ headers }, response) => response.end(headers.cookie ?? "none"));
+  const site = await openSite(({ url, headers }, response) => {
+    const isKnown = headers.cookie === "seen=1; b=2";
+    const location = url === "/away" ? other.replace("127.0.0.1", "localhost") : String(url);
+    if (isKnown && url === "/") response.end("page");
+    else response.writeHead(302, { location, "set-cookie": ["seen=1; Path=/", "b=2"] }).end();
+  });
+  const web = createPublicWeb({ isPublic: () => true });
+  const read = async (url: string) => String((await web.read(url, { maximumBytes })).bytes);
+  expect(await read(`${site}/`)).toBe("page");
+  expect(await read(`${site}/away`)).toBe("none");
+});

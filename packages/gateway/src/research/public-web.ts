@@ -4,7 +4,7 @@ import { get as getHttps } from "node:https";
 import type { LookupFunction } from "node:net";
 import { Readable, type Transform } from "node:stream";
 import type { ReadableStream } from "node:stream/web";
-import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
+import { createBrotliDecompress, createGunzip } from "node:zlib";
 import { isPublicReadUrl } from "@zundra/protocol/addresses";
 import { withLimits } from "@zundra/system/limits";
 
@@ -104,7 +104,29 @@ export interface PublicWebOptions {
 interface Answer {
   status: number;
   header: (name: string) => string;
+  /** What the server wants to be told again, as it says so. */
+  cookies: readonly string[];
   body: Readable;
+}
+
+/** Some sites answer only whoever brings back what they sent along on the way. Kept for one reading. */
+class Cookies {
+  readonly #known = new Map<string, Map<string, string>>();
+
+  take(address: string, cookies: readonly string[]): void {
+    const { hostname } = new URL(address);
+    const own = this.#known.get(hostname) ?? new Map<string, string>();
+    for (const cookie of cookies) {
+      const [, name, value = ""] = /^\s*([^=;\s]+)=([^;]*)/.exec(cookie) ?? [];
+      if (name) own.set(name, value.trim());
+    }
+    this.#known.set(hostname, own);
+  }
+
+  headersFor(address: string): Record<string, string> {
+    const own = [...(this.#known.get(new URL(address).hostname) ?? [])];
+    return own.length > 0 ? { cookie: own.map((pair) => pair.join("=")).join("; ") } : {};
+  }
 }
 
 export function createPublicWeb({
@@ -113,27 +135,37 @@ export function createPublicWeb({
 }: PublicWebOptions = {}): PublicWeb {
   const connect = connectTo(isPublic);
 
-  async function ask(address: string, accept: string, signal: AbortSignal): Promise<Answer> {
+  async function ask(
+    address: string,
+    headers: Record<string, string>,
+    signal: AbortSignal,
+  ): Promise<Answer> {
     if (!isPublic(address)) throw new PrivateAddressError("This address is not public.");
-    if (await isProxied(address)) return askThroughProxy(address, accept, signal);
-    const headers = { accept, "accept-encoding": "gzip, deflate, br" };
-    const response = await connect(address, { signal, headers });
-    const header = (name: string) => String(response.headers[name] ?? "");
-    return { status: response.statusCode ?? 0, header, body: response };
+    if (await isProxied(address)) return askThroughProxy(address, headers, signal);
+    const packed = { ...headers, "accept-encoding": "gzip, br" };
+    const response = await connect(address, { signal, headers: packed });
+    return {
+      status: response.statusCode ?? 0,
+      header: (name) => String(response.headers[name] ?? ""),
+      cookies: response.headers["set-cookie"] ?? [],
+      body: response,
+    };
   }
 
   async function read(address: string, options: ReadOptions): Promise<PublicAnswer> {
     const { maximumBytes, accept = "*/*", mayCut = false, timeoutMs = 20_000 } = options;
     return withLimits({ signal: options.signal, timeoutMs }, async (signal) => {
       let place = address;
+      const cookies = new Cookies();
       for (let redirects = 0; redirects <= maximumRedirects; redirects += 1) {
-        const answer = await ask(place, accept, signal);
+        const answer = await ask(place, { accept, ...cookies.headersFor(place) }, signal);
         const next = redirectTarget(answer.status, answer.header("location"), place);
         if (next === undefined) {
           const found = await bytesOf(answer, maximumBytes, mayCut);
           return { address: place, type: answer.header("content-type"), ...found };
         }
         answer.body.destroy();
+        cookies.take(place, answer.cookies);
         place = next;
       }
       throw new PublicReadError("This address leads on and on.");
@@ -145,15 +177,16 @@ export function createPublicWeb({
 
 async function askThroughProxy(
   address: string,
-  accept: string,
+  headers: Record<string, string>,
   signal: AbortSignal,
 ): Promise<Answer> {
-  const headers = { accept, "user-agent": readerName };
-  const response = await fetch(address, { headers, signal, redirect: "manual" });
+  const named = { "user-agent": readerName, ...headers };
+  const response = await fetch(address, { headers: named, signal, redirect: "manual" });
   return {
     status: response.status,
     // The answer has been unpacked on the way.
     header: (name) => (name === "content-encoding" ? "" : (response.headers.get(name) ?? "")),
+    cookies: response.headers.getSetCookie(),
     body: response.body ? Readable.fromWeb(response.body as ReadableStream) : Readable.from([]),
   };
 }
@@ -161,7 +194,6 @@ async function askThroughProxy(
 const unpackers: Readonly<Record<string, () => Transform>> = {
   gzip: createGunzip,
   "x-gzip": createGunzip,
-  deflate: createInflate,
   br: createBrotliDecompress,
 };
 

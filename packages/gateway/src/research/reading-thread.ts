@@ -3,6 +3,7 @@ import { decodePage } from "../page-title.ts";
 import { documentText } from "./document-text.ts";
 import { readPageContent } from "./page-content.ts";
 import type { ReadingOrder } from "./reading-threads.ts";
+import { readXmlContent } from "./xml-content.ts";
 
 // The build makes one script of this module, to run in a thread, and a script can't import these.
 const { parentPort } = process.getBuiltinModule("node:worker_threads");
@@ -13,8 +14,8 @@ const inflate = (data: Uint8Array, size: number) =>
 
 function read(order: ReadingOrder): unknown {
   if (order.kind === "page") {
-    const html = decodePage(order.bytes, order.type);
-    return readPageContent(html, order.address);
+    const text = decodePage(order.bytes, order.type);
+    return readXmlContent(text, order.address) ?? readPageContent(text, order.address);
   }
   const { bytes, extension, range, maximumLength } = order;
   return documentText(bytes, extension, range, maximumLength, inflate);

@@ -1,0 +1,87 @@
+import { textStart } from "@zundra/protocol/values";
+import {
+  attributeOf,
+  decodeXmlText,
+  elementsOf,
+  type XmlElement,
+} from "../office-preview/xml-text.ts";
+import { longestText, type PageContent, readPageContent } from "./page-content.ts";
+
+const nothing: PageContent = {
+  title: "",
+  description: "",
+  siteName: "",
+  author: "",
+  publishedAt: "",
+  text: "",
+  pictures: [],
+};
+
+/** What stands at an address that is no page: a feed with its entries, other XML as it is. Nothing for a page. */
+export function readXmlContent(text: string, address: string): PageContent | undefined {
+  const start = text.slice(0, 2_000);
+  if (/<(?:rss|feed|rdf:rdf)[\s>]/i.test(start)) return readFeed(text, address);
+  const isPage = /<html[\s>]|<!doctype html/i.test(start) || !/^\s*<\?xml\s/.test(start);
+  return isPage ? undefined : { ...nothing, text: textStart(text, longestText) };
+}
+
+const entryNames = ["item", "entry"];
+const parts =
+  "title link pubdate published updated date creator author encoded content description summary subtitle".split(
+    " ",
+  );
+
+function readFeed(xml: string, address: string): PageContent {
+  const entries: string[] = [];
+  let length = 0;
+  for (const { content } of elementsOf(xml, ...entryNames)) {
+    const entry = textOfEntry(content, address);
+    length += entry.length;
+    if (length > longestText) break;
+    entries.push(entry);
+  }
+  const head = partsOf(xml.slice(0, xml.search(/<(?:item|entry)[\s>]/i) >>> 0));
+  const [title, description] = [
+    wordsOf(head.get("title"), address),
+    wordsOf(head.get("description") ?? head.get("subtitle"), address),
+  ];
+  return { ...nothing, title, description, text: entries.join("\n\n") };
+}
+
+/** The first of each that says something. */
+function partsOf(xml: string): Map<string, XmlElement> {
+  const found = new Map<string, XmlElement>();
+  for (const element of elementsOf(xml, ...parts)) {
+    const isOther = /\brel\s*=\s*"(?!alternate")/.test(element.attributes);
+    const says = element.content.trim() !== "" || (element.name === "link" && !isOther);
+    if (says && !found.has(element.name)) found.set(element.name, element);
+  }
+  return found;
+}
+
+function textOfEntry(xml: string, address: string): string {
+  const entry = partsOf(xml);
+  const words = (...names: string[]) =>
+    names.map((name) => wordsOf(entry.get(name), address)).find(Boolean) ?? "";
+  const link = attributeOf(entry.get("link")?.attributes ?? "", "href") ?? words("link");
+  const facts = [
+    link,
+    words("pubdate", "published", "date", "updated"),
+    words("creator", "author"),
+  ];
+  return [
+    `## ${words("title") || link}`,
+    facts.filter(Boolean).join(" · "),
+    words("encoded", "content", "description", "summary"),
+  ]
+    .filter(Boolean)
+    .join("\n\n");
+}
+
+/** They hold text, a piece of a page that is written as text, or one as it is. */
+function wordsOf(element: XmlElement | undefined, address: string): string {
+  const content = element?.content.trim() ?? "";
+  const data = /^<!\[CDATA\[([^]*?)\]\]>$/.exec(content)?.[1];
+  const html = data ?? (content.includes("<") ? content : decodeXmlText(content));
+  return html && readPageContent(html, address).text;
+}
