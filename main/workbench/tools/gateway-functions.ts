@@ -12,6 +12,7 @@ import { runGeminiPodcastGeneration } from "@zundra/gateway/generation/podcast";
 import { InteractionsClient } from "@zundra/gateway/interactions";
 import { understandMedia } from "@zundra/gateway/media-understanding";
 import { runGeminiAudioSearch } from "@zundra/gateway/research/audio-search";
+import { enrichSearchSources } from "@zundra/gateway/research/enrich-sources";
 import { runGeminiImageSearch } from "@zundra/gateway/research/image-search";
 import { runGeminiPlacesSearch } from "@zundra/gateway/research/places-search";
 import { createResearch, type Research } from "@zundra/gateway/research/research";
@@ -42,6 +43,7 @@ export function gatewayFunctions(research: Research = createResearch()) {
   return {
     InteractionsClient,
     runGeminiWebSearch: bind(research, runGeminiWebSearch),
+    enrichSearchSources: bind(research, enrichSearchSources),
     runGeminiUrlReader: bind(research, runGeminiUrlReader),
     runGeminiImageSearch: bind(research, runGeminiImageSearch),
     runGeminiVideoSearch: bind(research, runGeminiVideoSearch),

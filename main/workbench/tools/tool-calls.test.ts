@@ -123,6 +123,33 @@ test.each([
   expect(result.structuredContent).toEqual({ error });
 });
 
+test("a search tells what communities make of their posts among its sources", async () => {
+  const posts = [1, 2, 3, 4].map((id) => `https://news.ycombinator.com/item?id=${id}`);
+  const sources = ["https://example.org/", ...posts].map((url) => ({ url }));
+  const runGeminiWebSearch = () => Promise.resolve({ text: "Grebes dive.", sources });
+  const body = JSON.stringify({
+    title: "Grebes",
+    points: 7,
+    children: [{ author: "a", text: "Yes" }],
+  });
+  const { call } = await toolBench({
+    functions: { runGeminiWebSearch },
+    pages: Object.fromEntries(
+      [1, 3, 4].map((id) => [
+        `https://hn.algolia.com/api/v1/items/${id}`,
+        { type: "application/json", body },
+      ]),
+    ),
+  });
+  const { structuredContent } = await call("web_search", { queries: ["a", "b"] });
+  const told = { title: "Grebes", metrics: { likes: 7 }, topComments: [{ content: "Yes" }] };
+  // Each query asks for three; the second post doesn't answer.
+  expect((structuredContent as { enriched: unknown[] }).enriched).toMatchObject([
+    { url: posts[0], ...told },
+    { url: posts[2], ...told },
+  ]);
+});
+
 test("pictures are found where an address has letters of an old alphabet", async () => {
   const picture = Buffer.from("89504e470d0a1a0a0000000d494844520000019000000190", "hex");
   const body = '<img src="/caf%E9.png" alt="A café">';

@@ -1,3 +1,4 @@
+import type { EnrichedSource } from "@zundra/gateway/research/enrich-sources";
 import type { WebSearchAnswer } from "@zundra/gateway/research/web-search";
 import { MAX_WEB_SEARCH_QUERIES } from "@zundra/gateway/tools/search-tools";
 import { MediaInputError } from "@zundra/gateway/interactions";
@@ -14,6 +15,12 @@ import { unavailableHint } from "./unavailable-hints.ts";
 type Fields = Record<string, unknown>;
 
 const patienceMs = 120_000;
+/** How many pages of communities one call asks for more, over all its queries. */
+const mostEnriched = 6;
+
+interface Answer extends WebSearchAnswer {
+  enriched?: EnrichedSource[];
+}
 
 interface Search {
   call: ToolCall;
@@ -22,7 +29,7 @@ interface Search {
   urls: string[];
   urlContext: boolean;
   /** By the place of their query; those that are missing are still on their way. */
-  answers: (WebSearchAnswer | undefined)[];
+  answers: (Answer | undefined)[];
 }
 
 /** Searches the web with Google, several queries at the same time. */
@@ -78,7 +85,7 @@ function readSearch(call: ToolCall, queries: string[]): Search {
 
 async function searchOne(search: Search, query: string, index: number): Promise<void> {
   const { call, urlContext, urls } = search;
-  let answer: WebSearchAnswer;
+  let answer: Answer;
   try {
     answer = await withLimits({ signal: call.signal, timeoutMs: patienceMs }, (signal) =>
       call.gateway.runGeminiWebSearch(query, call.googleClient(), call.model, signal, {
@@ -100,9 +107,24 @@ async function searchOne(search: Search, query: string, index: number): Promise<
   search.answers[index] = answer;
   call.lease.notePayment(answer.httpStatus);
   if (search.queries.length > 1 || isSuccess(answer)) preview(search);
+  if (isSuccess(answer)) await enrich(search, answer, index);
 }
 
-const isSuccess = (answer: WebSearchAnswer | undefined): answer is WebSearchAnswer =>
+async function enrich(search: Search, answer: Answer, index: number): Promise<void> {
+  const { call, queries } = search;
+  const share = Math.floor((mostEnriched + queries.length - 1 - index) / queries.length);
+  try {
+    const found = await call.gateway.enrichSearchSources(answer.sources, call.signal, share);
+    if (found.length === 0) return;
+    answer.enriched = found;
+    preview(search);
+  } catch {
+    // The search is as good without it.
+    call.checkActive();
+  }
+}
+
+const isSuccess = (answer: Answer | undefined): answer is Answer =>
   answer !== undefined && !answer.error && (answer.text !== "" || answer.sources.length > 0);
 
 const isAnswered = ({ answers }: Search) => answers.some(isSuccess);
@@ -117,6 +139,7 @@ function findings({ call, queries, mode, urls, urlContext, answers }: Search) {
   const good = answers.filter(isSuccess);
   const contextPages = distinct(good.flatMap((answer) => answer.contextPages ?? []));
   const sources = distinct(good.flatMap((answer) => answer.sources));
+  const enriched = distinct(good.flatMap((answer) => answer.enriched ?? []));
   const suggestions = good.flatMap(({ searchSuggestions }) => searchSuggestions || []);
   return {
     ...call.googleProvenance,
@@ -128,6 +151,7 @@ function findings({ call, queries, mode, urls, urlContext, answers }: Search) {
     urlContext,
     contextPages,
     sources: sources.filter(isWeb),
+    ...(enriched.length > 0 && { enriched }),
     ...(suggestions.length > 0 && { searchSuggestions: suggestions }),
   };
 }
@@ -138,13 +162,14 @@ function queryResults(queries: readonly string[], answers: Search["answers"]): F
     const entry = { id: `query-${index + 1}`, query };
     if (!answer) return { ...entry, status: "inProgress" };
     if (!isSuccess(answer)) return { ...entry, status: "failed", error: errorOf(answer) };
-    const { sources, contextPages } = answer;
+    const { sources, contextPages, enriched } = answer;
     return {
       ...entry,
       status: "completed",
       text: answer.text,
       sources,
       ...(contextPages && { contextPages }),
+      ...(enriched && { enriched }),
     };
   });
 }

@@ -118,6 +118,13 @@ const github: Community = {
   },
 };
 
+const communities = [hackerNews, reddit, github];
+
+export function isCommunityPost(address: string): boolean {
+  const url = parseAddress(address);
+  return url !== undefined && communities.some(({ source }) => source(url) !== undefined);
+}
+
 /** What a community's own service tells of a post; nothing for other pages, and where it doesn't answer. */
 export async function readCommunityPost(
   web: PublicWeb,
@@ -125,7 +132,7 @@ export async function readCommunityPost(
   signal: AbortSignal,
 ): Promise<CommunityPost | undefined> {
   const url = parseAddress(address);
-  for (const { source, read } of url ? [hackerNews, reddit, github] : []) {
+  for (const { source, read } of url ? communities : []) {
     const data = source(url!);
     if (!data) continue;
     try {
