@@ -131,6 +131,9 @@ test.each([
   ["a.pdf", "x", { kind: "pdf", data: { type: "application/pdf" } }],
   ["zero.txt", "a\0b", { kind: "binary" }],
   ["long.txt", `${"a".repeat(1024 * 1024 - 1)}ü`, { content: "a".repeat(1024 * 1024 - 1) }],
+  ["excel.csv", Buffer.from("Größe;5", "latin1"), { kind: "text", content: "Größe;5" }],
+  ["notes.txt", Buffer.from("\uFEFFGröße", "utf16le"), { kind: "text", content: "Größe" }],
+  ["all.log", "line\n".repeat(4_000_000), { kind: "text", truncated: true, size: 20_000_000 }],
   ["broken.xlsx", "no archive", { kind: "text", content: "no archive" }],
 ])("%s is shown as what it is", async (name, content, shown) => {
   write(name, content);

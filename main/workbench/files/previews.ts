@@ -6,6 +6,7 @@ import type { OfficePreview } from "@zundra/gateway/office-preview/office-previe
 import { t } from "@zundra/localization/strings";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { FilePreview, FolderEntry } from "@zundra/protocol/records/files";
+import { decodeText } from "@zundra/system/decode-text";
 import { listFolder } from "@zundra/system/list-folder";
 import { readSteadyFile } from "@zundra/system/read-steady-file";
 import { doInSteps, mapInSteps } from "@zundra/system/steps";
@@ -27,10 +28,8 @@ const limits = {
   media: 64 * megabyte,
   pdf: 32 * megabyte,
   office: 16 * megabyte,
-  read: 16 * megabyte,
   text: megabyte,
 } as const;
-const probedBytes = 8192;
 const mostEntries = 500;
 const longestLink = 8192;
 const byName = new Intl.Collator();
@@ -97,7 +96,10 @@ export class Previews {
       const skill = this.#skillFile(chat, cleaned);
       const isGone = (error as NodeJS.ErrnoException).code === "ENOENT" && !literalPath;
       const recorded = isGone && !skill ? recordedFile(chat, path) : undefined;
-      if (recorded) return this.#text(chat, recorded.path, Buffer.from(recorded.content));
+      if (recorded) {
+        const size = Buffer.byteLength(recorded.content);
+        return this.#text(chat, recorded.path, recorded.content.slice(0, limits.text), size);
+      }
       if (!skill) throw error;
       return this.#describe(chat, skill, metadataOnly, () => skill);
     }
@@ -142,16 +144,20 @@ export class Previews {
     if (metadataOnly) return { kind: "binary", ...file };
     const shown = await this.#shownAsItIs(chat, path, status);
     if (shown) return { ...file, ...shown };
-    if (status.size > limits.read) return { kind: "binary", ...file };
-    const bytes = await readSteadyFile(path, { maximumBytes: limits.read, allowed });
-    const office = isOfficeExtension(file.ext)
-      ? await readOfficeInThread(bytes, file.ext).catch(() => undefined)
-      : undefined;
-    if (office && holdsSomething(office)) {
-      return { kind: file.ext.slice(1), ...file, ...office } as LocalPreview;
-    }
-    if (bytes.subarray(0, probedBytes).includes(0)) return { kind: "binary", ...file };
-    return this.#text(chat, path, bytes);
+    const office = await this.#office(path, status.size, allowed);
+    if (office) return { kind: file.ext.slice(1), ...file, ...office } as LocalPreview;
+    const start = { maximumBytes: limits.text, mayCut: true, allowed };
+    const content = decodeText(await readSteadyFile(path, start));
+    if (content === undefined) return { kind: "binary", ...file };
+    return this.#text(chat, path, content, status.size);
+  }
+
+  async #office(path: string, size: number, allowed: (path: string) => string) {
+    const extension = extensionOf(path);
+    if (!isOfficeExtension(extension) || size > limits.office) return undefined;
+    const bytes = await readSteadyFile(path, { maximumBytes: limits.office, allowed });
+    const office = await readOfficeInThread(bytes, extension).catch(() => undefined);
+    return office && holdsSomething(office) ? office : undefined;
   }
 
   /** Pictures, sound, films and PDFs: the page has what shows them. */
@@ -170,14 +176,15 @@ export class Previews {
     return { kind: "pdf", data } as const;
   }
 
-  async #text(chat: ChatRecord, path: string, bytes: Buffer): Promise<LocalPreview> {
+  /** `size` is that of the whole file, of which `content` may be the beginning. */
+  async #text(
+    chat: ChatRecord,
+    path: string,
+    content: string,
+    size: number,
+  ): Promise<LocalPreview> {
     const ext = extensionOf(path);
-    const truncated = bytes.length > limits.text;
-    // A character at the very end may be cut in two.
-    const content = new TextDecoder("utf-8", { ignoreBOM: true }).decode(
-      bytes.subarray(0, limits.text),
-      { stream: truncated },
-    );
+    const truncated = size > limits.text;
     const isPage = !truncated && [".html", ".htm", ".xhtml"].includes(ext);
     const previewContent = isPage ? await this.#bundler.bundle(chat, path, content) : "";
     return {
@@ -185,7 +192,7 @@ export class Previews {
       path,
       name: basename(path),
       ext,
-      size: bytes.length,
+      size,
       content,
       truncated,
       ...(previewContent && { previewContent }),

@@ -7,6 +7,8 @@ export interface SteadyReadOptions {
   /** Gives the real path of what may be read, or throws. Asked again once the file is open. */
   allowed: (path: string) => string;
   signal?: AbortSignal | undefined;
+  /** Gives the beginning of what is larger, such as a log, which may grow meanwhile. */
+  mayCut?: boolean;
 }
 
 const portion = 4 * 1024 * 1024;
@@ -14,19 +16,20 @@ const portion = 4 * 1024 * 1024;
 const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 
 /**
- * Reads a file whole without holding up the program. A file that changes meanwhile, or whose place on the
+ * Reads a file whole, or its beginning, without holding up the program. A file that changes meanwhile, or whose place on the
  * way to it is taken by another, is refused.
  */
 export async function readSteadyFile(path: string, options: SteadyReadOptions): Promise<Buffer> {
-  const { maximumBytes, allowed, signal } = options;
+  const { maximumBytes, allowed, signal, mayCut = false } = options;
   const real = allowed(path);
   const file = await open(real, flags);
   try {
     const before = await file.stat();
     if (!before.isFile()) throw new UnsafeFileError(real, "not a regular file");
-    if (before.size > maximumBytes) throw new UnsafeFileError(real, "too large");
+    const isCut = before.size > maximumBytes;
+    if (isCut && !mayCut) throw new UnsafeFileError(real, "too large");
     if (allowed(path) !== real) throw new UnsafeFileError(real, "changed");
-    const bytes = Buffer.allocUnsafe(before.size);
+    const bytes = Buffer.allocUnsafe(Math.min(before.size, maximumBytes));
     let length = 0;
     while (length < bytes.length) {
       signal?.throwIfAborted();
@@ -35,7 +38,7 @@ export async function readSteadyFile(path: string, options: SteadyReadOptions): 
       if (bytesRead === 0) break;
       length += bytesRead;
     }
-    if (length < bytes.length || !isSame(before, await file.stat())) {
+    if (length < bytes.length || (!isCut && !isSame(before, await file.stat()))) {
       throw new UnsafeFileError(real, "changed");
     }
     return bytes;
