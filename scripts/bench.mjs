@@ -1,3 +1,4 @@
+import "./node-version.mjs";
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { install } from "./install.mjs";

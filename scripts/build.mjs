@@ -1,3 +1,4 @@
+import "./node-version.mjs";
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -60,6 +61,7 @@ async function buildAll(tests) {
     const stamp = join(root, "dist", `.${name}-sources`);
     const state = stateOf(sources);
     if (read(stamp) === state) continue;
+    console.log(`Building ${name} …`);
     await build(config());
     writeFileSync(stamp, state);
   }

@@ -1,9 +1,11 @@
+import "./node-version.mjs";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
-import { install } from "./install.mjs";
+import { install, requireScreen } from "./install.mjs";
 import { programFlags } from "./program-flags.mjs";
 
+requireScreen();
 install();
 const { buildChanged } = await import("./build.mjs");
 await buildChanged();

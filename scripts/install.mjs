@@ -1,17 +1,25 @@
 import { spawnSync } from "node:child_process";
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { accessSync, constants, existsSync, readFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 
 const root = join(import.meta.dirname, "..");
 
-/** Debian's packages, by the command that tells whether each is there. */
+/** Debian's packages, by the command that tells whether they are there. */
 const debianPackages = {
-  chromium: "chromium",
-  Xvfb: "xvfb",
-  openbox: "openbox",
-  xdotool: "xdotool",
-  git: "git",
-  rg: "ripgrep",
+  // By itself the browser keeps out whom the system forbids a sandbox of his own, and draws boxes for
+  // Chinese, for emoji, and for the names of most languages.
+  chromium: [
+    "chromium",
+    "chromium-sandbox",
+    "fonts-noto-core",
+    "fonts-wqy-microhei",
+    "fonts-noto-color-emoji",
+  ],
+  Xvfb: ["xvfb"],
+  openbox: ["openbox"],
+  xdotool: ["xdotool"],
+  git: ["git"],
+  rg: ["ripgrep"],
 };
 
 const browserNames = [
@@ -22,7 +30,7 @@ const browserNames = [
   "microsoft-edge",
 ];
 
-export function onPath(name) {
+function onPath(name) {
   for (const folder of (process.env.PATH ?? "").split(delimiter)) {
     const file = join(folder, name);
     try {
@@ -50,48 +58,85 @@ export function findBrowser() {
   );
 }
 
-function run(command, args, options = {}) {
-  const { status } = spawnSync(command, args, { cwd: root, stdio: "inherit", ...options });
-  if (status !== 0) fail(`\`${command} ${args.join(" ")}\` failed.`);
-}
-
 function fail(sentence) {
   console.error(sentence);
   process.exit(1);
 }
 
+function run(command, args, options = {}) {
+  const { status, stdout, stderr } = spawnSync(command, args, {
+    cwd: root,
+    stdio: "inherit",
+    ...options,
+  });
+  if (status === 0) return;
+  for (const output of [stdout, stderr]) if (output) process.stderr.write(output);
+  fail(`\`${command} ${args.join(" ")}\` failed.`);
+}
+
+function installDebianPackages(commands) {
+  const missing = commands.filter((name) => !onPath(name)).flatMap((name) => debianPackages[name]);
+  if (missing.length === 0) return;
+  if (!onPath("apt-get")) fail(`Please install ${missing.join(", ")} first, then start again.`);
+  if (process.getuid?.() !== 0) {
+    fail(
+      `Please install what is missing, then start again:\n\n  sudo apt install ${missing.join(" ")}\n`,
+    );
+  }
+  console.log(`Installing ${missing.join(", ")} …`);
+  const options = {
+    env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
+    // Hundreds of lines, which nobody needs unless it fails.
+    stdio: "pipe",
+    maxBuffer: 1e8,
+  };
+  run("apt-get", ["update"], options);
+  run("apt-get", ["install", "-y", "--no-install-recommends", ...missing], options);
+}
+
+function packagesOf(file) {
+  try {
+    return JSON.parse(readFileSync(join(root, file), "utf8")).packages;
+  } catch {
+    return {};
+  }
+}
+
+/** Whether npm's own list of what it has installed is what the lock file asks for. */
+function hasLibraries() {
+  const installed = packagesOf("node_modules/.package-lock.json");
+  return Object.entries(packagesOf("package-lock.json")).every(([path, { version, optional }]) => {
+    if (path === "") return true;
+    const found = installed[path];
+    return found ? found.version === version : optional;
+  });
+}
+
 function installLibraries() {
-  const stamp = join(root, "node_modules", ".installed-lock");
-  const lock = readFileSync(join(root, "package-lock.json"), "utf8");
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === lock) return;
+  if (hasLibraries()) return;
   console.log("Installing the libraries …");
   run("npm", ["ci", "--ignore-scripts", "--no-audit", "--no-fund"], {
     shell: process.platform === "win32",
   });
-  writeFileSync(stamp, lock);
 }
 
-function installDebianPackages(commands) {
-  const missing = commands.filter((name) => !onPath(name)).map((name) => debianPackages[name]);
-  if (missing.length === 0) return;
-  if (process.getuid?.() !== 0 || !onPath("apt-get")) {
-    fail(`Please install ${missing.join(" and ")} first, then start again.`);
-  }
-  console.log(`Installing ${missing.join(", ")} …`);
-  const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
-  run("apt-get", ["update", "-qq"], { env });
-  run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...missing], { env });
+/** Windows need a screen: nobody should wait for an installation to hear that there is none. */
+export function requireScreen() {
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+  if (process.platform !== "linux" || DISPLAY || WAYLAND_DISPLAY) return;
+  fail("There is no screen for windows: DISPLAY and WAYLAND_DISPLAY aren’t set.");
 }
 
 /**
- * Brings what the program needs and the machine lacks: the libraries, a browser and, on Linux, the
- * commands that a script names besides.
+ * Brings what the program needs and the machine lacks: a browser and, on Linux, the commands that a
+ * script names besides, then the libraries. What only the user can bring is told before anything is
+ * loaded.
  */
 export function install(commands = []) {
-  installLibraries();
   if (process.platform === "linux") {
     installDebianPackages(findBrowser() ? commands : ["chromium", ...commands]);
   } else if (!findBrowser()) {
     fail("Please install Chromium, Google Chrome or Microsoft Edge first, then start again.");
   }
+  installLibraries();
 }

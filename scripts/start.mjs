@@ -1,9 +1,11 @@
+import "./node-version.mjs";
 import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { buildChanged } from "./build.mjs";
-import { install } from "./install.mjs";
+import { install, requireScreen } from "./install.mjs";
 import { programFlags } from "./program-flags.mjs";
 
+requireScreen();
 install();
 await buildChanged();
 

@@ -83,6 +83,8 @@ export function mainConfig() {
       minify: false,
       rolldownOptions: {
         input: programs,
+        // A busy machine is no fault of ours.
+        checks: { bundlerTimings: false },
         output: { entryFileNames: "[name].mjs", chunkFileNames: "chunks/[name]-[hash].mjs" },
       },
     },
