@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from "node:fs";
+import { rmSync, statfsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import {
   appSupport,
@@ -7,10 +7,13 @@ import {
   zundraHomeLockDirectory,
 } from "@zundra/gateway/home";
 import type { Application } from "@zundra/shell/desktop-shell";
+import { StartProblem } from "@zundra/shell/start-problem";
 import { ProgramLife } from "../program-life.ts";
 import type { ProgramStart } from "./prepare-start.ts";
 
 const notStarted = "Zundra couldn’t start";
+/** With less than this on the disk, in bytes, the browser hangs instead of failing. */
+const leastSpace = 512 * 1024;
 
 /**
  * Starts the program, or hands the arguments over to the one that runs already. A start that fails says
@@ -31,6 +34,7 @@ export async function startProgram(start: ProgramStart): Promise<void> {
       return;
     }
     prepareHome(application);
+    if (!hasSpace(home)) throw new StartProblem(noSpace(home));
     // The browser takes longest: everything else is loaded and made meanwhile.
     const browser = application.start({ profileFolder: shellDataFolder });
     browser.catch(() => {});
@@ -41,7 +45,7 @@ export async function startProgram(start: ProgramStart): Promise<void> {
     await openFirstWindow();
   } catch (error) {
     if (life.quitting) return;
-    console.error(error);
+    if (!(error instanceof StartProblem)) console.error(error);
     application.failAtStart(notStarted, reasonOf(error, home));
   }
 }
@@ -60,14 +64,23 @@ function prepareHome(application: Application): void {
 
 /** What fails for want of space seldom says so; the browser just doesn't start. */
 function reasonOf(error: unknown, home: string): string {
-  if (canWriteTo(home)) return error instanceof Error ? error.message : String(error);
-  return `It can’t write to ${home}. Make sure that there is space and that you may write there.`;
+  if (!canWriteTo(home)) return noSpace(home);
+  return error instanceof Error ? error.message : String(error);
+}
+
+const noSpace = (home: string) =>
+  `It can’t write to ${home}. Make sure that there is space and that you may write there.`;
+
+/** Asks the disk first: writing takes longer. */
+function hasSpace(home: string): boolean {
+  const { bavail, bsize } = statfsSync(home);
+  return bavail * bsize > leastSpace || canWriteTo(home);
 }
 
 function canWriteTo(folder: string): boolean {
   const path = join(folder, `.writing-${process.pid}`);
   try {
-    writeFileSync(path, Buffer.alloc(256 * 1024));
+    writeFileSync(path, Buffer.alloc(leastSpace));
     return true;
   } catch {
     return false;

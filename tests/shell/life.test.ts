@@ -1,10 +1,18 @@
 import { execFileSync, spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { readdir, readFile, readlink } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import { findBrowser } from "@zundra/shell/browser/find-browser";
 import { shownWindowOf } from "@zundra/shell/windows/shown";
 import { startShell, until } from "./start-shell.ts";
@@ -75,9 +83,32 @@ test("a signal asks to quit, and a killed program leaves no browser behind", asy
   await until(() => !isAlive(killed.browser));
 });
 
-test("a start without a browser fails with what is wrong", async () => {
+test("a start without a browser or a screen fails with what is wrong", async () => {
   expect(() => findBrowser("linux", { PATH: "/nowhere" })).toThrow("Please install Chromium");
-  await expect(startShell({}, { browser: "/nowhere/chromium" })).rejects.toThrow("did not start");
+  const browser = "/nowhere/chromium";
+  await expect(startShell({}, { browser })).rejects.toThrow(`${browser} can’t be started`);
+  vi.stubEnv("DISPLAY", ":777");
+  vi.stubEnv("WAYLAND_DISPLAY", undefined);
+  await expect(startShell({})).rejects.toThrow("There is no screen at :777.");
+  vi.unstubAllEnvs();
+});
+
+test("a damaged profile costs no start", async () => {
+  const profileFolder = join(home, "fragile");
+  const aside = `${profileFolder}-damaged`;
+  const browser = join(home, "fragile-browser");
+  const script = `#!/bin/sh\n[ ! -e "${profileFolder}/damage" ] && exec "${findBrowser()}" "$@"`;
+  writeFileSync(browser, script, { mode: 0o755 });
+  const startAndStop = async () => (await startShell({}, { browser, profileFolder })).stop();
+  await startAndStop();
+
+  rmSync(join(profileFolder, "Default/Service Worker/ScriptCache"), { recursive: true });
+  await startAndStop();
+  expect(existsSync(aside)).toBe(false);
+
+  writeFileSync(join(profileFolder, "damage"), "");
+  await startAndStop();
+  expect(existsSync(join(aside, "damage"))).toBe(true);
 });
 
 test("a lock that was left when the computer had another name is no hindrance", async () => {
@@ -114,6 +145,18 @@ test("windows still open when the process that opens them was killed", async () 
   await until(() => !isAlive(Number(opener)));
   await until(() => shell.windows.create({}).catch(() => undefined));
   expect(shell.windows.all()).toHaveLength(1);
+  await stop();
+});
+
+test("a window that is on its way when the browser crashes opens in the next one", async () => {
+  const { shell, open, stop } = await startShell({ "page.html": "<!doctype html>" });
+  const first = await open("page.html");
+  const second = shell.windows.create({});
+  shownWindowOf(first)?.browser.tell("Browser.crash");
+  expect(shell.windows.all()).toEqual([first]);
+  await second;
+  await until(() => shell.windows.all().every(shownWindowOf));
+  expect(shell.windows.all()).toHaveLength(2);
   await stop();
 });
 

@@ -99,7 +99,13 @@ export class ShellApplication implements Application {
 
   async start({ profileFolder }: { profileFolder: string }): Promise<void> {
     for (const signal of quitSignals) process.on(signal, this.quit);
-    await this.#options.start(profileFolder);
+    try {
+      await this.#options.start(profileFolder);
+    } catch (error) {
+      // Whoever ends the program meanwhile need not hear that it didn't start.
+      if (this.#ending) await new Promise(() => {});
+      throw error;
+    }
   }
 
   readonly quit = (): void => {

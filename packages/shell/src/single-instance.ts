@@ -3,6 +3,7 @@ import { linkSync, mkdirSync, openSync, renameSync, statSync, unlinkSync } from 
 import { connect, createServer, type Server } from "node:net";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { StartProblem } from "./start-problem.ts";
 
 const longestMessage = 1_000_000;
 /** How long a start waits for the running program to take its arguments, in milliseconds. */
@@ -122,7 +123,9 @@ export async function lockInstance(
     if (reply === "taken") return undefined;
     const isLate = performance.now() - start > limits.end;
     if (reply === "silent" || (reply === "ending" && isLate)) {
-      throw new Error(`${name} runs already, but doesn’t answer. End it, then start it again.`);
+      throw new StartProblem(
+        `${name} runs already, but doesn’t answer. End it, then start it again.`,
+      );
     }
     if (reply === "ending") {
       await delay(50);
@@ -132,5 +135,5 @@ export async function lockInstance(
     else await delay(10 * attempt);
     attempt += 1;
   }
-  throw new Error(`Another program holds ${address}.`);
+  throw new StartProblem(`Another program holds ${address}.`);
 }

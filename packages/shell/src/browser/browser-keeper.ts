@@ -1,5 +1,6 @@
 import type { BrowserEnd } from "./launch.ts";
-import { WindowBrowser, type WindowBrowserOptions } from "./window-browser.ts";
+import { startWindowBrowser } from "./start-browser.ts";
+import type { WindowBrowser, WindowBrowserOptions } from "./window-browser.ts";
 
 interface Hooks {
   /** The browser ended in order, though we did not ask for it: the user quit it. */
@@ -74,7 +75,7 @@ export class BrowserKeeper {
     if (this.#profileFolder === undefined) throw new Error("The browser has not been started.");
     this.#starting = new AbortController();
     const { signal } = this.#starting;
-    this.#last = await WindowBrowser.start(this.#options(this.#profileFolder), signal);
+    this.#last = await startWindowBrowser(this.#options(this.#profileFolder), signal);
     return this.#last;
   }
 

@@ -1,10 +1,12 @@
 import { chmodSync, mkdirSync } from "node:fs";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Connection, Session } from "./connection.ts";
+import { problemIn } from "./last-words.ts";
 import { launchBrowser, type LaunchedBrowser, type LaunchOptions } from "./launch.ts";
 
-/** How long the browser may take to start, and to end in order, in milliseconds. */
-const startLimit = 30_000;
+/** How long the browser may take to answer, then to be ready, and to end in order, in milliseconds. */
+const answerLimit = 30_000;
+const readyLimit = 10_000;
 const endLimit = 5000;
 
 /** One run of a browser, from its start to its end. What it is for is its starter's business. */
@@ -39,17 +41,24 @@ export class Browser {
     const launched = await launchBrowser(options);
     const browser = new Browser(launched);
     const kill = () => launched.process.kill("SIGKILL");
-    const late = setTimeout(kill, startLimit);
+    let late = setTimeout(kill, answerLimit);
+    const readVersion = async () => {
+      await browser.#readVersion();
+      clearTimeout(late);
+      late = setTimeout(kill, readyLimit);
+    };
     unwanted.addEventListener("abort", kill);
     try {
       unwanted.throwIfAborted();
-      const [prepared] = await Promise.all([prepare(browser), browser.#readVersion()]);
+      const [prepared] = await Promise.all([prepare(browser), readVersion()]);
       return prepared;
     } catch (error) {
       kill();
       const { lastWords } = await launched.ended;
+      const problem = problemIn(lastWords);
+      if (problem) throw problem;
       // Many lines, which say little to a user.
-      if (lastWords) console.error(lastWords);
+      if (lastWords && !unwanted.aborted) console.error(lastWords);
       throw new Error("The browser did not start.", { cause: error });
     } finally {
       clearTimeout(late);

@@ -91,6 +91,8 @@ export class Companion {
   readonly #folder: string;
   #worker: Session | undefined;
   #page: Session | undefined;
+  /** Since the worker was there last: it mustn't crash and come for ever. */
+  #isLoadedAgain = false;
   #workerReady = () => {};
   #pageReady = () => {};
   /** The hidden page comes a little later than the worker. */
@@ -153,10 +155,7 @@ export class Companion {
       if (method === "Runtime.bindingCalled" && ownContexts.has(params.executionContextId)) {
         this.#hear(session, JSON.parse(String(params.payload)) as CompanionEvent);
       }
-      // Without it no window opens. Its hidden page ends and comes with the worker.
-      if (method === "Inspector.targetCrashed" && session === this.#worker) {
-        this.#start().catch(() => {});
-      }
+      if (method === "Inspector.targetCrashed" && type === "service_worker") this.#workerCrashed();
     }, sessionId);
     session.tell("Runtime.enable");
     session.tell("Runtime.addBinding", { name: "tellShell" });
@@ -195,6 +194,16 @@ export class Companion {
     return arrival;
   }
 
+  /**
+   * Without it no window opens. Its hidden page ends and comes with the worker. One that has crashed
+   * before it was there finds no script where the browser keeps them, until it is loaded again.
+   */
+  #workerCrashed(): void {
+    if (this.#isLoadedAgain) return;
+    this.#isLoadedAgain = true;
+    this.#start().catch(() => {});
+  }
+
   #start(): Promise<unknown> {
     return this.#options.browser.send("Extensions.loadUnpacked", { path: this.#folder });
   }
@@ -202,6 +211,7 @@ export class Companion {
   #hear(session: Session, event: CompanionEvent): void {
     if (event.type === "worker-ready") {
       this.#worker = session;
+      this.#isLoadedAgain = false;
       this.#workerReady();
     }
     if (event.type === "page-ready") {

@@ -63,6 +63,10 @@ export class Connection {
     output.on("error", () => this.close());
   }
 
+  get closed(): boolean {
+    return this.#closed;
+  }
+
   /** Without an id: the session of the browser itself. Each call adds a handler to the session. */
   session(onEvent: EventHandler, sessionId = ""): Session {
     this.#handlers.set(sessionId, [...(this.#handlers.get(sessionId) ?? []), onEvent]);

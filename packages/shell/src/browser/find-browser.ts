@@ -1,5 +1,6 @@
 import { accessSync, constants } from "node:fs";
 import { delimiter, join } from "node:path";
+import { StartProblem } from "../start-problem.ts";
 
 const commands = [
   "chromium",
@@ -42,19 +43,15 @@ function canRun(file: string): boolean {
   }
 }
 
-export class BrowserMissing extends Error {
-  override name = "BrowserMissing";
-
-  constructor() {
-    super("Please install Chromium, Google Chrome or Microsoft Edge first, then start again.");
-  }
-}
-
 export function findBrowser(
   platform: NodeJS.Platform = process.platform,
   env: NodeJS.ProcessEnv = process.env,
 ): string {
   const file = candidates(platform, env).find(canRun);
-  if (!file) throw new BrowserMissing();
+  if (!file) {
+    throw new StartProblem(
+      "Please install Chromium, Google Chrome or Microsoft Edge first, then start again.",
+    );
+  }
   return file;
 }

@@ -24,6 +24,7 @@ const unwanted = [
   // Pages of the program show servers on this computer without a question.
   "LocalNetworkAccessChecks",
   "MediaRouter",
+  "NetworkTimeServiceQuerying",
   "OptimizationHints",
   "Translate",
 ];
@@ -35,6 +36,9 @@ const switches = [
   "--hide-crash-restore-bubble",
   "--disable-background-networking",
   "--disable-component-update",
+  // What asks for updates or for the user's Google account all the same finds nobody.
+  "--component-updater=url-source=http://127.0.0.1:9/",
+  "--gaia-url=http://127.0.0.1:9/",
   "--disable-domain-reliability",
   "--disable-sync",
   "--disable-breakpad",

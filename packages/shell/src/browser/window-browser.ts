@@ -2,6 +2,7 @@ import type { Area, BrowserWindow } from "../in-page/companion/chrome-api.ts";
 import type { CompanionEvent } from "../in-page/companion/messages.ts";
 import { LentFiles } from "../page/lent-files.ts";
 import type { PageServer } from "../page/page-server.ts";
+import { StartProblem } from "../start-problem.ts";
 import { Browser } from "./browser.ts";
 import { Companion } from "./companion.ts";
 import type { ProtocolEvent } from "./connection.ts";
@@ -82,7 +83,9 @@ export class WindowBrowser {
     const { file, profileFolder, name, languages } = options;
     const { DISPLAY, WAYLAND_DISPLAY } = process.env;
     if (process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY) {
-      throw new Error("There is no screen for windows: DISPLAY and WAYLAND_DISPLAY aren’t set.");
+      throw new StartProblem(
+        "There is no screen for windows: DISPLAY and WAYLAND_DISPLAY aren’t set.",
+      );
     }
     Companion.remove(profileFolder);
     const own = [`--class=${name}`, `--accept-lang=${languages.join()}`];

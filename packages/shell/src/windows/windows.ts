@@ -58,7 +58,7 @@ export class ShellWindows implements Windows {
       onClosed: () => this.#forget(id),
     });
     if (options.backgroundColor) window.setBackgroundColor(options.backgroundColor);
-    await this.#show({ window, options, own });
+    await this.#showFirst({ window, options, own });
     if (options.title) window.setTitle(options.title);
     if (options.fullScreen) window.setFullScreen(true);
     return window;
@@ -128,10 +128,23 @@ export class ShellWindows implements Windows {
     }
   }
 
+  /** A browser that crashes meanwhile is no reason to have no window: the next one shows it. */
+  async #showFirst(entry: OpenWindow): Promise<void> {
+    const running = this.#options.browser();
+    try {
+      await this.#show(entry, running);
+    } catch (error) {
+      const { connection, ended } = await running;
+      if (!connection.closed || (await ended).orderly) throw error;
+      entry.window.detach();
+      await this.#show(entry);
+    }
+  }
+
   /** Opens a window of the browser for one of ours. */
-  async #show(entry: OpenWindow): Promise<void> {
+  async #show(entry: OpenWindow, running = this.#options.browser()): Promise<void> {
     const { window, options } = entry;
-    const browser = await this.#options.browser();
+    const browser = await running;
     const { session, companion } = browser;
     let targetId = "";
     const loaded = window.contents.nextLoad();

@@ -1,0 +1,50 @@
+import { renameSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { StartProblem } from "../start-problem.ts";
+import { WindowBrowser, type WindowBrowserOptions } from "./window-browser.ts";
+
+type Start = typeof WindowBrowser.start;
+
+const startNormally: Start = (options, unwanted) => WindowBrowser.start(options, unwanted);
+
+const remove = (path: string) => rmSync(path, { recursive: true, force: true });
+
+/** A power cut or a cleaner of caches may have left half of them, and our companion is one. */
+const startWithoutWorkers: Start = (options, unwanted) => {
+  remove(join(options.profileFolder, "Default", "Service Worker"));
+  return WindowBrowser.start(options, unwanted);
+};
+
+const startWithNewProfile: Start = async (options, unwanted) => {
+  const { profileFolder } = options;
+  const aside = `${profileFolder}-damaged`;
+  remove(aside);
+  renameSync(profileFolder, aside);
+  try {
+    const browser = await WindowBrowser.start(options, unwanted);
+    console.error(`The browser’s profile was damaged. It is kept as ${aside}.`);
+    return browser;
+  } catch (error) {
+    // It was not the profile's fault.
+    remove(profileFolder);
+    renameSync(aside, profileFolder);
+    throw error;
+  }
+};
+
+/** Starts the browser in one way after the other, each of which leaves more behind that may be damaged. */
+export async function startWindowBrowser(
+  options: WindowBrowserOptions,
+  unwanted: AbortSignal,
+): Promise<WindowBrowser> {
+  let failure: unknown;
+  for (const start of [startNormally, startWithoutWorkers, startWithNewProfile]) {
+    try {
+      return await start(options, unwanted);
+    } catch (error) {
+      if (unwanted.aborted || error instanceof StartProblem) throw error;
+      failure = error;
+    }
+  }
+  throw failure;
+}
