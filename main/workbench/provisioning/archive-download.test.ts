@@ -65,6 +65,19 @@ describe("an archive comes", () => {
     expect(pauses).toEqual(change === cutOnce ? [2000] : []);
   });
 
+  it.each([undefined, large.length])(
+    "though the first request fails twice, size %s",
+    async (bytes) => {
+      const host = new ArchiveHost(large, (answer, request) => {
+        if (request === 1) throw new TypeError("fetch failed");
+        return request === 2 ? { ...answer, status: 503 } : answer;
+      });
+      const { size, pauses } = download(large, host, { bytes });
+      expect(await size).toBe(large.length);
+      expect(pauses).toEqual([2000, 4000]);
+    },
+  );
+
   it("in ranges, too, when only its server knows its size", async () => {
     const host = new ArchiveHost(large);
     expect(await download(large, host, { bytes: undefined }).size).toBe(large.length);

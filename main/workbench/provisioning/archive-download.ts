@@ -32,7 +32,7 @@ const mebibyte = 1024 * 1024;
 const maximumBytes = 256 * mebibyte;
 const smallestRanged = 8 * mebibyte;
 const maximumConnections = 8;
-const attemptsPerRange = 3;
+const attempts = 3;
 /** With the second, which is twice as long, it outlasts most changes from one network to another. */
 const firstPauseMs = 2000;
 
@@ -87,7 +87,7 @@ class Transfer {
         ? Math.min(Math.max(connections, 1), maximumConnections)
         : 1;
     const ranges = total !== undefined && count > 1 ? byteRanges(total, count) : [];
-    const first = await this.#fetch(ranges[0]);
+    const first = await this.#fetchFirst(ranges[0]);
     if (total !== undefined && ranges.length > 0 && first.status === 206) {
       await this.#receiveRanges(ranges, total, first);
     } else {
@@ -102,12 +102,26 @@ class Transfer {
 
   /** Only a server that gives ranges tells it, and from others the archive comes in one piece anyway. */
   async #askForSize(): Promise<number | undefined> {
-    const response = await this.#fetch({ start: 0, end: 0 });
+    const response = await this.#fetchFirst({ start: 0, end: 0 });
     await discard(response);
     const [, size] = /^bytes 0-0\/(\d+)$/.exec(response.headers.get("content-range") ?? "") ?? [];
     return size === undefined ? undefined : Number(size);
   }
 
+  /** The answer tells how the rest will come, so that nothing goes on without it. */
+  async #fetchFirst(range?: ByteRange): Promise<Response> {
+    for (let attempt = 1; ; attempt++) {
+      await pauseBefore(attempt, this.#signal, this.#request.pause, firstPauseMs);
+      try {
+        return await this.#fetch(range);
+      } catch (error) {
+        const isPassing = error instanceof Error && error.cause !== undefined;
+        if (this.#signal.aborted || attempt === attempts || !isPassing) throw error;
+      }
+    }
+  }
+
+  /** Fails with a cause when it may go better in a moment. */
   async #fetch(range?: ByteRange): Promise<Response> {
     const { url, fetchImpl = fetch } = this.#request;
     const headers: Record<string, string> = range
@@ -124,7 +138,8 @@ class Transfer {
     });
     if (!response.ok || !response.body || !isRegistryAddress(response.url || url)) {
       await discard(response);
-      throw new Error(unavailable);
+      const { status } = response;
+      throw new Error(unavailable, status >= 500 ? { cause: `Status ${status}` } : undefined);
     }
     return response;
   }
@@ -169,7 +184,7 @@ class Transfer {
         return;
       } catch (error) {
         const complete = start > range.end;
-        if (this.#signal.aborted || attempt === attemptsPerRange || complete) throw error;
+        if (this.#signal.aborted || attempt === attempts || complete) throw error;
       }
     }
   }
