@@ -19,7 +19,7 @@ function openPreparation(...found: ClaudeInstallation[]) {
     ensure: vi.fn<() => Promise<string>>(),
   });
   const core = Object.assign(new EventEmitter(), {
-    snapshot: { version: "1" },
+    snapshot: { version: "1" } as { version: string; error?: string },
     start: () => new Promise<string>(() => {}),
     cancelPreparation: vi.fn<() => Promise<void>>(),
   });
@@ -63,4 +63,15 @@ test("the tool that two agents share is fetched until nobody waits for it any mo
   codex.abort();
   await expect(waiting[1]).rejects.toMatchObject({ name: "AbortError" });
   expect(core.cancelPreparation).toHaveBeenCalledOnce();
+});
+
+test("whoever waits for the tool reads why it failed", async () => {
+  const { preparation, core } = openPreparation();
+  const error = "There is not enough free disk space to prepare this agent.";
+  core.start = () => {
+    core.snapshot.error = error;
+    return Promise.reject(new Error("The required Codex engine is unavailable."));
+  };
+  const { signal } = new AbortController();
+  await expect(preparation.prepare("zundra", signal)).rejects.toThrow(error);
 });

@@ -1,6 +1,6 @@
 import type { ChatAgent } from "@zundra/protocol/records/choices";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
-import { CancelledError, withLimits } from "@zundra/system/limits";
+import { CancelledError, isCancellation, withLimits } from "@zundra/system/limits";
 import type { EngineOptions } from "../workbench-options.ts";
 import type { ClaudeAgent } from "./claude-agent.ts";
 
@@ -79,7 +79,10 @@ export class AgentPreparation {
       return { ready: true, version: core.snapshot.version ?? null };
     } catch (error) {
       if (signal.aborted && this.#waiting === 1) await core.cancelPreparation();
-      throw signal.aborted ? new CancelledError("Agent preparation was cancelled.") : error;
+      if (signal.aborted) throw new CancelledError("Agent preparation was cancelled.");
+      // Its own failure says only that there is no tool.
+      const { error: reason } = core.snapshot;
+      throw reason && !isCancellation(error) ? new Error(reason, { cause: error }) : error;
     } finally {
       this.#waiting -= 1;
     }

@@ -163,6 +163,13 @@ it.each([
   expect(made.snapshot).toMatchObject({ phase: "failed", error });
 });
 
+it("a Codex that can't be fetched says why", async () => {
+  const { made } = engine({}, new ArchiveHost(archive, (answer) => ({ ...answer, status: 404 })));
+  await expect(made.start()).rejects.toThrow("The required Codex engine is unavailable.");
+  const error = "The official agent archive could not be downloaded.";
+  expect(made.snapshot).toMatchObject({ phase: "failed", error });
+});
+
 it("shows nothing more once it was stopped, until the program goes on after all", async () => {
   const { made, phases } = engine();
   const starting = made.start();

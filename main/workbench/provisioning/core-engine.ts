@@ -3,7 +3,6 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { CancelledError, isCancellation } from "@zundra/system/limits";
 import { codexGateway, qualifyCodex, type CodexGateway } from "./codex-qualification.ts";
-import { DiskError } from "./disk-failure.ts";
 import { localAgentCandidates } from "./local-agents.ts";
 import type { DownloadProgress, RuntimePreparationProgress } from "./preparation-progress.ts";
 import { RuntimeDependencies } from "./runtime-dependencies.ts";
@@ -36,6 +35,11 @@ export interface CoreEngineOptions {
   dependencies?: RuntimeDependencies;
   /** The user's own copies, instead of a search for them. */
   candidates?: readonly string[];
+}
+
+/** Why Codex can't be fetched, in words for the user. */
+class FetchFailure extends Error {
+  override name = "FetchFailure";
 }
 
 /**
@@ -223,7 +227,11 @@ export class CoreEngine extends EventEmitter<{ changed: [CoreEngineSnapshot] }> 
 
   async #prepare(signal: AbortSignal): Promise<string> {
     this.#update({ phase: "preparing", source: "private" });
-    const executable = await this.dependencies.ensure("codex", signal);
+    const executable = await this.dependencies.ensure("codex", signal).catch((cause: unknown) => {
+      throw isCancellation(cause) || !(cause instanceof Error)
+        ? cause
+        : new FetchFailure(cause.message, { cause });
+    });
     if (!existsSync(executable)) throw new Error("Required engine preparation did not complete.");
     return this.#adopt(executable, "private", signal);
   }
@@ -270,7 +278,7 @@ export class CoreEngine extends EventEmitter<{ changed: [CoreEngineSnapshot] }> 
 }
 
 function failureMessage(error: unknown): string {
-  if (error instanceof DiskError) return error.message;
+  if (error instanceof FetchFailure) return error.message;
   return /windows.*(?:sandbox|mxc)|native mxc is unavailable/i.test(String(error))
     ? "This Windows device cannot enforce the required file permissions. Cloud conversations remain available."
     : "The installed Codex runtime could not be verified. Your existing installation is unchanged.";
