@@ -19,7 +19,7 @@ function openPreparation(...found: ClaudeInstallation[]) {
     ensure: vi.fn<() => Promise<string>>(),
   });
   const core = Object.assign(new EventEmitter(), {
-    snapshot: { version: "1" } as { version: string; error?: string },
+    snapshot: { version: "1", error: "" },
     start: () => new Promise<string>(() => {}),
     cancelPreparation: vi.fn<() => Promise<void>>(),
   });

@@ -1,9 +1,9 @@
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { GatewayCapabilities } from "@zundra/gateway/gateway-options";
+import { getActiveGeminiModels } from "@zundra/gateway/model-choice";
 import { createOpenAIProviderGateway } from "@zundra/gateway/openai-gateway";
 import { t } from "@zundra/localization/strings";
-import { modelCatalog } from "@zundra/protocol/models";
 import type { AgentModel, AgentStatus } from "@zundra/protocol/records/agents";
 import type { ChatAgent } from "@zundra/protocol/records/choices";
 import type { WebSearchEntry } from "@zundra/protocol/records/web-search";
@@ -87,7 +87,7 @@ export class Agents implements AgentRoom {
   async modelsOf(agent: ChatAgent, refresh = false): Promise<readonly AgentModel[]> {
     if (agent === "claude") return (await this.#parts.claude?.models(refresh)) ?? [];
     if (agent === "codex") return this.#account.models(refresh);
-    return modelCatalog.map(({ id, displayName, defaultThinking, thinkingLevels }) => ({
+    return getActiveGeminiModels().map(({ id, displayName, defaultThinking, thinkingLevels }) => ({
       id,
       displayName,
       defaultReasoningEffort: defaultThinking,

@@ -1,5 +1,6 @@
 import { defaultModelId, isAutomaticModel, resolveGeminiModel } from "@zundra/protocol/models";
 import type { ThinkingLevel } from "@zundra/protocol/models";
+import { getActiveGeminiModels } from "./model-choice.ts";
 
 const risingLevels = ["minimal", "low", "medium", "high", "xhigh"] as const;
 /** What "auto" may choose, the first that is offered. */
@@ -24,7 +25,7 @@ export interface RouteFacts extends PromptFacts {
   requestedModel: string;
   /** "auto", or the level that the user has set. */
   requestedEffort: string;
-  /** Without them every model is offered. */
+  /** Without them those that the user has chosen for the whole program. */
   availableModels?: readonly string[] | undefined;
 }
 
@@ -80,10 +81,11 @@ function rank(level: string): number {
 }
 
 function chooseModel({ requestedModel, availableModels }: RouteFacts): string | undefined {
+  const offered = availableModels ?? getActiveGeminiModels().map(({ id }) => id);
   if (!isAutomaticModel(requestedModel)) {
     return resolveGeminiModel(requestedModel)?.geminiModel ?? requestedModel;
   }
-  return automaticModels.find((id) => availableModels?.includes(id) ?? true);
+  return automaticModels.find((id) => offered.includes(id));
 }
 
 function levelFor(facts: PromptFacts): { level: ThinkingLevel; reason: string } {

@@ -1,9 +1,11 @@
 import { request as httpRequest } from "node:http";
+import { visibleChatModelIds } from "@zundra/protocol/models";
 import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startGeminiDouble } from "../../../../tests/doubles/gemini-api.ts";
 import { createClaudeGateway } from "../claude-gateway.ts";
 import type { GatewayOptions } from "../gateway-options.ts";
+import { setActiveGeminiModels } from "../model-choice.ts";
 import { createOpenAIProviderGateway } from "../openai-gateway.ts";
 
 const model = "gemini-4-neon";
@@ -81,6 +83,17 @@ test("an answer can be had whole, and its tokens counted before", async () => {
   });
   const counted = (await (await ask({}, "/count_tokens")).json()) as { input_tokens: number };
   expect(counted.input_tokens).toBeGreaterThan(0);
+});
+
+test("an automatic model is one of those that the user has left on", async () => {
+  const { gemini, options } = await withGemini();
+  const { ask } = await openClaude(options);
+  onTestFinished(() => setActiveGeminiModels(visibleChatModelIds));
+  for (const chosen of ["gemini-4-neon", "gemini-4-carbon"]) {
+    setActiveGeminiModels([chosen]);
+    await ask({ model: "auto" });
+    expect(gemini.requests.at(-1)?.path).toContain(`models/${chosen}:`);
+  }
 });
 
 test("a long request is translated elsewhere, and comes out the same", async () => {

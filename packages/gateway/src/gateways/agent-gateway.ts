@@ -1,10 +1,12 @@
 import { once } from "node:events";
 import type { IncomingHttpHeaders, IncomingMessage, Server, ServerResponse } from "node:http";
+import { defaultModelId } from "@zundra/protocol/models";
 import type { GatewayCapabilities, GatewayOptions } from "../gateway-options.ts";
 import type { AnswerUsage } from "../gemini/answer.ts";
 import { GeminiClient } from "../gemini/client.ts";
 import { searchWeb } from "../gemini/web-search.ts";
 import { createLocalServer } from "../local-server.ts";
+import { resolveZundraAutoRoute } from "../model-routing.ts";
 import { RefusedAnswerError } from "./answer-step.ts";
 import { type AnswerPart, answerRequest } from "./answer.ts";
 import { type GatewayFailure, gatewayFailure } from "./gateway-failure.ts";
@@ -108,7 +110,9 @@ class GatewayCall {
       webSearchSidecar,
       nativeSubscriptionReplay,
     } = this.#capabilities;
+    const route = resolveZundraAutoRoute({ requestedModel: "auto", requestedEffort: "auto" });
     const settings = {
+      automaticModel: route?.modelId ?? defaultModelId,
       hasAutomaticEffort: automaticThinking || (this.#facts.hasAutomaticEffort ?? false),
       canSearch: webSearchSidecar !== "off" && !nativeSubscriptionReplay,
       isReplay: nativeSubscriptionReplay ?? false,

@@ -4,7 +4,12 @@ import { leaveOutPictures } from "../gemini/picture-limit.ts";
 import { seal } from "../gemini/signatures.ts";
 import { translate, type TranslationOrder } from "./translate.ts";
 
-const settings = { hasAutomaticEffort: false, canSearch: true, isReplay: false };
+const settings = {
+  automaticModel: "gemini-4-neon",
+  hasAutomaticEffort: false,
+  canSearch: true,
+  isReplay: false,
+};
 
 /** What the Gemini API gets; fails when it would refuse that. */
 function translated(agent: TranslationOrder["agent"], request: object | string): ContentRequest {

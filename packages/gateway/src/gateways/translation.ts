@@ -2,6 +2,8 @@ import type { GeminiContent } from "../gemini/content.ts";
 
 /** What a gateway has to know of its own program to translate a request. */
 export interface TranslationSettings {
+  /** Which model "auto" means now. */
+  automaticModel: string;
   /** Each step gets the effort that suits it, whatever the agent asks for. */
   hasAutomaticEffort: boolean;
   canSearch: boolean;

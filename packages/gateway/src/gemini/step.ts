@@ -1,9 +1,15 @@
-import { fastModelId, isGeminiModelRef, resolveGeminiModel } from "@zundra/protocol/models";
+import {
+  fastModelId,
+  isAutomaticModel,
+  isGeminiModelRef,
+  resolveGeminiModel,
+} from "@zundra/protocol/models";
 import { resolveNativeAutoEffort } from "../model-routing.ts";
 import type { GeminiContent } from "./content.ts";
 
 /** The model that answers; outside agents may name one of their own makers. */
-export function modelFor(requested: string): string {
+export function modelFor(requested: string, automaticModel: string): string {
+  if (isAutomaticModel(requested)) return automaticModel;
   const known = resolveGeminiModel(requested)?.geminiModel;
   return known ?? (isGeminiModelRef(requested) ? requested : fastModelId);
 }

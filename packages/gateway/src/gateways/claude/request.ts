@@ -10,7 +10,7 @@ import { type Block, blocksOf, partsOf } from "./content-blocks.ts";
 
 /** Claude Code's requests, as the Gemini API takes them. */
 export function translateClaudeRequest(request: Block, settings: TranslationSettings): Translation {
-  const model = modelFor(String(request.model));
+  const model = modelFor(String(request.model), settings.automaticModel);
   const messages = Array.isArray(request.messages) ? request.messages.filter(isRecord) : [];
   const { contents } = conversationOf(messages, model);
   const { tools, declarations, isSearch } = toolsOf(request.tools);

@@ -14,7 +14,7 @@ type Item = Record<string, unknown>;
 
 /** Codex's requests, as the Gemini API takes them. */
 export function translateCodexRequest(request: Item, settings: TranslationSettings): Translation {
-  const model = modelFor(String(request.model));
+  const model = modelFor(String(request.model), settings.automaticModel);
   const items = itemsOf(request.input);
   const { instructions, history } = withInstructionsApart(items);
   const { contents } = conversationOf(history, model);
