@@ -68,6 +68,7 @@ it.each([
   ["abc", "cb", Infinity],
   ["src/Main.txt", "", 22],
   ["main", "", 0],
+  ["Gru\u0308ße.txt", "gr\u00fcsse", 1],
 ])("ranks %s for %j as %s", (path, query, expected) => {
   expect(rankPathMatch(path, query)).toBe(expected);
 });

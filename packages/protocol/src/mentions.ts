@@ -75,10 +75,13 @@ export function parseLineQuery(query: string): LineQuery {
   return isRange ? { query: query.slice(0, mark), startLine, endLine } : { query };
 }
 
+/** One form for all ways to write a name: "ü" can be one character or two, and "ß" is typed as "ss". */
+const folded = (text: string) => text.normalize().toLocaleLowerCase().replaceAll("ß", "ss");
+
 /** How well a path answers what was typed: lower is better, `Infinity` is no match. */
 export function rankPathMatch(path: string, query: string): number {
-  const shown = path.toLocaleLowerCase();
-  const wanted = query.toLocaleLowerCase();
+  const shown = folded(path);
+  const wanted = folded(query);
   if (wanted === "") return shown.includes("/") ? 20 + shown.split("/").length : 0;
 
   const end = shown.endsWith("/") ? shown.length - 1 : shown.length;

@@ -14,6 +14,7 @@ import { shownItem } from "./canvas-tabs.ts";
 import {
   fileItem,
   mediaKinds,
+  otherFile,
   readItem,
   savedItem,
   type WantedFile,
@@ -148,7 +149,7 @@ export class CanvasFiles {
     options: OpenFileOptions,
     openingMode: CanvasViewMode,
   ): Promise<void> {
-    const { api, translate } = this.#options;
+    const { api, translate, notices } = this.#options;
     const { chatId = "", kind } = item;
     const isWanted = this.#noteWanted(item.id);
     const how = {
@@ -158,7 +159,10 @@ export class CanvasFiles {
     try {
       const isPlain = Object.keys(how).length === 0;
       const file = await api?.chats?.readFile?.(chatId, wanted.path, isPlain ? undefined : how);
-      if (file && isWanted()) await this.#show(item, file, options, openingMode);
+      if (!file || !isWanted()) return;
+      const other = otherFile(wanted.asked, file.path);
+      if (other) notices.setNotice(translate("local.canvas.otherFile", other));
+      await this.#show(item, file, options, openingMode);
     } catch (error) {
       if (!isWanted()) return;
       const saved = savedItem(item, wanted.change, translate("artifact.latestUnavailable"));

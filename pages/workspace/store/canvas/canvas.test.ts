@@ -122,6 +122,19 @@ test("a file shows what it is now, and late answers are dropped", async () => {
   expect(store.getSnapshot().canvasViewMode).toBe("preview");
 });
 
+test("whoever gets another file than the one that was named reads so", async () => {
+  const { main, store, id } = await openWithChat();
+  const open = async (path: string, found: string) => {
+    main.answer({ "chats:read-file": () => textFile(found) });
+    store.notices.clearNotice();
+    await store.canvas.openCanvasFile(id, path);
+    return store.getSnapshot().notice?.message;
+  };
+  expect(await open("c/index.html", "/w/a/index.html")).toBe("local.canvas.otherFile");
+  expect(await open("./index.html:3", "/w/a/index.html")).toBeUndefined();
+  expect(await open("/w/a/index.html", "/w/a/index.html")).toBeUndefined();
+});
+
 test("a file that can't be read shows what the chat knows of it, or why", async () => {
   const { main, program, store, id, shown } = await openWithChat();
   program.chats.get(id).turns.push({

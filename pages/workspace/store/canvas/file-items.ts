@@ -17,6 +17,8 @@ const extensionOf = (name: string) => /\.([^.]*)$/.exec(name)?.[1] ?? "";
 /** A file that was asked for, with what the chat knows of it. */
 export interface WantedFile {
   path: string;
+  /** As the chat names it. */
+  asked: string;
   lineRange: CanvasItem["lineRange"];
   change: FileChangeResult | null;
 }
@@ -35,7 +37,20 @@ export function wantedFile(
   const path =
     (!literalPath && isShortened && change?.path) ||
     (cwd ? `${cwd.replace(/\/+$/, "")}/${parsed.path.replace(/^(?:\.\/)+/, "")}` : parsed.path);
-  return { path, lineRange: lineRange ?? parsed.lineRange, change };
+  return { path, asked: parsed.path, lineRange: lineRange ?? parsed.lineRange, change };
+}
+
+/** Both files, where one of the same name in another folder was opened in place of the one that was asked for. */
+export function otherFile(
+  asked: string,
+  opened: string,
+): { asked: string; shown: string } | undefined {
+  const endOf = (path: string) => normalizeWorkspacePath(path).split("/").slice(-2);
+  const [folder, name] = endOf(asked);
+  const [wanted, shown] = [endOf(asked).join("/"), endOf(opened).join("/")];
+  const isNamed = name !== undefined && !/^\.*$/.test(folder ?? "");
+  const isSame = wanted.toLowerCase() === shown.toLowerCase();
+  return isNamed && !isSame ? { asked: wanted, shown } : undefined;
 }
 
 /** The tab of a file, before anybody has read it. */
