@@ -40,12 +40,13 @@ export function wantedFile(
   return { path, asked: parsed.path, lineRange: lineRange ?? parsed.lineRange, change };
 }
 
+const endOf = (path: string) => normalizeWorkspacePath(path).split("/").slice(-2);
+
 /** Both files, where one of the same name in another folder was opened in place of the one that was asked for. */
 export function otherFile(
   asked: string,
   opened: string,
 ): { asked: string; shown: string } | undefined {
-  const endOf = (path: string) => normalizeWorkspacePath(path).split("/").slice(-2);
   const [folder, name] = endOf(asked);
   const [wanted, shown] = [endOf(asked).join("/"), endOf(opened).join("/")];
   const isNamed = name !== undefined && !/^\.*$/.test(folder ?? "");
