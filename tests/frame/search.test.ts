@@ -38,7 +38,7 @@ test("Enter that comes before the answer opens what the answer brings", async ()
   const release = program.hold("workspace:search");
   await page.keyboard.type("old tides");
   await page.keyboard.press("Enter");
-  expect(await page.title()).toBe("Zundra");
+  expect(await page.title()).toBe("New chat — Zundra");
   release();
   await expect.poll(() => page.title()).toBe("Old tides — Zundra");
 });

@@ -75,3 +75,13 @@ test("whoever waits for the tool reads why it failed", async () => {
   const { signal } = new AbortController();
   await expect(preparation.prepare("zundra", signal)).rejects.toThrow(error);
 });
+
+test("a fetched tool is told as ready once it has been tried", () => {
+  const { dependencies, core, events } = openPreparation();
+  dependencies.emit("progress", { agent: "codex", phase: "ready" });
+  core.emit("changed", { phase: "ready" });
+  const phases = events.flatMap((event) =>
+    event.type === "runtime-preparation" && event.agent === "zundra" ? [event.phase] : [],
+  );
+  expect(phases).toEqual(["preparing", "ready"]);
+});

@@ -1,6 +1,7 @@
 import type { ChatAgent } from "@zundra/protocol/records/choices";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { CancelledError, isCancellation, withLimits } from "@zundra/system/limits";
+import type { RuntimePreparationProgress } from "../provisioning/preparation-progress.ts";
 import type { EngineOptions } from "../workbench-options.ts";
 import type { ClaudeAgent } from "./claude-agent.ts";
 
@@ -26,15 +27,25 @@ export class AgentPreparation {
   constructor(options: AgentPreparationOptions) {
     const { dependencies, core, emit } = options;
     this.#options = options;
-    dependencies.on("progress", (progress) => {
+    const tell = (progress: RuntimePreparationProgress) => {
       emit({ type: "runtime-preparation", ...progress });
       if (progress.agent !== "codex") return;
       emit({ type: "runtime-preparation", ...progress, agent: "zundra" });
+    };
+    // A fetched Codex tool is tried before anybody can work with it, which takes seconds.
+    let isTried = false;
+    dependencies.on("progress", (progress) => {
+      isTried = core !== undefined && progress.agent === "codex" && progress.phase === "ready";
+      tell(isTried ? { ...progress, phase: "preparing" } : progress);
     });
     let phase = core?.snapshot.phase;
     core?.on("changed", (snapshot) => {
-      if (snapshot.phase !== phase) emit({ type: "agents-updated" });
+      if (snapshot.phase === phase) return;
       phase = snapshot.phase;
+      emit({ type: "agents-updated" });
+      if (!isTried || (phase !== "ready" && phase !== "failed")) return;
+      isTried = false;
+      tell({ agent: "codex", phase });
     });
   }
 

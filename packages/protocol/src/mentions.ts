@@ -90,7 +90,9 @@ export function rankPathMatch(path: string, query: string): number {
   if (name.startsWith(wanted)) return 1;
   if (name.includes(wanted)) return 2;
   if (shown.includes(wanted)) return 3;
-  return 10 + spread(shown, wanted) / Math.max(shown.length, 1);
+  // Scattered letters are found in nearly every long path, and mean something only in a name.
+  const text = wanted.includes("/") ? shown : name;
+  return 10 + spread(text, wanted) / Math.max(text.length, 1);
 }
 
 /**

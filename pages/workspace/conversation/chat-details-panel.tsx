@@ -3,6 +3,7 @@ import { modelDisplayName } from "../chat-view/models.ts";
 import { extractChatArtifacts } from "../canvas/chat-artifacts.ts";
 import { artifactItemIcon } from "../canvas/artifact-kinds.ts";
 import { Icon } from "../kit/icons/icon.tsx";
+import { contextUsageOf } from "../composer/context-usage.ts";
 import { ComposerPanel } from "../composer/composer-panel.tsx";
 import { openChange } from "../activity/changes/diff-card.tsx";
 import { useTranslation } from "../store/language.tsx";
@@ -42,7 +43,7 @@ function ContextDetails({ chat }: DetailsProps) {
   const { t, locale } = useTranslation();
   const { snapshot } = useWorkspace();
   const { model, agent, cwd, additionalDirectories = [], turns, turnCount } = chat;
-  const usage = turns.findLast(({ contextUsage }) => contextUsage)?.contextUsage;
+  const usage = contextUsageOf(snapshot);
   const written = new Intl.NumberFormat(locale);
   const folders = [cwd, ...additionalDirectories].filter((folder) => folder !== undefined);
   return (
@@ -51,8 +52,8 @@ function ContextDetails({ chat }: DetailsProps) {
       <dd>{modelDisplayName(snapshot, model ?? "", agent ?? "zundra")}</dd>
       <dt>{t("ui.a6e600a10fed")}</dt>
       <dd>
-        {usage
-          ? `${written.format(usage.used)} / ${written.format(usage.size)} tokens`
+        {usage?.state === "known"
+          ? `${written.format(usage.used)} / ${written.format(usage.total)} tokens`
           : t("ui.099d3fb9f1e4")}
       </dd>
       <dt>{t("request.scopeLabel")}</dt>
