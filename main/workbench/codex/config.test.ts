@@ -22,7 +22,7 @@ test("the tool's configuration keeps what the tool wrote, but never its trust in
     model_provider: "zundra",
     model_providers: { zundra: { base_url: "http://127.0.0.1:4000/v1" } },
     default_permissions: "folder-read",
-    features: { goals: false },
+    features: { goals: false, plugins: false },
     shell_environment_policy: { exclude: ["ZUNDRA_KEY"] },
     mcp_servers: { mine: { command: "serve" } },
     skills: { config: [{ path: "/skills/a/SKILL.md", enabled: false }] },
@@ -32,6 +32,8 @@ test("the tool's configuration keeps what the tool wrote, but never its trust in
 
   const native = codexConfig({ home: "/home", toolServers: "", previous: "no [ configuration" });
   expect(parse(native)).not.toHaveProperty("model_provider");
+  const withPlugin = codexConfig({ home: "/home", toolServers, previous: "[plugins.mine]" });
+  expect(parse(withPlugin)).toMatchObject({ features: { plugins: true }, plugins: { mine: {} } });
 });
 
 test("the tool learns of every Gemini model, each with its own levels", () => {

@@ -22,6 +22,7 @@ const ownTables = ["skills", "marketplaces", "plugins"];
 
 export function codexConfig(configuration: CodexConfiguration): string {
   const { home, gateway, makerUrl, toolServers, previous } = configuration;
+  const kept = tablesToKeep(previous);
   const keys = {
     ...(gateway && { model_catalog_json: gateway.modelCatalog }),
     ...(makerUrl && { openai_base_url: makerUrl }),
@@ -46,6 +47,8 @@ export function codexConfig(configuration: CodexConfiguration): string {
       default_mode_request_user_input: true,
       // The tool would begin turns by itself, without end.
       goals: false,
+      // At each start it would ask its maker and GitHub for plugins.
+      plugins: "plugins" in kept || "marketplaces" in kept,
       // A turn would wait for ever for a gateway that is gone.
       unbounded_connection_retries: false,
     },
@@ -61,7 +64,7 @@ export function codexConfig(configuration: CodexConfiguration): string {
         },
       },
     }),
-    ...tablesToKeep(previous),
+    ...kept,
   };
   // Commands run inside of the sandbox, and so does the part of the tool that starts them.
   const readable = [join(home, ".engine-bundle"), join(home, "skills")];
