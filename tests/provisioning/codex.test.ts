@@ -47,8 +47,13 @@ it("Codex is fetched in ranges, proven and ready to run, however often it was ki
   const runtimes = join(root, "runtime-dependencies");
   mkdirSync(runtimes);
   await killPreparation(runtimes, /runtime\.tgz$/);
+  registry.ranges.length = 0;
   await killPreparation(runtimes, /bin.codex/);
-  expect(readdirSync(runtimes)).toEqual([expect.stringMatching(/^zundra-codex-install-/)]);
+  expect(new Set(registry.ranges).size).toBe(8);
+  expect(readdirSync(runtimes).toSorted()).toEqual([
+    expect.stringMatching(/^zundra-codex-install-/),
+    "zundra-codex-package.tgz",
+  ]);
 
   registry.ranges.length = 0;
   const engine = new CoreEngine({
@@ -58,7 +63,7 @@ it("Codex is fetched in ranges, proven and ready to run, however often it was ki
     startupCheck: startupCheckWith(makeProbeWorkbench),
   });
   const executable = await engine.start();
-  expect(new Set(registry.ranges).size).toBe(8);
+  expect(registry.ranges).toEqual([]);
   expect(readdirSync(runtimes)).toEqual([expect.stringMatching(/^codex-/)]);
   const limits = { env: codexEnvironment(), timeoutMs: 10_000, maximumBytes: 10_000 };
   const { stdout } = await run(executable, ["--version"], limits);

@@ -1,10 +1,11 @@
 import { accessSync, constants, existsSync, lstatSync, realpathSync } from "node:fs";
-import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { gatewayDistPath } from "@zundra/gateway/home";
 import { isInside } from "../../files/inside.ts";
 import { downloadRuntimeArchive } from "./archive-download.ts";
 import type { IncludedAgent } from "./bundled-runtimes.ts";
+import { digestOfFile } from "./file-digest.ts";
 import { unpackPackage } from "./package-archive.ts";
 import { hasLostItsExecutable, markPreparedRuntime } from "./prepared-runtime.ts";
 import type { PreparationReport } from "./preparation-progress.ts";
@@ -38,23 +39,15 @@ export async function installNpmRuntime(request: NpmRuntimeRequest): Promise<str
   if (earlier && !(earlier.isDirectory() && hasLostItsExecutable(destination, manifest))) {
     throw new Error("An unknown managed agent directory was preserved.", { cause: destination });
   }
+  // Outside of the work folder a complete download outlives the end of the program.
+  const archive = join(root, `zundra-${agent}-package.tgz`);
   return inStagingFolder(root, agent, async (staging) => {
-    const archive = join(staging, "runtime.tgz");
     const folder = join(staging, "package");
-    report("downloading", { percent: 0, downloadedBytes: 0, totalBytes: manifest.downloadBytes });
-    await downloadRuntimeArchive({
-      url: manifest.url,
-      bytes: manifest.downloadBytes,
-      integrity: manifest.integrity,
-      path: archive,
-      signal,
-      fetchImpl: request.fetchImpl,
-      onProgress: (downloadedBytes, totalBytes) => {
-        const percent =
-          totalBytes && Math.min(100, Math.floor((downloadedBytes / totalBytes) * 100));
-        report("downloading", { percent, downloadedBytes, totalBytes });
-      },
-    });
+    if (!(await isPackage(archive, manifest, signal))) {
+      const path = join(staging, "runtime.tgz");
+      await download(request, path);
+      await rename(path, archive);
+    }
     report("preparing");
     signal.throwIfAborted();
     await mkdir(folder, { mode: 0o700 });
@@ -69,6 +62,34 @@ export async function installNpmRuntime(request: NpmRuntimeRequest): Promise<str
     if (earlier) await rename(destination, join(staging, "earlier"));
     await publishFolder(folder, destination);
     return join(destination, manifest.entrypoint);
+  }).finally(async () => {
+    if (!signal.aborted) await rm(archive, { force: true });
+  });
+}
+
+async function isPackage(
+  path: string,
+  { integrity }: RuntimeInstallManifest,
+  signal: AbortSignal,
+): Promise<boolean> {
+  if (!existsSync(path)) return false;
+  return `sha512-${await digestOfFile(path, "sha512", "base64", signal)}` === integrity;
+}
+
+async function download(request: NpmRuntimeRequest, path: string): Promise<void> {
+  const { manifest, signal, fetchImpl, report } = request;
+  report("downloading", { percent: 0, downloadedBytes: 0, totalBytes: manifest.downloadBytes });
+  await downloadRuntimeArchive({
+    url: manifest.url,
+    bytes: manifest.downloadBytes,
+    integrity: manifest.integrity,
+    path,
+    signal,
+    fetchImpl,
+    onProgress: (downloadedBytes, totalBytes) => {
+      const percent = totalBytes && Math.min(100, Math.floor((downloadedBytes / totalBytes) * 100));
+      report("downloading", { percent, downloadedBytes, totalBytes });
+    },
   });
 }
 

@@ -103,6 +103,18 @@ describe("preparing Codex", () => {
     await made.ensure("codex");
   });
 
+  it("keeps a complete download when the program ends, and needs no other", async () => {
+    const host = new ArchiveHost(archive);
+    const { made, root } = dependencies({ host });
+    made.on("progress", ({ phase }) => void (phase === "preparing" && made.stop()));
+    await expect(made.ensure("codex")).rejects.toThrow("cancelled");
+    const requests = host.requests.length;
+    const next = dependencies({ root, host });
+    await next.made.ensure("codex");
+    expect([next.phases, host.requests.length]).toEqual([["preparing", "ready"], requests]);
+    expect(readdirSync(root)).toEqual([expect.stringMatching(/^codex-/)]);
+  });
+
   it.each([
     ["is another version", [{ ...description, content: '{"name":"@openai/codex"}' }, tool]],
     ["has no tool", [description]],
