@@ -8,14 +8,38 @@ import {
   flowingText,
   hasElement,
   oneLine,
+  withoutInner,
 } from "./xml-text.ts";
 
-export function readDocument(archive: OfficeArchive): DocumentPreview {
-  const document = archive.get("word/document.xml") ?? "";
-  const blocks = [...elementsOf(document, "p", "tbl")].map(({ name, content }) =>
-    name === "tbl" ? readTable(content) : readParagraph(content),
-  );
-  return { content: blocks.filter(Boolean).join("\n\n") };
+export const readDocument = (archive: OfficeArchive): DocumentPreview => ({
+  content: textOf(archive.get("word/document.xml") ?? ""),
+});
+
+const notes = [
+  ["Footnotes", "word/footnotes.xml", "footnote"],
+  ["Endnotes", "word/endnotes.xml", "endnote"],
+  ["Comments", "word/comments.xml", "comment"],
+] as const;
+
+/** The document with what is noted to it. */
+export function documentWithNotes(archive: OfficeArchive): string {
+  const lists = notes.map(([title, path, name]) => {
+    const all = [...elementsOf(archive.get(path) ?? "", name)].map(({ content }) =>
+      textOf(content),
+    );
+    const told = all.filter(Boolean).map((text) => `- ${text}`);
+    return told.length > 0 ? `## ${title}\n\n${told.join("\n")}` : "";
+  });
+  return [readDocument(archive).content, ...lists].filter(Boolean).join("\n\n");
+}
+
+function textOf(xml: string): string {
+  // What old programs show in place of a text box says the same again.
+  const blocks = [...elementsOf(withoutInner(xml, ["txbxcontent"], ["fallback"]), "p", "tbl")];
+  return blocks
+    .map(({ name, content }) => (name === "tbl" ? readTable(content) : readParagraph(content)))
+    .filter(Boolean)
+    .join("\n\n");
 }
 
 const headings: readonly (readonly [prefix: string, styles: RegExp])[] = [

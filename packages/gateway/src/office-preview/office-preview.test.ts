@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { formatCellNumber } from "./cell-number.ts";
+import { documentWithNotes } from "./document.ts";
 import { readOfficeFile } from "./index.ts";
 import { readOpenText } from "./open-document.ts";
 import { spreadsheetText } from "./spreadsheet-text.ts";
@@ -104,6 +105,24 @@ test("a document reads as Markdown, a presentation as slides", async () => {
     ],
     content: "## 1. Hello\n- One\n\n## 2. Only a point\n\n> Smile",
   });
+});
+
+test("a paragraph goes on behind its notes and boxes", () => {
+  const box = "<w:txbxContent><w:p><w:r><w:t>In the box.</w:t></w:r></w:p></w:txbxContent>";
+  const word = new Map([
+    [
+      "word/document.xml",
+      `<w:p><w:r><mc:Choice>${box}</mc:Choice><mc:Fallback>${box}</mc:Fallback></w:r>${run("Beside it.")}</w:p>`,
+    ],
+    ["word/footnotes.xml", `<w:footnote><w:p>${run("At the foot.")}</w:p></w:footnote>`],
+  ]);
+  expect(documentWithNotes(word)).toBe(
+    "Beside it.\n\nIn the box.\n\n## Footnotes\n\n- At the foot.",
+  );
+  const note =
+    "<text:note><text:note-body><text:p>At the foot.</text:p></text:note-body></text:note>";
+  const open = new Map([["content.xml", `<text:p>Before${note} and after.</text:p>`]]);
+  expect(readOpenText(open)).toBe("Before and after.\n\nAt the foot.");
 });
 
 test.each<[string, readonly Member[]]>([

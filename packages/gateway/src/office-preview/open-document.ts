@@ -1,7 +1,7 @@
 import type { OfficeArchive } from "./archive.ts";
 import { pipeTable } from "./pipe-table.ts";
 import { mostColumns, type Sheet, type SheetRow } from "./sheet.ts";
-import { attributeOf, decodeXmlText, elementsOf, oneLine } from "./xml-text.ts";
+import { attributeOf, decodeXmlText, elementsOf, oneLine, withoutInner } from "./xml-text.ts";
 
 /** The words of a piece of a document, without its marks. */
 const plain = (xml: string) =>
@@ -63,13 +63,16 @@ function readCell(attributes: string, content: string): string {
 
 /** Headings, paragraphs and tables in light Markdown. */
 export function readOpenText(archive: OfficeArchive): string {
-  const parts = [...elementsOf(archive.get("content.xml") ?? "", "h", "p", "table")].map(
-    ({ name, attributes, content }) => {
-      if (name === "table") return readTable(content);
-      const level = Math.min(6, Number(attributeOf(attributes, "text:outline-level") ?? 1));
-      return name === "h" ? `${"#".repeat(level)} ${plain(content)}` : plain(content);
-    },
+  const xml = withoutInner(
+    archive.get("content.xml") ?? "",
+    ["text-box", "note-body"],
+    ["annotation", "tracked-changes"],
   );
+  const parts = [...elementsOf(xml, "h", "p", "table")].map(({ name, attributes, content }) => {
+    if (name === "table") return readTable(content);
+    const level = Math.min(6, Number(attributeOf(attributes, "text:outline-level") ?? 1));
+    return name === "h" ? `${"#".repeat(level)} ${plain(content)}` : plain(content);
+  });
   return parts.filter((text) => text.trim()).join("\n\n");
 }
 

@@ -4,6 +4,9 @@ export interface XmlElement {
   /** The text between the name and the end of the tag. */
   attributes: string;
   content: string;
+  /** Where it begins and ends. */
+  start: number;
+  end: number;
 }
 
 const longestName = 80;
@@ -26,7 +29,7 @@ export function* elementsOf(xml: string, ...names: string[]): Generator<XmlEleme
     const isEmpty = xml[end - 1] === "/";
     const attributes = xml.slice(tag.end, isEmpty ? end - 1 : end);
     if (isEmpty) {
-      yield { name, attributes, content: "" };
+      yield { name, attributes, content: "", start, end: at };
       continue;
     }
     const close = findEnd(xml, name, at);
@@ -35,7 +38,7 @@ export function* elementsOf(xml: string, ...names: string[]): Generator<XmlEleme
       wanted.delete(name);
       continue;
     }
-    yield { name, attributes, content: xml.slice(at, close.start) };
+    yield { name, attributes, content: xml.slice(at, close.start), start, end: close.end };
     at = close.end;
   }
 }
@@ -82,6 +85,37 @@ export function attributeOf(attributes: string, name: string): string | undefine
 /** The texts of all elements of a name, joined. */
 export function xmlElementText(xml: string, name: string): string {
   return [...elementsOf(xml, name)].map(({ content }) => decodeXmlText(content)).join("");
+}
+
+/**
+ * Text boxes and notes stand inside paragraphs, and have their own. Puts what is in `inner` elements behind the paragraph
+ * around them, which would end with their first one otherwise; leaves out those that are `dropped`.
+ */
+export function withoutInner(
+  xml: string,
+  inner: readonly string[],
+  dropped: readonly string[],
+): string {
+  const parts: string[] = [];
+  let waiting = "";
+  let at = 0;
+  const take = (end: number) => {
+    const text = xml.slice(at, end);
+    const found = waiting ? /<\/\w+:p>/.exec(text) : null;
+    const paragraphEnd = found ? found.index + found[0].length : 0;
+    if (!found) parts.push(text);
+    else {
+      parts.push(text.slice(0, paragraphEnd), waiting, text.slice(paragraphEnd));
+      waiting = "";
+    }
+  };
+  for (const { name, content, start, end } of elementsOf(xml, ...inner, ...dropped)) {
+    take(start);
+    if (inner.includes(name)) waiting += content;
+    at = end;
+  }
+  take(xml.length);
+  return parts.join("") + waiting;
 }
 
 const signs: Readonly<Record<string, string>> = {

@@ -1,7 +1,7 @@
 import { decodeText } from "@zundra/system/decode-text";
 import { MediaInputError } from "../media-input-error.ts";
 import { type Inflate, type OfficeArchive, readZipArchive } from "../office-preview/archive.ts";
-import { readDocument } from "../office-preview/document.ts";
+import { documentWithNotes } from "../office-preview/document.ts";
 import { readOpenText } from "../office-preview/open-document.ts";
 import { presentationText } from "../office-preview/presentation.ts";
 import { spreadsheetText } from "../office-preview/spreadsheet-text.ts";
@@ -16,7 +16,7 @@ const largest = 192 * 1024 * 1024;
 
 const sheets = new Set([".xlsx", ".xlsm", ".ods"]);
 const texts: Readonly<Record<string, (archive: OfficeArchive) => string>> = {
-  ".docx": (archive) => readDocument(archive).content,
+  ".docx": documentWithNotes,
   ".pptx": presentationText,
   ".odt": readOpenText,
 };
@@ -46,10 +46,22 @@ export async function documentText(
   if (sheets.has(extension)) {
     return spreadsheetText(await unpack(bytes, inflate), range, maximumLength);
   }
-  const read = texts[extension];
-  const text = read ? read(await unpack(bytes, inflate)) : (decodeText(bytes) ?? "");
+  const isPacked = extension in texts;
+  const text = isPacked
+    ? textOf(await unpack(bytes, inflate), extension)
+    : (decodeText(bytes) ?? "");
   if (!text.trim()) throw new MediaInputError("No text stands in this document.");
   return { text: text.slice(0, maximumLength), truncated: text.length > maximumLength };
+}
+
+/** Pictures aren't read here, and can be what matters. */
+function textOf(archive: OfficeArchive, extension: string): string {
+  const pages = [...archive].filter(([path]) =>
+    /^(?:content|word\/document|ppt\/slides\/[^/]+)\.xml$/.test(path),
+  );
+  const count = pages.flatMap(([, xml]) => xml.match(/<(?:a:blip|draw:image)\s/g) ?? []).length;
+  const note = count > 0 && `[Not shown here: ${count} ${count === 1 ? "picture" : "pictures"}.]`;
+  return [texts[extension]?.(archive), note].filter(Boolean).join("\n\n");
 }
 
 function refusalOf(bytes: Uint8Array): string {
