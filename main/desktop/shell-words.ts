@@ -1,3 +1,4 @@
+import { keyNames } from "@zundra/localization/key-names";
 import { languages } from "@zundra/localization/languages";
 import { englishLabels, type LayerWords } from "@zundra/shell/in-page/overlay/labels";
 import { languageOfTexts, t } from "../texts.ts";
@@ -9,7 +10,7 @@ export function shellWords(): LayerWords {
   return {
     language,
     rightToLeft: direction === "rtl",
-    labels: { ...englishLabels, ...dialogWords() },
+    labels: { ...englishLabels, ...keyNames(language), ...dialogWords() },
   };
 }
 

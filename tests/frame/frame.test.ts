@@ -136,6 +136,7 @@ test("projects can be put into another order, with the pointer and with keys", a
   await press(page, "Alt+ArrowDown");
   await expect.poll(names).toEqual(["Project c", "Project a", "Project b"]);
   expect(await focused(page).innerText()).toBe("Project a");
+  expect(await page.locator("#chatList output").textContent()).toBe("2 / 3");
 });
 
 test("a chat that was read stays in the list of unread ones while it is open", async () => {

@@ -1,3 +1,4 @@
+import { withoutMarks } from "@zundra/protocol/previews";
 import type { SearchOptions, SearchReply, SearchResult } from "@zundra/protocol/records/search";
 import { compareTexts } from "./compare-texts.ts";
 import { fold, type SearchDocument } from "./search-documents.ts";
@@ -95,7 +96,8 @@ function bestFirst(a: Match, b: Match): number {
 /** Messages are shown from shortly before the first word that was found. */
 function withSnippet({ result, text }: SearchDocument, terms: readonly string[]): SearchResult {
   if (result.kind !== "message") return result;
-  const compact = text.replace(/\s+/g, " ").trim();
+  const shown = result.role === "assistant" ? withoutMarks(text) : text;
+  const compact = shown.replace(/\s+/g, " ").trim();
   const folded = fold(compact);
   const places = terms.map((term) => folded.indexOf(term)).filter((place) => place >= 0);
   const start = Math.max(0, Math.min(...(places.length > 0 ? places : [0])) - snippetLead);

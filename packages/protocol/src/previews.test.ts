@@ -7,13 +7,14 @@ it.each([
   ["[![badge](a.svg)](https://example.com)", "badge"],
   ["```ts\nconst a = 1\n```", "const a = 1"],
   ["_Wrote_ my_data.json and `__init__.py`", "Wrote my_data.json and __init__.py"],
+  ["| bed | month |\n| :-- | --- |\n| 1 | May |", "bed month 1 May"],
   ["a".repeat(200), `${"a".repeat(139)}…`],
   [`${"a".repeat(138)}😀😀`, `${"a".repeat(138)}…`],
 ])("shows %j as one line", (markdown, expected) => {
   expect(markdownToPlainText(markdown)).toBe(expected);
 });
 
-it.each(["[", "![", "[a](", "[a](b(c)", "```", "# ", "1", "_", "a_", "`"])(
+it.each(["[", "![", "[a](", "[a](b(c)", "```", "# ", "1", "_", "a_", "`", "|", "-|", "| "])(
   "reads a megabyte of %j soon",
   (piece) => {
     const started = performance.now();

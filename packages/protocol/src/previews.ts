@@ -12,6 +12,10 @@ const links = new RegExp(linkPattern, "g");
 const fences = /```[\w-]*(?:\r?\n)?/g;
 const lineMarkers = /^ {0,3}(?:#{1,6}[ \t]+|>[ \t]*|[-*+][ \t]+|\d+\.[ \t]+)/gm;
 
+/** The line under the head of a table, and the bars around and between cells. */
+const tableRules = /^ {0,3}\|?(?:[ \t]*:?-+:?[ \t]*\|)+[ \t:-]*$/gm;
+const tableRows = /^ {0,3}\|.*\|[ \t]*$/gm;
+
 /** A Markdown text without its marks; those in names and code stay ("user_data.json"). */
 export function withoutMarks(markdown: string): string {
   return markdown
@@ -19,6 +23,8 @@ export function withoutMarks(markdown: string): string {
     .replace(images, "$1")
     .replace(links, "$1")
     .replace(lineMarkers, "")
+    .replace(tableRules, "")
+    .replace(tableRows, (row) => row.replaceAll("|", " "))
     .split("`")
     .map((part, index) =>
       index % 2 === 1 ? part : part.replace(/[*~]|(?<!\w)_+|(?<!_)_+(?!\w)/g, ""),

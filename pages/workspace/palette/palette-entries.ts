@@ -5,6 +5,7 @@ import type { WorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { settingsPages } from "../settings/pages.tsx";
 import { chatProjectContext } from "../projects/chat-project-context.ts";
 import { stageItem } from "../frame/stage-target.ts";
+import type { Ui } from "../store/ui.ts";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
 
 /** Something to do, or a place of the settings. */
@@ -154,14 +155,20 @@ export function paletteActions({ store, menus, t, close }: EntryTools): PaletteE
 }
 
 /** Every page of the settings. */
-export function settingsEntries({ store, t, close }: Omit<EntryTools, "menus">): PaletteEntry[] {
-  return settingsPages(store).map(({ tab, icon, titleKey, keywords }, index) => ({
+export function settingsEntries({
+  store,
+  t,
+  close,
+}: Pick<EntryTools, "t" | "close"> & {
+  store: Pick<WorkspaceController, "api"> & { ui: Pick<Ui, "setUi"> };
+}): PaletteEntry[] {
+  return settingsPages(store).map(({ tab, icon, titleKey, keywords, textKeys = [] }, index) => ({
     id: `settings:${tab}`,
     section: "settings",
     title: t(titleKey),
     icon,
     ...(index === 0 && { shortcut: "⌘," }),
-    keywords: `${t("settings.title")} ${keywords}`,
+    keywords: [t("settings.title"), keywords, ...textKeys.map((key) => t(key))].join(" "),
     run: () => {
       close();
       store.ui.setUi({ settingsOpen: true, settingsTab: tab, settingsSection: null });

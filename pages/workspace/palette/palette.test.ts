@@ -1,6 +1,6 @@
 import type { SearchReply, SearchResult } from "@zundra/protocol/records/search";
 import { expect, test } from "vitest";
-import type { PaletteEntry } from "./palette-entries.ts";
+import { type PaletteEntry, settingsEntries } from "./palette-entries.ts";
 import { matchingEntries, paletteRows, type RowsInput } from "./palette-rows.ts";
 import { rowKey, searchResultMeta } from "./result-rows.tsx";
 import { queryTest, splitByQuery } from "./search-terms.ts";
@@ -74,6 +74,14 @@ test("actions are found by other words for them, too", () => {
   expect(matchingEntries(entries, "主题 dark").map(({ id }) => id)).toEqual([
     "Switch to dark mode",
   ]);
+});
+
+const german = (key: string) => (key === "general.language" ? "Sprache" : key);
+
+test("a page of the settings is found by what stands on it, in the user's language", () => {
+  const store = { api: undefined, ui: { setUi: () => undefined } };
+  const entries = settingsEntries({ store, t: german, close: () => undefined });
+  expect(matchingEntries(entries, "sprache").map(({ id }) => id)).toEqual(["settings:general"]);
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { keyNames } from "@zundra/localization/key-names";
 import type { Translate } from "@zundra/localization/strings";
 import { agentNameFor } from "@zundra/protocol/agents";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
@@ -53,13 +54,15 @@ export type PaletteRow =
 
 export const rowKey = (row: PaletteRow): string => ("entry" in row ? row.entry.id : row.result.id);
 
-/** Keys are shown as they stand on this system's keyboard. */
-const keyCap = (shortcut: string): string =>
-  document.documentElement.dataset.platform === "mac"
-    ? shortcut
-    : shortcut.replace("⇧⌘", "Ctrl+Shift+").replace("⌘", "Ctrl+");
+/** Keys are shown as they stand on the user's keyboard. */
+function keyCap(shortcut: string, language: string): string {
+  if (document.documentElement.dataset.platform === "mac") return shortcut;
+  const { control, shift } = keyNames(language);
+  return shortcut.replace("⇧⌘", `${control}+${shift}+`).replace("⌘", `${control}+`);
+}
 
 function EntryContent({ entry, query }: { entry: PaletteEntry; query: string }) {
+  const { locale } = useTranslation();
   const { icon, title, shortcut } = entry;
   return (
     <>
@@ -67,7 +70,7 @@ function EntryContent({ entry, query }: { entry: PaletteEntry; query: string }) 
       <span className="search-row-title">
         <SearchHighlight text={title} query={query} />
       </span>
-      {shortcut && <kbd className="search-row-meta">{keyCap(shortcut)}</kbd>}
+      {shortcut && <kbd className="search-row-meta">{keyCap(shortcut, locale)}</kbd>}
     </>
   );
 }

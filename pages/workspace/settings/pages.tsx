@@ -14,8 +14,9 @@ export interface SettingsPage {
   icon: IconName;
   titleKey: string;
   introKey?: string;
-  /** What it is also found by. */
+  /** What it is also found by: words of many languages, and texts that stand on it. */
   keywords: string;
+  textKeys?: readonly string[];
   /** The list goes on after a gap. */
   endsGroup?: true;
   Page: ComponentType;
@@ -34,6 +35,7 @@ const pages: readonly Offer[] = [
     icon: "gear",
     titleKey: "settings.general",
     keywords: "settings preferences language appearance history 设置 偏好 通用 语言 外观 历史",
+    textKeys: ["general.language", "general.theme"],
     Page: GeneralSettings,
   },
   {
@@ -41,6 +43,7 @@ const pages: readonly Offer[] = [
     icon: "bell",
     titleKey: "settings.notifications",
     keywords: "notifications alerts push desktop sound 通知 提醒 推送",
+    textKeys: ["notifications.when", "notifications.events"],
     isOffered: ({ api }) => Boolean(api?.notifications?.status),
     endsGroup: true,
     Page: NotificationsSettings,
@@ -51,6 +54,7 @@ const pages: readonly Offer[] = [
     titleKey: "settings.account",
     keywords:
       "account billing plan credits api key google ai subscription storage 账户 计费 订阅 点数 密钥 云存储",
+    textKeys: ["billing.inferenceSource", "general.keyTitle", "general.signOut"],
     endsGroup: true,
     Page: AccountSettings,
   },
@@ -60,6 +64,7 @@ const pages: readonly Offer[] = [
     titleKey: "settings.integrations",
     introKey: "models.agentAccountsNote",
     keywords: "agents codex claude zundra cli runtime account 引擎 代理 账号",
+    textKeys: ["models.agentsTitle"],
     Page: AgentsSettings,
   },
   {
@@ -68,6 +73,7 @@ const pages: readonly Offer[] = [
     titleKey: "settings.models",
     introKey: "models.intro",
     keywords: "models gemini hydrogen neon thinking reasoning 模型 思考",
+    textKeys: ["models.chatTitle", "models.imageTitle"],
     endsGroup: true,
     Page: ModelsSettings,
   },

@@ -118,6 +118,8 @@ const rowButton = (element: Element | null | undefined) =>
 interface Stop {
   key: string;
   goes: boolean;
+  /** The user has put the row there. */
+  isMoved?: boolean;
 }
 
 /** Leads the keyboard from row to row. */
@@ -138,7 +140,7 @@ function useRowKeys(rows: readonly SidebarRow[], list: RefObject<HTMLElement | n
     const target = order?.keys[order.keys.indexOf(key) + (step ?? 0)];
     if (!order || !target || target === key) return false;
     order.place(key, target, step === 1 ? "after" : "before");
-    setStop({ key, goes: true });
+    setStop({ key, goes: true, isMoved: true });
     return true;
   };
 
@@ -168,7 +170,10 @@ function useRowKeys(rows: readonly SidebarRow[], list: RefObject<HTMLElement | n
     const key = rowElement(event.target)?.dataset.row;
     if (key && key !== stop?.key) setStop({ key, goes: false });
   };
-  return { stop: stop?.key, handlers: { onKeyDown, onFocus } };
+  const siblings = rows.find(({ key }) => key === stop?.key)?.order?.keys;
+  const landed =
+    stop?.isMoved && siblings ? `${siblings.indexOf(stop.key) + 1} / ${siblings.length}` : "";
+  return { stop: stop?.key, landed, handlers: { onKeyDown, onFocus } };
 }
 
 /**
@@ -233,6 +238,7 @@ export function SidebarList({ rows }: { rows: readonly SidebarRow[] }) {
       <div className="sidebar-rows" style={{ height }}>
         {sectionNodes}
       </div>
+      <output className="visually-hidden">{keys.landed}</output>
     </nav>
   );
 }
