@@ -42,7 +42,8 @@ const settings = {
   // Plans for all models, in the form that a transcript can show.
   CLAUDE_CODE_ENABLE_TODO_TOOLS: "1",
   CLAUDE_CODE_ENABLE_TASKS: "0",
-  // A tool server that doesn't answer holds nobody up for long.
+  // A tool server that doesn't answer holds nobody up. One that is only slow joins the turn later.
+  CLAUDE_CODE_MCP_STARTUP_WAIT_MS: "3000",
   MCP_TIMEOUT: "10000",
 };
 
