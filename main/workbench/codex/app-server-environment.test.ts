@@ -6,6 +6,7 @@ afterEach(() => vi.unstubAllEnvs());
 it("gives an engine its own settings, and none of the program's keys", async () => {
   vi.stubEnv("PATH", "/usr/bin");
   vi.stubEnv("ZUNDRA_SERVER_API_KEY", "secret");
+  vi.stubEnv("RUST_LIB_BACKTRACE", "1");
   vi.stubEnv("NO_PROXY", "intranet");
   vi.stubEnv("no_proxy", undefined);
   const { env } = await appServerEnvironment("/home/staged/bin/codex", {
@@ -18,6 +19,7 @@ it("gives an engine its own settings, and none of the program's keys", async () 
   expect(env).toMatchObject({
     CODEX_HOME: "/home/engine",
     ZUNDRA_KEY: "token",
+    RUST_LIB_BACKTRACE: "0",
     PATH: "/home/staged/bin:/opt/codex:/usr/bin",
     NO_PROXY: "intranet,lab,127.0.0.1,localhost,::1",
     no_proxy: "intranet,lab,127.0.0.1,localhost,::1",

@@ -40,6 +40,8 @@ export async function appServerEnvironment(
     CODEX_HOME: codexHome,
     ZUNDRA_KEY: token,
     RUST_LOG: "error",
+    // Its messages would show where in its code they come from.
+    RUST_LIB_BACKTRACE: "0",
     PATH: join(delimiter, [firstPrograms, dirname(path), dirname(bin), system.PATH]),
   };
   for (const name of Object.keys(env)) if (withheld.has(name.toUpperCase())) delete env[name];

@@ -23,7 +23,7 @@ test("the tool's configuration keeps what the tool wrote, but never its trust in
     model_providers: { zundra: { base_url: "http://127.0.0.1:4000/v1" } },
     default_permissions: "folder-read",
     features: { goals: false, plugins: false },
-    shell_environment_policy: { exclude: ["ZUNDRA_KEY"] },
+    shell_environment_policy: { exclude: ["ZUNDRA_KEY", "RUST_LIB_BACKTRACE"] },
     mcp_servers: { mine: { command: "serve" } },
     skills: { config: [{ path: "/skills/a/SKILL.md", enabled: false }] },
     permissions: { "folder-read": { filesystem: { "/home/.engine-bundle": "read" } } },

@@ -53,8 +53,8 @@ export function codexConfig(configuration: CodexConfiguration): string {
       unbounded_connection_retries: false,
     },
     tools: { update_plan: { enabled: true } },
-    // Commands could otherwise use the gateway, and the user would pay.
-    shell_environment_policy: { exclude: ["ZUNDRA_KEY"] },
+    // Commands could otherwise use the gateway, and the user would pay. The other one is for the tool alone.
+    shell_environment_policy: { exclude: ["ZUNDRA_KEY", "RUST_LIB_BACKTRACE"] },
     ...(gateway && {
       model_providers: {
         zundra: {
