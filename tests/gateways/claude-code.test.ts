@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createClaudeGateway } from "@zundra/gateway/claude-gateway";
+import { unwrapFailure } from "@zundra/gateway/gateways/gateway-failure";
 import { functionName } from "@zundra/gateway/gemini/tool-names";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { realClaude } from "../real-claude.ts";
@@ -76,11 +77,13 @@ test("Claude Code ends a turn at once when trying again is no use, and tries aga
   const { gemini, address } = await startGeminiGateway(createClaudeGateway);
   const claude = openClaude(address, projectFolder());
   gemini.script("Pay", [{ failure: { status: 402, message: "No credit is left." } }]);
-  expect(await claude("Pay")).toMatchObject({
-    isError: true,
-    result: "API Error: 402 [zundra:credits] No credit is left.",
-  });
+  const { isError, result = "" } = await claude("Pay");
+  expect(isError).toBe(true);
+  expect(unwrapFailure(result)).toBe("[zundra:credits] No credit is left.");
   expect(gemini.requests).toHaveLength(1);
+  gemini.script("Speak", [{ thought: "What should I say?" }]);
+  const silent = await claude("Speak");
+  expect(unwrapFailure(silent.result!)).toBe("[zundra:response-failed] The model gave no answer.");
 
   gemini.script("Tell", [
     (attempt) =>

@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { unwrapFailure } from "@zundra/gateway/gateways/gateway-failure";
 import { createOpenAIProviderGateway } from "@zundra/gateway/openai-gateway";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { CodexRpc } from "../../main/workbench/codex/app-server-connection.ts";
@@ -115,11 +116,23 @@ test("Codex ends a turn at once with our words when trying again is no use", asy
     (attempt) =>
       attempt === 1 ? { text: "Once upon a time", ending: "breaks off" } : { text: "The end." },
   ]);
-  const [pay, tell] = await codex("Pay", "Tell");
+  gemini.script("Speak", [{ thought: "What should I say?" }]);
+  gemini.script("Go on", [
+    {
+      failure: {
+        status: 400,
+        message: "The input token count (9) exceeds the maximum number of tokens allowed (8).",
+      },
+    },
+  ]);
+  const [pay, tell, silent, long] = await codex("Pay", "Tell", "Speak", "Go on");
   expect(pay).toMatchObject({
     status: "failed",
     error: { message: "[zundra:credits] No credit is left." },
   });
   expect(tell!.items.at(-1)).toMatchObject({ text: "The end." });
-  expect(gemini.requests).toHaveLength(3);
+  expect(silent!.error).toEqual(
+    expect.objectContaining({ message: "[zundra:response-failed] The model gave no answer." }),
+  );
+  expect(unwrapFailure(long!.error!.message)).toContain("too long for the model");
 });

@@ -1,3 +1,4 @@
+import { unwrapFailure } from "@zundra/gateway/gateways/gateway-failure";
 import { type Clock, systemClock } from "@zundra/system/clock";
 import { readJsonLines } from "@zundra/system/json-lines";
 import { launch, type OwnedProcess } from "@zundra/system/owned-process";
@@ -103,8 +104,7 @@ export function resultError(result: ClaudeResult | undefined, code: number | nul
   if (words) {
     // There is no such command here.
     if (/run \/login/.test(words)) return signedOut;
-    // The gateway's texts begin with what pages know them by; the tool puts a status in front.
-    return words.replace(/^API Error: \d+ (?=\[zundra:)/, "");
+    return unwrapFailure(words);
   }
   if (subtype && subtype !== "success") return `Claude Code: ${subtype}`;
   return `Claude Code exited before completing the turn${code === null ? "" : ` (exit ${code})`}.`;

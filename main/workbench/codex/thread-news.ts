@@ -1,3 +1,4 @@
+import { unwrapFailure } from "@zundra/gateway/gateways/gateway-failure";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { isRecord, trimmedText } from "@zundra/protocol/values";
 import type { AppServerMessage } from "./app-server-connection.ts";
@@ -76,12 +77,8 @@ const readers: Readonly<Record<string, (params: Fields) => ThreadNews | undefine
   }),
 };
 
-/** The gateway's texts begin with what pages know them by; the tool puts a status in front, and its address after. */
-const gatewayWords = /^unexpected status \d+[^:]*: ([^]*), url: http:\/\/127\.0\.0\.1:[^]*$/;
-
 function messageOf(error: unknown): string | undefined {
-  const message = isRecord(error) ? textOf(error.message) : "";
-  return (gatewayWords.exec(message)?.[1] ?? message) || undefined;
+  return (isRecord(error) && unwrapFailure(textOf(error.message))) || undefined;
 }
 
 function readDelta(kind: DeltaKind, params: Fields): ThreadNews | undefined {

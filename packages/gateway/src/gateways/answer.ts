@@ -2,7 +2,7 @@ import type { WebSearchEntry } from "@zundra/protocol/records/web-search";
 import type { AnswerUsage } from "../gemini/answer.ts";
 import type { GeminiClient } from "../gemini/client.ts";
 import type { GeminiContent } from "../gemini/content.ts";
-import { AnswerStep } from "./answer-step.ts";
+import { AnswerStep, RefusedAnswerError } from "./answer-step.ts";
 import type { AgentTool, PackedTranslation } from "./translation.ts";
 
 /** An answer on its way from Gemini to an agent: each gateway writes it down in its agent's form. */
@@ -40,7 +40,8 @@ export async function* answerRequest(options: AnswerOptions): AsyncGenerator<Ans
     if (step.isUnfinished) more.push(...step.contents);
     // Now and then a model says nothing at all, and speaks when it is asked again.
     else if (step.isSilent && !isSecondTry) isSecondTry = true;
-    else
-      return yield [{ type: "end", reason: step.reason === "MAX_TOKENS" ? "length" : "finished" }];
+    else if (step.reason === "MAX_TOKENS") return yield [{ type: "end", reason: "length" }];
+    else if (step.isSilent) throw new RefusedAnswerError("The model gave no answer.");
+    else return yield [{ type: "end", reason: "finished" }];
   }
 }

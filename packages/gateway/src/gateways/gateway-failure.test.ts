@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
-import { readThreadNews } from "./thread-news.ts";
+import { unwrapFailure } from "./gateway-failure.ts";
 
 test.each([
+  ["API Error: 402 [zundra:credits] None is left.", "[zundra:credits] None is left."],
+  ["API Error: 402 Your balance is too low.", "API Error: 402 Your balance is too low."],
   [
     "unexpected status 503 Service Unavailable: [zundra:quota] Too busy., url: http://127.0.0.1:1/v1/responses",
     "[zundra:quota] Too busy.",
@@ -11,10 +13,6 @@ test.each([
     "unexpected status 401 Unauthorized: No, url: https://a.test",
   ],
   ["stream disconnected", "stream disconnected"],
-])(
-  "a failed turn says why, in the gateway's words where they are its own: %s",
-  (message, error) => {
-    const turn = { id: "turn", status: "failed", error: { message } };
-    expect(readThreadNews({ method: "turn/completed", params: { turn } })).toMatchObject({ error });
-  },
-);
+])("a failure comes back from its agent in our words, where they are ours: %s", (text, words) => {
+  expect(unwrapFailure(text)).toBe(words);
+});

@@ -13,8 +13,10 @@ export interface GatewayFailure {
 }
 
 export function gatewayFailure(error: unknown): GatewayFailure {
-  if (error instanceof RefusedAnswerError) return { message: error.message };
-  if (error instanceof SyntaxError || error instanceof BodyTooLargeError) {
+  const isFinal = [RefusedAnswerError, SyntaxError, BodyTooLargeError].some(
+    (kind) => error instanceof kind,
+  );
+  if (isFinal && error instanceof Error) {
     return { message: `${errorMarker("response-failed")} ${error.message}` };
   }
   if (!(error instanceof InteractionsError)) {
@@ -32,6 +34,22 @@ export function gatewayFailure(error: unknown): GatewayFailure {
   const kind = kindOf(error);
   const reset = kind === "quota" ? resetOf(error) : undefined;
   return { message: `${errorMarker(kind, reset)} ${message}`, isPassing: status >= 500 };
+}
+
+/** Claude Code puts a status before our sentence, and Codex the gateway's address after it, too. */
+const wrappings = [
+  /^API Error: \d+ (\[zundra:[^]*)$/,
+  /^unexpected status \d+[^:]*: ([^]*), url: http:\/\/127\.0\.0\.1:[^]*$/,
+];
+/** What Codex says instead of our sentence. It shortens the conversation when the next message comes. */
+const outOfRoom = /^Codex ran out of room in the model's context window/;
+
+/** Why a turn failed, as the gateway told its agent. What others have said stays as it is. */
+export function unwrapFailure(text: string): string {
+  if (outOfRoom.test(text)) {
+    return `${errorMarker("response-failed")} The conversation is too long for the model. Send your message again: it is shortened first.`;
+  }
+  return wrappings.reduce((words, wrapping) => wrapping.exec(words)?.[1] ?? words, text);
 }
 
 const tooManyTokens = /token count \(?(\d+)\)? exceeds .*? \(?(\d+)\)?/i;
