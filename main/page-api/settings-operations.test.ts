@@ -27,7 +27,7 @@ beforeEach(() => {
     application: desktop.shell.application,
     windows,
     life: new ProgramLife(),
-    preferences: new PreferenceStore(join(folder, "preferences.json")),
+    preferences: new PreferenceStore(join(folder, "preferences.json"), () => {}),
     billing: { resolveActiveBillingSource: () => null },
     syncAccountEntitlements: async () => {},
     primaryRuntime: { status: { phase: "checking", engine: "zundra-acp" } },

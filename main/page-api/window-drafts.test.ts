@@ -126,7 +126,7 @@ test("nobody sees or changes another account's drafts, not even in the same wind
   expect((await drafts.load(window))?.entries[0]?.draft).toBe("secret");
   await mine;
   uid = undefined;
-  await expect(drafts.load(window)).rejects.toThrow("Their original file was preserved.");
+  await expect(drafts.load(window)).rejects.toThrow("Saved drafts are unavailable.");
 });
 
 const onDisk = () => new DraftStore(folder).list("ada").map(({ text }) => text);

@@ -20,8 +20,7 @@ import { GatheredDrafts } from "./gathered-drafts.ts";
 const inCloud = /^zundra-attachment:[a-f\d-]{36}$/;
 
 export interface WindowDraftsOptions {
-  /** Nothing while the saved drafts can't be read; their file then stays as it is. */
-  store: DraftStore | undefined;
+  store: DraftStore;
   /** The user id of the account that is signed in. */
   account: () => string | undefined;
   windows: OpenWindows;
@@ -54,11 +53,8 @@ export class WindowDrafts {
   }
 
   async load(window: OpenWindow): Promise<DraftSnapshot | null> {
-    const { store, account } = this.#options;
-    const uid = account();
-    if (!store || uid === undefined) {
-      throw new Error("Saved drafts could not be read. Their original file was preserved.");
-    }
+    const { store } = this.#options;
+    const uid = this.#account();
     if (this.#bindings.get(window)?.account !== uid) this.#release(window);
     this.flush();
     const owner = this.#bindings.get(window)?.owner ?? claim(store, uid, window.drafts);
@@ -90,7 +86,7 @@ export class WindowDrafts {
   attached(window: OpenWindow, chatId: string, attachments: readonly ChatAttachment[]): boolean {
     const { store } = this.#options;
     const binding = this.#bindings.get(window);
-    if (!store || !binding) return false;
+    if (!binding) return false;
     const { account, owner, drafts } = binding;
     drafts.flush();
     if (!store.appendAttachments(account, owner, chatId, attachments)) return false;
@@ -105,11 +101,9 @@ export class WindowDrafts {
   }
 
   list(): SavedDraft[] {
-    const { store, account } = this.#options;
-    const uid = account();
-    if (!store || uid === undefined) throw new Error("Saved drafts are unavailable.");
+    const uid = this.#account();
     this.flush();
-    return store.list(uid);
+    return this.#options.store.list(uid);
   }
 
   /** Shows the window that has the draft, or a new one. */
@@ -127,6 +121,12 @@ export class WindowDrafts {
     bringForward(open, false);
   }
 
+  #account(): string {
+    const uid = this.#options.account();
+    if (uid === undefined) throw new Error("Saved drafts are unavailable.");
+    return uid;
+  }
+
   async #withAvailability(entry: DraftEntry): Promise<DraftEntry> {
     const { selected, stagedChatId, attachments } = entry;
     if (attachments.length === 0) return entry;
@@ -141,7 +141,7 @@ export class WindowDrafts {
     const { store, clock = steadyClock } = this.#options;
     return new GatheredDrafts({
       drafts: drafts ?? { currentKey: "", entries: [] },
-      write: (changed) => store?.save(account, owner, changed) ?? [],
+      write: (changed) => store.save(account, owner, changed),
       clock,
     });
   }
@@ -149,7 +149,7 @@ export class WindowDrafts {
   #release(window: OpenWindow): void {
     const binding = this.#bindings.get(window);
     binding?.drafts.flush();
-    if (binding) this.#options.store?.release(binding.owner);
+    if (binding) this.#options.store.release(binding.owner);
     this.#bindings.delete(window);
   }
 }

@@ -11,7 +11,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { getActiveGeminiModels } from "@zundra/gateway/model-choice";
 import { visibleChatModelIds } from "@zundra/protocol/models";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { PreferenceStore } from "./preference-store.ts";
 import { defaultPreferences, type PreferencePatch } from "./preferences.ts";
 
@@ -22,22 +22,20 @@ let path: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "zundra-preferences-"));
   path = join(folder, "preferences.json");
-  vi.spyOn(console, "error").mockReturnValue();
 });
 afterEach(() => {
-  vi.restoreAllMocks();
   rmSync(folder, { recursive: true });
 });
 
 function started(): PreferenceStore {
-  const store = new PreferenceStore(path);
+  const store = new PreferenceStore(path, () => {});
   store.load();
   return store;
 }
 
 /** What the patches change, one after the other, on the defaults. */
 function changedBy(...patches: PreferencePatch[]): object {
-  const store = new PreferenceStore(path);
+  const store = new PreferenceStore(path, () => {});
   for (const patch of patches) store.applyPreferencePatch(patch);
   const defaults: PreferencePatch = defaultPreferences();
   const changed = Object.entries(store.current).filter(
@@ -161,10 +159,8 @@ test.each(['{"appearance":"da', "[]", ""])("a file that can't be read (%j) is ke
   writeFileSync(path, text);
   const store = started();
   expect(store.current).toEqual(defaultPreferences());
-  expect(readFileSync(path, "utf8")).toBe(text);
   store.update({});
-  store.update({});
-  const [current, kept] = readdirSync(folder);
-  expect([current, readdirSync(folder).length]).toEqual(["preferences.json", 2]);
+  const [kept, current, ...others] = readdirSync(folder).toSorted();
+  expect([current, others]).toEqual(["preferences.json", []]);
   expect(readFileSync(join(folder, kept as string), "utf8")).toBe(text);
 });

@@ -9,8 +9,8 @@ export class PreferenceStore {
   #customized: Customized = { computerUse: false, blockedApps: false };
   #current = defaultPreferences();
 
-  constructor(path: string) {
-    this.#file = new PreferencesFile(path);
+  constructor(path: string, onProblem: (error: unknown) => void) {
+    this.#file = new PreferencesFile(path, onProblem);
   }
 
   get current(): Readonly<Preferences> {

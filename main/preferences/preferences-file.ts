@@ -1,8 +1,9 @@
-import { existsSync, renameSync } from "node:fs";
+import { lstatSync } from "node:fs";
 import { defaultImageModelId } from "@zundra/protocol/image-models";
 import { defaultModelId, visibleChatModelIds } from "@zundra/protocol/models";
 import type { Preferences } from "@zundra/protocol/records/preferences";
 import { isRecord } from "@zundra/protocol/values";
+import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { readCheckedFile } from "@zundra/system/read-file";
 import { makeParentFolders, replaceFile } from "@zundra/system/replace-file";
 import { type PreferencePatch, unique, visibleModels } from "./preferences.ts";
@@ -27,34 +28,26 @@ export interface Customized {
 /** The preferences on the disk: one JSON object, which older and newer versions share. */
 export class PreferencesFile {
   readonly #path: string;
-  #unreadable = false;
+  readonly #onProblem: (error: unknown) => void;
 
-  constructor(path: string) {
+  constructor(path: string, onProblem: (error: unknown) => void) {
     this.#path = path;
+    this.#onProblem = onProblem;
   }
 
-  /** The stored preferences as a patch of the defaults; nothing without a usable file. */
+  /** The stored preferences as a patch of the defaults; nothing without a file. */
   read(): { patch: PreferencePatch; customized: Customized } | undefined {
-    try {
-      const stored: unknown = JSON.parse(
-        readCheckedFile(this.#path, { maximumBytes }).bytes.toString(),
-      );
+    return readOrBeginAnew(this.#path, this.#onProblem, () => {
+      if (!lstatSync(this.#path, { throwIfNoEntry: false })) return undefined;
+      const { bytes } = readCheckedFile(this.#path, { maximumBytes });
+      const stored: unknown = JSON.parse(bytes.toString());
       if (!isRecord(stored)) throw new Error("The preferences are no object.");
       return { patch: migrated(stored), customized: customizedIn(stored) };
-    } catch (error) {
-      this.#unreadable = (error as NodeJS.ErrnoException).code !== "ENOENT";
-      if (this.#unreadable) console.error("The preferences can't be read:", error);
-      return undefined;
-    }
+    });
   }
 
-  /** A file that could not be read is kept beside the new one. */
   write(preferences: Preferences, customized: Customized): void {
     makeParentFolders(this.#path);
-    if (this.#unreadable && existsSync(this.#path)) {
-      renameSync(this.#path, `${this.#path}.preserved-${Date.now()}`);
-    }
-    this.#unreadable = false;
     replaceFile(this.#path, JSON.stringify(stored(preferences, customized)));
   }
 }

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { shellDataFolder } from "@zundra/gateway/home";
+import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { followAppearance } from "../desktop/appearance.ts";
 import { buildMenu } from "../desktop/application-menu.ts";
 import { addressIn } from "../desktop/deep-links.ts";
@@ -25,6 +26,7 @@ export interface DesktopOptions extends Pick<ProgramStart, "shell" | "args" | "e
   restoreAll: () => Promise<void>;
   hasActiveSession: () => boolean;
   titleOf: (chatId: string) => string | undefined;
+  onProblem: (error: unknown) => void;
 }
 
 /** Puts together all that makes, shows and describes windows. None is open yet. */
@@ -32,7 +34,11 @@ export function openDesktop(options: DesktopOptions) {
   const { shell, environment, home, life, preferences, restoreAll, hasActiveSession } = options;
   const { application } = shell;
   const windows = new OpenWindows();
-  const stateStore = openStore("window state", () => new WindowStateStore(home));
+  const stateStore = readOrBeginAnew(
+    join(home, "window-state.json"),
+    options.onProblem,
+    () => new WindowStateStore(home),
+  );
 
   const maker = new WindowMaker({
     shell,
@@ -86,7 +92,7 @@ export function openDesktop(options: DesktopOptions) {
     else application.quit();
   });
 
-  life.onQuitBegun(() => stateStore?.flush());
+  life.onQuitBegun(() => stateStore.flush());
 
   const pageReady = (open: OpenWindow, file: string | undefined) => {
     open.inbox.pageReady();
@@ -116,13 +122,3 @@ export function openDesktop(options: DesktopOptions) {
 }
 
 export type Desktop = ReturnType<typeof openDesktop>;
-
-/** A file that can't be used is kept, and what it would have held is not there for this run. */
-export function openStore<Store>(name: string, open: () => Store): Store | undefined {
-  try {
-    return open();
-  } catch (error) {
-    console.error(`The ${name} can't be used:`, error);
-    return undefined;
-  }
-}

@@ -1,8 +1,10 @@
+import { join } from "node:path";
+import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { draftOperations } from "../page-api/draft-operations.ts";
 import { WindowDrafts, type WindowDraftsOptions } from "../page-api/window-drafts.ts";
 import type { ProgramLife } from "../program-life.ts";
 import { DraftStore } from "../workbench/chats/draft-store.ts";
-import { type Desktop, openStore } from "./desktop.ts";
+import type { Desktop } from "./desktop.ts";
 
 export interface DraftsStart extends Pick<WindowDraftsOptions, "restoreAttachments"> {
   home: string;
@@ -10,13 +12,15 @@ export interface DraftsStart extends Pick<WindowDraftsOptions, "restoreAttachmen
   /** The user id of the account that is signed in. */
   account: () => string | undefined;
   desktop: Desktop;
+  onProblem: (error: unknown) => void;
 }
 
 /** Makes what keeps the drafts of every window. */
 export function openDrafts(options: DraftsStart) {
-  const { home, life, account, desktop, restoreAttachments } = options;
+  const { home, life, account, desktop, restoreAttachments, onProblem } = options;
   const { windows, maker } = desktop;
-  const store = openStore("saved drafts", () => new DraftStore(home));
+  const path = join(home, "drafts.json");
+  const store = readOrBeginAnew(path, onProblem, () => new DraftStore(home));
   const drafts = new WindowDrafts({
     store,
     account,

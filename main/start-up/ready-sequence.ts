@@ -22,6 +22,7 @@ import { EndsOfWork } from "./ends-of-work.ts";
 import { openNotices } from "./notices.ts";
 import { openOutsideApps } from "./outside-apps.ts";
 import type { ProgramStart } from "./prepare-start.ts";
+import { Problems } from "./problems.ts";
 import { openSettings } from "./settings.ts";
 import { openWorkbench } from "./workbench.ts";
 
@@ -42,7 +43,9 @@ export async function runReadySequence(
   const { application } = shell;
   prepareShell(options);
 
-  const preferences = new PreferenceStore(join(home, "preferences.json"));
+  const problems = new Problems();
+  const onProblem = problems.report;
+  const preferences = new PreferenceStore(join(home, "preferences.json"), onProblem);
   preferences.load();
   const ends = new EndsOfWork();
   const outsideApps = openOutsideApps({ home, life });
@@ -57,6 +60,7 @@ export async function runReadySequence(
     restoreAll: outsideApps.restoreAll,
     hasActiveSession: () => identity.hasActiveSession,
     titleOf: (chatId) => work.titleOf(chatId),
+    onProblem,
   });
   const { windows, requests } = desktop;
 
@@ -109,6 +113,7 @@ export async function runReadySequence(
     account,
     desktop,
     restoreAttachments: (chatId, attachments) => work.restoreAttachments(chatId, attachments),
+    onProblem,
   });
   const work = openWorkbench({
     shell,
@@ -122,6 +127,7 @@ export async function runReadySequence(
     notices,
     drafts,
     ends,
+    onProblem,
   });
   // To come: the agents' apps and updates; newer pages and versions.
   ends.add(outsideApps.workEnds);
@@ -174,8 +180,11 @@ export async function runReadySequence(
     requests.servePendingLink(first);
     work.inspectAgents();
     for (const warning of [recoveryWarning, work.workbench.extensions.unreadable()]) {
-      if (warning) sendToWindowWhenReady(first, "lifecycle:error", warning);
+      if (warning) problems.warn(warning);
     }
+    problems.tellBy((warning) =>
+      sendToWindowWhenReady(windows.main ?? first, "lifecycle:error", warning),
+    );
   };
 }
 

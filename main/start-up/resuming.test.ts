@@ -15,7 +15,7 @@ test("after a quit that failed, accounts answer again", async () => {
   const home = mkdtempSync(join(tmpdir(), "zundra-resuming-"));
   const { shell, done } = fakeShell();
   const life = new ProgramLife();
-  const preferences = new PreferenceStore(join(home, "preferences.json"));
+  const preferences = new PreferenceStore(join(home, "preferences.json"), () => {});
   const common = { home, life, preferences, ends: new EndsOfWork() };
   const accounts = await openAccounts({
     ...common,

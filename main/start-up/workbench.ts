@@ -52,12 +52,13 @@ export interface WorkbenchStart {
   notices: ReturnType<typeof openNotices>;
   drafts: ReturnType<typeof openDrafts>;
   ends: EndsOfWork;
+  onProblem: (error: unknown) => void;
 }
 
 /** Makes the workbench, and what brings it together with windows, accounts and whoever pays. */
 export function openWorkbench(options: WorkbenchStart) {
   const { shell, home, environment, life, accounts, preferences, desktop, payment } = options;
-  const { notices, drafts, ends } = options;
+  const { notices, drafts, ends, onProblem } = options;
   const { identity, account } = accounts;
   const { billing } = payment;
   const { windows, maker } = desktop;
@@ -112,7 +113,7 @@ export function openWorkbench(options: WorkbenchStart) {
         extensions: surroundings.extensions,
         repositoryFolder,
       })),
-    onProblem: (error) => console.error(error),
+    onProblem,
   });
   const { store, chats } = workbench;
   const summaryOf = (chatId: string) => (store.summary(chatId) ? chats.summary(chatId) : undefined);
@@ -182,7 +183,7 @@ export function openWorkbench(options: WorkbenchStart) {
         workbench,
         windows,
         owners,
-        hasDraft: (chatId) => drafts.store?.protectsChat(chatId) ?? false,
+        hasDraft: (chatId) => drafts.store.protectsChat(chatId),
         openWindow: (chatId) => maker.createWindow(chatId ? { chatId } : {}),
       }),
       queueOperations(workbench),

@@ -18,6 +18,7 @@ test("whatever happens to a queue, each message goes out once and in its place",
           root,
           isBusy: () => false,
           send: ({ text }) => Promise.resolve({ turnId: `turn-${sent.push(text)}` }),
+          onProblem: () => {},
         });
       let queue = open();
 

@@ -3,6 +3,7 @@ import {
   lstatSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
@@ -10,7 +11,9 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { GoalRunner } from "../../main/workbench/automation/goal-runner.ts";
 import { ChatQueue } from "../../main/workbench/chats/chat-queue.ts";
 import { ChatStore } from "../../main/workbench/chats/chat-store.ts";
 import { DraftStore } from "../../main/workbench/chats/draft-store.ts";
@@ -18,10 +21,14 @@ import { ProjectStore } from "../../main/workbench/projects/project-store.ts";
 import { ManualClock } from "../doubles/manual-clock.ts";
 
 const chatId = "00000000-0000-4000-8000-000000000001";
-const openChats = (root: string) =>
-  new ChatStore(root, { onProblem: () => {}, clock: new ManualClock() });
+const openChats = (root: string) => new ChatStore(root, { onProblem, clock: new ManualClock() });
+const onProblem = () => {};
 const openQueue = (root: string) =>
-  new ChatQueue({ root, isBusy: () => true, send: () => Promise.reject(new Error()) });
+  new ChatQueue({ root, isBusy: () => true, send: () => Promise.reject(new Error()), onProblem });
+const openGoals = (root: string) =>
+  new GoalRunner({ root, isBusy: () => true, sendContinuation: () => Promise.reject(), onProblem });
+const openDrafts = (root: string) =>
+  readOrBeginAnew(join(root, "drafts.json"), onProblem, () => new DraftStore(root));
 
 /** Whatever happens to the index, the chat's own files are whole. */
 function findChat(root: string): void {
@@ -35,8 +42,9 @@ const readers: Record<string, (root: string) => unknown> = {
   [`chats/${chatId}/chat.json`]: (root) => openChats(root).open(chatId),
   [`chats/${chatId}/chat.newer-1.jsonl`]: (root) => openChats(root).open(chatId),
   "queued-messages.json": (root) => openQueue(root).list(),
-  "projects.json": (root) => new ProjectStore(root).list(true),
-  "drafts.json": (root) => new DraftStore(root).list("user"),
+  "projects.json": (root) => new ProjectStore(root, onProblem).list(true),
+  "goals.json": (root) => openGoals(root).list(),
+  "drafts.json": (root) => openDrafts(root).list("user"),
 };
 
 let folder: string;
@@ -52,8 +60,9 @@ beforeAll(async () => {
   await chats.stop();
   openChats(sound).setFields(chatId, { title: "Changed since" }, true);
   openQueue(sound).enqueue({ chatId, text: "Queued" });
-  new ProjectStore(sound).add(folder);
-  const drafts = new DraftStore(sound);
+  new ProjectStore(sound, onProblem).add(folder);
+  openGoals(sound).begin(chatId, { objective: "Be whole" });
+  const drafts = openDrafts(sound);
   drafts.save("user", drafts.claim("user", true), { currentKey: "", entries: [] });
 });
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -72,19 +81,29 @@ function* damages(path: string, content: Buffer): Generator<[string, () => void]
 }
 
 test.each(Object.keys(readers))(
-  "%s is read or refused when it is damaged, and never changed",
+  "%s is read or put aside when it is damaged, and never lost",
   async (name) => {
     const root = join(folder, "damaged");
     cpSync(sound, root, { recursive: true });
     const path = join(root, name);
+    // A chat says so itself, where the user opens it.
+    const mayFail = name.startsWith("chats/");
     for (const [damage, inflict] of damages(path, readFileSync(path))) {
-      rmSync(path, { recursive: true });
+      rmSync(path, { recursive: true, force: true });
       inflict();
       const before = contentOf(path);
       // Other kinds of errors would mean that the damage was met by chance, somewhere in the program.
       const failure = await failureOf(() => readers[name]?.(root));
-      const isMet = ["", "Error", "SyntaxError"].includes(failure);
-      expect([damage, isMet, contentOf(path)]).toEqual([damage, true, before]);
+      const isMet = failure === "" || (mayFail && ["Error", "SyntaxError"].includes(failure));
+      const kept = readdirSync(root).filter((entry) => entry.includes(".damaged-"));
+      const contents = [path, ...kept.map((entry) => join(root, entry))].map(contentOf);
+      expect([damage, failure, isMet, contents.includes(before)]).toEqual([
+        damage,
+        failure,
+        true,
+        true,
+      ]);
+      for (const entry of kept) rmSync(join(root, entry), { recursive: true });
     }
     rmSync(root, { recursive: true });
   },
@@ -101,6 +120,7 @@ async function failureOf(work: () => unknown): Promise<string> {
 }
 
 function contentOf(path: string): string {
-  const status = lstatSync(path);
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  if (!status) return "";
   return status.isFile() ? readFileSync(path, "latin1") : String(status.mode);
 }

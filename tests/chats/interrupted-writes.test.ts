@@ -12,14 +12,18 @@ import { type Fault, onFailingDisk } from "./failing-disk.ts";
 
 const [first, second] = [1, 2].map((number) => `00000000-0000-4000-8000-00000000000${number}`);
 
+const onProblem = () => {};
+
 function openProgram(root: string) {
-  const chats = new ChatStore(root, { onProblem: () => {}, clock: new ManualClock() });
+  const chats = new ChatStore(root, { onProblem, clock: new ManualClock() });
   const queue = new ChatQueue({
     root,
     isBusy: () => true,
     send: () => Promise.reject(new Error()),
+    onProblem,
   });
-  return { root, chats, queue, projects: new ProjectStore(root), drafts: new DraftStore(root) };
+  const projects = new ProjectStore(root, onProblem);
+  return { root, chats, queue, projects, drafts: new DraftStore(root) };
 }
 type Program = ReturnType<typeof openProgram>;
 

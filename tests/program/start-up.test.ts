@@ -43,6 +43,9 @@ test("the next start finds everything as it was left", async () => {
 
   const leftRecord = join(home, "session.json");
   writeFileSync(leftRecord, "{", { mode: 0o600 });
+  for (const name of ["projects", "queued-messages"]) {
+    writeFileSync(join(home, `${name}.json`), '{"a":');
+  }
   const second = await start();
   await second.pageIsThere();
   await vi.waitFor(async () => expect(await second.inPage(signedInUser)).toBe("Ada"), patience);
@@ -55,6 +58,7 @@ test("the next start finds everything as it was left", async () => {
   // What the start has to tell waits until the page listens.
   const text = () => second.inPage("document.body.textContent");
   await vi.waitFor(async () => expect(await text()).toContain(leftRecord), patience);
+  expect(await text()).toMatch(/projects\.damaged-.*queued-messages\.damaged-/);
   expect(await second.quit()).toBe(0);
 });
 

@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, renameSync } from "node:fs";
 import type { GoalState } from "@zundra/protocol/records/goals";
 import { isRecord, trimmedText } from "@zundra/protocol/values";
 import { readJsonState } from "@zundra/system/json-state";
@@ -15,40 +14,15 @@ export function clampMaxIterations(value: unknown): number {
   return Math.min(Math.round(number), maximumIterations);
 }
 
-/** `goals.json`, which holds the goals of all chats. */
-export class GoalFile {
-  readonly #path: string;
-  /** The file holds something that we can't read, and must not write over. */
-  #isForeign = false;
+/** The goals of all chats. Fails for a file that can't be read. */
+export const readGoals = (path: string, now: string): GoalState[] =>
+  readJsonState(path, { empty: () => [], accept: (document) => acceptGoals(document, now) });
 
-  constructor(path: string) {
-    this.#path = path;
-  }
-
-  /** Fails when the file can't be read; it is then moved aside before the first write. */
-  read(now: string): GoalState[] {
-    try {
-      return readJsonState(this.#path, {
-        empty: () => [],
-        accept: (document) => readGoals(document, now),
-        problem: "Saved goals could not be read. The original file has been preserved.",
-      });
-    } catch (error) {
-      this.#isForeign = true;
-      throw error;
-    }
-  }
-
-  write(goals: readonly GoalState[]): void {
-    if (this.#isForeign && existsSync(this.#path)) {
-      renameSync(this.#path, `${this.#path}.unreadable-${randomUUID()}`);
-    }
-    this.#isForeign = false;
-    atomicJson(this.#path, { version: 1, goals });
-  }
+export function writeGoals(path: string, goals: readonly GoalState[]): void {
+  atomicJson(path, { version: 1, goals });
 }
 
-function readGoals(document: unknown, now: string): GoalState[] {
+function acceptGoals(document: unknown, now: string): GoalState[] {
   if (!isRecord(document) || document.version !== 1 || !Array.isArray(document.goals)) {
     throw new Error("Unknown format of saved goals.");
   }

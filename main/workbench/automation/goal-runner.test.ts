@@ -1,6 +1,7 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { DamagedFileError } from "@zundra/system/damaged-file";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { GoalRunner, type GoalRunnerOptions } from "./goal-runner.ts";
 import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
@@ -8,16 +9,19 @@ import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
 let root: string;
 let clock: ManualClock;
 let isBusy: boolean;
+let onProblem: ReturnType<typeof vi.fn<GoalRunnerOptions["onProblem"]>>;
 let send: ReturnType<typeof vi.fn<GoalRunnerOptions["sendContinuation"]>>;
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), "goals-"));
   clock = new ManualClock("2025-03-03T08:00:00Z");
   isBusy = false;
+  onProblem = vi.fn<GoalRunnerOptions["onProblem"]>();
   send = vi.fn<GoalRunnerOptions["sendContinuation"]>(async () => undefined);
 });
 afterEach(() => rmSync(root, { recursive: true, force: true }));
 
-const open = () => new GoalRunner({ root, clock, isBusy: () => isBusy, sendContinuation: send });
+const open = () =>
+  new GoalRunner({ root, clock, isBusy: () => isBusy, sendContinuation: send, onProblem });
 const path = () => join(root, "goals.json");
 const shown = () => send.mock.calls.map(([, , displayText]) => displayText);
 
@@ -145,20 +149,13 @@ test("a turn that was stopped or failed ends the work, and a late failure spares
   expect(runner.get("chat")).toMatchObject({ status: "failed", lastError: "No engine." });
 });
 
-test("goals that can't be read are reported, and moved aside before new ones are written", async () => {
-  writeFileSync(path(), '{"version":1,"goals":[');
+test("goals that can't be read are kept aside, and new ones are written", () => {
+  const damaged = '{"version":1,"goals":[';
+  writeFileSync(path(), damaged);
   const runner = open();
-  const problem = vi.fn<(message: string) => void>();
-  runner.on("problem", problem);
-  await clock.pass(0);
-  expect(problem).toHaveBeenCalledExactlyOnceWith(
-    "Saved goals could not be read. The original file has been preserved.",
-  );
-  expect(readdirSync(root)).toEqual(["goals.json"]);
+  expect(runner.list()).toEqual([]);
+  const [[problem]] = onProblem.mock.calls as [[DamagedFileError]];
+  expect(readFileSync(problem.keptAs, "utf8")).toBe(damaged);
   runner.begin("chat", { objective: "o" });
-  runner.pause("chat");
-  const [saved, kept, ...others] = readdirSync(root).toSorted();
-  expect([saved, others]).toEqual(["goals.json", []]);
-  expect(readFileSync(join(root, kept!), "utf8")).toBe('{"version":1,"goals":[');
   expect(open().list()).toMatchObject([{ objective: "o" }]);
 });

@@ -10,7 +10,8 @@ import type { GoalInput, GoalState } from "@zundra/protocol/records/goals";
 import type { TurnStatus } from "@zundra/protocol/records/turn";
 import { trimmedText } from "@zundra/protocol/values";
 import { type Clock, systemClock } from "@zundra/system/clock";
-import { clampMaxIterations, GoalFile, maximumIterations } from "./goal-file.ts";
+import { readOrBeginAnew } from "@zundra/system/damaged-file";
+import { clampMaxIterations, maximumIterations, readGoals, writeGoals } from "./goal-file.ts";
 
 /** Leaves the chat a moment to settle, and the user one to step in. */
 const continuationDelayMs = 350;
@@ -23,6 +24,7 @@ export interface GoalRunnerOptions {
   isBusy: (chatId: string) => boolean;
   /** Completes when the turn has started. The chat shows `displayText` as the user's message. */
   sendContinuation: (chatId: string, prompt: string, displayText: string) => Promise<unknown>;
+  onProblem: (error: unknown) => void;
   clock?: Clock;
 }
 
@@ -37,7 +39,6 @@ export interface GoalTurn {
 
 interface GoalEvents {
   changed: [{ chatId: string; goal: GoalState | null }];
-  problem: [string];
 }
 
 /**
@@ -48,7 +49,7 @@ interface GoalEvents {
 export class GoalRunner extends EventEmitter<GoalEvents> {
   readonly #options: GoalRunnerOptions;
   readonly #clock: Clock;
-  readonly #file: GoalFile;
+  readonly #path: string;
   readonly #goals = new Map<string, GoalState>();
   /** By chat: what takes back the continuation that is about to be sent. */
   readonly #continuations = new Map<string, () => void>();
@@ -58,12 +59,10 @@ export class GoalRunner extends EventEmitter<GoalEvents> {
     super();
     this.#options = options;
     this.#clock = options.clock ?? systemClock;
-    this.#file = new GoalFile(join(options.root, "goals.json"));
-    try {
-      for (const goal of this.#file.read(this.#time())) this.#goals.set(goal.chatId, goal);
-    } catch (error) {
-      // Whoever makes the runner listens only afterwards.
-      queueMicrotask(() => this.emit("problem", (error as Error).message));
+    const path = (this.#path = join(options.root, "goals.json"));
+    const read = () => readGoals(path, this.#time());
+    for (const goal of readOrBeginAnew(path, options.onProblem, read)) {
+      this.#goals.set(goal.chatId, goal);
     }
   }
 
@@ -243,7 +242,7 @@ export class GoalRunner extends EventEmitter<GoalEvents> {
 
   #record(chatId: string): void {
     try {
-      this.#file.write([...this.#goals.values()]);
+      writeGoals(this.#path, [...this.#goals.values()]);
     } catch {
       // The goals live on in memory, and the next change writes them all again.
     }

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { PeerMessage } from "@zundra/gateway/peer-coordination/peer-message";
 import { isRecord } from "@zundra/protocol/values";
+import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { readJsonState } from "@zundra/system/json-state";
 import { atomicJson } from "@zundra/system/replace-file";
 import { sha256 } from "@zundra/system/sha256";
@@ -9,30 +10,29 @@ import { sha256 } from "@zundra/system/sha256";
 /** One file of waiting messages, oldest first, for each account and chat. */
 export class PeerMailboxes {
   readonly #folder: string;
+  readonly #onProblem: (error: unknown) => void;
   /** How many messages wait in the mailboxes that have been looked into. */
   readonly #counts = new Map<string, number>();
 
-  constructor(folder: string) {
+  constructor(folder: string, onProblem: (error: unknown) => void) {
     this.#folder = folder;
+    this.#onProblem = onProblem;
   }
 
   get exist(): boolean {
     return existsSync(this.#folder);
   }
 
-  /** Fails once for a file that can't be read; then nothing counts as waiting there. */
   count(uid: string, chatId: string): number {
     const path = this.#path(uid, chatId);
     const known = this.#counts.get(path);
     if (known !== undefined) return known;
-    this.#counts.set(path, 0);
     return this.read(uid, chatId).length;
   }
 
-  /** Fails for a file of another format, which stays as it is. */
   read(uid: string, chatId: string): PeerMessage[] {
     const path = this.#path(uid, chatId);
-    const messages = readMessages(path);
+    const messages = readOrBeginAnew(path, this.#onProblem, () => readMessages(path));
     this.#counts.set(path, messages.length);
     return messages;
   }
@@ -52,7 +52,6 @@ const readMessages = (path: string) =>
   readJsonState(path, {
     empty: () => [],
     accept: acceptMessages,
-    problem: "Unknown peer mailbox format; preserved.",
   });
 
 function acceptMessages(document: unknown): PeerMessage[] {

@@ -1,4 +1,5 @@
 import { isRecord } from "@zundra/protocol/values";
+import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { readJsonState } from "@zundra/system/json-state";
 import { atomicJson } from "@zundra/system/replace-file";
 
@@ -14,31 +15,26 @@ interface Ownership {
 /** `peer-owners.json`: which account each chat belongs to. Entries stay when their chats go. */
 export class PeerOwners {
   readonly #path: string;
-  #ownership: Ownership | undefined;
+  #ownership: Ownership;
 
-  constructor(path: string) {
+  constructor(path: string, onProblem: (error: unknown) => void) {
     this.#path = path;
-  }
-
-  /** Fails when the file can't be read. Nothing is then known or written. */
-  load(): void {
-    this.#ownership = readOwnership(this.#path);
+    this.#ownership = readOrBeginAnew(path, onProblem, () => readOwnership(path));
   }
 
   owns(uid: string, chatId: string): boolean {
-    return this.#ownership?.owners.get(chatId) === uid;
+    return this.#ownership.owners.get(chatId) === uid;
   }
 
   /** Notes the account that is signed in. */
   claim(uid: string): void {
-    if (!this.#ownership || this.#ownership.claimedUid || uid === localUid) return;
+    if (this.#ownership.claimedUid || uid === localUid) return;
     this.#save({ ...this.#ownership, claimedUid: uid });
   }
 
   /** Gives `uid` those of the chats that have no owner yet, or that it takes over. */
   register(uid: string, chatIds: readonly string[]): void {
     this.claim(uid);
-    if (!this.#ownership) return;
     const { claimedUid, owners } = this.#ownership;
     const gained = chatIds.filter((chatId) => {
       const owner = owners.get(chatId);
@@ -60,7 +56,6 @@ const readOwnership = (path: string) =>
   readJsonState(path, {
     empty: (): Ownership => ({ owners: new Map() }),
     accept: acceptOwnership,
-    problem: "Unknown peer ownership format; preserved.",
   });
 
 function acceptOwnership(document: unknown): Ownership {

@@ -1,6 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { DamagedFileError } from "@zundra/system/damaged-file";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { LocalPeerSessions, type PeerHost } from "./peer-sessions.ts";
@@ -164,25 +165,22 @@ test("chats from before the first sign-in go to the first account, and to no oth
   });
 });
 
-test("files that can't be read are reported and kept, and hold up no turn", async () => {
-  const { peers, send } = open();
+test("files that can't be read are kept aside, and hold up nobody", async () => {
+  const { send } = open();
   await send({});
   const owners = join(root, "peer-owners.json");
   const [name] = readdirSync(join(root, "peer-mailbox"));
   const mailbox = join(root, "peer-mailbox", name!);
-  writeFileSync(owners, '{"version":2}');
-  writeFileSync(mailbox, '{"version":2}');
-  expect(() => peers.messages("ana", "two")).toThrow("Unknown peer mailbox format; preserved.");
+  for (const path of [owners, mailbox]) writeFileSync(path, '{"version":2}');
 
   const reopened = open();
   expect(reopened.peers.take("ana", "two", true)).toBe("");
-  await reopened.peers.complete(chats.get("two")!);
-  await expect(reopened.send({})).rejects.toThrow("Unknown peer ownership format; preserved.");
-  expect(reopened.host.onProblem.mock.calls.map(([error]) => (error as Error).message)).toEqual([
-    "Unknown peer mailbox format; preserved.",
-    "Unknown peer ownership format; preserved.",
-  ]);
-  expect([owners, mailbox].map((path) => readFileSync(path, "utf8"))).toEqual([
+  await reopened.send({});
+  expect(reopened.peers.messages("ana", "two")).toHaveLength(1);
+  const kept = reopened.host.onProblem.mock.calls.map(
+    ([error]) => (error as DamagedFileError).keptAs,
+  );
+  expect(kept.map((path) => readFileSync(path, "utf8"))).toEqual([
     '{"version":2}',
     '{"version":2}',
   ]);

@@ -72,25 +72,16 @@ export class LocalPeerSessions {
   readonly #host: PeerHost;
   readonly #owners: PeerOwners;
   readonly #mailboxes: PeerMailboxes;
-  /** Why nobody's chats can be told apart, if so. Agents then can't coordinate; all else goes on. */
-  readonly #ownersProblem: Error | undefined;
   #isActive: boolean;
   /** Mailboxes whose messages are being delivered. */
   readonly #delivering = new Set<string>();
 
   constructor(host: PeerHost) {
     this.#host = host;
-    this.#owners = new PeerOwners(join(host.root, "peer-owners.json"));
-    this.#mailboxes = new PeerMailboxes(join(host.root, "peer-mailbox"));
+    this.#owners = new PeerOwners(join(host.root, "peer-owners.json"), host.onProblem);
+    this.#mailboxes = new PeerMailboxes(join(host.root, "peer-mailbox"), host.onProblem);
     this.#isActive = this.#mailboxes.exist;
-    try {
-      this.#owners.load();
-      this.#owners.claim(host.uid());
-    } catch (error) {
-      this.#ownersProblem = error as Error;
-      // Whoever makes this object can't pass a problem on yet.
-      queueMicrotask(() => host.onProblem(error));
-    }
+    this.#owners.claim(host.uid());
     this.bus = this.#makeBus(host.clock ?? systemClock);
   }
 
@@ -107,7 +98,6 @@ export class LocalPeerSessions {
     args: unknown,
     signal: AbortSignal,
   ): Promise<Record<string, unknown>> {
-    if (this.#ownersProblem) throw this.#ownersProblem;
     this.#isActive = true;
     const { store } = this.#host;
     const uid = this.#host.uid();

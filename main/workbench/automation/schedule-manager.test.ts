@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { DamagedFileError } from "@zundra/system/damaged-file";
 import type { ScheduledTask } from "@zundra/protocol/records/schedules";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ManualClock, settled } from "../../../tests/doubles/manual-clock.ts";
@@ -13,6 +14,7 @@ const hour = 60 * minute;
 
 let root: string;
 let clock: ManualClock;
+let onProblem: ReturnType<typeof vi.fn<ScheduleManagerOptions["onProblem"]>>;
 let dispatch: ReturnType<typeof vi.fn<ScheduleManagerOptions["dispatch"]>>;
 const managers: ScheduleManager[] = [];
 
@@ -20,6 +22,7 @@ beforeEach(() => {
   vi.stubEnv("TZ", "Europe/Berlin");
   root = mkdtempSync(join(tmpdir(), "schedules-"));
   clock = new ManualClock("2025-03-03T08:00:00Z");
+  onProblem = vi.fn<ScheduleManagerOptions["onProblem"]>();
   dispatch = vi.fn<ScheduleManagerOptions["dispatch"]>(async () => "dispatched");
 });
 afterEach(() => {
@@ -30,7 +33,7 @@ afterEach(() => {
 });
 
 function open(): ScheduleManager {
-  const manager = new ScheduleManager({ root, dispatch, clock });
+  const manager = new ScheduleManager({ root, dispatch, onProblem, clock });
   managers.push(manager);
   return manager;
 }
@@ -284,21 +287,14 @@ test("a line of text makes a task", () => {
 });
 
 test.each(["{", '{"version":2,"tasks":[]}', '{"version":1,"tasks":[{"id":"a"}]}'])(
-  "a file that can't be read is reported and stays as it is: %s",
-  async (text) => {
+  "a file that can't be read is kept aside, and the list begins empty: %s",
+  (text) => {
     writeFileSync(path(), text);
-    const manager = open();
-    const problem = vi.fn<(message: string) => void>();
-    manager.on("problem", problem);
-    await clock.pass(minute);
-    const message = "Scheduled tasks could not be read. The original file has been preserved.";
-    expect(problem.mock.calls).toEqual([[message]]);
-    expect(manager.available).toBe(false);
-    expect(() => manager.create(input({}))).toThrow(message);
-    manager.completeRun("a", "b", undefined, "completed");
-    manager.stop();
-    manager.resume();
-    expect(readFileSync(path(), "utf8")).toBe(text);
+    expect(open().list()).toEqual([]);
+    const [[problem]] = onProblem.mock.calls as [[DamagedFileError]];
+    expect(readFileSync(problem.keptAs, "utf8")).toBe(text);
+    open().create(input({}));
+    expect(open().list()).toHaveLength(1);
   },
 );
 

@@ -9,6 +9,7 @@ import type {
   ScheduleRun,
 } from "@zundra/protocol/records/schedules";
 import { type Clock, systemClock } from "@zundra/system/clock";
+import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import {
   editedTask,
   newTask,
@@ -24,6 +25,7 @@ import {
   isUnderWay,
   keptReceipts,
   keptRuns,
+  noSchedules,
   readSchedules,
   type ScheduleDocument,
   withNextRuns,
@@ -33,7 +35,6 @@ import {
 import { currentTimeZone, laterRun, runAfterClockChange } from "./schedule-timing.ts";
 
 const messages = {
-  unreadable: "Scheduled tasks could not be read. The original file has been preserved.",
   notSaved: "Scheduled tasks could not be saved. Check local storage before retrying.",
   notFound: "Scheduled task not found.",
   removed: "This submitted schedule was removed.",
@@ -45,6 +46,7 @@ export interface ScheduleManagerOptions {
   /** Gives "queued" when the prompt waits behind other work of the chat, "dispatched" when it was sent. */
   dispatch: (task: ScheduledTask, runId: string) => Promise<"queued" | "dispatched">;
   tickMs?: number;
+  onProblem: (error: unknown) => void;
   clock?: Clock;
 }
 
@@ -68,8 +70,8 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
   readonly #options: ScheduleManagerOptions;
   readonly #clock: Clock;
   readonly #file: ScheduleFile;
-  /** Nothing while the file can't be read. Its tasks are never changed in place, only replaced. */
-  #current: ScheduleDocument | undefined;
+  /** Its tasks are never changed in place, only replaced. */
+  #document: ScheduleDocument;
   readonly #firing = new Set<string>();
   readonly #tickMs: number;
   #isStopped = false;
@@ -84,22 +86,13 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
     this.#tickMs = Math.max(options.tickMs ?? 5000, 1000);
     this.#lastTick = this.#clock.now();
     this.#zoneReadAt = this.#lastTick;
-    this.#file = new ScheduleFile(join(options.root, "schedules.json"));
-    try {
+    const path = join(options.root, "schedules.json");
+    this.#file = new ScheduleFile(path);
+    this.#document = readOrBeginAnew(path, options.onProblem, () => {
       const text = this.#file.read();
-      this.#current =
-        text === undefined
-          ? { tasks: new Map(), receipts: new Map(), timeZone: currentTimeZone(), rest: {} }
-          : readSchedules(text, this.#clock.now());
-      this.#awaitTick();
-    } catch {
-      // Whoever makes the manager listens only afterwards.
-      queueMicrotask(() => this.emit("problem", messages.unreadable));
-    }
-  }
-
-  get available(): boolean {
-    return this.#current !== undefined;
+      return text === undefined ? noSchedules() : readSchedules(text, this.#clock.now());
+    });
+    this.#awaitTick();
   }
 
   /** The next to run comes first, tasks without a next time last. */
@@ -161,7 +154,7 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
 
   /** The task that an earlier submission with this key made; fails when it has been deleted since. */
   submission(chatId: string, key: string): ScheduledTask | undefined {
-    const id = this.#current?.receipts.get(receiptKey(chatId, key));
+    const id = this.#document.receipts.get(receiptKey(chatId, key));
     return id === undefined ? undefined : structuredClone(this.#submitted(chatId, id));
   }
 
@@ -180,13 +173,13 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
     prompt: string,
     promptInfo: SchedulePromptInfo,
   ): ScheduledTask | undefined {
-    const task = this.#current?.tasks.get(id);
+    const task = this.#document.tasks.get(id);
     if (!task?.preparingPrompt) return undefined;
     return this.#replace({ ...task, prompt, promptInfo, preparingPrompt: undefined });
   }
 
   interruptPreparation(id: string): void {
-    const task = this.#current?.tasks.get(id);
+    const task = this.#document.tasks.get(id);
     if (!task?.preparingPrompt) return;
     const note = "Instruction preparation stopped. Review this task before running it.";
     this.#replace(withoutPreparation(task, note));
@@ -229,12 +222,12 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
 
   /** Runs every task that is due, one after the other. */
   async tick(now = this.#clock.now()): Promise<void> {
-    if (this.#isStopped || !this.#current) return;
+    if (this.#isStopped) return;
     this.#planAgain(now);
     this.#lastTick = now;
-    const due = [...this.#current.tasks.values()].filter((task) => isDue(task, now));
+    const due = [...this.#document.tasks.values()].filter((task) => isDue(task, now));
     for (const { id } of due) {
-      const task = this.#current.tasks.get(id);
+      const task = this.#document.tasks.get(id);
       if (!task || !isDue(task, now)) continue;
       const next = laterRun(task, now);
       await this.#fire(task, next === undefined ? used(task) : { ...task, nextRunAt: next });
@@ -250,7 +243,7 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
   resume(): void {
     if (!this.#isStopped) return;
     this.#isStopped = false;
-    if (this.available) this.#awaitTick();
+    this.#awaitTick();
   }
 
   #awaitTick(): void {
@@ -328,16 +321,16 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
     const changed = { ...task, runs, lastStatus, lastError: changes.error };
     const tasks = new Map(this.#document.tasks).set(taskId, changed);
     // What has become of a run is so, saved or not: its task would otherwise wait for it for ever.
-    this.#current = { ...this.#document, tasks };
+    this.#document = { ...this.#document, tasks };
     this.#save({});
   }
 
   #run(taskId: string, runId: string): ScheduleRun | undefined {
-    return this.#current?.tasks.get(taskId)?.runs?.find(({ id }) => id === runId);
+    return this.#document.tasks.get(taskId)?.runs?.find(({ id }) => id === runId);
   }
 
   #submitted(chatId: string, id: string): ScheduledTask {
-    const task = this.#current?.tasks.get(id);
+    const task = this.#document.tasks.get(id);
     if (task?.chatId !== chatId) throw new Error(messages.removed);
     return task;
   }
@@ -361,16 +354,11 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
     return true;
   }
 
-  get #document(): ScheduleDocument {
-    if (!this.#current) throw new Error(messages.unreadable);
-    return this.#current;
-  }
-
   /** What a user or agent wants, but can't be saved, doesn't happen. */
   #save(changes: Partial<ScheduleDocument>): void {
     const document = { ...this.#document, ...changes };
     this.#file.write(writeSchedules(document));
-    this.#current = document;
+    this.#document = document;
     this.emit("changed", this.list());
   }
 

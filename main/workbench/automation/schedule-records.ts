@@ -27,6 +27,13 @@ export interface ScheduleDocument {
   rest: Record<string, unknown>;
 }
 
+export const noSchedules = (): ScheduleDocument => ({
+  tasks: new Map(),
+  receipts: new Map(),
+  timeZone: currentTimeZone(),
+  rest: {},
+});
+
 /** Reads a file's text and brings its tasks up to `now`; fails when they can't all be kept. */
 export function readSchedules(text: string, now: number): ScheduleDocument {
   const document: unknown = JSON.parse(text);

@@ -43,7 +43,7 @@ export class ScheduledRuns {
 
   async sendQueued(item: QueuedMessage, run: { taskId: string; runId: string }): Promise<SentTurn> {
     const schedules = this.#options.schedules();
-    const task = schedules.available ? schedules.get(run.taskId) : undefined;
+    const task = schedules.get(run.taskId);
     const last = task?.runs?.at(-1);
     const isWaiting = ["queued", "running", "interrupted"].includes(last?.status ?? "");
     if (!task || last?.id !== run.runId || !isWaiting) {
@@ -61,7 +61,6 @@ export class ScheduledRuns {
   /** A run that the user took out of the queue won't come any more. */
   readonly queueChanged = ({ chatId, items }: QueueState): void => {
     const schedules = this.#options.schedules();
-    if (!schedules.available) return;
     const queued = new Set(items.map(({ schedule }) => schedule?.runId));
     for (const task of schedules.list(chatId)) {
       const run = task.runs?.at(-1);

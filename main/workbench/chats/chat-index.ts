@@ -1,9 +1,8 @@
 import { existsSync, lstatSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { t } from "@zundra/localization/strings";
 import { isRecord } from "@zundra/protocol/values";
+import { keepAside, readOrBeginAnew } from "@zundra/system/damaged-file";
 import { removeUnfinished, replaceFile, replaceFileInSteps } from "@zundra/system/replace-file";
-import { sha256 } from "@zundra/system/sha256";
 import { NewerLines } from "./newer-lines.ts";
 
 /** Below this size, reading newer lines costs a start nothing. */
@@ -14,8 +13,6 @@ export interface SavedIndex {
   /** Version 1 held the turns of every chat as well. */
   version: 1 | 2;
   rows: unknown[];
-  /** The list can't be read, but the chats themselves may be whole. */
-  isDamaged: boolean;
   /** Chats that were changed since the list was written: they may be newer than their rows. */
   changed: Set<string>;
 }
@@ -26,14 +23,16 @@ export interface SavedIndex {
  */
 export class ChatIndex {
   readonly #path: string;
-  readonly #newer: NewerLines;
+  readonly #onProblem: (error: unknown) => void;
+  #newer: NewerLines;
   /** The chats that the newer lines name. */
   readonly #named = new Set<string>();
   #size = 0;
   #isWrong = false;
 
-  constructor(root: string) {
+  constructor(root: string, onProblem: (error: unknown) => void) {
     this.#path = join(root, "chats.json");
+    this.#onProblem = onProblem;
     this.#newer = new NewerLines(this.#path);
   }
 
@@ -47,12 +46,15 @@ export class ChatIndex {
     return !this.#isWrong && this.#newer.size === 0;
   }
 
+  /** What can't be read is kept aside: the chats themselves may be whole. */
   read(): SavedIndex {
     removeUnfinished(this.#path, 0);
-    const saved = this.#readFile();
+    const newer = this.#readNewer();
+    const saved = readOrBeginAnew(this.#path, this.#onProblem, () => this.#readFile());
     if (saved.version === 1) return saved;
-    const rows = new Map(saved.rows.map((row) => [idOf(row), row]));
-    for (const row of this.#readNewer()) {
+    // Without the newer lines, any row may be an old one.
+    const rows = new Map((newer ? saved.rows : []).map((row) => [idOf(row), row]));
+    for (const row of newer ?? []) {
       const id = idOf(row);
       if (!isRecord(row) || typeof id !== "string") continue;
       this.#named.add(id);
@@ -64,22 +66,28 @@ export class ChatIndex {
     return { ...saved, rows: [...rows.values()], changed: new Set(this.#named) };
   }
 
+  /** Keeps the list aside, which names chats that aren't there, until it is written anew. */
+  setAside(): void {
+    this.markWrong();
+    if (!existsSync(this.#path)) return;
+    this.#onProblem(keepAside(this.#path, new Error("It names chats that aren't there.")));
+  }
+
   /** The list names other chats than there are, and is to be written anew. */
   markWrong(): void {
     this.#isWrong = true;
   }
 
-  /** Keeps the list as it is on disk, once, under another name, until it is written anew. */
-  keepCopy(kind: "v1.backup" | "damaged"): void {
+  /** Keeps a list of the old form under another name, once, before it is written anew. Gives its path. */
+  keepOldForm(): string {
     this.markWrong();
-    if (!existsSync(this.#path)) return;
-    const bytes = readFileSync(this.#path);
-    const digest = kind === "damaged" ? `.${sha256(bytes).slice(0, 8)}` : "";
+    const copy = this.#path.replace(/json$/, "v1.backup.json");
     try {
-      replaceFile(this.#path.replace(/json$/, `${kind}${digest}.json`), bytes, { onlyNew: true });
+      replaceFile(copy, readFileSync(this.#path), { onlyNew: true });
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
     }
+    return copy;
   }
 
   /** To be called before a chat is changed, so that a start looks at the chat itself. */
@@ -125,29 +133,27 @@ export class ChatIndex {
     removeOlder();
   }
 
-  #readNewer(): Iterable<unknown> {
+  /** Nothing when some of them are lost. */
+  #readNewer(): Iterable<unknown> | undefined {
     try {
       return this.#newer.read();
     } catch (error) {
-      throw unsupported(error);
+      for (const path of this.#newer.paths) this.#onProblem(keepAside(path, error));
+      this.#newer = new NewerLines(this.#path);
+      return undefined;
     }
   }
 
   #readFile(): SavedIndex {
-    const nothing = { version: 2, rows: [], isDamaged: false, changed: new Set<string>() } as const;
+    const changed = new Set<string>();
     // A link that leads nowhere is no empty index: its disk may only be missing today.
-    if (!lstatSync(this.#path, { throwIfNoEntry: false })) return { ...nothing, rows: [] };
-    const text = readText(this.#path);
+    if (!lstatSync(this.#path, { throwIfNoEntry: false })) return { version: 2, rows: [], changed };
+    const text = readFileSync(this.#path, "utf8");
     this.#size = text.length;
-    const index = parse(text);
+    const index: unknown = JSON.parse(text);
     const { version, chats: rows } = isRecord(index) ? index : {};
-    if ((version === 1 || version === 2) && Array.isArray(rows)) {
-      return { ...nothing, version, rows };
-    }
-    // What a newer program wrote is its own matter, and an old list holds the chats themselves.
-    const isNewer = typeof version === "number" && version > 2;
-    if (isNewer || /"turns"\s*:\s*\[/.test(text)) throw unsupported();
-    return { ...nothing, rows: [], isDamaged: true };
+    if ((version === 1 || version === 2) && Array.isArray(rows)) return { version, rows, changed };
+    throw new Error("Unknown format.");
   }
 }
 
@@ -161,24 +167,4 @@ function* indexText(rows: readonly string[]): Generator<string, void, void> {
 
 function idOf(row: unknown): unknown {
   return isRecord(row) ? row.id : undefined;
-}
-
-function readText(path: string): string {
-  try {
-    return readFileSync(path, "utf8");
-  } catch (error) {
-    throw unsupported(error);
-  }
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
-function unsupported(cause?: unknown): Error {
-  return new Error(t("error.historyFormat"), { cause });
 }

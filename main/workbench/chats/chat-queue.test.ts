@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { DamagedFileError } from "@zundra/system/damaged-file";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { QueuedMessage } from "@zundra/protocol/records/queue";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -19,6 +20,7 @@ afterEach(() => rmSync(root, { recursive: true, force: true }));
 function openQueue(isBusy = () => false) {
   const starts: { item: QueuedMessage; start: (turnId: string) => void; fail: () => void }[] = [];
   const problems: string[] = [];
+  const kept: DamagedFileError[] = [];
   const queue = new ChatQueue({
     root,
     isBusy,
@@ -27,6 +29,7 @@ function openQueue(isBusy = () => false) {
         const fail = () => reject(new Error("The turn did not start."));
         starts.push({ item, start: (turnId) => resolve({ turnId }), fail });
       }),
+    onProblem: (problem) => kept.push(problem as DamagedFileError),
   });
   queue.on("problem", ({ message }) => problems.push(message));
   const add = (text: string) => queue.enqueueForDelivery({ chatId, text });
@@ -34,7 +37,7 @@ function openQueue(isBusy = () => false) {
     const { pauseReason, items } = queue.state(chatId);
     return [pauseReason, ...items.map(({ text, status }) => `${text} ${status}`)];
   };
-  return { queue, starts, problems, add, look };
+  return { queue, starts, problems, kept, add, look };
 }
 const settled = () => new Promise(setImmediate);
 
@@ -164,12 +167,13 @@ test("limits and bad input are refused with a sentence", () => {
 
 const item = { id: "a", chatId, text: "", attachments: [], createdAt: "", updatedAt: "" };
 test.each([
-  ["could not be read", "{"],
-  ["is newer than Zundra", '{"version":2,"items":[],"paused":{}}'],
-  ["could not be read", JSON.stringify({ version: 1, items: [item], paused: {} })],
-  ["settings could not be read", '{"version":1,"items":[],"paused":{"chat":"tired"}}'],
-])("a file that %s stops the queue and stays as it is", (message, text) => {
+  "{",
+  '{"version":2,"items":[],"paused":{}}',
+  JSON.stringify({ version: 1, items: [item], paused: {} }),
+  '{"version":1,"items":[],"paused":{"chat":"tired"}}',
+])("a file that can't be read is kept aside, and the queue begins empty: %s", (text) => {
   writeFileSync(file, text);
-  expect(openQueue).toThrow(message);
-  expect(readFileSync(file, "utf8")).toBe(text);
+  const { queue, kept } = openQueue();
+  expect(queue.list()).toEqual([]);
+  expect(kept.map(({ keptAs }) => readFileSync(keptAs, "utf8"))).toEqual([text]);
 });

@@ -3,6 +3,7 @@ import { EventEmitter } from "node:events";
 import { join } from "node:path";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { QueuedMessage, QueuePauseReason, QueueState } from "@zundra/protocol/records/queue";
+import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import {
   checkAttachments,
   isChatId,
@@ -43,6 +44,7 @@ export interface ChatQueueOptions {
   isBusy: (chatId: string) => boolean;
   /** Starts a turn with the message; fails when it can't start. */
   send: (item: QueuedMessage) => Promise<{ turnId: string }>;
+  onProblem: (error: unknown) => void;
   now?: () => number;
 }
 
@@ -77,7 +79,8 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
     super();
     this.#options = options;
     this.#path = join(options.root, "queued-messages.json");
-    this.#items = readQueue(this.#path).map((item) => ({ ...item, status: "paused" }));
+    const items = readOrBeginAnew(this.#path, options.onProblem, () => readQueue(this.#path));
+    this.#items = items.map((item) => ({ ...item, status: "paused" }));
     for (const { chatId } of this.#items) this.#delivery(chatId).pauseReason = "restarted";
   }
 

@@ -1,5 +1,6 @@
 import {
   existsSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -11,6 +12,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { DamagedFileError } from "@zundra/system/damaged-file";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
@@ -259,11 +261,14 @@ describe("damage is kept and reported", () => {
     ["of another version", () => writeFileSync(at("chats.json"), sound.replace("2", "3"))],
     ["a folder", () => mkdirSync(at("chats.json"))],
     ["a link to a missing disk", () => symlinkSync(at("missing"), at("chats.json"))],
-  ])("an index that is %s stops the start", (_name, damage) => {
+  ])("an index that is %s is kept aside, and its chats are found", async (_name, damage) => {
+    const id = await saveChat();
+    rmSync(at("chats.json"));
     damage();
-    const before = readdirSync(root);
-    expect(open).toThrow("Couldn’t read chat history format.");
-    expect(readdirSync(root)).toEqual([...before, "chats"].toSorted());
+    expect(open().summaries()).toMatchObject([{ id }]);
+    expect(problems).toEqual([expect.any(DamagedFileError)]);
+    const [kept] = problems as [DamagedFileError];
+    expect(lstatSync(kept.keptAs, { throwIfNoEntry: false })).toBeDefined();
   });
 
   test.each<[string, (index: string, id: string) => string]>([

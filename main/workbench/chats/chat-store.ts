@@ -44,7 +44,7 @@ export class ChatStore {
     this.#recorded = recorded;
     this.#onProblem = onProblem;
     this.#folders = new ChatFolders(root);
-    this.#index = new ChatIndex(root);
+    this.#index = new ChatIndex(root, onProblem);
     this.#saver = new ChatSaver({
       index: this.#index,
       chats: () => this.#ordered(),

@@ -1,6 +1,7 @@
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import { isRecord } from "@zundra/protocol/values";
-import { isChat, unreadable } from "./chat-files.ts";
+import { DamagedFileError } from "@zundra/system/damaged-file";
+import { isChat } from "./chat-files.ts";
 import type { ChatFolders } from "./chat-folders.ts";
 import type { ChatIndex, SavedIndex } from "./chat-index.ts";
 import { summarize } from "./chat-summary.ts";
@@ -25,25 +26,21 @@ export interface FoundChats {
 const chatId = /^[0-9a-f-]{36}$/;
 
 /**
- * Finds all chats without reading them. What is damaged in the index is taken from the chats themselves,
- * and a copy of the damaged index is kept.
+ * Finds all chats without reading them. What is damaged in the index is taken from the chats themselves.
  */
 export function findChats(sources: Sources): FoundChats {
   const { index, folders, onProblem } = sources;
   const saved = index.read();
   if (saved.version === 1) {
-    const old = saved.rows.flatMap(readOldRow);
-    index.keepCopy("v1.backup");
+    const copy = index.keepOldForm();
+    const old = saved.rows.flatMap((row) => readOldRow(row, copy, onProblem));
     return { summaries: [], old, deleted: [], changed: new Set() };
   }
   const { names, deleted } = folders.list();
   const isGone = new Set<unknown>(deleted);
   const rows = saved.rows.filter((row) => !isRecord(row) || !isGone.has(row.id));
   const listed = rows.flatMap((row) => readRow(row, names, saved, sources) ?? []);
-  if (saved.isDamaged || listed.length < rows.length) {
-    index.keepCopy("damaged");
-    onProblem(new Error("The list of chats is damaged. A copy of it was kept."));
-  }
+  if (listed.length < rows.length) index.setAside();
   const known = new Set([...deleted, ...listed.map(({ id }) => id)]);
   const missing = [...names].filter((name) => chatId.test(name) && !known.has(name));
   const found = missing.flatMap((id) => summaryFromFile(id, sources) ?? []);
@@ -55,10 +52,11 @@ export function findChats(sources: Sources): FoundChats {
 }
 
 /** Once the index held whole chats. */
-function readOldRow(row: unknown): ChatRecord[] {
+function readOldRow(row: unknown, copy: string, onProblem: Sources["onProblem"]): ChatRecord[] {
   if (!isRecord(row) || typeof row.id !== "string" || !chatId.test(row.id)) return [];
-  if (!isChat(row)) throw unreadable(`The old list holds a damaged chat: ${row.id}`);
-  return [atRest(row)];
+  if (isChat(row)) return [atRest(row)];
+  onProblem(new DamagedFileError(`The old chat ${row.id}`, copy, undefined));
+  return [];
 }
 
 function readRow(

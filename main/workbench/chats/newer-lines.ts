@@ -3,11 +3,11 @@ import {
   constants,
   fsync,
   fsyncSync,
+  lstatSync,
   openSync,
   readdirSync,
   readFileSync,
   rmSync,
-  statSync,
   writeFileSync,
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
@@ -36,6 +36,11 @@ export class NewerLines {
   /** Bytes in all lines. */
   get size(): number {
     return [...this.#known().values()].reduce((sum, size) => sum + size, 0);
+  }
+
+  /** The small files that hold lines. */
+  get paths(): string[] {
+    return this.#written().map((number) => this.#path(number));
   }
 
   /** Reads all lines at once, and parses one after the other, oldest first. */
@@ -112,7 +117,7 @@ export class NewerLines {
       .map((name) => Number.parseInt(name.slice(this.#start.length), 10))
       .filter((number) => number > 0)
       .toSorted((a, b) => a - b)
-      .map((number) => [number, statSync(this.#path(number)).size]);
+      .map((number) => [number, lstatSync(this.#path(number)).size]);
   }
 
   #path(number: number): string {

@@ -7,7 +7,6 @@ import { makeParentFolders, replaceFile } from "@zundra/system/replace-file";
 
 export const maximumTextLength = 200_000;
 
-const unreadable = "Queued messages could not be read. Their original file was preserved.";
 const pauseReasons = new Set<unknown>(["manual", "failed", "interrupted", "restarted"]);
 const statuses = new Set<unknown>(["queued", "paused", "sending"]);
 
@@ -34,37 +33,23 @@ function isAttachment(value: unknown): value is ChatAttachment {
   );
 }
 
-/** The queued messages of all chats, in their order. */
-export function readQueue(path: string): QueuedMessage[] {
-  const document = readJsonState<unknown>(path, {
-    empty: () => undefined,
-    accept: (value) => value,
-    problem: unreadable,
-  });
-  if (document === undefined) return [];
-  if (
-    !isRecord(document) ||
-    document.version !== 1 ||
-    !Array.isArray(document.items) ||
-    !isRecord(document.paused)
-  ) {
-    throw new Error(
-      "This queued-message format is newer than Zundra. Existing messages were preserved.",
-    );
+/** The queued messages of all chats, in their order. Fails for a file that can't be read whole. */
+export const readQueue = (path: string): QueuedMessage[] =>
+  readJsonState(path, { empty: () => [], accept: acceptQueue });
+
+function acceptQueue(document: unknown): QueuedMessage[] {
+  const { version, items, paused } = isRecord(document) ? document : {};
+  if (version !== 1 || !Array.isArray(items) || !isRecord(paused)) {
+    throw new Error("Unknown format.");
   }
-  const items = document.items as unknown[];
-  const ids = new Set<string>();
-  for (const item of items) {
-    if (!isMessage(item) || ids.has(item.id)) throw new Error(unreadable);
-    ids.add(item.id);
-    checkAttachments(item.attachments);
+  if (!items.every(isMessage) || new Set(items.map(({ id }) => id)).size < items.length) {
+    throw new Error("A queued message is damaged.");
   }
-  if (!Object.entries(document.paused).every(([id, why]) => isChatId(id) && isPauseReason(why))) {
-    throw new Error(
-      "Queued-message settings could not be read. Their original file was preserved.",
-    );
+  for (const { attachments } of items) checkAttachments(attachments);
+  if (!Object.entries(paused).every(([id, why]) => isChatId(id) && isPauseReason(why))) {
+    throw new Error("What holds messages back is damaged.");
   }
-  return items as QueuedMessage[];
+  return items;
 }
 
 function isMessage(value: unknown): value is QueuedMessage {

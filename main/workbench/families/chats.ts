@@ -66,8 +66,7 @@ export const chatFamily: Family<Members> = {
         models: all.agents.models,
         emit: all.emit,
         workspaceDirectory: all.workspaceDirectory,
-        scheduledTasks: (chatId) =>
-          all.schedules.available ? all.schedules.list(chatId).length : 0,
+        scheduledTasks: (chatId) => all.schedules.list(chatId).length,
         isBusy: all.turns.isBusy,
         forgetLoaded: all.agents.forgetLoaded,
         retitle: all.titles.retitle,

@@ -4,12 +4,13 @@ import type { Family } from "./family.ts";
 
 export const goalFamily: Family<"goals" | "goalRunner"> = {
   make: {
-    goalRunner: ({ options: { root, clock }, turns }) =>
+    goalRunner: ({ options: { root, clock, onProblem }, turns }) =>
       new GoalRunner({
         root,
         isBusy: turns.isBusy,
         sendContinuation: (chatId, text, displayText) =>
           turns.send(chatId, { text, displayText, workflowKind: "goal" }),
+        onProblem,
         clock,
       }),
     goals: ({ options: { onProblem }, goalRunner, turns, reports, steering }) =>
@@ -21,9 +22,8 @@ export const goalFamily: Family<"goals" | "goalRunner"> = {
         onProblem,
       }),
   },
-  join({ options, goalRunner, goals, turns, chats, ending, emit }) {
+  join({ goalRunner, goals, turns, chats, ending, emit }) {
     goalRunner.on("changed", (change) => emit({ type: "goal-updated", ...change }));
-    goalRunner.on("problem", (message) => options.onProblem(new Error(message)));
     turns.onEnded(goals.turnEnded);
     turns.onIdle((chatId) => goalRunner.onChatIdle(chatId));
     chats.addCompanion({ forget: (chatId) => void goalRunner.deleteChat(chatId) });

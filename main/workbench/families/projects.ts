@@ -5,7 +5,7 @@ import type { Family } from "./family.ts";
 
 export const projectFamily: Family<"projects" | "projectStore" | "folders"> = {
   make: {
-    projectStore: ({ options }) => new ProjectStore(options.root),
+    projectStore: ({ options }) => new ProjectStore(options.root, options.onProblem),
     projects: ({ projectStore, store, chats, turns: { isBusy }, reports, emit }) =>
       new Projects({ store: projectStore, chatStore: store, chats, isBusy, reports, emit }),
     folders: ({ options, workspaceDirectory, store, turns, projects }) =>

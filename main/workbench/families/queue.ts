@@ -14,6 +14,7 @@ export const queueFamily: Family<"queue"> = {
             : await turns.send(chatId, { text, attachments, displayText, queueId });
           return { turnId: turn.id };
         },
+        onProblem: options.onProblem,
       }),
   },
   join({ queue, scheduledRuns, turns, chats, ending, emit }) {

@@ -4,8 +4,8 @@ import type { Family } from "./family.ts";
 
 export const scheduleFamily: Family<"schedules" | "scheduledRuns"> = {
   make: {
-    schedules: ({ options: { root, clock }, scheduledRuns }) =>
-      new ScheduleManager({ root, dispatch: scheduledRuns.dispatch, clock }),
+    schedules: ({ options: { root, clock, onProblem }, scheduledRuns }) =>
+      new ScheduleManager({ root, dispatch: scheduledRuns.dispatch, onProblem, clock }),
     scheduledRuns: (all) =>
       new ScheduledRuns({
         turns: all.turns,
@@ -20,8 +20,8 @@ export const scheduleFamily: Family<"schedules" | "scheduledRuns"> = {
     schedules.on("problem", (message) => emit({ type: "schedule-problem", message }));
     turns.onEnded(scheduledRuns.turnEnded);
     chats.addCompanion({
-      isUsed: (chatId) => schedules.available && schedules.list(chatId).length > 0,
-      forget: (chatId) => schedules.available && schedules.deleteForChat(chatId),
+      isUsed: (chatId) => schedules.list(chatId).length > 0,
+      forget: (chatId) => schedules.deleteForChat(chatId),
     });
     ending.add({ hold: () => schedules.stop(), resume: () => schedules.resume() });
   },

@@ -9,20 +9,25 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { DamagedFileError } from "@zundra/system/damaged-file";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { ProjectStore } from "./project-store.ts";
 
 let root: string;
 let folder: string;
+let problems: DamagedFileError[];
+const openStore = () =>
+  new ProjectStore(root, (problem) => problems.push(problem as DamagedFileError));
 beforeEach(() => {
   root = realpathSync(mkdtempSync(join(tmpdir(), "projects-")));
   folder = join(root, "site");
   mkdirSync(folder);
+  problems = [];
 });
 afterEach(() => rmSync(root, { recursive: true, force: true }));
 
 test("a folder is one project, however it is reached, and keeps its identity while it is hidden", () => {
-  const store = new ProjectStore(root);
+  const store = openStore();
   symlinkSync(folder, join(root, "link"));
   const project = store.add(join(root, "link"));
   expect(project).toMatchObject({ name: "site", cwd: folder });
@@ -31,7 +36,7 @@ test("a folder is one project, however it is reached, and keeps its identity whi
   store.setState(project.id, "archived");
   expect([store.list(), store.list(true)[0]?.state]).toEqual([[], "archived"]);
 
-  const reopened = new ProjectStore(root);
+  const reopened = openStore();
   expect(reopened.add(folder)).toEqual({ ...project, name: "n".repeat(120) });
   expect(reopened.trackInactiveFolder("/gone/away/", "removed")).toMatchObject({
     id: "folder:/gone/away/",
@@ -42,7 +47,7 @@ test("a folder is one project, however it is reached, and keeps its identity whi
 });
 
 test("refuses what is no folder, no name or no project", () => {
-  const store = new ProjectStore(root);
+  const store = openStore();
   for (const path of ["site", join(root, "none"), `${folder}\0`]) {
     expect(() => store.add(path)).toThrow("Choose an existing project folder.");
   }
@@ -54,9 +59,8 @@ test.each([
   ["cut", '{"version":1,"projects":['],
   ["newer", '{"version":2,"projects":[]}'],
   ["damaged", '{"version":1,"projects":[{"id":"a","cwd":"/a"}]}'],
-])("a %s file is reported and stays as it is", (_name, text) => {
-  const path = join(root, "projects.json");
-  writeFileSync(path, text);
-  expect(() => new ProjectStore(root)).toThrow("the original file was preserved");
-  expect(readFileSync(path, "utf8")).toBe(text);
+])("a %s file is kept aside, and the list begins empty", (_name, text) => {
+  writeFileSync(join(root, "projects.json"), text);
+  expect(openStore().list(true)).toEqual([]);
+  expect(readFileSync(problems[0]?.keptAs ?? "", "utf8")).toBe(text);
 });

@@ -4,6 +4,7 @@ import { basename, isAbsolute, join } from "node:path";
 import { normalizeProjectPath } from "@zundra/protocol/paths";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { isRecord, textStart, trimmedText } from "@zundra/protocol/values";
+import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { readJsonState } from "@zundra/system/json-state";
 import { makeParentFolders, replaceFile } from "@zundra/system/replace-file";
 
@@ -16,9 +17,9 @@ export class ProjectStore {
   readonly #path: string;
   #projects: ProjectRecord[];
 
-  constructor(root: string) {
+  constructor(root: string, onProblem: (error: unknown) => void) {
     this.#path = join(root, "projects.json");
-    this.#projects = readProjects(this.#path);
+    this.#projects = readOrBeginAnew(this.#path, onProblem, () => readProjects(this.#path));
   }
 
   list(includeInactive = false): ProjectRecord[] {
@@ -108,11 +109,7 @@ function isFolder(path: string): boolean {
 }
 
 const readProjects = (path: string) =>
-  readJsonState(path, {
-    empty: () => [],
-    accept: acceptProjects,
-    problem: "Unsupported project metadata; the original file was preserved.",
-  });
+  readJsonState(path, { empty: () => [], accept: acceptProjects });
 
 function acceptProjects(document: unknown): ProjectRecord[] {
   const projects = isRecord(document) && document.version === 1 ? document.projects : undefined;

@@ -5,8 +5,8 @@ export interface StateForm<State> {
   empty: () => State;
   /** Takes what the file holds, and throws when it is of another form. */
   accept: (value: unknown) => State;
-  /** Says that the file can't be read, and that it was kept. */
-  problem: string;
+  /** Says that the file can't be read, and that it was kept: for a user who has to mend it. */
+  problem?: string;
 }
 
 /**
@@ -18,6 +18,6 @@ export function readJsonState<State>(path: string, form: StateForm<State>): Stat
   try {
     return form.accept(JSON.parse(readFileSync(path, "utf8")));
   } catch (error) {
-    throw new Error(form.problem, { cause: error });
+    throw form.problem === undefined ? error : new Error(form.problem, { cause: error });
   }
 }

@@ -214,6 +214,7 @@ export const errors: LanguageCatalog = {
     "Include when to run the task — for example “in 15m check tests”, “every 30m run lint”, or “1分钟后和我说你好”.",
   "feedback.general.title": "Couldn’t complete this request",
   "feedback.general.body": "Try again, or switch models if this keeps happening.",
+  "local.damagedFile": "Some saved data couldn’t be read. It is kept here: {path}",
   "local.feedback.handoff":
     "This chat is too long to continue with this agent. Start a new chat with a summary of what matters.",
 };

@@ -1,0 +1,39 @@
+import { renameSync } from "node:fs";
+import { format, parse } from "node:path";
+
+/** One of the program's own files could not be read, and is out of the way. */
+export class DamagedFileError extends Error {
+  override name = "DamagedFileError";
+  readonly keptAs: string;
+
+  constructor(path: string, keptAs: string, cause: unknown) {
+    super(`${path} could not be read. It is kept as ${keptAs}.`, { cause });
+    this.keptAs = keptAs;
+  }
+}
+
+/**
+ * What the program does about a file of its own that `read` fails for: the file is kept aside, under its name and
+ * the date, `onProblem` hears of it, and `read` begins anew without it.
+ */
+export function readOrBeginAnew<State>(
+  path: string,
+  onProblem: (error: unknown) => void,
+  read: () => State,
+): State {
+  try {
+    return read();
+  } catch (error) {
+    onProblem(keepAside(path, error));
+    return read();
+  }
+}
+
+/** Puts away a file that can't be used. Gives what its user should hear. */
+export function keepAside(path: string, cause: unknown): DamagedFileError {
+  const { dir, name, ext } = parse(path);
+  const time = new Date().toISOString().replace(/\..*/, "").replaceAll(":", "-");
+  const keptAs = format({ dir, name: `${name}.damaged-${time}`, ext });
+  renameSync(path, keptAs);
+  return new DamagedFileError(path, keptAs, cause);
+}
