@@ -1,5 +1,6 @@
 import { useLayoutEffect, useState } from "react";
 import { createRoot } from "react-dom/client";
+import { keepFocus } from "../workspace/kit/focus/keep-focus.ts";
 import { MenuHost } from "../workspace/kit/menus/menu-host.tsx";
 import { SelectButton } from "../workspace/kit/select-button.tsx";
 import { TooltipLayer } from "../workspace/kit/tooltips/tooltip-layer.tsx";
@@ -68,6 +69,7 @@ function Notice() {
 
 const root = document.getElementById("root");
 if (root) {
+  keepFocus();
   createRoot(root).render(
     <WorkspaceProvider store={store}>
       <MenuHost>

@@ -153,6 +153,21 @@ test("pasted files and pictures are attached, and words stay words", async () =>
   expect(await page.getByRole("button", { name: "Remove notes.rs" }).count()).toBe(0);
 });
 
+test("the keyboard stays in the queue while messages leave it, and then goes to the text", async () => {
+  await openChat((double, id) => {
+    double.chats.send(id, { text: "Go" });
+    for (const text of ["One", "Two"]) double.chats.enqueue({ chatId: id, text });
+  });
+  const focused = () => page.locator(":focus").getAttribute("aria-label");
+  await page.getByRole("button", { name: "Pause queue" }).press("Enter");
+  await expect.poll(focused).toBe("Resume");
+  await page.getByRole("button", { name: "Remove 1" }).press("Enter");
+  await page.getByText("One").waitFor({ state: "detached" });
+  await expect.poll(focused).toBe("Remove 1");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => page.locator(":focus").getAttribute("id")).toBe("prompt");
+});
+
 test("waiting messages change their order by pointer and by keys", async () => {
   const { program, main, chatId } = await openChat((double, id) => {
     double.chats.send(id, { text: "Go" });

@@ -117,7 +117,8 @@ test("questions are answered one by one, with the keyboard alone", async () => {
   await page.keyboard.press("Escape");
   await page.keyboard.press("2");
   expect(await dialog.getByRole("radio", { name: "Blue" }).isChecked()).toBe(true);
-  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("Enter");
+  await dialog.getByText("Which name?").waitFor();
   await page.keyboard.press("ArrowRight");
   await dialog.getByText("Which shades?").waitFor();
   await page.keyboard.press("1");
@@ -126,7 +127,7 @@ test("questions are answered one by one, with the keyboard alone", async () => {
 
   await dialog.getByText("Which name?").waitFor();
   expect(await dialog.getByRole("alert").innerText()).toBe("Type your own answer…");
-  await dialog.getByRole("textbox").fill("Ada");
+  await page.keyboard.type("Ada");
   await page.keyboard.press("Enter");
   await dialog.getByText("Which shades?").waitFor();
   await dialog.getByRole("button", { name: "Send" }).click();
@@ -134,6 +135,31 @@ test("questions are answered one by one, with the keyboard alone", async () => {
   expect(answers).toMatchObject([
     { decision: "accept", answers: { a: "Blue", b: "Ada", c: "Red, Blue" } },
   ]);
+});
+
+test("a question lets the user finish the sentence that they are writing", async () => {
+  const { page, ask } = await working();
+  const options = ["Now", "Later"].map((label) => ({ label }));
+  await page.locator("#prompt").focus();
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
+  ask("item/tool/requestUserInput", { questions: [{ id: "a", question: "When?", options }] });
+  await expect
+    .poll(async () => {
+      await page.clock.runFor(20);
+      return page.getByText("When?").count();
+    })
+    .toBe(1);
+  for (const word of ["Add ", "2 rows", " of beans"]) {
+    await page.keyboard.type(word);
+    await page.clock.runFor(400);
+  }
+  expect(await page.locator("#prompt").inputValue()).toBe("Add 2 rows of beans");
+  await page.clock.runFor(100);
+  expect(await page.locator(":focus").innerText()).toBe("When?");
+  expect(await page.getByRole("radio", { name: "Now" }).isChecked()).toBe(true);
+  await page.keyboard.press("2");
+  expect(await page.getByRole("radio", { name: "Later" }).isChecked()).toBe(true);
 });
 
 test("a service's form is checked before it is sent, and stays when the answer doesn't arrive", async () => {

@@ -1,7 +1,9 @@
 import { useLayoutEffect, useRef, useState } from "react";
 import type { ReactNode, RefObject, TouchEventHandler } from "react";
 import { createPortal } from "react-dom";
+import { focusAt, focusPlaceOf } from "./focus/focus-place.ts";
 import { useOverlayLayer } from "./overlay-layers.ts";
+import { guardUnasked } from "./unasked.ts";
 import "./dialog.css";
 
 /** Open dialogs, the newest last: only that one hears keys and presses on its backdrop. */
@@ -59,7 +61,7 @@ function firstStop(section: HTMLElement): HTMLElement {
 }
 
 /** Takes focus into the section while it is open, and gives it back. */
-function useFocusInside(section: RefObject<HTMLElement | null>) {
+function useFocusInside(section: RefObject<HTMLElement | null>, isUnasked: boolean) {
   // For a field of the dialog that takes focus by itself, before anybody else can ask.
   const [beforeDrawing] = useState(() => document.activeElement);
 
@@ -71,13 +73,18 @@ function useFocusInside(section: RefObject<HTMLElement | null>) {
     const isInside = element.contains(active);
     // Whatever gave way to the dialog has just given its focus back: that is where it came from.
     const before = isInside ? beforeDrawing : active;
-    if (!isInside) focus(firstStop(element));
-    return () => {
-      stack.splice(stack.indexOf(element), 1);
-      if (!(before instanceof HTMLElement && before.isConnected)) focus(stack.at(-1) ?? null);
-      else if (!opensKeyboard(before)) focus(before);
+    const back = before instanceof HTMLElement && focusPlaceOf(before);
+    const enter = () => {
+      if (!element.contains(document.activeElement)) focus(firstStop(element));
     };
-  }, [section, beforeDrawing]);
+    // Whoever is writing goes on where they are until they pause.
+    const endGuard = isUnasked ? guardUnasked(element, enter) : enter();
+    return () => {
+      endGuard?.();
+      stack.splice(stack.indexOf(element), 1);
+      if (back && !opensKeyboard(back.element)) focusAt(back);
+    };
+  }, [section, beforeDrawing, isUnasked]);
 }
 
 interface DialogProps {
@@ -87,6 +94,8 @@ interface DialogProps {
   labelledBy: string;
   /** The id of what is read out after the title. */
   describedBy?: string | undefined;
+  /** It appears by itself, whatever somebody is doing. */
+  isUnasked?: boolean;
   className?: string;
   layerPriority?: number;
   overlayClassName?: string;
@@ -100,6 +109,7 @@ export function Dialog({
   onClose,
   labelledBy,
   describedBy,
+  isUnasked = false,
   className = "dialog",
   layerPriority = 40,
   overlayClassName = "",
@@ -108,7 +118,7 @@ export function Dialog({
 }: DialogProps) {
   const section = useRef<HTMLElement>(null);
   useOverlayLayer(true, layerPriority, onClose);
-  useFocusInside(section);
+  useFocusInside(section, isUnasked);
 
   useLayoutEffect(() => {
     const onKey = (event: KeyboardEvent) => {

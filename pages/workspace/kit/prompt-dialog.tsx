@@ -26,16 +26,9 @@ function useSubmit(submit: PromptDialogOptions["submit"], close: () => void) {
   const { t } = useTranslation();
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState("");
-  const pressed = useRef<Element>(null);
-
-  // A button that is disabled while it works loses the focus for good.
-  useLayoutEffect(() => {
-    if (error && pressed.current instanceof HTMLElement) pressed.current.focus();
-  }, [error]);
 
   async function run(value: string) {
     if (busy) return;
-    pressed.current = document.activeElement;
     setBusy(true);
     setError("");
     try {

@@ -2,7 +2,7 @@ import { agentNameFor } from "@zundra/protocol/agents";
 import { requestQuestions } from "@zundra/protocol/questions";
 import type { RequestQuestion } from "@zundra/protocol/questions";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
-import { useId, useMemo, useState } from "react";
+import { useId, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { FormEvent, KeyboardEvent } from "react";
 import { shownHeader } from "../activity/questions/question-entries.ts";
 import { parseOptionLabel } from "../chat-view/option-label.ts";
@@ -14,8 +14,8 @@ import { Badge } from "../kit/page-pieces.tsx";
 import { ReadingText } from "../kit/reading/reading-text.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspaceValue } from "../store/workspace-context.tsx";
+import { layOverComposer } from "./chat-place.ts";
 import { QuestionOptions } from "./question-options.tsx";
-import { useChatPlace } from "./use-chat-place.ts";
 import { useRequestAnswer } from "./use-request-answer.ts";
 
 export type Selection = string | readonly string[];
@@ -41,7 +41,15 @@ export function QuestionDialog({ request }: { request: PendingRequest }) {
   );
   const [step, setStep] = useState(0);
   const titleId = useId();
-  const place = useChatPlace();
+  const heading = useRef<HTMLHeadingElement>(null);
+  const options = useRef<HTMLDivElement>(null);
+  const shownStep = useRef(step);
+  // Each question is read before a key can answer it.
+  useLayoutEffect(() => {
+    if (step === shownStep.current) return;
+    shownStep.current = step;
+    heading.current?.focus({ preventScroll: true });
+  }, [step]);
   const last = questions.length - 1;
   const question = questions[Math.min(step, last)];
   if (!question) return null;
@@ -75,12 +83,20 @@ export function QuestionDialog({ request }: { request: PendingRequest }) {
     const { key, target, nativeEvent } = event;
     if (key === "Enter" && nativeEvent.isComposing) event.preventDefault();
     if (isBusy || event.metaKey || event.ctrlKey || event.altKey || isTextField(target)) return;
-    const option = /^[1-9]$/.test(key) ? question.options[Number(key) - 1] : undefined;
-    const isOnRadio = target instanceof HTMLInputElement && target.type === "radio";
-    if (option && !event.shiftKey) choose(option.value);
-    else if (last > 0 && !isOnRadio && key === "ArrowLeft") go(step - 1);
-    else if (last > 0 && !isOnRadio && key === "ArrowRight") go(step + 1);
-    else return;
+    const inputs = [...(options.current?.querySelectorAll("input") ?? [])];
+    const number = /^[1-9]$/.test(key) ? Number(key) - 1 : -1;
+    const option = question.options[number];
+    if (option && !event.shiftKey) {
+      choose(option.value);
+      // From there Enter goes on.
+      inputs[number]?.focus();
+    } else if (last > 0 && key === "ArrowLeft") go(step - 1);
+    else if (last > 0 && key === "ArrowRight") go(step + 1);
+    else {
+      // Whoever writes has an answer of their own.
+      if (key.length === 1 && key !== " ") inputs.at(-1)?.focus();
+      return;
+    }
     event.preventDefault();
   };
 
@@ -90,10 +106,11 @@ export function QuestionDialog({ request }: { request: PendingRequest }) {
       className="question-dialog"
       overlayClassName="question-overlay"
       labelledBy={titleId}
+      isUnasked
       onClose={stay}
     >
       {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- keys for all of it */}
-      <form ref={place} noValidate onSubmit={submit} onKeyDown={onKeyDown}>
+      <form ref={layOverComposer} noValidate onSubmit={submit} onKeyDown={onKeyDown}>
         <QuestionHeader request={request} question={question}>
           {last > 0 && (
             <span className="question-steps">
@@ -114,10 +131,11 @@ export function QuestionDialog({ request }: { request: PendingRequest }) {
           )}
         </QuestionHeader>
         {/* The first focus goes here, where no key that was meant for something else answers. */}
-        <h2 id={titleId} tabIndex={-1} data-autofocus>
+        <h2 ref={heading} id={titleId} tabIndex={-1} data-autofocus>
           <ReadingText text={question.question || question.header || ""} dir="auto" />
         </h2>
         <QuestionOptions
+          ref={options}
           key={question.id}
           question={question}
           titleId={titleId}

@@ -1,5 +1,6 @@
 import type { RequestQuestion } from "@zundra/protocol/questions";
 import { useId } from "react";
+import type { Ref } from "react";
 import { parseOptionLabel } from "../chat-view/option-label.ts";
 import { Icon } from "../kit/icons/icon.tsx";
 import { dominantReadingScript } from "../kit/reading/reading-script.ts";
@@ -8,6 +9,7 @@ import { OptionRow } from "./option-row.tsx";
 import type { Selection } from "./question-dialog.tsx";
 
 interface QuestionOptionsProps {
+  ref: Ref<HTMLDivElement>;
   question: RequestQuestion;
   titleId: string;
   text: string;
@@ -19,6 +21,7 @@ interface QuestionOptionsProps {
 
 /** What can be answered: one of the options, or something in the user's own words. */
 export function QuestionOptions({
+  ref,
   question,
   titleId,
   text,
@@ -34,6 +37,7 @@ export function QuestionOptions({
   const ownLabel = t(options.length > 0 ? "request.otherAnswer" : "request.answer");
   return (
     <div
+      ref={ref}
       className="question-options"
       // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- its name stands before it
       role={multiSelect || options.length === 0 ? "group" : "radiogroup"}

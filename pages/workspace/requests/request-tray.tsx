@@ -2,9 +2,8 @@ import { textStart } from "@zundra/protocol/values";
 import { useId, useState } from "react";
 import type { FormEvent, ReactNode } from "react";
 import { ReadingText } from "../kit/reading/reading-text.tsx";
+import { guardUnasked } from "../kit/unasked.ts";
 import { useTranslation } from "../store/language.tsx";
-import { useUnaskedGuard } from "./unasked.ts";
-import { useFocusAfter } from "./use-focus-after.ts";
 
 /** What is asked for stands below the reason, and has to be seen first. */
 const longestReason = 280;
@@ -25,14 +24,12 @@ interface RequestTrayProps {
 export function RequestTray(props: RequestTrayProps) {
   const { title, reason, children, error, note, buttons, onSubmit } = props;
   const titleId = useId();
-  const guard = useUnaskedGuard();
-  const focus = useFocusAfter();
   const submit = (event: FormEvent) => {
     event.preventDefault();
     onSubmit?.();
   };
   return (
-    <article ref={guard} {...focus} className="request-card" aria-labelledby={titleId}>
+    <article ref={guardUnasked} className="request-card" aria-labelledby={titleId}>
       <header>
         <h2 id={titleId}>{title}</h2>
         {reason && <Reason text={reason} />}

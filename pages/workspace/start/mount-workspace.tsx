@@ -1,6 +1,7 @@
 import { t } from "@zundra/localization/strings";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
+import { keepFocus } from "../kit/focus/keep-focus.ts";
 import { IconSprite } from "../kit/icons/icon-sprite.ts";
 import { applyStoredAppearance, isAppearance } from "../store/appearance.ts";
 import { type ClientProfile, clientProfileOf } from "../store/client-profile.ts";
@@ -35,6 +36,7 @@ export function mountWorkspace(
 ): WorkspaceController {
   IconSprite();
   markDocument(clientProfile, api);
+  keepFocus();
   const theme = pageQuery("theme");
   applyStoredAppearance(theme);
 

@@ -10,7 +10,6 @@ import {
   referenceKind,
   referencePathTooltip,
 } from "../../mentions/references.ts";
-import { focusPrompt } from "../../store/composer/prompt.ts";
 import { useTranslation } from "../../store/language.tsx";
 import type { WorkspaceSnapshot } from "../../store/snapshot.ts";
 import { useWorkspace, useWorkspaceValue } from "../../store/workspace-context.tsx";
@@ -92,8 +91,6 @@ export function AttachmentTray() {
     const rest = reference ? removeMentionToken(draft, reference.token) : draft;
     if (rest !== draft) store.composer.setDraft(rest);
     store.composer.removeAttachment(id);
-    // The button that had the focus is gone.
-    focusPrompt();
   };
   const open = (attachment: ChatAttachment) => {
     const { name: title, path, kind, reference } = attachment;

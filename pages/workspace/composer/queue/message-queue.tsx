@@ -1,5 +1,5 @@
 import type { QueuePauseReason, QueueState } from "@zundra/protocol/records/queue";
-import { useLayoutEffect, useRef, useState } from "react";
+import { useState } from "react";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
@@ -80,14 +80,6 @@ function Queue({ queue }: { queue: QueueState }) {
     onError: notifyError,
   });
   const { preview, start } = useQueueDrag(reorder);
-  const list = useRef<HTMLOListElement>(null);
-  const moved = useRef<string>(undefined);
-  // A row that changes its place in the page loses the focus.
-  useLayoutEffect(() => {
-    const row = moved.current && `[data-queue-id="${CSS.escape(moved.current)}"]`;
-    if (row) list.current?.querySelector<HTMLElement>(row)?.focus();
-    moved.current = undefined;
-  });
 
   const isPaused = paused || !armed;
   const toggle = isPaused ? resume : pause;
@@ -122,7 +114,7 @@ function Queue({ queue }: { queue: QueueState }) {
         )}
       </div>
       {isOpen && (
-        <ol ref={list} data-sorting={preview ? true : undefined}>
+        <ol data-sorting={preview ? true : undefined}>
           {shown.map((item, index) => {
             const place = placeWhile(preview, index);
             const isDragged = index === preview?.from;
@@ -141,9 +133,7 @@ function Queue({ queue }: { queue: QueueState }) {
                 onAct={(action, entry) => void run(() => action.run(entry))}
                 onMove={(from, step) => {
                   const to = from + step;
-                  if (to < 0 || to >= shown.length) return;
-                  moved.current = item.id;
-                  reorder(from, to);
+                  if (to >= 0 && to < shown.length) reorder(from, to);
                 }}
                 onPointerDown={start}
               />
