@@ -1,5 +1,7 @@
 /** Moving the keyboard's focus among the rows of a menu. */
 
+import { placeForLetter } from "./menu-letters.ts";
+
 const items = '[role="menuitem"], [role="menuitemradio"]';
 
 export const focusQuietly = (element: Element | null | undefined): void => {
@@ -24,11 +26,13 @@ export const firstStop = (list: Element): Element | undefined =>
   list.querySelector('[role="switch"], .effort-auto') ??
   firstChoice(list);
 
-/** The item that an arrow key, Home or End leads to; nothing for any other key. */
-export function itemForKey(list: Element, key: string): Element | undefined {
+const nameOf = (item: Element) => (item.querySelector(".menu-label") ?? item).textContent.trim();
+
+/** The item that an arrow key, Home, End or the beginning of its name leads to. */
+export function itemForKey(list: Element, event: KeyboardEvent): Element | undefined {
   const all = enabledItems(list);
   const current = all.indexOf(document.activeElement as Element);
-  switch (key) {
+  switch (event.key) {
     case "ArrowDown":
       return all[(current + 1) % all.length];
     case "ArrowUp":
@@ -38,7 +42,7 @@ export function itemForKey(list: Element, key: string): Element | undefined {
     case "End":
       return all.at(-1);
     default:
-      return undefined;
+      return all[placeForLetter(event, all.map(nameOf), current) ?? -1];
   }
 }
 

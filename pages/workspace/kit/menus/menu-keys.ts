@@ -23,7 +23,7 @@ function stepFor(event: KeyboardEvent<HTMLElement>, steps: MenuSteps): (() => vo
   const [forward, back] = isRightToLeft(list)
     ? ["ArrowLeft", "ArrowRight"]
     : ["ArrowRight", "ArrowLeft"];
-  const next = steps.hasSlider ? undefined : itemForKey(list, event.key);
+  const next = steps.hasSlider ? undefined : itemForKey(list, event.nativeEvent);
   if (next) return () => moveFocus(next);
   const parent = event.key === forward ? focusedParent() : null;
   if (parent) return () => parent.click();
