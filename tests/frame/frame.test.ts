@@ -48,6 +48,41 @@ test("the whole sidebar works with the keyboard alone", async () => {
   await chatNamed(page, "Sun").waitFor({ state: "detached" });
 });
 
+test("the keyboard stays with a row that an action moved, or goes to its neighbour", async () => {
+  const { page } = await openWindow(browser, {
+    fill: (program) => addChats(program, { title: "Tides" }, { title: "Moon" }, { title: "Sun" }),
+  });
+  const rowWithFocus = () => page.locator("[data-row]:focus-within .chat-row-title").innerText();
+  const act = async (title: string, action: string) => {
+    await page.getByRole("button", { name: `Actions for ${title}` }).press("Enter");
+    await page.getByRole("menuitem", { name: action }).press("Enter");
+  };
+  await act("Moon", "Pin");
+  await page.locator("[data-section=pinned]").getByText("Moon").waitFor();
+  await expect.poll(rowWithFocus).toBe("Moon");
+  await act("Tides", "Archive");
+  await chatNamed(page, "Tides").waitFor({ state: "detached" });
+  await expect.poll(rowWithFocus).toBe("Sun");
+  await press(page, "ArrowUp", "ArrowUp");
+  expect(await focused(page).innerText()).toBe("Moon");
+});
+
+test("a dialog keeps the shortcuts from what is behind it", async () => {
+  const { page } = await openWindow(browser, {
+    fill: (program) => addChats(program, { title: "Tides" }),
+  });
+  await chatNamed(page, "Tides").click();
+  await expect.poll(() => page.title()).toBe("Tides - Zundra");
+  await press(page, "Control+,");
+  await page.getByRole("dialog").waitFor();
+  await press(page, "Control+k", "Control+n");
+  expect(await page.getByRole("dialog").count()).toBe(1);
+  await press(page, "Escape");
+  expect(await page.title()).toBe("Tides - Zundra");
+  await press(page, "Control+n");
+  await expect.poll(() => page.title()).toBe("Zundra");
+});
+
 test("of thousands of chats only those in view are drawn, and all can be reached", async () => {
   const titles = Array.from({ length: 3000 }, (_none, index) => ({ title: `Chat ${index}` }));
   const { page } = await openWindow(browser, { fill: (program) => addChats(program, ...titles) });

@@ -1,5 +1,6 @@
 import { Icon } from "../kit/icons/icon.tsx";
 import type { IconName } from "../kit/icons/icon.tsx";
+import { useWorkspace } from "../store/workspace-context.tsx";
 import { useTranslation } from "../store/language.tsx";
 import type { SendAction } from "./composer-state.ts";
 import { useComposerState } from "./use-composer-state.ts";
@@ -12,24 +13,46 @@ const looks: Readonly<Record<SendAction, readonly [icon: IconName, label: string
   schedule: ["arrowUp", "schedule.add"],
 };
 
+/** Stops the turn while the other button has something to send. */
+function StopButton() {
+  const { store } = useWorkspace();
+  const { t } = useTranslation();
+  const label = t("composer.stop");
+  return (
+    <button
+      type="button"
+      className="send-button is-stop"
+      aria-label={label}
+      aria-keyshortcuts="Control+."
+      data-tooltip={label}
+      onClick={() => void store.turns.stopCurrent().catch(store.notices.notifyError)}
+    >
+      <Icon name="stop" />
+    </button>
+  );
+}
+
 /** Sends, queues or stops, whichever makes sense now. */
 export function SendButton() {
   const { t } = useTranslation();
-  const { action, isEmpty, canSend } = useComposerState();
+  const { action, isBusy, isEmpty, canSend } = useComposerState();
   const send = useSend();
   const [icon, label] = looks[action];
   const state = action === "stop" ? " is-stop" : isEmpty ? " is-empty" : "";
   return (
-    <button
-      type="button"
-      id="sendBtn"
-      className={`send-button${state}`}
-      aria-label={t(label)}
-      data-tooltip={t(label)}
-      disabled={!canSend}
-      onClick={send}
-    >
-      <Icon name={icon} />
-    </button>
+    <>
+      {isBusy && action !== "stop" && <StopButton />}
+      <button
+        type="button"
+        id="sendBtn"
+        className={`send-button${state}`}
+        aria-label={t(label)}
+        data-tooltip={t(label)}
+        disabled={!canSend}
+        onClick={send}
+      >
+        <Icon name={icon} />
+      </button>
+    </>
   );
 }

@@ -1,3 +1,4 @@
+import { isChatActive } from "@zundra/protocol/chat-list";
 import { useEffect } from "react";
 import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { isSidebarAbove } from "../sidebar/sidebar-actions.ts";
@@ -39,6 +40,7 @@ const shortcutsOf = (
     { key: "b", act: () => ui.showSidebar(getSnapshot().sidebarCollapsed) },
     { key: "\\", act: () => toggleStage(store) },
     { key: ",", act: () => ui.setUi({ settingsOpen: true, settingsTab: "general" }) },
+    { key: ".", act: () => stopTurn(store) },
     { key: "k", act: () => openSearch(store) },
     { key: "[", ...desktop, act: () => chats.stepNavigation(-1) },
     { key: "]", ...desktop, act: () => chats.stepNavigation(1) },
@@ -53,12 +55,23 @@ function leaveSidebar({ ui }: WorkspaceController, { key, target }: KeyboardEven
   if (key === "Escape" && isInSidebar && isSidebarAbove()) ui.setUi({ sidebarCollapsed: true });
 }
 
-/** What had the focus may have gone, like an answered request: letters are for the message then. */
+/** Letters are for the message where nothing else takes them: in the conversation, or while nothing has the focus. */
 function writeOn({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent): void {
   const isLetter = key.length === 1 && key !== " " && !isComposing;
   if (!isLetter || ctrlKey || metaKey || altKey) return;
-  const isUnfocused = !document.activeElement || document.activeElement === document.body;
-  if (isUnfocused && !document.querySelector("[aria-modal=true]")) focusPrompt();
+  const { activeElement, body } = document;
+  const isFree = !activeElement || activeElement === body || activeElement.id === "conversation";
+  if (isFree && !document.querySelector("[aria-modal=true]")) focusPrompt();
+}
+
+/** A modal dialog keeps the keys from what is behind it. A question of an agent belongs to its chat, which one may leave. */
+const isBehindDialog = () =>
+  document.querySelector("[aria-modal=true]:not(.question-dialog)") !== null;
+
+/** Enter never stops a turn, so that nobody does it by mistake. */
+function stopTurn({ turns, notices, getSnapshot }: WorkspaceController): void {
+  const { chat } = getSnapshot();
+  if (chat && isChatActive(chat)) turns.stopCurrent().catch(notices.notifyError);
 }
 
 const isBrowserPage = () => document.documentElement.dataset.client === "web";
@@ -85,6 +98,7 @@ export function useShortcuts(): void {
       const resets = isReset && !store.api?.app?.onResetLayout;
       if (!shortcut && !resets) return;
       event.preventDefault();
+      if (isBehindDialog()) return;
       if (shortcut) shortcut.act();
       else store.canvas.resetLayout({ includeWindow: true });
     };

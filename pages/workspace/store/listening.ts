@@ -37,7 +37,10 @@ export function listen(
     app?.onWindowState?.(({ active }) => state.commit({ windowActive: active })),
     app?.onPreferences?.(settings.preferencesChanged),
     app?.onSettings?.(() => ui.setUi({ settingsOpen: true })),
-    app?.onNewChat?.(chats.newChat),
+    app?.onNewChat?.(() => {
+      ui.setUi({ settingsOpen: false, searchShown: false });
+      chats.newChat();
+    }),
     app?.onResetLayout?.(() => canvas.resetLayout()),
     app?.onDeepLink?.(links.follow),
     ui.followOtherWindows(),
