@@ -141,7 +141,12 @@ test("a turn's checkpoint tells what it added, changed and deleted, and undoing 
   expect(await statuses([first, second])).toEqual(["clean", "clean", "clean"]);
 
   const { plan, ...counts } = await restore([first, second]);
-  expect(counts).toEqual({ restoredFilesCount: 3, mergedFilesCount: 0, skippedConflictCount: 0 });
+  expect(counts).toEqual({
+    restoredFilesCount: 3,
+    mergedFilesCount: 0,
+    skippedConflictCount: 0,
+    skippedFiles: [],
+  });
   expect([read("text.txt"), read("old/gone.sh"), existsSync(at("new"))]).toEqual(["1", "g", false]);
   expect(statSync(at("old/gone.sh")).mode & 0o777).toBe(0o750);
   expect(await statuses([first, second])).toEqual(Array(plan.totalFiles).fill("already-restored"));
@@ -369,6 +374,7 @@ test("a file that is saved while it is restored keeps what was saved", async () 
   expect(await restore([turn], "force")).toMatchObject({
     restoredFilesCount: 1,
     skippedConflictCount: 2,
+    skippedFiles: ["a.txt", "c.txt"],
   });
   expect([read("a.txt"), read("b.txt"), read("c.txt")]).toEqual(["mine 3", "1", "mine 3"]);
 });

@@ -24,8 +24,9 @@ export interface RestoreResult {
   restoredFilesCount: number;
   /** Those of them in which others' later changes were kept. */
   mergedFilesCount: number;
-  /** Files left alone. */
+  /** Files left alone, and how they are called in the chat's folder. */
   skippedConflictCount: number;
+  skippedFiles: readonly string[];
   plan: RestorePlan;
 }
 
@@ -55,6 +56,9 @@ export async function executeRestore(
     restoredFilesCount: count("restored") + count("merged"),
     mergedFilesCount: count("merged"),
     skippedConflictCount: count("skipped"),
+    skippedFiles: planned
+      .filter((_file, index) => outcomes[index] === "skipped")
+      .map(({ file }) => file.relativePath),
     plan,
   };
 }

@@ -34,58 +34,57 @@ export function RestoreConflictDialog({ conflict, onResolve }: RestoreConflictDi
   const files = plan.files.filter(({ status }) => status !== "already-restored");
   const cancel = () => onResolve("cancel");
   return (
-    <Dialog
-      className="dialog restore-dialog"
-      labelledBy={titleId}
-      describedBy={bodyId}
-      onClose={cancel}
-    >
-      <header>
-        <h2 id={titleId}>{t("restore.conflictTitle")}</h2>
-        <IconButton icon="x" label={t("common.cancel")} onClick={cancel} />
-      </header>
-      <p id={bodyId}>{t("restore.conflictBody")}</p>
-      {plan.busyConflictChatTitle && (
-        <Callout tone="warning">
-          {t("restore.busyWarning", { title: plan.busyConflictChatTitle })}
-        </Callout>
-      )}
-      {files.length > 0 && (
-        <ul className="restore-files" aria-label={t("composer.files")}>
-          {files.map((file) => (
-            <li key={file.path}>
-              <Icon name="fileDiff" />
-              <code dir="ltr" data-tooltip={runtimePathDisplay(file.path)}>
-                {file.relativePath}
-              </code>
-              <Badge tone={file.status === "conflict" ? "warning" : ""}>
-                {statusText(file, t)}
-              </Badge>
-            </li>
+    <Dialog labelledBy={titleId} describedBy={bodyId} onClose={cancel}>
+      <div className="prompt-dialog">
+        <div className="prompt-header">
+          <h2 id={titleId}>{t("restore.conflictTitle")}</h2>
+          <IconButton icon="x" label={t("common.cancel")} onClick={cancel} />
+        </div>
+        <p id={bodyId} className="prompt-message">
+          {t("restore.conflictBody")}
+        </p>
+        {plan.busyConflictChatTitle && (
+          <Callout tone="warning">
+            {t("restore.busyWarning", { title: plan.busyConflictChatTitle })}
+          </Callout>
+        )}
+        {files.length > 0 && (
+          <ul className="restore-files" aria-label={t("composer.files")}>
+            {files.map((file) => (
+              <li key={file.path}>
+                <Icon name="fileDiff" />
+                <code dir="ltr" data-tooltip={runtimePathDisplay(file.path)}>
+                  {file.relativePath}
+                </code>
+                <Badge tone={file.status === "conflict" ? "warning" : ""}>
+                  {statusText(file, t)}
+                </Badge>
+              </li>
+            ))}
+          </ul>
+        )}
+        <div className="restore-choices">
+          {choices.map(([choice, icon]) => (
+            <button
+              key={choice}
+              type="button"
+              data-autofocus={choice === "smart" || undefined}
+              onClick={() => onResolve(choice)}
+            >
+              <Icon name={icon} />
+              <span>
+                <strong>{t(`restore.${choice}Action`)}</strong>
+                <small>{t(`restore.${choice}Desc`)}</small>
+              </span>
+            </button>
           ))}
-        </ul>
-      )}
-      <div className="restore-choices">
-        {choices.map(([choice, icon]) => (
-          <button
-            key={choice}
-            type="button"
-            data-autofocus={choice === "smart" || undefined}
-            onClick={() => onResolve(choice)}
-          >
-            <Icon name={icon} />
-            <span>
-              <strong>{t(`restore.${choice}Action`)}</strong>
-              <small>{t(`restore.${choice}Desc`)}</small>
-            </span>
+        </div>
+        <div className="prompt-actions">
+          <button type="button" className="button" onClick={cancel}>
+            {t("common.cancel")}
           </button>
-        ))}
+        </div>
       </div>
-      <footer>
-        <button type="button" className="button" onClick={cancel}>
-          {t("common.cancel")}
-        </button>
-      </footer>
     </Dialog>
   );
 }

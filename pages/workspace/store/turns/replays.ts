@@ -51,7 +51,13 @@ interface Replay extends Required<ReplayOptions> {
   message: UserMessage;
 }
 
-type CutChat = ChatRecord & { restoreResult?: { restoredFilesCount?: number } };
+type CutChat = ChatRecord & {
+  restoreResult?: {
+    restoredFilesCount?: number;
+    /** Their names: others have changed these files. */
+    skippedFiles?: readonly string[];
+  };
+};
 
 /** Cuts a chat back to before one of its turns, and sends a message in its place. */
 export class Replays {
@@ -99,8 +105,12 @@ export class Replays {
       if (!this.#dropFailed(replay)) {
         if (await this.#hasConflicts(replay)) return false;
         const { restoreResult } = await this.#cut(replay);
-        const count = restoreResult?.restoredFilesCount ?? 0;
-        if (count > 0) notices.setNotice(translate("turn.restoreSuccess", { count }));
+        const { restoredFilesCount: count = 0, skippedFiles = [] } = restoreResult ?? {};
+        const parts = [
+          count > 0 && translate("turn.restoreSuccess", { count }),
+          skippedFiles.length > 0 && `${translate("question.skipped")}: ${skippedFiles.join(", ")}`,
+        ].filter((part) => part !== false);
+        if (parts.length > 0) notices.setNotice(parts.join(" · "));
       }
       if (!isEmptyMessage(message)) composer.editUserMessage(message.text, message.attachments);
       return true;

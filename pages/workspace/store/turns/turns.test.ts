@@ -142,7 +142,7 @@ test("undoing a turn gives its message back, and asks where files would be lost"
         ? plan
         : {
             ...structuredClone(fork(chatId, options ?? {})),
-            restoreResult: { restoredFilesCount: 1 },
+            restoreResult: { restoredFilesCount: 1, skippedFiles: ["b.txt"] },
           },
   });
   expect(await store.turns.restoreTurn(turnId(1))).toBe(false);
@@ -154,7 +154,7 @@ test("undoing a turn gives its message back, and asks where files would be lost"
   expect(store.getSnapshot()).toMatchObject({
     draft: "Two",
     restoreConflict: null,
-    notice: { error: false },
+    notice: { error: false, message: "turn.restoreSuccess · question.skipped: b.txt" },
   });
 });
 
