@@ -73,7 +73,9 @@ test("earlier turns come in above without moving what one reads", async () => {
   await expect.poll(() => turns.count()).toBe(70);
   expect(Math.abs((await topOf(page, "turn-66")) - before)).toBeLessThanOrEqual(1);
 
-  await page.getByRole("button", { name: "Jump to message 1", exact: true }).focus();
+  // Of all messages Tab stops at one; the others are reached from there.
+  await page.locator(".turn-scrubber-tick[tabindex='0']").focus();
+  await page.keyboard.press("Home");
   await page.keyboard.press("Enter");
   await expect.poll(() => turns.count()).toBe(100);
   await expect.poll(() => topOf(page, "turn-1")).toBeGreaterThan(0);

@@ -58,6 +58,8 @@ function Scrubber({ turns, activeTurnId, onSelectTurn, ...props }: TurnScrubberP
   const { card, ...events } = useRailCard(rail, turns, onSelectTurn);
   const turn = card && turns[card.index];
   const perMark = ticksPerMark(turns.length);
+  /** Tab stops at one tick; the arrow keys lead to the others. */
+  const [stop, setStop] = useState<number>();
   const active = Math.max(
     0,
     turns.findIndex(({ id }) => id === activeTurnId),
@@ -72,7 +74,9 @@ function Scrubber({ turns, activeTurnId, onSelectTurn, ...props }: TurnScrubberP
       onPointerEnter={events.stay}
       onPointerLeave={events.leave}
       onBlur={(event) => {
-        if (!event.currentTarget.contains(event.relatedTarget)) events.leave();
+        if (event.currentTarget.contains(event.relatedTarget)) return;
+        setStop(undefined);
+        events.leave();
       }}
     >
       {/* oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- its buttons are pressed */}
@@ -89,7 +93,16 @@ function Scrubber({ turns, activeTurnId, onSelectTurn, ...props }: TurnScrubberP
           const pressed = index === undefined ? undefined : turns[index];
           if (pressed && index !== undefined) onSelectTurn(pressed.id, index);
         }}
+        onKeyDown={(event) => {
+          const from = tickIndexOf(event.target);
+          const to = from === undefined ? undefined : tickForKey(event.key, from, turns.length);
+          const tick = to === undefined ? undefined : rail.current?.children[to];
+          if (!(tick instanceof HTMLElement)) return;
+          event.preventDefault();
+          tick.focus({ preventScroll: true });
+        }}
         onFocus={({ target }) => {
+          setStop(tickIndexOf(target));
           if (!target.matches(":focus-visible")) return;
           const { top, height } = target.getBoundingClientRect();
           events.point(top + height / 2, true);
@@ -102,6 +115,7 @@ function Scrubber({ turns, activeTurnId, onSelectTurn, ...props }: TurnScrubberP
             index={index}
             isMarked={index % perMark === 0}
             isCurrent={index === active}
+            isStop={index === Math.min(stop ?? active, turns.length - 1)}
             distance={card && Math.min(Math.abs(card.index - index), near.length)}
             isBookmarked={bookmarked === true}
             hasFailed={status === "failed"}
@@ -124,6 +138,17 @@ function Scrubber({ turns, activeTurnId, onSelectTurn, ...props }: TurnScrubberP
 function tickIndexOf(target: EventTarget): number | undefined {
   const tick = target instanceof Element ? target.closest("[data-turn-index]") : null;
   return tick instanceof HTMLElement ? Number(tick.dataset.turnIndex) : undefined;
+}
+
+function tickForKey(key: string, from: number, count: number): number | undefined {
+  const targets: Record<string, number> = {
+    ArrowUp: from - 1,
+    ArrowDown: from + 1,
+    Home: 0,
+    End: count - 1,
+  };
+  const target = targets[key];
+  return target === undefined ? undefined : Math.min(Math.max(target, 0), count - 1);
 }
 
 /** The card that follows the pointer along the rail. */
@@ -202,6 +227,7 @@ interface TickProps {
   /** Where ticks are too many to be told apart, only some show. */
   isMarked: boolean;
   isCurrent: boolean;
+  isStop: boolean;
   /** From the one whose card shows. */
   distance: number | undefined;
   isBookmarked: boolean;
@@ -211,7 +237,7 @@ interface TickProps {
 const near = ["peak", "near-1", "near-2"];
 
 const Tick = memo(function Tick(props: TickProps) {
-  const { index, isMarked, isCurrent, distance, isBookmarked, hasFailed } = props;
+  const { index, isMarked, isCurrent, isStop, distance, isBookmarked, hasFailed } = props;
   const { t } = useTranslation();
   const classes = [
     "turn-scrubber-tick",
@@ -225,6 +251,7 @@ const Tick = memo(function Tick(props: TickProps) {
       type="button"
       className={classes.filter(Boolean).join(" ")}
       data-turn-index={index}
+      tabIndex={isStop ? 0 : -1}
       aria-label={t("turn.jumpToTurn", { index: index + 1 })}
       aria-current={isCurrent ? "step" : undefined}
     />
