@@ -9,10 +9,9 @@ import { MessageQueue } from "./queue/message-queue.tsx";
 /** The frame of the user's words: those that wait, and those being written. */
 export function ComposerBox() {
   const { t } = useTranslation();
-  const { isOver, dragging, paste } = useAttaching();
+  const { isOver, paste } = useAttaching();
   return (
-    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- files can be dropped on it
-    <div className="composer-box" data-drop={isOver || undefined} {...dragging}>
+    <div className="composer-box" data-drop={isOver || undefined}>
       <MessageQueue />
       <ModeRow />
       <AttachmentTray />

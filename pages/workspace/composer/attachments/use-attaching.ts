@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useState } from "react";
-import type { DragEvent } from "react";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import type { WorkspaceController } from "../../store/workspace-controller.ts";
 import { filesOf, holdsImage, isRealText, pathOf, withFiles } from "./dropped-files.ts";
@@ -69,10 +68,14 @@ function attaching(store: WorkspaceController) {
   return { paste, drop, pasteAnywhere };
 }
 
-const isWelcome = ({ types }: DataTransfer) =>
-  types.includes("Files") || types.includes("text/html");
+/** Files are meant for the message wherever they are dropped on the chat; what comes from a page only in its frame. */
+function isWelcome({ dataTransfer, target }: DragEvent): boolean {
+  const types = dataTransfer?.types ?? [];
+  if (!types.includes("text/html")) return types.includes("Files");
+  return target instanceof Element && target.closest(".composer-box") !== null;
+}
 
-/** The handlers of the composer's frame and of its text field. */
+/** Whether something is held over the chat that can be attached; and what the text field needs. */
 export function useAttaching() {
   const { store } = useWorkspace();
   const [isOver, setOver] = useState(false);
@@ -89,19 +92,29 @@ export function useAttaching() {
     };
   }, [store, pasteAnywhere]);
 
-  const onDragOver = (event: DragEvent) => {
-    if (!isWelcome(event.dataTransfer)) return;
-    event.preventDefault();
-    event.dataTransfer.dropEffect = "copy";
-    setOver(true);
-  };
-  const onDragLeave = ({ currentTarget, relatedTarget }: DragEvent) => {
-    if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) setOver(false);
-  };
-  const onDrop = (event: DragEvent) => {
-    setOver(false);
-    drop(event.dataTransfer, event);
-  };
-  const dragging = { onDragEnter: onDragOver, onDragOver, onDragLeave, onDrop };
-  return { isOver, dragging, paste };
+  useEffect(() => {
+    const chat = document.getElementById("chatWorkspace");
+    const listening = new AbortController();
+    const options = { signal: listening.signal };
+    const hold = (event: DragEvent) => {
+      const isHeld = isWelcome(event);
+      setOver(isHeld);
+      if (!isHeld || !event.dataTransfer) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "copy";
+    };
+    chat?.addEventListener("dragenter", hold, options);
+    chat?.addEventListener("dragover", hold, options);
+    const leave = ({ relatedTarget }: DragEvent) => {
+      if (!(relatedTarget instanceof Node && chat?.contains(relatedTarget))) setOver(false);
+    };
+    chat?.addEventListener("dragleave", leave, options);
+    const takeDropped = (event: DragEvent) => {
+      setOver(false);
+      if (event.dataTransfer && isWelcome(event)) drop(event.dataTransfer, event);
+    };
+    chat?.addEventListener("drop", takeDropped, options);
+    return () => listening.abort();
+  }, [drop]);
+  return { isOver, paste };
 }
