@@ -29,7 +29,7 @@ export function ApiKeySource({ isActive }: { isActive: boolean }) {
   const { hasKey, settingsSection } = snapshot;
   const isAsked = settingsSection === "custom-api-key" && !hasKey;
   const [mode, setMode] = useState<Mode>(isAsked ? "editing" : "idle");
-  const [wasUsed, setUsed] = useState(mode !== "idle");
+  const [last, setLast] = useState(mode);
   const key = useApiKey();
   const [wasAsked, setAsked] = useState(isAsked);
   if (isAsked !== wasAsked) {
@@ -39,7 +39,7 @@ export function ApiKeySource({ isActive }: { isActive: boolean }) {
 
   const open = (next: Mode) => {
     key.forgetOutcome();
-    setUsed(true);
+    if (next !== "idle") setLast(next);
     setMode(next);
   };
   // A key that is gone can't be removed.
@@ -54,7 +54,7 @@ export function ApiKeySource({ isActive }: { isActive: boolean }) {
         description={<KeyDescription outcome={key.outcome} />}
         control={
           shown === "idle" ? (
-            <KeyButtons isBusy={key.work !== undefined} isBack={wasUsed} open={open} />
+            <KeyButtons isBusy={key.work !== undefined} last={last} open={open} />
           ) : (
             shown === "confirm-remove" && (
               <RemoveQuestion
@@ -103,32 +103,43 @@ function KeyDescription({ outcome }: { outcome: KeyOutcome | undefined }) {
 
 interface KeyButtonsProps {
   isBusy: boolean;
-  /** The first of them takes the focus, which was in their place. */
-  isBack: boolean;
+  /** What was open in their place. The button that had opened it takes the focus back. */
+  last: Mode;
   open: (mode: Mode) => void;
 }
 
-function KeyButtons({ isBusy, isBack, open }: KeyButtonsProps) {
+function KeyButtons({ isBusy, last, open }: KeyButtonsProps) {
   const { snapshot } = useWorkspace();
   const { t } = useTranslation();
-  const first = useRef<HTMLButtonElement>(null);
+  const opener = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    if (isBack) first.current?.focus({ preventScroll: true });
-  }, [isBack]);
+    if (last !== "idle") opener.current?.focus({ preventScroll: true });
+  }, [last]);
+  const hasRemoved = last === "confirm-remove";
   const common = { type: "button", className: "button", disabled: isBusy } as const;
   if (!snapshot.hasKey) {
     return (
-      <button {...common} ref={first} id="openKeyEditor" onClick={() => open("editing")}>
+      <button {...common} ref={opener} id="openKeyEditor" onClick={() => open("editing")}>
         {t("general.addKey")}
       </button>
     );
   }
   return (
     <>
-      <button {...common} ref={first} id="replaceKeyTrigger" onClick={() => open("editing")}>
+      <button
+        {...common}
+        ref={hasRemoved ? undefined : opener}
+        id="replaceKeyTrigger"
+        onClick={() => open("editing")}
+      >
         {t("general.replaceKey")}
       </button>
-      <button {...common} id="removeKeyTrigger" onClick={() => open("confirm-remove")}>
+      <button
+        {...common}
+        ref={hasRemoved ? opener : undefined}
+        id="removeKeyTrigger"
+        onClick={() => open("confirm-remove")}
+      >
         {t("general.removeKeyShort")}
       </button>
     </>
