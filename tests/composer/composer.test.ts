@@ -57,8 +57,12 @@ test("a message is sent, the next one waits, and the answer can be stopped", asy
   expect(program.chats.queue.map(({ text }) => text)).toEqual(["And a legend"]);
 
   await page.getByRole("button", { name: "Pause queue" }).click();
-  await sendButton().click();
+  // A text that is being written is in nobody's way.
+  await page.locator("#prompt").fill("Half a thought");
+  await page.getByRole("button", { name: "Stop", exact: true }).waitFor();
+  await page.keyboard.press("Control+.");
   await expect.poll(() => program.chats.get(chatId).status).toBe("idle");
+  await page.locator("#prompt").fill("");
   await page.getByRole("button", { name: "Edit 1" }).click();
   await expect.poll(() => page.locator("#prompt").inputValue()).toBe("And a legend");
   expect(program.chats.queue).toEqual([]);
@@ -151,6 +155,15 @@ test("pasted files and pictures are attached, and words stay words", async () =>
   await expect.poll(() => prompt.inputValue()).toBe("a\nb");
   await page.getByRole("button", { name: "Remove notes.rs" }).click();
   expect(await page.getByRole("button", { name: "Remove notes.rs" }).count()).toBe(0);
+
+  // Files may be dropped anywhere on the chat.
+  await page.locator("#conversation").evaluate((conversation) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(["abc"], "map.txt"));
+    const event = new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true });
+    conversation.dispatchEvent(event);
+  });
+  await page.getByRole("button", { name: "Remove map.txt" }).waitFor();
 });
 
 test("the keyboard stays in the queue while messages leave it, and then goes to the text", async () => {
