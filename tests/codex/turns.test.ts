@@ -74,12 +74,12 @@ test.each([
   },
 );
 
-/** How many of these two commands run anywhere. */
+/** How many of these commands run anywhere. */
 const sleeping = () =>
   execFileSync("ps", ["ax", "-o", "args"])
     .toString()
     .split("\n")
-    .filter((line) => /^sleep (?:33331|33332)$/.test(line)).length;
+    .filter((line) => /^sleep 3333[123]$/.test(line)).length;
 
 test("a turn lasts as long as its helpers, and a stop ends them with all commands", async () => {
   const codex = await codexWorkbench();
@@ -98,12 +98,13 @@ test("a turn lasts as long as its helpers, and a stop ends them with all command
     { type: "agentMessage", text: "Somebody counts." },
   ]);
 
-  const { id: other } = codex.chat({ permission: "edit" });
+  const { id: other } = codex.chat({ permission: "full" });
   const patient = { yield_time_ms: 30_000 };
-  gemini.script("Wait", [{ calls: [delegate("Sleep")] }, { calls: [run("sleep 33331", patient)] }]);
+  const both = "setsid nohup sleep 33333 > /dev/null & sleep 33331";
+  gemini.script("Wait", [{ calls: [delegate("Sleep")] }, { calls: [run(both, patient)] }]);
   gemini.script("Sleep", [{ calls: [run("sleep 33332", patient)] }]);
   const waited = codex.take(other, "Wait");
-  await vi.waitUntil(() => sleeping() === 2, { timeout: 30_000, interval: 100 });
+  await vi.waitUntil(() => sleeping() === 3, { timeout: 30_000, interval: 100 });
   await workbench.steering.interrupt(other);
   expect(sleeping()).toBe(0);
   expect(await waited).toMatchObject({ status: "interrupted" });

@@ -1,5 +1,6 @@
 import { t } from "@zundra/localization/strings";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
+import { strayProcessesEnd } from "@zundra/system/launch-mark";
 import { settlesWithin } from "@zundra/system/limits";
 import type { CodexLine } from "../agents/chat-routing.ts";
 import { turnPolicy } from "../permissions/permission-modes.ts";
@@ -17,6 +18,9 @@ import { TurnQuestions } from "./turn-questions.ts";
 
 /** The tool takes no longer messages, but longer memories. In characters. */
 const longestMessage = 1_000_000;
+
+/** How long commands may need to end. */
+const terminateMs = 1_000;
 
 type Fields = Record<string, unknown>;
 
@@ -236,8 +240,14 @@ export class CodexTurn {
     }
     // The tool goes on with the commands of a turn that was interrupted.
     const clean = "thread/backgroundTerminals/clean";
-    await Promise.allSettled(
-      this.#workers.map(({ threadId }) => this.#tellSoon(clean, { threadId })),
+    await Promise.all(
+      this.#workers.map(async ({ threadId }) => {
+        await this.#tellSoon(clean, { threadId }).catch(() => undefined);
+        // It doesn't know of those that have left their group.
+        const started = { mark: `CODEX_THREAD_ID=${threadId}` };
+        const hasEnded = await strayProcessesEnd(started, "SIGTERM", terminateMs);
+        if (!hasEnded) await strayProcessesEnd(started, "SIGKILL", terminateMs);
+      }),
     );
     this.end(this.#outcome?.status === "failed" ? this.#outcome : { status: "interrupted" });
   }

@@ -7,26 +7,28 @@ import { setTimeout as sleep } from "node:timers/promises";
  */
 export const markVariable = "ZUNDRA_LAUNCH";
 
-/** A launched program that has ended. It led a session of its own. */
-export interface Launched {
-  pid: number;
+/** What a program has started. */
+export interface Started {
+  /** A variable and its value, which all of them have in their environment. */
   mark: string;
+  /** The program itself, where it has ended. It led a session of its own. */
+  pid?: number;
 }
 
 /**
- * Sends `signal` to every process that has the program's mark or is still in its session, once, and tells
+ * Sends `signal` to every process that has the mark or is still in the program's session, once, and tells
  * whether all of them end in time. Sandboxes begin with an empty environment, and so without the mark.
  * Only Linux shows this of other processes; elsewhere there are none to find.
  */
 export async function strayProcessesEnd(
-  launched: Launched,
+  started: Started,
   signal: NodeJS.Signals,
   withinMs: number,
 ): Promise<boolean> {
   const start = performance.now();
   const told = new Set<number>();
   for (let pause = 10; ; pause = Math.min(2 * pause, 160)) {
-    const found = await strayProcesses(launched);
+    const found = await strayProcesses(started);
     if (found.length === 0) return true;
     for (const pid of found.filter((id) => !told.has(id))) {
       told.add(pid);
@@ -45,16 +47,15 @@ function trySignal(pid: number, signal: NodeJS.Signals): void {
   }
 }
 
-async function strayProcesses({ pid, mark }: Launched): Promise<number[]> {
+async function strayProcesses({ pid, mark }: Started): Promise<number[]> {
   if (process.platform !== "linux") return [];
-  const variable = `${markVariable}=${mark}`;
   const names = (await readdir("/proc")).filter((name) => /^\d+$/.test(name));
   // Somebody else's program may have got its number since, and leads another session.
-  const leader = (await sessionOf(String(pid))) === undefined ? pid : undefined;
+  const leader = pid && (await sessionOf(String(pid))) === undefined ? pid : undefined;
   const isStray = await Promise.all(
     names.map(async (name) => {
       const isInSession = leader !== undefined && (await sessionOf(name)) === leader;
-      return isInSession || hasInEnvironment(name, variable);
+      return isInSession || hasInEnvironment(name, mark);
     }),
   );
   return names.filter((_name, index) => isStray[index]).map(Number);

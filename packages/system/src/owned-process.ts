@@ -159,10 +159,10 @@ export class OwnedProcess {
     if (this.pid === undefined) return;
     const { terminate, kill, streams } = this.#times;
     await this.#endGroup(this.pid);
-    const launched = { pid: this.pid, mark: this.#mark };
+    const started = { pid: this.pid, mark: `${markVariable}=${this.#mark}` };
     const hasEnded =
-      (await strayProcessesEnd(launched, "SIGTERM", terminate)) ||
-      (await strayProcessesEnd(launched, "SIGKILL", kill));
+      (await strayProcessesEnd(started, "SIGTERM", terminate)) ||
+      (await strayProcessesEnd(started, "SIGKILL", kill));
     if (!hasEnded) throw new ProcessStopError("still running");
     guard.remove(this.pid);
     if ((await this.#output.settle(streams)) === "held open") {
