@@ -1,11 +1,13 @@
 import { randomUUID } from "node:crypto";
 import { readdirSync } from "node:fs";
 import { t } from "@zundra/localization/strings";
+import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { isNativeAgent } from "../agents/chat-routing.ts";
 import { fingerprintOf, type TurnMessage } from "./message.ts";
+import { resolveZundraPrompt } from "./slash-prompts.ts";
 import { buildReviewPrompt, wrapPlanUserPrompt } from "./workflow-prompts.ts";
 
 /** What kind of turn a message asks for. */
@@ -39,16 +41,23 @@ function hasWorkspaceContext(chat: ChatRecord, { attachments = [] }: TurnMessage
   }
 }
 
-/** What the user sees of the message, and what the agent reads. */
-export function wordsOf(chat: ChatRecord, message: TurnMessage, kind: TurnKind) {
+/** What the user sees of the message, and what the agent reads: first what other chats wrote, if there is any. */
+export function wordsOf(chat: ChatRecord, message: TurnMessage, kind: TurnKind, mail = "") {
   const { text, displayText } = message;
-  const isReview = kind.workflowKind === "review";
-  const reviewLabel = isReview ? text.trim() || t("composer.modeReviewLabel") : undefined;
-  const shown = displayText ?? reviewLabel ?? text;
-  if (isReview) return { shown, prompt: buildReviewPrompt(text) };
-  const { hasWorkspaceContext } = kind;
-  const wrap = () => wrapPlanUserPrompt(text, chat.agent ?? "zundra", { hasWorkspaceContext });
-  return { shown, prompt: kind.isPlan ? wrap() : text };
+  const { agent = "zundra" } = chat;
+  const withMail = (words: string) => (mail ? `${mail}\n\n${words}` : words);
+  if (kind.workflowKind === "review") {
+    const shown = displayText ?? (text.trim() || t("composer.modeReviewLabel"));
+    return { shown, prompt: buildReviewPrompt(withMail(text)) };
+  }
+  const resolved = isZundraAgent(agent) ? resolveZundraPrompt(text) : undefined;
+  const shown = displayText ?? resolved?.displayText ?? text;
+  const prompt = withMail(resolved?.wirePrompt ?? text);
+  const { isPlan, hasWorkspaceContext } = kind;
+  return {
+    shown,
+    prompt: isPlan ? wrapPlanUserPrompt(prompt, agent, { hasWorkspaceContext }) : prompt,
+  };
 }
 
 /** The record of a turn that begins with a message. */

@@ -10,7 +10,6 @@ import type { Effort } from "@zundra/protocol/schemas";
 import { isCancellation } from "@zundra/system/limits";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import { isNativeAgent } from "../agents/chat-routing.ts";
-import type { PeerMail } from "../automation/peer-sessions.ts";
 import { handoffContext } from "../chats/handoff-context.ts";
 import { LiveTurn } from "./live-turn.ts";
 import { checkContent, type TurnMessage } from "./message.ts";
@@ -66,19 +65,17 @@ export class TurnStart {
   }
 
   /** Saves a turn for the message and tells it. Nothing is left of it when that fails. */
-  accept(chat: ChatRecord, given: TurnMessage): AcceptedTurn {
+  accept(chat: ChatRecord, message: TurnMessage): AcceptedTurn {
     const { takeMail, titles, agents, gate, selections } = this.#around;
     selections.apply(chat);
-    this.check(chat, given);
+    this.check(chat, message);
     const mail = takeMail(chat);
-    const message = withMail(given, mail);
     const before = fieldsOf(chat);
     try {
-      checkContent(message);
       const { selection, schedule } = message;
       if (selection && schedule) selections.lend(chat, selection, schedule.runId);
       const kind = kindOf(chat, message);
-      const words = wordsOf(chat, message, kind);
+      const words = wordsOf(chat, message, kind, mail.text);
       const turn = newTurn(chat, message, kind, words, this.#billing());
       const runtime = agents.runtimeFor({ agent: turn.agent, model: turn.model });
       const wantsName = titles.begin(chat, words.shown, message.attachments ?? []);
@@ -273,13 +270,6 @@ function checkModel(choice: ChatRecord, model: string | undefined): void {
 function modelName(gemini: ChatModel | undefined, model = ""): string {
   if (!gemini) return model;
   return isAutomaticModel(gemini.id) ? "auto" : gemini.geminiModel;
-}
-
-/** What other chats wrote comes before the user's own words, who sees only these. */
-function withMail(message: TurnMessage, { text: notes }: PeerMail): TurnMessage {
-  if (!notes) return message;
-  const { text, displayText = text } = message;
-  return { ...message, text: `${notes}\n\n${text}`, displayText };
 }
 
 const fieldsOf = ({ turns, ...fields }: ChatRecord) => ({ ...fields, turns: [...turns] });

@@ -57,6 +57,15 @@ test("a message becomes a turn, and the agent's events fill it", async () => {
   expect(chat()).toMatchObject({ status: "idle", title: "Hi there", automaticTitle: true });
 });
 
+test("a command for Zundra's own agent reaches it as its prompt, and another agent as typed", async () => {
+  const { turn } = await send("/clarify a shop");
+  await ended();
+  Object.assign(chat(), { agent: "codex", model: "gpt-5.5" });
+  await send("/clarify a shop");
+  expect(agent.inputs.map(({ prompt }) => prompt)).toEqual(["/grill-me a shop", "/clarify a shop"]);
+  expect(turn.items[0]).toMatchObject({ text: "/grill-me a shop", displayText: "a shop" });
+});
+
 test("a turn ends only when its files are on record, and then all at once", async () => {
   agent.play = ({ input }) => writeFileSync(join(input.cwd, "new.txt"), "hello\n");
   const { turn } = await send("Write");
