@@ -116,6 +116,15 @@ export class ProgramChats {
     return true;
   }
 
+  /** What a page sends to a chat that has just begun another turn waits for its end. */
+  sendOrQueue(chatId: string, message: SendInput): ChatSummary {
+    const { clientMessageId, text, attachments = [] } = message;
+    const isKnown = clientMessageId !== undefined && this.hasArrived(chatId, clientMessageId);
+    if (isKnown || !clientMessageId || !isBusy(this.get(chatId))) return this.send(chatId, message);
+    this.enqueue({ chatId, clientMessageId, text, attachments: [...attachments] });
+    return this.summary(this.get(chatId));
+  }
+
   /** Begins a turn, which goes on until `end`. The same message sent again is the same turn. */
   send(chatId: string, { text, attachments = [], model, ...options }: SendInput): ChatSummary {
     const { displayText, replyTo, workflowKind, clientMessageId, queueId } = options;

@@ -170,7 +170,7 @@ export class ProgramDouble {
       "chats:submission-status": (chatId, clientMessageId) =>
         chats.hasArrived(chatId, clientMessageId) ? "accepted" : "absent",
       "chats:send": (chatId, text, attachments, model, options) =>
-        chats.send(chatId, {
+        chats.sendOrQueue(chatId, {
           ...options,
           text,
           ...(attachments && { attachments }),

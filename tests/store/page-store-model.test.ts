@@ -58,7 +58,7 @@ const channels = [
   "chats:action",
 ] as const;
 /** Nobody asks afterwards whether they were done after all. */
-const neverLost: readonly string[] = ["queue:add", "chats:action"];
+const neverLost: readonly string[] = ["chats:action"];
 
 /** A program with two windows, and every text that must be somewhere: written, sent or waiting. */
 class TestProgram {

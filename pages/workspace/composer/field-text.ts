@@ -1,3 +1,5 @@
+import { placeAfter, type TextChange } from "@zundra/protocol/text-change";
+
 /**
  * Inserted as text, each line takes milliseconds; as elements, thousands take as long as one. A break at the end is
  * taken for the end of the last line, and left out.
@@ -24,18 +26,10 @@ export function replaceText(
   if (!done) field.setRangeText(text, start, end, "end");
 }
 
-/** What differs between two texts: a range of the first, and what stands there in the other. */
-function difference(before: string, now: string): { range: [number, number]; text: string } {
-  const shorter = Math.min(before.length, now.length);
-  let start = 0;
-  while (start < shorter && before[start] === now[start]) start += 1;
-  let kept = 0;
-  while (kept < shorter - start && before.at(-1 - kept) === now.at(-1 - kept)) kept += 1;
-  return { range: [start, before.length - kept], text: now.slice(start, now.length - kept) };
-}
-
-/** Shows what the program has made of the text; the caret stays behind what has changed. */
-export function showChangedText(field: HTMLTextAreaElement, text: string): void {
-  const { range, text: inserted } = difference(field.value, text);
-  replaceText(field, inserted, range);
+/** Shows what the program has changed in the text, while the user goes on where they are. */
+export function showChange(field: HTMLTextAreaElement, change: TextChange): void {
+  const { selectionStart, selectionEnd, selectionDirection } = field;
+  replaceText(field, change.inserted, [change.at, change.at + change.removed]);
+  const [start, end] = [placeAfter(selectionStart, change), placeAfter(selectionEnd, change)];
+  field.setSelectionRange(start, end, selectionDirection);
 }

@@ -1,7 +1,8 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { applyChange, changeBetween, type TextChange } from "@zundra/protocol/text-change";
+import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import type { KeyboardEvent, SyntheticEvent } from "react";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
-import { replaceText, showChangedText } from "./field-text.ts";
+import { replaceText, showChange } from "./field-text.ts";
 import { PromptHistory } from "./prompt-history.ts";
 
 type FieldEvent = SyntheticEvent<HTMLTextAreaElement>;
@@ -17,32 +18,41 @@ export function useDraftField() {
   const field = useRef<HTMLTextAreaElement>(null);
   /** What the field holds. */
   const held = useRef(draft);
-  /** The chat whose draft that is. */
-  const shown = useRef(store.getSnapshot().selected);
   const [history] = useState(() => new PromptHistory());
   const isWriting = useRef(false);
+  const isFollowing = useRef(false);
   const [caret, setCaret] = useState(draft.length);
 
+  const show = useCallback(
+    (change: TextChange) => {
+      const element = field.current;
+      if (!element) return;
+      held.current = applyChange(element.value, change);
+      history.leave();
+      isFollowing.current = true;
+      // After a message has gone, the next one begins anew.
+      if (held.current && document.activeElement === element) showChange(element, change);
+      else element.value = held.current;
+      isFollowing.current = false;
+    },
+    [history],
+  );
+
+  // Two texts alone don't tell which of the same words has gone, and where the user is now.
+  useLayoutEffect(() => store.composer.onTextChange(show), [store, show]);
+
   useLayoutEffect(() => {
-    const element = field.current;
-    if (!element || held.current === draft) return;
-    const { selected } = store.getSnapshot();
-    const isOther = selected !== shown.current;
-    shown.current = selected;
-    held.current = draft;
-    history.leave();
-    // After a message has gone, the next one begins anew; so does the draft of another chat.
-    if (draft && !isOther && document.activeElement === element) showChangedText(element, draft);
-    else element.value = draft;
-  }, [draft, history, store]);
+    if (held.current !== draft) show(changeBetween(held.current, draft));
+  }, [draft, show]);
 
   const onSelect = ({ currentTarget }: FieldEvent) => setCaret(currentTarget.selectionStart);
 
   const onInput = (event: FieldEvent) => {
+    onSelect(event);
+    if (isFollowing.current) return;
     const { value } = event.currentTarget;
     held.current = value;
     if (!isWriting.current) history.leave();
-    onSelect(event);
     store.composer.setDraft(value);
   };
 

@@ -24,7 +24,7 @@ type Families = Pick<
 
 interface WorkbenchEventOptions {
   families: Families;
-  outbox: Pick<Outbox, "chatUpdated">;
+  outbox: Pick<Outbox, "chatUpdated" | "queueUpdated">;
   stops: Pick<Stops, "chatUpdated">;
   order: NewsOrder;
   state: WorkspaceState;
@@ -71,6 +71,7 @@ export function hearWorkbench(event: WorkbenchEvent, options: WorkbenchEventOpti
       break;
     case "queue-updated":
       chats.queueUpdated(event);
+      outbox.queueUpdated(event);
       break;
     case "projects-updated":
       refresh(projects.refreshProjects());

@@ -49,7 +49,8 @@ interface AttachSteps {
  */
 export class Attachments {
   readonly #options: AttachmentsOptions;
-  readonly #resolving = new Map<ComposerSession, Set<Promise<void>>>();
+  /** By the placeholder that stands in the message meanwhile. */
+  readonly #lookups = new WeakMap<ChatAttachment, Promise<ChatAttachment>>();
 
   constructor(options: AttachmentsOptions) {
     this.#options = options;
@@ -88,22 +89,27 @@ export class Attachments {
   ): Promise<void> => {
     if (!this.#options.api?.chats?.contextReference) return;
     const { session } = this.#options.capture();
-    const resolving = this.#resolving.get(session) ?? new Set();
-    this.#resolving.set(session, resolving);
     const reference = { ...given, sourceId: given.sourceId ?? (candidate.id || undefined) };
-    const resolution = this.#resolve(session, candidate, reference);
-    resolving.add(resolution);
-    await resolution;
-    resolving.delete(resolution);
-    if (resolving.size === 0) this.#resolving.delete(session);
+    const { label: name, path } = candidate;
+    const placeholder: ChatAttachment = {
+      id: `context-pending:${reference.token}`,
+      name,
+      path: path ?? `${session.config.cwd ?? "/context"}/${candidate.id}`,
+      kind: candidate.kind === "folder" ? "folder" : "file",
+      size: 0,
+      reference,
+    };
+    if (isChatIndependent(reference) || session.draft.includes(reference.token)) {
+      this.#place(session, placeholder);
+    }
+    const lookup = this.#lookUp(session, candidate, { ...placeholder, reference });
+    this.#lookups.set(placeholder, lookup);
+    await lookup;
   };
 
-  /** Resolves when no mention of the message is being looked up any more. */
-  readonly referencesSettled = async (session: ComposerSession): Promise<void> => {
-    for (let all = this.#resolving.get(session); all?.size; all = this.#resolving.get(session)) {
-      await Promise.all(all);
-    }
-  };
+  /** The attachments of a message once all that it mentions has been looked up, whatever the composer holds by then. */
+  readonly lookedUp = (attachments: readonly ChatAttachment[]): Promise<ChatAttachment[]> =>
+    Promise.all(attachments.map(async (given) => (await this.#lookups.get(given)) ?? given));
 
   async #attach(
     ask: (chatId: string) => Promise<readonly ChatAttachment[] | undefined>,
@@ -133,39 +139,36 @@ export class Attachments {
   }
 
   /** Never rejects: what can't be found stays in the message, and says so. */
-  async #resolve(
+  async #lookUp(
     session: ComposerSession,
     candidate: ContextCandidate,
-    reference: ContextReference,
-  ): Promise<void> {
-    const { api, state, notices, drafts, staged, change, isCurrent } = this.#options;
+    placeholder: ChatAttachment & { reference: ContextReference },
+  ): Promise<ChatAttachment> {
+    const { api, state, notices, drafts, staged, isCurrent } = this.#options;
     const isSameAccount = state.noteAccount();
-    const place = (attachment: ChatAttachment) =>
-      change(session, { attachments: withReference(session.attachments, attachment) });
-    const { label: name, path } = candidate;
-    const placeholder: ChatAttachment = {
-      id: `context-pending:${reference.token}`,
-      name,
-      path: path ?? `${session.config.cwd ?? "/context"}/${candidate.id}`,
-      kind: candidate.kind === "folder" ? "folder" : "file",
-      size: 0,
-      reference,
-    };
-    if (isChatIndependent(reference) || session.draft.includes(reference.token)) place(placeholder);
     const isStillWanted = () => isSameAccount() && isWanted(session, placeholder);
+    let found: ChatAttachment = placeholder;
     try {
       await staged.use(session, async (chatId) => {
-        if (!isStillWanted()) return;
+        const { reference } = placeholder;
         const attachment = await api?.chats?.contextReference?.(chatId, candidate, reference);
-        if (!attachment || !isStillWanted()) return;
-        drafts.addKnownAttachments([attachment]);
-        place(attachment);
+        if (!attachment) return;
+        found = attachment;
+        if (isSameAccount()) drafts.addKnownAttachments([attachment]);
+        if (isStillWanted()) this.#place(session, attachment);
       });
     } catch (error) {
-      if (!isStillWanted()) return;
-      place({ ...placeholder, id: `context:${crypto.randomUUID()}`, unavailable: true });
+      found = { ...placeholder, id: `context:${crypto.randomUUID()}`, unavailable: true };
+      if (!isStillWanted()) return found;
+      this.#place(session, found);
       if (isCurrent({ session })) notices.notifyError(error);
     }
+    return found;
+  }
+
+  #place(session: ComposerSession, attachment: ChatAttachment): void {
+    const attachments = withReference(session.attachments, attachment);
+    this.#options.change(session, { attachments });
   }
 }
 

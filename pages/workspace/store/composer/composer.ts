@@ -1,4 +1,5 @@
 import type { Translate } from "@zundra/localization/strings";
+import { applyChange, type TextChange } from "@zundra/protocol/text-change";
 import type { ChatModule } from "@zundra/protocol/records/choices";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { DraftConfig, DraftEntry } from "@zundra/protocol/records/drafts";
@@ -38,9 +39,21 @@ export interface ComposerOptions {
   onWriting: () => void;
 }
 
-/** The rest of a text whose beginning was sent. */
-const writtenAfter = (sent: string, draft: string): string =>
-  sent && draft.startsWith(sent) ? draft.slice(sent.length).trimStart() : draft;
+const noChange: TextChange = { at: 0, removed: 0, inserted: "" };
+
+/** Takes away the beginning that was sent, and what parts it from the rest. */
+function withoutSent(sent: string, draft: string): TextChange {
+  const isThere = sent !== "" && draft.startsWith(sent);
+  const rest = isThere ? draft.slice(sent.length).trimStart() : draft;
+  return { ...noChange, removed: draft.length - rest.length };
+}
+
+/** Puts a text before what is written; the same text is there once. */
+function withBefore(given: string, draft: string): TextChange {
+  if (!given.trim() || given === draft) return noChange;
+  if (!draft.trim()) return { at: 0, removed: draft.length, inserted: given };
+  return { ...noChange, inserted: `${given}\n` };
+}
 
 /**
  * What the user is writing, for each chat and for new ones. The snapshot shows one of these composers;
@@ -55,11 +68,12 @@ export class Composer {
   /** What was written when a message came back that may not have been sent. */
   #recovered: Pick<ComposerSession, "draft" | "attachments"> | undefined;
   #recoveryEnd: ReturnType<typeof setTimeout> | undefined;
+  readonly #textListeners = new Set<(change: TextChange) => void>();
 
   readonly attachFiles: Attachments["attachFiles"];
   readonly attachFolder: Attachments["attachFolder"];
   readonly addContextReference: Attachments["addContextReference"];
-  readonly referencesSettled: Attachments["referencesSettled"];
+  readonly lookedUp: Attachments["lookedUp"];
 
   constructor(options: ComposerOptions) {
     this.#options = options;
@@ -74,7 +88,7 @@ export class Composer {
     this.attachFiles = this.#attachments.attachFiles;
     this.attachFolder = this.#attachments.attachFolder;
     this.addContextReference = this.#attachments.addContextReference;
-    this.referencesSettled = this.#attachments.referencesSettled;
+    this.lookedUp = this.#attachments.lookedUp;
 
     drafts.addSource(() => this.#sessions.drafts(this.#session));
     state.addRule({
@@ -113,6 +127,15 @@ export class Composer {
     void this.#options.drafts.persistDrafts();
   };
 
+  /**
+   * Hears what the program takes out of the text that is shown, or puts into it, before anybody sees the next
+   * snapshot. Ends with the returned function.
+   */
+  readonly onTextChange = (listener: (change: TextChange) => void): (() => void) => {
+    this.#textListeners.add(listener);
+    return () => void this.#textListeners.delete(listener);
+  };
+
   /** Every message that has no chat yet gets the permission, wherever it was begun. */
   readonly setNewPermission = (permission: DraftConfig["permission"]): void => {
     for (const session of this.#sessions.all()) {
@@ -125,9 +148,8 @@ export class Composer {
   /** Takes away what was sent; what the user has written since stays. */
   readonly complete = ({ session, ...sent }: ComposerCapture): void => {
     const sentIds = new Set(sent.attachments.map(({ id }) => id));
-    this.change(session, {
+    this.#changeText(session, withoutSent(sent.draft, session.draft), {
       pending: false,
-      draft: writtenAfter(sent.draft, session.draft),
       attachments: session.attachments.filter(({ id }) => !sentIds.has(id)),
       ...(session.workflowMode === sent.workflowMode && { workflowMode: null }),
       ...(session.replyTarget === sent.replyTarget && { replyTarget: null }),
@@ -161,10 +183,8 @@ export class Composer {
     session: ComposerSession,
     message: Pick<ComposerSession, "draft" | "attachments">,
   ): void => {
-    const texts = [message.draft, session.draft].filter((text) => text.trim());
     const all = [...message.attachments, ...session.attachments];
-    this.change(session, {
-      draft: [...new Set(texts)].join("\n"),
+    this.#changeText(session, withBefore(message.draft, session.draft), {
       attachments: [...new Map(all.map((entry) => [entry.id || entry.path, entry])).values()],
     });
   };
@@ -182,6 +202,10 @@ export class Composer {
   /** The chat that holds the attachments of a message; a new one gets a chat for them. */
   readonly ensureAttachmentChat = (capture: ComposerCapture): Promise<string> =>
     this.#staged.ensure(capture.session);
+
+  /** Keeps the chat that holds a message's attachments, until the returned function is called. */
+  readonly holdAttachmentChat = (session: ComposerSession): (() => void) =>
+    this.#staged.hold(session);
 
   /** The chat only holds the attachments of a message that wasn't sent yet. */
   readonly isStaged = (chatId: string): boolean =>
@@ -290,6 +314,18 @@ export class Composer {
     this.#session = { ...contentOf(next) };
     this.#sessions.put(this.#session);
     this.#options.work.enter(this.#session);
+  }
+
+  #changeText(
+    session: ComposerSession,
+    change: TextChange,
+    changes: Partial<ComposerSession>,
+  ): void {
+    const draft = applyChange(session.draft, change);
+    if (session === this.#session && draft !== session.draft) {
+      for (const listener of this.#textListeners) listener(change);
+    }
+    this.change(session, { ...changes, draft });
   }
 
   /** But for the one that is shown. */

@@ -15,7 +15,7 @@ interface StagedChatsOptions {
 export class StagedChats {
   readonly #options: StagedChatsOptions;
   readonly #making = new Map<ComposerSession, Promise<string>>();
-  /** How many attachments are on their way. */
+  /** For how many attachments and messages on their way they are needed. */
   readonly #users = new Map<ComposerSession, number>();
 
   constructor(options: StagedChatsOptions) {
@@ -34,15 +34,23 @@ export class StagedChats {
   /** Gives the chat to `attach`, and deletes it afterwards if nothing has come into it. */
   async use(session: ComposerSession, attach: (chatId: string) => Promise<void>): Promise<void> {
     const isSameAccount = this.#options.state.noteAccount();
-    this.#users.set(session, (this.#users.get(session) ?? 0) + 1);
+    const release = this.hold(session);
     try {
       await attach(await this.ensure(session));
     } finally {
+      release();
+      if (isSameAccount()) this.discardEmpty(session);
+    }
+  }
+
+  /** Keeps the chat, if there is one, until the returned function is called. */
+  hold(session: ComposerSession): () => void {
+    this.#users.set(session, (this.#users.get(session) ?? 0) + 1);
+    return () => {
       const others = (this.#users.get(session) ?? 1) - 1;
       this.#users.set(session, others);
       if (others === 0) this.#users.delete(session);
-      if (isSameAccount()) this.discardEmpty(session);
-    }
+    };
   }
 
   discardEmpty(session: ComposerSession): void {

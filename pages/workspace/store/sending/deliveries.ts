@@ -30,17 +30,14 @@ export class Deliveries {
 
   /** The message stands in the outbox, and has a chat. Never rejects. */
   async deliver(outgoing: Outgoing, message: Message): Promise<Delivery> {
-    const { api, state, outbox, stops } = this.#options;
+    const { state, outbox, stops } = this.#options;
     const { chatId = "" } = outgoing;
     const isSameAccount = state.noteAccount();
-    await stops.ended(chatId);
+    if (!outgoing.waits) await stops.ended(chatId);
     if (!isSameAccount() || !outbox.has(outgoing)) return "withdrawn";
     outbox.change(outgoing, { isSubmitted: true });
     try {
-      const send = api?.chats?.send;
-      if (!send) throw new Error("Messages can't be sent here.");
-      const { text, attachments, model } = message;
-      await send(chatId, text, [...attachments], model, optionsOf(outgoing, message));
+      await this.#hand(chatId, outgoing, message);
     } catch (error) {
       const status = await this.#statusOf(outgoing);
       if (!isSameAccount()) return "withdrawn";
@@ -49,6 +46,18 @@ export class Deliveries {
     if (!isSameAccount()) return "withdrawn";
     await this.#settle(outgoing);
     return "arrived";
+  }
+
+  async #hand(chatId: string, outgoing: Outgoing, message: Message): Promise<void> {
+    const { api } = this.#options;
+    const { text, model } = message;
+    const attachments = [...message.attachments];
+    const send = api?.chats?.send;
+    const queue = api?.messageQueue?.add;
+    if (outgoing.waits && queue) {
+      await queue({ chatId, clientMessageId: outgoing.id, text, attachments });
+    } else if (send) await send(chatId, text, attachments, model, optionsOf(outgoing, message));
+    else throw new Error("Messages can't be sent here.");
   }
 
   /** Nothing when nobody can tell. */
@@ -61,11 +70,11 @@ export class Deliveries {
     return outbox.has(outgoing) ? status : "accepted";
   }
 
-  /** The event with the turn should have come by now; if not, the chat is read again. */
+  /** The event with the turn should have come by now; if not, the chat is read again. The queue tells of itself. */
   async #settle(outgoing: Outgoing): Promise<void> {
     const { records, outbox } = this.#options;
     if (!outbox.has(outgoing)) return;
-    await records.read(outgoing.chatId ?? "").catch(() => undefined);
+    if (!outgoing.waits) await records.read(outgoing.chatId ?? "").catch(() => undefined);
     outbox.remove(outgoing);
   }
 }

@@ -1,17 +1,20 @@
 import type { Chats } from "../chats/chats.ts";
-import type { ComposerCapture } from "../composer/composer-session.ts";
+import type { ComposerCapture, ComposerSession } from "../composer/composer-session.ts";
 import type { Composer } from "../composer/composer.ts";
 import type { ComposerWork } from "../composer-work.ts";
 import { hasContent } from "../drafts/draft-keys.ts";
 import type { Notices } from "../notices.ts";
+import type { Records } from "../records/records.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import type { Deliveries } from "./deliveries.ts";
 import type { Outbox } from "./outbox.ts";
 import { comingChatId, type Message, type Outgoing, outgoingMessage } from "./outgoing.ts";
+import { viewOf } from "./session-view.ts";
 
 export interface NewTurnsOptions {
   state: WorkspaceState;
   notices: Pick<Notices, "notifyError">;
+  records: Pick<Records, "get">;
   composer: Composer;
   work: ComposerWork;
   chats: Pick<Chats, "ensureChat">;
@@ -19,17 +22,32 @@ export interface NewTurnsOptions {
   deliveries: Deliveries;
 }
 
+interface SendOptions {
+  /** The chat works: the message goes into the queue. */
+  waits: boolean;
+}
+
 /** Makes turns out of messages: each is on the page at once, and gone again when it can't be sent. */
 export class NewTurns {
   readonly #options: NewTurnsOptions;
+  /**
+   * When what was sent last from each composer has reached its chat, or won't: messages arrive in the order in
+   * which they were written.
+   */
+  readonly #last = new WeakMap<ComposerSession, Promise<void>>();
 
   constructor(options: NewTurnsOptions) {
     this.#options = options;
   }
 
   /** What the composer holds leaves it now; it comes back if it can't be sent. */
-  async sendDraft(capture: ComposerCapture, message: Message): Promise<void> {
-    const outgoing = this.#outgoing(message, capture.clientMessageId);
+  async sendDraft(
+    capture: ComposerCapture,
+    message: Message,
+    { waits }: SendOptions = { waits: false },
+  ): Promise<void> {
+    const { session, clientMessageId: id } = capture;
+    const outgoing = this.#outgoing({ session, message, id, waits });
     const sending = this.#send(outgoing, message, (isUncertain) =>
       this.#giveBack(capture, outgoing, isUncertain),
     );
@@ -38,16 +56,18 @@ export class NewTurns {
   }
 
   /** Sends a text that isn't the user's, or that they have elsewhere; the composer stays as it is. */
-  async sendBeside(message: Message): Promise<void> {
-    await this.#send(this.#outgoing(message), message, () => undefined);
+  async sendBeside(message: Message, { waits }: SendOptions): Promise<void> {
+    const { session } = this.#options.composer;
+    await this.#send(this.#outgoing({ session, message, waits }), message, () => undefined);
   }
 
-  #outgoing(message: Message, id?: string): Outgoing {
-    const { state, composer } = this.#options;
-    const { chat, config, agent } = state.getSnapshot();
+  #outgoing(
+    options: Pick<Parameters<typeof outgoingMessage>[0], "session" | "message" | "id" | "waits">,
+  ): Outgoing {
+    const { chat, config, agent } = viewOf(options.session, this.#options);
     const { model, effort, executionMode } = chat ?? config;
     const choice = { agent, model, effort, ...(executionMode && { executionMode }) };
-    return outgoingMessage({ session: composer.session, message, choice, id });
+    return outgoingMessage({ ...options, choice });
   }
 
   /** The message is shown before this gives back anything. */
@@ -56,14 +76,38 @@ export class NewTurns {
     message: Message,
     giveBack: (isUncertain: boolean) => void,
   ): Promise<void> {
+    const endWork = this.#begin(outgoing);
+    const settled = new Promise<void>((settle) => {
+      this.#options.outbox.add(outgoing, (fate) => {
+        endWork();
+        settle();
+        if (fate === "withdrawn") giveBack(false);
+      });
+    });
+    if (!outgoing.waits) this.#scrollTo(outgoing);
+    const sending = this.#bring(outgoing, message, giveBack);
+    this.#last.set(outgoing.session, Promise.race([settled, sending]));
+    await sending;
+    endWork();
+  }
+
+  /** Never rejects. */
+  async #bring(
+    outgoing: Outgoing,
+    message: Message,
+    giveBack: (isUncertain: boolean) => void,
+  ): Promise<void> {
     const { state, chats, outbox, deliveries } = this.#options;
     const { session } = outgoing;
-    const isNew = session.selected === null;
     const isSameAccount = state.noteAccount();
-    const endWork = this.#begin(outgoing, () => giveBack(false));
+    await this.#last.get(session);
+    if (!isSameAccount() || !outbox.has(outgoing)) return;
+    const isNew = session.selected === null;
     let chatId: string | undefined;
     try {
       chatId = await chats.ensureChat({ session }, (id) => outbox.change(outgoing, { chatId: id }));
+      // An earlier message has made it.
+      if (outgoing.chatId !== chatId) outbox.change(outgoing, { chatId });
       const delivery = await deliveries.deliver(outgoing, message);
       if (delivery === "arrived" || !isSameAccount()) return;
       if (delivery !== "withdrawn") this.#fail(outgoing, delivery, giveBack);
@@ -71,26 +115,23 @@ export class NewTurns {
       if (isNew && !mayHaveArrived) this.#stage(outgoing, chatId);
     } catch (error) {
       if (isSameAccount()) this.#fail(outgoing, { error, isUncertain: false }, giveBack);
-    } finally {
-      endWork();
     }
   }
 
-  /** Shows the message and keeps its composer busy until it has arrived, or the returned function is called. */
-  #begin(outgoing: Outgoing, onWithdrawn: () => void): () => void {
-    const { state, composer, work, outbox } = this.#options;
+  /** Makes room for the message, and keeps its composer busy until the returned function is called. */
+  #begin(outgoing: Outgoing): () => void {
+    const { composer, work, outbox } = this.#options;
+    if (outgoing.waits) return () => undefined;
     const failed = outgoing.chatId && outbox.takeFailed(outgoing.chatId);
     if (failed) composer.keepAside(failed.draft);
-    const endWork = work.begin(outgoing.session);
-    outbox.add(outgoing, (fate) => {
-      endWork();
-      if (fate === "withdrawn") onWithdrawn();
-    });
+    return work.begin(outgoing.session);
+  }
+
+  #scrollTo({ chatId = comingChatId }: Outgoing): void {
+    const { state } = this.#options;
     const { followBottomRequest } = state.getSnapshot();
-    const { chatId = comingChatId } = outgoing;
     const version = (followBottomRequest?.version ?? 0) + 1;
     state.commit({ notice: null, followBottomRequest: { chatId, version } });
-    return endWork;
   }
 
   #fail(
@@ -102,7 +143,7 @@ export class NewTurns {
     if (!outbox.has(outgoing)) return;
     outbox.remove(outgoing);
     giveBack(isUncertain);
-    notices.notifyError(error, "agent-error");
+    notices.notifyError(error, outgoing.waits ? undefined : "agent-error");
   }
 
   #giveBack(capture: ComposerCapture, outgoing: Outgoing, isUncertain: boolean): void {

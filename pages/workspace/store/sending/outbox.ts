@@ -1,6 +1,7 @@
 import { isChatActive } from "@zundra/protocol/chat-list";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import type { QueuedMessage, QueueState } from "@zundra/protocol/records/queue";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { newChatTitle } from "../chat-list/chat-list.ts";
 import type { ComposerSession } from "../composer/composer-session.ts";
@@ -22,14 +23,17 @@ export interface OutboxOptions {
 type Listener = (fate: "arrived" | "withdrawn") => void;
 
 /**
- * The messages that are on their way. Each is shown as the last turn of its chat, and kept with the drafts,
- * until the main process tells of the turn that it became.
+ * The messages that are on their way. Each is shown as the last turn of its chat, or at the end of its queue, and
+ * kept with the drafts, until the main process tells what it became.
  */
 export class Outbox {
   readonly #options: OutboxOptions;
   readonly #messages = new Map<string, Outgoing>();
   readonly #listeners = new Map<string, Listener>();
   readonly #comingChats = new WeakMap<Outgoing, ChatRecord>();
+  readonly #rows = new WeakMap<Outgoing, QueuedMessage>();
+  /** Those rows that are ours. */
+  readonly #ownRows = new WeakSet<QueuedMessage>();
 
   constructor(options: OutboxOptions) {
     this.#options = options;
@@ -45,20 +49,21 @@ export class Outbox {
         return chat?.id === comingChatId ? { chat: null } : undefined;
       },
     });
+    state.addRule({ settle: ({ selected, queueState }) => this.#withRows(selected, queueState) });
   }
 
-  /** What was sent from a composer last and is still on its way. */
+  /** What was sent from a composer last to become a turn, and is still on its way. */
   of(session: ComposerSession): Outgoing | undefined {
-    return [...this.#messages.values()].findLast((message) => message.session === session);
+    return this.#turnsToBe().findLast((message) => message.session === session);
   }
 
   /** In a chat. */
   in(chatId: string): Outgoing | undefined {
-    return [...this.#messages.values()].findLast((message) => message.chatId === chatId);
+    return this.#turnsToBe().findLast((message) => message.chatId === chatId);
   }
 
   /** It hasn't arrived, and nobody has taken it back. */
-  has({ id }: Outgoing): boolean {
+  has({ id }: { id: string }): boolean {
     return this.#messages.has(id);
   }
 
@@ -72,9 +77,13 @@ export class Outbox {
   withdraw(session: ComposerSession): boolean {
     const message = this.of(session);
     if (!message || message.isSubmitted) return false;
-    const listener = this.#listeners.get(message.id);
-    this.remove(message);
-    listener?.("withdrawn");
+    const behind = [...this.#messages.values()].filter((other) => other.session === session);
+    // Each comes to stand before those that were written after it.
+    for (const each of behind.toReversed()) {
+      const listener = this.#listeners.get(each.id);
+      this.remove(each);
+      listener?.("withdrawn");
+    }
     return true;
   }
 
@@ -101,14 +110,12 @@ export class Outbox {
   }
 
   readonly chatUpdated = ({ turn }: Extract<WorkbenchEvent, { type: "chat-updated" }>): void => {
-    const id = turn?.clientMessageId;
-    if (!id) return;
-    const message = this.#messages.get(id);
-    const listener = this.#listeners.get(id);
-    if (message) this.remove(message);
-    listener?.("arrived");
-    // It may have come back as one of which nobody knew.
-    this.#options.composer.arrived(id);
+    if (turn?.clientMessageId) this.#arrived(turn.clientMessageId);
+  };
+
+  /** Also a message that was to become a turn waits there, if another one was faster. */
+  readonly queueUpdated = ({ state }: Extract<WorkbenchEvent, { type: "queue-updated" }>): void => {
+    for (const { id } of state.items) this.#arrived(id);
   };
 
   forgetAccount(): void {
@@ -116,9 +123,55 @@ export class Outbox {
     this.#listeners.clear();
   }
 
-  #refresh({ chatId }: Outgoing): void {
+  #arrived(id: string): void {
+    const message = this.#messages.get(id);
+    const listener = this.#listeners.get(id);
+    if (message) this.remove(message);
+    listener?.("arrived");
+    // It may have come back as one of which nobody knew.
+    this.#options.composer.arrived(id);
+  }
+
+  #turnsToBe(): Outgoing[] {
+    return [...this.#messages.values()].filter(({ waits }) => !waits);
+  }
+
+  /** The queue with what is on its way there. */
+  #withRows(selected: string | null, told: QueueState | undefined) {
+    if (selected === null || (this.#messages.size === 0 && !told)) return undefined;
+    const items = told?.items.filter((item) => !this.#ownRows.has(item)) ?? [];
+    const known = new Set(items.map(({ id }) => id));
+    const coming = [...this.#messages.values()].filter(
+      ({ id, chatId, waits }) => waits && chatId === selected && !known.has(id),
+    );
+    const all = [...items, ...coming.map((message) => this.#rowOf(message, selected))];
+    const isSame =
+      all.length === (told?.items.length ?? 0) && all.every((item) => told?.items.includes(item));
+    if (isSame) return undefined;
+    const queue = told ?? { chatId: selected, armed: true, paused: false, pauseReason: null };
+    return { queueState: { ...queue, items: all } };
+  }
+
+  #rowOf(message: Outgoing, chatId: string): QueuedMessage {
+    const { id, turn, draft } = message;
+    const at = turn.startedAt;
+    const row = this.#rows.get(message) ?? {
+      id,
+      chatId,
+      text: draft.draft,
+      attachments: draft.attachments,
+      status: "queued",
+      createdAt: at,
+      updatedAt: at,
+    };
+    this.#rows.set(message, row);
+    this.#ownRows.add(row);
+    return row;
+  }
+
+  #refresh({ chatId, waits }: Outgoing): void {
     const { state, records, drafts } = this.#options;
-    if (chatId) records.refresh(chatId);
+    if (chatId && !waits) records.refresh(chatId);
     else state.commit({});
     void drafts.persistDrafts();
   }

@@ -38,6 +38,8 @@ export interface Outgoing {
   draft: DraftEntry;
   /** The turn that it takes the place of: it is shown once that one has gone, with all that came after. */
   readonly replaces?: string;
+  /** It goes into the queue, since its chat works. */
+  readonly waits?: boolean;
   /** From now on it may arrive, whatever the page hears. */
   isSubmitted?: boolean;
 }
@@ -52,10 +54,11 @@ interface OutgoingOptions {
   /** The message was sent before under this id. */
   id?: string | undefined;
   replaces?: string;
+  waits?: boolean;
 }
 
 export function outgoingMessage(options: OutgoingOptions): Outgoing {
-  const { session, message, choice, id = crypto.randomUUID(), replaces } = options;
+  const { session, message, choice, id = crypto.randomUUID(), replaces, waits } = options;
   const { selected } = session;
   const draft = entryOf({ ...session, draft: message.text, attachments: message.attachments });
   return {
@@ -71,6 +74,7 @@ export function outgoingMessage(options: OutgoingOptions): Outgoing {
       ...(selected !== null && { submissionChatId: selected }),
     },
     ...(replaces && { replaces }),
+    ...(waits && { waits }),
   };
 }
 

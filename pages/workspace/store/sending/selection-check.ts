@@ -5,12 +5,15 @@ import type { ComposerCapture } from "../composer/composer-session.ts";
 import type { Composer } from "../composer/composer.ts";
 import type { Notices } from "../notices.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
+import type { Records } from "../records/records.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
+import { viewOf } from "./session-view.ts";
 
 export interface SelectionCheckOptions {
   state: WorkspaceState;
   translate: Translate;
   notices: Pick<Notices, "setNotice">;
+  records: Pick<Records, "get">;
   composer: Pick<Composer, "isCurrent">;
   chatList: ChatList;
 }
@@ -36,21 +39,22 @@ export class SelectionCheck {
 
   /** False when the user has to look first, or is told of a failure. */
   async isConfirmed(capture: ComposerCapture): Promise<boolean> {
-    const { state, translate, notices, composer, chatList } = this.#options;
-    const { selected } = capture;
+    const { translate, notices, composer, chatList } = this.#options;
+    const { selected, session } = capture;
     if (selected === null || !chatList.isSelectionUnconfirmed(selected)) return true;
-    const before = state.getSnapshot();
+    const before = viewOf(session, this.#options);
     try {
       await chatList.written(selected);
-      if (chatList.isSelectionUnconfirmed(selected)) {
+      if (chatList.isSelectionUnconfirmed(selected) && before.chat) {
         await chatList.updateChatMetadata(selected, selectionOf(before));
       }
     } catch {
       // Whoever writes tells of it.
       return false;
     }
-    if (!composer.isCurrent(capture)) return false;
-    const isSame = textOf(state.getSnapshot()) === textOf(before);
+    // Nobody can have chosen anything in a chat that is left.
+    const isSame =
+      !composer.isCurrent(capture) || textOf(viewOf(session, this.#options)) === textOf(before);
     if (isSame && !chatList.isSelectionUnconfirmed(selected)) return true;
     notices.setNotice(translate("feedback.changed.body"), true);
     return false;

@@ -26,7 +26,7 @@ function snapshotWith({ chat, agents, ...changes }: Changes): WorkspaceSnapshot 
 
 const running = { status: "running" };
 const codex = { agent: "codex", chat: { agent: "codex", model: "gpt-6" } } as const;
-const facts = { isReview: false, isRetry: false, hasQueue: true };
+const facts = { isReview: false, hasQueue: true };
 
 test.each<[string, Changes, Partial<typeof facts>, string, string?]>([
   ["a message", {}, {}, "send"],
@@ -41,13 +41,6 @@ test.each<[string, Changes, Partial<typeof facts>, string, string?]>([
     { isReview: true },
     "refuse",
     "local.send.reviewBusy",
-  ],
-  [
-    "what may have arrived, while the agent works",
-    { chat: running },
-    { isRetry: true },
-    "refuse",
-    "error.chatBusy",
   ],
   [
     "a message where nothing can wait",

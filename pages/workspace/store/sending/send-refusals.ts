@@ -31,8 +31,6 @@ export type SendDecision =
 interface Facts {
   snapshot: WorkspaceSnapshot;
   isReview: boolean;
-  /** The same text was sent before, and nobody knows whether it arrived. */
-  isRetry: boolean;
   hasQueue: boolean;
 }
 
@@ -44,8 +42,6 @@ const isEmpty = (facts: Facts) => !hasText(facts) && facts.snapshot.attachments.
 
 /** While the chat works. The first row that fits decides. */
 const whileActive: readonly [fits: (facts: Facts) => boolean, decision: SendDecision][] = [
-  // Were it queued, it could arrive twice.
-  [(facts) => facts.isRetry && hasText(facts), refuseWith("error.chatBusy")],
   [(facts) => facts.isReview && !hasText(facts), refuseWith("local.send.reviewBusy")],
   [isEmpty, { do: "stop" }],
   [

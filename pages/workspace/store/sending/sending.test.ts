@@ -154,6 +154,68 @@ test("what is written while a message is still looked at is the next one", async
   expect(store.getSnapshot().draft).toBe("And how?");
 });
 
+test.each([
+  ["replaces the text", "never mi"],
+  ["opens another chat", "@a.txt delete nothing"],
+])(
+  "what was sent is sent, also when somebody %s before its files are found",
+  async (what, text) => {
+    const { program, store, id, write } = await openWithChat();
+    const other = program.chats.add({ title: "Winds" });
+    await store.chatList.refreshList();
+    const release = program.hold("chats:context-reference");
+    write("@a.txt delete nothing");
+    const file = { id: "a.txt", label: "a.txt", path: "/a.txt", kind: "file" } as const;
+    void store.composer.addContextReference(file, { kind: "file", token: "@a.txt" });
+    const sending = store.sending.send();
+    await settled();
+    if (what === "replaces the text") write(text);
+    else await store.chats.selectChat(other.id);
+    release();
+    await sending;
+    const [turn] = program.chats.get(id).turns;
+    expect(turn?.items[0]).toMatchObject({
+      displayText: "@a.txt delete nothing",
+      attachments: [{ path: "/a.txt" }],
+    });
+    await store.chats.selectChat(id);
+    expect(store.getSnapshot().draft).toBe(what === "replaces the text" ? text : "");
+    expect(program.chats.get(other.id).turns).toEqual([]);
+  },
+);
+
+test("messages leave the composer at once, wait in the queue, and arrive in their order", async () => {
+  const { program, store, write, id } = await openWithChat();
+  const release = program.hold("chats:send");
+  const releaseQueue = program.hold("queue:add");
+  const waiting = () => store.getSnapshot().queueState?.items.map(({ text }) => text);
+  const sending: Promise<void>[] = [];
+  for (const text of ["One", "Two", "Three"]) {
+    write(text);
+    sending.push(store.sending.send());
+    await settled();
+    expect(store.getSnapshot().draft).toBe("");
+  }
+  expect(waiting()).toEqual(["Two", "Three"]);
+  release();
+  releaseQueue();
+  await Promise.all(sending);
+  expect(textsOf(program.chats.get(id).turns)).toEqual(["One"]);
+  expect(program.chats.queue.map(({ text }) => text)).toEqual(["Two", "Three"]);
+  expect(waiting()).toEqual(["Two", "Three"]);
+});
+
+test("a message that can't wait is back in the composer", async () => {
+  const { program, store, write } = await openWithChat();
+  write("One");
+  await store.sending.send();
+  program.next("queue:add", "refused");
+  write("Two");
+  await store.sending.send();
+  expect(store.getSnapshot()).toMatchObject({ draft: "Two", notice: { error: true } });
+  expect(store.getSnapshot().queueState?.items).toEqual([]);
+});
+
 test("a refusal is told for as long as it is so", async () => {
   const { store } = await openPageStore();
   store.composer.setDraft("Why?");

@@ -7,8 +7,8 @@ import type { Chats } from "../chats/chats.ts";
 import type { ComposerCapture, ComposerSession } from "../composer/composer-session.ts";
 import type { Composer } from "../composer/composer.ts";
 import type { Records } from "../records/records.ts";
-import { attachmentsOf } from "../composer/references.ts";
 import type { ComposerWork } from "../composer-work.ts";
+import { hasContent } from "../drafts/draft-keys.ts";
 import type { Goals } from "../goals/goals.ts";
 import type { Notices } from "../notices.ts";
 import type { Projects } from "../projects/projects.ts";
@@ -24,6 +24,7 @@ import { NewTurns } from "./new-turns.ts";
 import type { Outbox } from "./outbox.ts";
 import type { Message } from "./outgoing.ts";
 import type { Refusals } from "./refusals.ts";
+import { viewOf } from "./session-view.ts";
 import { SelectionCheck } from "./selection-check.ts";
 import { decideSend } from "./send-refusals.ts";
 import { SlashCommands } from "./slash-commands.ts";
@@ -34,7 +35,7 @@ export interface SendingOptions {
   state: WorkspaceState;
   translate: Translate;
   notices: Pick<Notices, "setNotice" | "notifyError">;
-  records: Pick<Records, "whole">;
+  records: Pick<Records, "get" | "whole">;
   composer: Composer;
   work: ComposerWork;
   chatList: ChatList;
@@ -53,13 +54,6 @@ export interface SendingOptions {
 
 const planApproval =
   "Implement the plan above completely and run the relevant verification checks.";
-
-/** Without what was written after the text. */
-function captureOf(capture: ComposerCapture, sent: string): ComposerCapture {
-  const { draft, attachments } = capture;
-  if (!sent.trim() || draft === sent || !draft.startsWith(sent)) return capture;
-  return { ...capture, draft: sent, attachments: attachmentsOf(sent, attachments) };
-}
 
 /** Turns what the composer holds into work. */
 export class Sending {
@@ -82,26 +76,34 @@ export class Sending {
     const commands = new SlashCommands({
       ...options,
       startImageDraft: () => this.startImageDraft(),
-      sendDraft: () => this.#sendDraft(options.composer.session),
+      sendDraft: () => this.#sendDraft(options.composer.capture()),
       sendWithModel: (text, model) =>
         this.#newTurns.sendDraft(options.composer.capture(), { text, attachments: [], model }),
     });
     this.runSlashCommand = commands.run;
   }
 
-  /** What can't be sent comes back into the composer, and the user hears why. */
+  /**
+   * Sends what the composer holds now, whatever is written there meanwhile and wherever the user goes. What can't be
+   * sent comes back into the composer, and the user hears why.
+   */
   readonly send = async (): Promise<void> => {
-    const { session } = this.#options.composer;
-    const { draft } = session;
+    const { composer } = this.#options;
+    const capture = composer.capture();
+    const { session } = capture;
     // A second click comes while the first one is still being looked at.
     if (this.#checking.has(session)) return;
     this.#checking.add(session);
+    const release = composer.holdAttachmentChat(session);
+    let message: ComposerCapture;
     try {
-      if (!(await this.#isForAgent(this.#options.composer.capture()))) return;
+      message = { ...capture, attachments: await composer.lookedUp(capture.attachments) };
+      if (!(await this.#isForAgent(message))) return;
     } finally {
       this.#checking.delete(session);
+      release();
     }
-    await this.#sendDraft(session, draft);
+    await this.#sendDraft(message);
   };
 
   readonly approveAndExecutePlan = async (): Promise<void> => {
@@ -140,29 +142,25 @@ export class Sending {
     if (text.trim()) composer.setDraft(text);
   };
 
-  /**
-   * The agent gets what the composer holds: now, or when it is free. `sent`: the text as the user sent it; they
-   * may have written on since.
-   */
-  async #sendDraft(session: ComposerSession, sent = session.draft): Promise<void> {
-    const { composer, work } = this.#options;
-    if (!composer.isCurrent({ session }) || work.isBusy(session)) return;
-    // Nothing is left to send, and an empty message would stop the agent.
-    if (sent.trim() && !session.draft.trim()) return;
-    const capture = captureOf(composer.capture(), sent);
+  /** The agent gets the message: now, or when it is free. */
+  async #sendDraft(capture: ComposerCapture): Promise<void> {
+    const { work, outbox } = this.#options;
+    const { session } = capture;
+    // Behind a message that is on its way others may go, but a second click on it must not stop the agent.
+    const isBehind = outbox.of(session) !== undefined && hasContent(capture);
+    if (work.isBusy(session) && !isBehind) return;
     const message = this.#messageOf(capture);
-    const decision = this.#decide(message, capture.clientMessageId !== undefined);
+    const decision = this.#decide(message, session);
     if (decision === "stop") await this.#options.turns.stopCurrent();
-    if (decision === "send") await this.#newTurns.sendDraft(capture, message);
-    if (decision === "queue" && (await this.#queue(message))) composer.complete(capture);
+    else if (decision) {
+      await this.#newTurns.sendDraft(capture, message, { waits: decision === "queue" });
+    }
   }
 
   /** Does with the draft whatever else is to be done with it; true when it is a message for the agent. */
   async #isForAgent(capture: ComposerCapture): Promise<boolean> {
     const { api, translate, notices, composer } = this.#options;
-    const { session } = capture;
-    await composer.referencesSettled(session);
-    const { draft, attachments } = session;
+    const { draft, attachments } = capture;
     if (attachments.some(({ unavailable }) => unavailable)) {
       notices.setNotice(translate("drafts.attachmentsUnavailable"), true);
       return false;
@@ -172,13 +170,15 @@ export class Sending {
       return false;
     }
     const isCommand = attachments.length === 0 && draft.trim().startsWith("/");
+    const isPlain = !isCommand && capture.workflowMode === null;
     return (
-      composer.isCurrent(capture) &&
-      (await this.#isUnsent(composer.capture())) &&
-      (await this.#selection.isConfirmed(composer.capture())) &&
-      !(await this.#workers.send(composer.capture())) &&
+      (await this.#isUnsent(capture)) &&
+      (await this.#selection.isConfirmed(capture)) &&
+      // The others are done where the user is.
+      (isPlain || composer.isCurrent(capture)) &&
+      !(await this.#workers.send(capture)) &&
       !(isCommand && (await this.runSlashCommand(draft))) &&
-      !(await this.#isDoneByMode(composer.capture()))
+      !(await this.#isDoneByMode(capture))
     );
   }
 
@@ -190,11 +190,13 @@ export class Sending {
     try {
       const status = await api?.chats?.submissionStatus?.(submissionChatId, clientMessageId);
       if (!status) throw new Error("Submission acknowledgement unavailable.");
-      const isUnchanged =
-        composer.isCurrent(capture) && session.clientMessageId === clientMessageId;
+      // Otherwise the text is another one by now.
+      const isUnchanged = session.clientMessageId === clientMessageId;
       if (!isUnchanged || status === "absent") return isUnchanged;
       composer.complete(capture);
-      await chats.selectChat(submissionChatId, { preserveComposer: true });
+      if (composer.isCurrent(capture)) {
+        await chats.selectChat(submissionChatId, { preserveComposer: true });
+      }
     } catch (error) {
       if (composer.isCurrent(capture)) notices.notifyError(error);
     }
@@ -237,46 +239,25 @@ export class Sending {
     const { api, translate, notices, work, composer } = this.#options;
     if (!api) notices.setNotice(translate("common.previewOnly"));
     if (!api || work.isBusy(composer.session)) return;
-    const decision = this.#decide(message);
-    if (decision === "send") await this.#newTurns.sendBeside(message);
-    if (decision === "queue") await this.#queue(message);
+    const decision = this.#decide(message, composer.session);
+    if (decision === "send" || decision === "queue") {
+      await this.#newTurns.sendBeside(message, { waits: decision === "queue" });
+    }
   }
 
-  /** What is left to do with the message; a refusal is told here. */
-  #decide(message: Message, isRetry = false): "send" | "queue" | "stop" | undefined {
-    const { api, state, refusals } = this.#options;
+  /** What is left to do with a message of this composer; a refusal is told here. */
+  #decide(message: Message, session: ComposerSession): "send" | "queue" | "stop" | undefined {
+    const { api, refusals } = this.#options;
     const { text, attachments, isReview = false } = message;
     const hasQueue = Boolean(api?.messageQueue?.add);
-    const decide = (now: WorkspaceSnapshot) => {
-      const snapshot = { ...now, draft: text, attachments };
-      return decideSend({ snapshot, isReview, isRetry, hasQueue });
-    };
-    const decision = decide(state.getSnapshot());
+    const decide = (now: WorkspaceSnapshot) =>
+      decideSend({ snapshot: { ...now, draft: text, attachments }, isReview, hasQueue });
+    const decision = decide(viewOf(session, this.#options));
     if (decision.do !== "refuse") return decision.do === "nothing" ? undefined : decision.do;
     refusals.tell(decision.refusal, (now) => {
       const later = decide(now);
       return later.do === "refuse" ? later.refusal : undefined;
     });
     return undefined;
-  }
-
-  async #queue({ text, attachments }: Message): Promise<boolean> {
-    const { api, state, notices, work, composer } = this.#options;
-    const { selected, queueState } = state.getSnapshot();
-    const chatId = selected ?? "";
-    const endWork = work.begin(composer.session);
-    try {
-      await api?.messageQueue?.add?.({ chatId, text, attachments: [...attachments] });
-      return true;
-    } catch (error) {
-      const known = new Set(queueState?.items.map(({ id }) => id));
-      const now = await api?.messageQueue?.state?.(chatId).catch(() => undefined);
-      // Only the answer was lost.
-      if (now?.items.some((item) => !known.has(item.id) && item.text === text)) return true;
-      notices.notifyError(error);
-      return false;
-    } finally {
-      endWork();
-    }
   }
 }
