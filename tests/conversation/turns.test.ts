@@ -39,6 +39,11 @@ test("a turn shows what the agent does, and tells its answer once to those who h
   await page.getByText("Working…").waitFor();
   chats.item("chat", ranCommand);
   await page.getByText("Command").waitFor();
+  const startedAt = new Date(Date.now() - 60_000).toISOString();
+  const call = { id: "call", type: "mcpToolCall", server: "notes", tool: "count", startedAt };
+  chats.item("chat", { ...call, status: "inProgress" });
+  await page.getByText("Running · 1m").waitFor();
+  chats.item("chat", { ...call, status: "completed" });
   chats.say("chat", "You have **one** note.\n\n", "It is short.");
   const heard = page.locator("[aria-live=polite]");
   await heard.getByText("You have one note.").waitFor({ state: "attached" });

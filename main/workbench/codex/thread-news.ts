@@ -107,11 +107,13 @@ function readItem(item: unknown, isNew: boolean): ThreadNews | undefined {
   );
   const { contentItems, ...told } = Object.fromEntries(fields) as TurnItem & Fields;
   const status = isNew ? "inProgress" : textOf(item.status) || "completed";
+  const start = isNew && item.type === "mcpToolCall" ? item.startedAtMs : undefined;
   return {
     type: "item",
     isNew,
     item: {
       ...told,
+      ...(typeof start === "number" && { startedAt: new Date(start).toISOString() }),
       // Pictures that a tool gave to the agent are shown by the tool's own result.
       ...(Array.isArray(contentItems) && {
         contentItems: contentItems.filter((part) => isRecord(part) && part.type === "inputText"),

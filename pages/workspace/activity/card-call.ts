@@ -15,6 +15,7 @@ import { toolSummaryText, toolTarget } from "./tool-target.ts";
 /** A call of a turn, as its row and its card read it. */
 export interface CardItem extends MediaItem {
   id: string;
+  startedAt?: string | undefined;
 }
 
 /** Where a card stands. */

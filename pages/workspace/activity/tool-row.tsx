@@ -19,6 +19,7 @@ import { hasRichMediaResult, mediaResultOf } from "./media/media-result.ts";
 import { isSavedNotice } from "./result-text.ts";
 import { drawRowCard } from "./row-cards.tsx";
 import { ActivityRow } from "./row/activity-row.tsx";
+import { AwaitedTime } from "./row/awaited-time.tsx";
 import { WorkingLine } from "./row/working-line.tsx";
 import { describeToolActivity } from "./tool-activity.ts";
 import { toolResultView } from "./tool-result-view.ts";
@@ -65,6 +66,9 @@ function PlainRow(props: ToolRowProps) {
   const tools = failure === undefined ? listedTools(item, t) : undefined;
   const subtitle = title ?? (activity.subtitle || tools?.map((tool) => tool.title).join(", "));
   const hasMore = state !== "done" || !isToldElsewhere(item, t) || inlineImagesOf(item).length > 0;
+  const awaited = state === "running" && item.startedAt && (
+    <AwaitedTime startedAt={item.startedAt} />
+  );
   const isPartial = state === "done" && mediaResultOf(item)?.partialFailure === true;
   return (
     <ActivityRow
@@ -73,7 +77,7 @@ function PlainRow(props: ToolRowProps) {
       title={activity.title}
       subtitle={subtitle}
       isCode={target !== "" && title === undefined && !activity.subtitle.includes(" · ")}
-      meta={tools ? t("tools.mcpTools", { count: tools.length }) : activity.badge}
+      meta={tools ? t("tools.mcpTools", { count: tools.length }) : awaited || activity.badge}
       status={isPartial ? "partial" : state}
       className={tools && "activity-tools"}
     >
