@@ -8,9 +8,17 @@ export function trimmedText(value: unknown): string {
   return typeof value === "string" ? value.trim() : "";
 }
 
-/** The first `length` characters of `text`, without half a character at the end. */
+let characters: Intl.Segmenter | undefined;
+/** No emoji is longer, in UTF-16 code units. */
+const longestCharacter = 64;
+
+/** The beginning of `text`, at most `length` code units long, without part of a letter or emoji at the end. */
 export function textStart(text: string, length: number): string {
-  return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, "");
+  if (text.length <= length) return text;
+  characters ??= new Intl.Segmenter();
+  const start = Math.max(0, length - longestCharacter);
+  const aroundEnd = characters.segment(text.slice(start, length + longestCharacter));
+  return text.slice(0, start + (aroundEnd.containing(length - start)?.index ?? 0));
 }
 
 /** "" for what is no text. */
