@@ -81,11 +81,12 @@ test.each([
   expect(look()).toEqual([null]);
 });
 
-test("a message whose turn does not start waits for the user", async () => {
-  const { queue, starts, add, look } = openQueue();
+test("a message whose turn does not start waits for the user, who reads why", async () => {
+  const { queue, starts, problems, add, look } = openQueue();
   add("one");
   starts[0]?.fail();
   await settled();
+  expect(problems).toEqual(["The turn did not start."]);
   add("two");
   expect(look()).toEqual(["failed", "one paused", "two paused"]);
   queue.resume(chatId);

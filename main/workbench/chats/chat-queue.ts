@@ -305,9 +305,11 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
       this.#record(item.chatId);
       ({ turnId } = await this.#options.send(structuredClone(item)));
       if (typeof turnId !== "string" || !turnId) throw new Error("Missing queued turn identity.");
-    } catch {
-      // The turn may have ended before its start was reported.
-      if (delivery.current === item) this.#putBack(item, "failed");
+    } catch (error) {
+      // The turn may have ended before its start was reported, and then shows what went wrong.
+      if (delivery.current !== item) return;
+      this.#putBack(item, "failed");
+      this.emit("problem", { chatId: item.chatId, message: (error as Error).message });
       return;
     }
     if (delivery.current !== item) return;

@@ -4,6 +4,7 @@ import {
   canvasFileErrorText,
   friendlyErrorFeedback,
   friendlyErrorText,
+  queueErrorText,
   syncErrorText,
 } from "./error-feedback.ts";
 
@@ -40,6 +41,14 @@ test.each([
 ])("why %j didn't open", (error, key, platform = "linux") => {
   vi.stubGlobal("document", { documentElement: { dataset: { platform } } });
   expect(canvasFileErrorText(error, t)).toBe(t(key));
+});
+
+test.each([
+  ["[zundra:git-folder]", "branch.error.folder"],
+  ["The turn did not start.", "queue.problem"],
+  [undefined, "queue.problem"],
+])("why queued messages wait after %j", (message, key) => {
+  expect(queueErrorText(message, t)).toBe(t(key));
 });
 
 test("only the exact marker tells that drafts are too large to be synchronised", () => {

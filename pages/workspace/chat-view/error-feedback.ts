@@ -48,6 +48,13 @@ function kindText(kind: FeedbackKind, error: unknown, t: Translate): string {
   return reset ? t("feedback.subscriptionQuota.bodyReset", { reset }) : t(`feedback.${kind}.body`);
 }
 
+/** Why queued messages don't go out. */
+export function queueErrorText(message: string | undefined, t: Translate): string {
+  return parseErrorMarker(message) === "general" && ownErrorText(message, t) === undefined
+    ? t("queue.problem")
+    : friendlyErrorText(message, t);
+}
+
 const canvasCodes = new Map<unknown, string>([
   ["file_not_found", "canvas.fileMissing"],
   ["attachment_not_found", "canvas.fileMissing"],

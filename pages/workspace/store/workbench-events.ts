@@ -1,5 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import { queueErrorText } from "../chat-view/error-feedback.ts";
 import { agentNotice } from "./event-notices.ts";
 import type { NewsOrder } from "./records/news-order.ts";
 import type { Outbox } from "./sending/outbox.ts";
@@ -102,7 +103,7 @@ export function hearWorkbench(event: WorkbenchEvent, options: WorkbenchEventOpti
       notices.setNotice(event.message, true);
       break;
     case "queue-problem":
-      notices.setNotice(translate("queue.problem"), true);
+      notices.setNotice(queueErrorText(event.message, translate), true);
       break;
     case "usage-problem":
       notices.setNotice(translate("usage.recordProblem"));
