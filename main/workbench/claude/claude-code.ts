@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { GatewayCapabilities } from "@zundra/gateway/gateway-options";
 import { createClaudeGateway } from "@zundra/gateway/claude-gateway";
 import type { AgentModel } from "@zundra/protocol/records/agents";
+import { settings } from "@zundra/protocol/settings";
 import type { WebSearchEntry } from "@zundra/protocol/records/web-search";
 import { type AgentChoice, isNativeClaude } from "../agents/chat-routing.ts";
 import type { ClaudeAccount, ClaudeAgent, ClaudeInstallation } from "../agents/claude-agent.ts";
@@ -42,6 +43,7 @@ export class ClaudeCode implements ClaudeAgent {
       runtime: join(root, "runtime", "claude"),
       included: () => dependencies.bundledClaude(),
       managed: () => dependencies.cachedClaude(),
+      official: settings.agents.claudeExecutables[`${process.platform}-${process.arch}`],
       ...(local && { local }),
     }));
     const capabilities = (owner?: string): GatewayCapabilities => ({

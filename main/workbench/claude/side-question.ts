@@ -14,7 +14,7 @@ export interface SideQuestionHearer {
 /** One answer from a Claude Code without tools, which keeps nothing. */
 export async function askSideQuestion(
   launcher: ClaudeLauncher,
-  { cwd, model, effort, prompt }: SideQuestionInput,
+  { cwd, model, effort, prompt, requireSuccessfulResult }: SideQuestionInput,
   { signal, onDelta, onThoughtDelta }: SideQuestionHearer,
 ): Promise<SideAnswer> {
   signal.throwIfAborted();
@@ -53,7 +53,17 @@ export async function askSideQuestion(
   const { code, error } = await process.ended;
   signal.removeEventListener("abort", stop);
   signal.throwIfAborted();
+  if (requireSuccessfulResult) checkSuccess(result, code);
   if (error || result?.isError) throw new Error(error ?? resultError(result, code));
   if (code !== 0 && !text) throw new Error(`Claude Code exited with code ${code}.`);
   return { text, ...(thought && { thought }), usage: result?.usage };
+}
+
+function checkSuccess(result: ClaudeResult | undefined, code: number | null): void {
+  if (result && (result.isError || result.subtype !== "success")) {
+    throw new Error("The execution prompt could not be prepared.");
+  }
+  if (!result || code !== 0) {
+    throw new Error("The execution prompt did not finish successfully.");
+  }
 }

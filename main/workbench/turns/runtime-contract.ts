@@ -65,6 +65,8 @@ export interface SideQuestionInput {
   effort: string;
   prompt: string;
   nativeAccount: boolean;
+  /** An answer counts only whole, and a failure is told without what the agent says of it. */
+  requireSuccessfulResult?: boolean;
 }
 
 export interface SideAnswer {

@@ -49,6 +49,11 @@ export interface Settings {
   };
   agents: {
     claudeSignInHosts: readonly string[];
+    /**
+     * SHA-256 digests of Claude Code's own executables: by system ("darwin-arm64"), then by version. On a system
+     * that isn't here, the user's copies are judged by the version that they tell.
+     */
+    claudeExecutables: Readonly<Record<string, Readonly<Record<string, string>>>>;
     /** Apple's id of the team that signs the Codex tool. */
     codexTeamId: string;
     /** What the two kinds of tokens that the cloud hands to this computer begin with. */
@@ -131,6 +136,7 @@ export const settings: Settings = freeze({
   },
   agents: {
     claudeSignInHosts: ["claude.ai", "claude.com", "console.anthropic.com"],
+    claudeExecutables: {},
     codexTeamId: "2DC432GLL2",
     workspaceToolsGrantPrefix: "zwt1.",
     desktopTurnGrantPrefix: "zdt1.",
