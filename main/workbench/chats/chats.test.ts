@@ -73,6 +73,12 @@ test("what is chosen while a turn runs is shown at once, and counts from the nex
   await settings.update(id, { permission: "full", effort: "low" });
   expect(chats.list()[0]).toMatchObject({ permission: "full", effort: "low" });
   expect(store.get(id)).toMatchObject({ permission: "ask", effort: "high" });
+
+  const killed = bench.restart().workbench;
+  expect(killed.chats.list()[0]).toMatchObject({ permission: "full", effort: "low" });
+  expect(await killed.chats.open(id)).toMatchObject({ permission: "full", effort: "low" });
+  await killed.ending.stop();
+
   agent.turns.get(id)?.end();
   await turns.running(id)?.ended;
   expect(store.get(id)).toMatchObject({ permission: "full", effort: "low" });

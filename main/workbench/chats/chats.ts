@@ -98,14 +98,14 @@ export class Chats {
 
   /** The chat, opened, with what is mended in it as it is shown. */
   async open(chatId: string): Promise<ChatRecord> {
-    const { store, reports, retitle } = this.#options;
+    const { store, reports, selections, retitle } = this.#options;
     const chat = await store.open(chatId);
     retitle(chat);
+    const isChosen = selections.apply(chat);
     const model = isNativeAgent(chat) ? undefined : resolveGeminiModel(chat.model ?? "");
-    if (model && model.id !== chat.model) {
-      chat.model = model.id;
-      reports.change(chat, { immediate: true, touch: false });
-    }
+    const isRenamed = model !== undefined && model.id !== chat.model;
+    if (isRenamed) chat.model = model.id;
+    if (isChosen || isRenamed) reports.change(chat, { immediate: true, touch: false });
     return chat;
   }
 
@@ -163,13 +163,12 @@ export class Chats {
 
   /** False when only an empty draft was to go, and the chat is none. */
   async delete(chatId: string, { onlyEmptyDraft = false } = {}): Promise<boolean> {
-    const { store, reports, selections, emit, isBusy } = this.#options;
+    const { store, reports, emit, isBusy } = this.#options;
     if (onlyEmptyDraft && !this.#isEmptyDraft(await store.open(chatId))) return false;
     if (isBusy(chatId)) throw new Error(t("error.stopBeforeDelete"));
     const refusal = this.#companions.map(({ refusal }) => refusal?.(chatId)).find(Boolean);
     if (refusal) throw new Error(refusal);
     reports.forget(chatId);
-    selections.forget(chatId);
     for (const { forget } of this.#companions) forget?.(chatId);
     store.delete(chatId);
     emit({ type: "chat-deleted", chatId });

@@ -12,34 +12,30 @@ export interface StagedSelectionsOptions {
 
 /**
  * What the user chose for a chat that was busy. It takes effect as soon as the chat is idle. So does the user's
- * own selection after a scheduled run that worked with another, even if the program was killed meanwhile.
+ * own selection after a scheduled run that worked with another. Both are saved with the chat, for a program that is
+ * killed meanwhile.
  */
 export class StagedSelections {
   readonly #options: StagedSelectionsOptions;
-  readonly #staged = new Map<string, ChatSelection>();
 
   constructor(options: StagedSelectionsOptions) {
     this.#options = options;
   }
 
-  get({ id, scheduleRestore }: Pick<Own, "id" | "scheduleRestore">): ChatSelection | undefined {
-    return this.#staged.get(id) ?? scheduleRestore?.selection;
+  get({ pendingSelection, scheduleRestore }: Partial<Own>): ChatSelection | undefined {
+    return pendingSelection ?? scheduleRestore?.selection;
   }
 
   stage(chat: ChatRecord, selection: ChatSelection): void {
-    this.#staged.set(chat.id, selection);
     if (chat.scheduleRestore) chat.scheduleRestore = { ...chat.scheduleRestore, selection };
-  }
-
-  forget(chatId: string): void {
-    this.#staged.delete(chatId);
+    else chat.pendingSelection = selection;
   }
 
   /** The summary as pages see it: with what was chosen, and what that brings back. */
   shown(summary: ChatSummary): ChatSummary {
     const selection = this.get(summary);
     if (!selection) return summary;
-    const { scheduleRestore, ...rest } = summary;
+    const { pendingSelection: _pending, scheduleRestore, ...rest } = summary;
     const thread =
       scheduleRestore && this.#isOtherAgent(summary, selection)
         ? keptThread(summary, this.#lineOf(selection))
@@ -51,7 +47,7 @@ export class StagedSelections {
   apply(chat: ChatRecord): boolean {
     const selection = this.get(chat);
     if (!selection || chat.status === "running" || chat.status === "waiting") return false;
-    this.#staged.delete(chat.id);
+    delete chat.pendingSelection;
     delete chat.scheduleRestore;
     this.#select(chat, selection);
     return true;

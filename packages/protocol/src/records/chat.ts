@@ -80,6 +80,8 @@ const chatFields = {
   threadNamespace: z.optional(z.string()),
   engineSeenTurns: z.optional(z.number()),
   threadProvider: z.optional(z.string()),
+  /** Chosen while the chat was busy: it counts from the next turn on. */
+  pendingSelection: z.optional(chatSelectionSchema),
   /** The user's own selection, restored after a scheduled run that used another. */
   scheduleRestore: z.optional(
     record({ version: z.literal(1), runId: z.string(), selection: chatSelectionSchema }),
