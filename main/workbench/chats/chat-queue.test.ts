@@ -106,6 +106,9 @@ test("after a restart everything waits, and the file is untouched until somethin
   const bytes = readFileSync(file);
   const reopened = openQueue();
   expect(reopened.look()).toEqual(["restarted", "one paused", "two paused"]);
+  // The first stands in the chat already.
+  const times = reopened.queue.state(chatId).items.map(({ sentAt }) => typeof sentAt);
+  expect(times).toEqual(["string", "undefined"]);
   expect(readFileSync(file)).toEqual(bytes);
 
   reopened.queue.resume(chatId);

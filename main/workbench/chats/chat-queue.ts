@@ -150,6 +150,7 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
     checkAttachments(kept);
     item.text = text;
     delete item.displayText;
+    delete item.sentAt;
     item.attachments = structuredClone(kept);
     this.#touch(item);
     this.#record(item.chatId);
@@ -315,6 +316,7 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
     if (delivery.current !== item) return;
     // From here on the agent has the message: even if it can't be saved, it must not go out again.
     item.turnId = turnId;
+    item.sentAt = this.#time();
     const report = this.#reports.takeHeld({ chatId: item.chatId, turnId });
     if (report) this.#complete(item, report);
     else this.#record(item.chatId);
@@ -323,6 +325,8 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
   #complete(item: QueuedMessage, report: TurnReport): void {
     this.#reports.markHandled(report);
     if (report.status !== "completed") {
+      // Its turn may have ended before its start was reported.
+      if (!item.turnId) item.sentAt = this.#time();
       this.#putBack(item, report.status);
       return;
     }

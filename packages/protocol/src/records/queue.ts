@@ -16,6 +16,8 @@ export const queuedMessageSchema = record({
   updatedAt: time,
   /** The turn that delivers it, once that has started. */
   turnId: z.optional(z.string()),
+  /** When it went out before, in a turn that did not end well and stands in the chat. */
+  sentAt: z.optional(time),
 });
 export type QueuedMessage = z.infer<typeof queuedMessageSchema>;
 

@@ -61,7 +61,12 @@ export function QueueItem(props: QueueItemProps) {
       <span className="queue-index" aria-hidden="true">
         {number ?? "•"}
       </span>
-      <QueuedMessageBody text={displayText.trim()} attachments={attachments} projects={projects} />
+      <QueuedMessageBody
+        text={displayText.trim()}
+        attachments={attachments}
+        projects={projects}
+        sentAt={item.status === "sending" ? undefined : item.sentAt}
+      />
       <span className="queue-item-actions">
         {actions
           .filter(({ fits }) => fits?.(item) ?? true)

@@ -1,6 +1,7 @@
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { memo, useLayoutEffect, useRef, useState } from "react";
+import { formatTurnTime } from "../../conversation/turn/turn-time.ts";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { dominantReadingScript } from "../../kit/reading/reading-script.ts";
 import { MentionIcon } from "../../mentions/mention-icon.tsx";
@@ -30,11 +31,13 @@ interface QueuedMessageBodyProps {
   text: string;
   attachments: readonly ChatAttachment[];
   projects: readonly ProjectRecord[];
+  /** When it went out before: the user may not want it twice. */
+  sentAt: string | undefined;
 }
 
 /** A waiting message: its text with what it mentions, and what goes with it. */
 export const QueuedMessageBody = memo(function QueuedMessageBody(props: QueuedMessageBodyProps) {
-  const { text, attachments, projects } = props;
+  const { text, attachments, projects, sentAt } = props;
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
   const { element, isCut } = useOverflow(isOpen);
@@ -65,6 +68,11 @@ export const QueuedMessageBody = memo(function QueuedMessageBody(props: QueuedMe
           <bdi>{referenceLabel(attachment)}</bdi>
         </span>
       ))}
+      {sentAt && (
+        <span className="badge">
+          {t("turn.sentAt", { time: formatTurnTime(sentAt)?.short ?? "" })}
+        </span>
+      )}
       {(isCut || isOpen) && (
         <button
           type="button"
