@@ -148,6 +148,7 @@ export class ChatSaver {
     } else {
       files.add(describeFields(summary, chat.fields), flush);
     }
+    chat.markSaved(summary);
     this.#unsaved.delete(chat);
   }
 
@@ -171,12 +172,13 @@ export class ChatSaver {
   /** Gives what is to be done when the chat's row is on disk, too. */
   async #writeChat(chat: HeldChat): Promise<() => void> {
     const { isHeld, clock } = this.#options;
-    const { open, files } = chat;
+    const { open, files, summary } = chat;
     const turns = withIds(open?.record.turns ?? []);
     if (open) open.changes.isUnclear = false;
     const beforeReplace = () => {
       if (!isHeld(chat)) throw new Error("The chat was deleted.");
       open?.changes.saved(turns);
+      chat.markSaved(summary);
       // The file may hold changes that came while it was written: its row must tell of them, too.
       if (this.#unsaved.has(chat)) this.#add(chat, false);
     };

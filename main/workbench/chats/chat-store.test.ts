@@ -12,9 +12,9 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { DamagedFileError } from "@zundra/system/damaged-file";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
+import { DamagedFileError } from "@zundra/system/damaged-file";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
 import { ChatStore } from "./chat-store.ts";
@@ -193,6 +193,23 @@ test("changes are written together after half a second, or at once, and times al
   expect([store.revision(first.id), store.revision(second.id)]).toEqual([1, 1]);
   await store.stop();
   expect(clock.pending).toBe(0);
+});
+
+test("after a crash the list tells no more of a chat than its files have", async () => {
+  const store = open();
+  const chat = store.create({});
+  const change = () => {
+    chat.turns.push(turnOf(`${chat.turns.length}`));
+    store.changed(chat);
+    changing = setImmediate(change);
+  };
+  let changing = setImmediate(change);
+  await store.flush();
+  clearImmediate(changing);
+  const next = open();
+  const [listed] = next.summaries();
+  expect(listed?.turnCount).toBe((await next.open(chat.id)).turns.length);
+  await store.stop();
 });
 
 test("a chat that can't be saved is reported, tried again, and holds up no other", async () => {

@@ -32,12 +32,14 @@ export class HeldChat {
   readonly #folders: ChatFolders;
   #files: ChatFiles | undefined;
   #summary: ChatSummary | undefined;
+  #saved: ChatSummary;
   #row: string | undefined;
 
   constructor(folders: ChatFolders, summary: ChatSummary) {
     this.id = summary.id;
     this.#folders = folders;
     this.#summary = summary;
+    this.#saved = summary;
   }
 
   get files(): ChatFiles {
@@ -51,10 +53,16 @@ export class HeldChat {
     return this.#summary;
   }
 
-  /** The summary as the index has it. */
+  /** What the index may tell: the summary as the chat was last saved. After a crash, nobody has more. */
   get row(): string {
-    this.#row ??= JSON.stringify(this.summary);
+    this.#row ??= JSON.stringify(this.#saved);
     return this.#row;
+  }
+
+  /** To be called when the chat is on disk as the summary tells it. */
+  markSaved(summary: ChatSummary): void {
+    this.#saved = summary;
+    this.#row = undefined;
   }
 
   /** Takes the chat as it was read from its files. What was changed meanwhile is newer. */
@@ -65,7 +73,6 @@ export class HeldChat {
     this.open = { record, changes };
     this.fields = {};
     this.#summary = undefined;
-    this.#row = undefined;
     return record;
   }
 
@@ -85,7 +92,6 @@ export class HeldChat {
       this.fields.updatedAt = time;
       this.#summary = { ...this.summary, updatedAt: time };
     }
-    this.#row = undefined;
     if (this.open) this.#summary = undefined;
   }
 }
