@@ -16,6 +16,7 @@ const changesSchema = z.object({
   /** The store checks them whole. */
   changed: z.array(z.looseObject({ key: z.string() })),
   knownAttachmentIds: z.array(z.string()).optional(),
+  atOnce: z.boolean().optional(),
 });
 
 interface Waiting {
@@ -50,7 +51,10 @@ export class GatheredDrafts {
     this.#drafts = edited(this.#drafts, changes);
     return new Promise((saved, failed) => {
       const isFirst = this.#waiting.push({ saved, failed }) === 1;
-      if (isFirst) this.#cancelWrite = this.#options.clock.after(gatherMs, () => this.flush());
+      if (changes.atOnce) this.flush();
+      else if (isFirst) {
+        this.#cancelWrite = this.#options.clock.after(gatherMs, () => this.flush());
+      }
     });
   }
 

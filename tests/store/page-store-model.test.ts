@@ -55,10 +55,9 @@ const channels = [
   "chats:send",
   "chats:interrupt",
   "queue:add",
+  "queue:remove",
   "chats:action",
 ] as const;
-/** Nobody asks afterwards whether they were done after all. */
-const neverLost: readonly string[] = ["chats:action"];
 
 /** A program with two windows, and every text that must be somewhere: written, sent or waiting. */
 class TestProgram {
@@ -67,6 +66,8 @@ class TestProgram {
   /** Texts that were written over while they were being sent: they are gone, or they are sent. */
   readonly #overwritten = new Set<string>();
   readonly #submitted = new Set<string>();
+  /** What is on its way back into a composer. */
+  readonly #returning = new Set<string>();
   readonly program: ProgramDouble;
   uid: string | undefined = "ada";
   readonly #chance: Chance;
@@ -89,6 +90,21 @@ class TestProgram {
     await this.#opened;
     for (const release of this.#late.splice(0)) release();
     await settled();
+  }
+
+  #return(message: string, work: Promise<unknown>): void {
+    const texts = message.split("\n");
+    for (const text of texts) this.#returning.add(text);
+    void work.finally(() => {
+      for (const text of texts) this.#returning.delete(text);
+    });
+  }
+
+  /** A page that goes away hears of nothing any more. Only drafts that were refused have to be tried again before. */
+  async #leave(): Promise<void> {
+    await this.#opened;
+    if (this.#chance.below(2)) await this.settle();
+    else await settled();
   }
 
   get #chats() {
@@ -154,6 +170,15 @@ class TestProgram {
       };
       void store.turns.editTurn(turn.id, text).then(replaced);
     },
+    "undo a turn": ({ store }: TestWindow) => {
+      const turn = this.#chance.pick(store.getSnapshot().chat?.turns ?? []);
+      const text = turn?.items[0]?.displayText;
+      if (turn && text) this.#return(text, store.turns.restoreTurn(turn.id));
+    },
+    "take back what waits": ({ store }: TestWindow) => {
+      const message = this.#chance.pick(store.getSnapshot().queueState?.items ?? []);
+      if (message) this.#return(message.text, store.turns.editQueuedMessage(message));
+    },
     "select a chat": (window: TestWindow) => {
       const chatId = this.#pickChat(window);
       if (chatId) void window.store.chats.selectChat(chatId);
@@ -179,17 +204,22 @@ class TestProgram {
       const drafts = this.program.draftsOf(window.main, uid);
       const written = drafts.filter(({ selected }) => selected === chatId);
       const gone = [...this.#saidIn(chatId), ...written.flatMap(({ draft }) => draft.split("\n"))];
+      // Nobody can tell which was first.
+      const isReturning = gone.filter((text) => this.#returning.has(text));
       window.store.chats.deleteChat(chatId).then(forget, () => undefined);
+      for (const text of isReturning) {
+        this.texts.delete(text);
+        this.#overwritten.add(text);
+      }
     },
     reload: async (window: TestWindow) => {
-      await this.settle();
+      await this.#leave();
       // No page hears what was told before it was there.
       this.#told.length = 0;
       await window.open();
     },
     "sign out": async () => {
-      // What was refused is tried again within a second.
-      await this.settle();
+      await this.#leave();
       this.uid = undefined;
       await this.program.signOut();
     },
@@ -215,8 +245,7 @@ class TestProgram {
     },
     "a call fails": () => {
       const channel = this.#chance.pick(channels);
-      const canBeLost = !neverLost.includes(channel ?? "") && this.#chance.below(2) > 0;
-      if (channel) this.program.next(channel, canBeLost ? "lost" : "refused");
+      if (channel) this.program.next(channel, this.#chance.below(2) ? "lost" : "refused");
     },
     "sign in": async () => {
       await this.settle();
@@ -248,7 +277,8 @@ class TestProgram {
       const before = this.#saidIn(chatId);
       const answer = fork(chatId, options);
       const after = this.#saidIn(chatId);
-      for (const text of before.filter((said) => !after.includes(said))) {
+      const gone = before.filter((said) => !after.includes(said) && !this.#returning.has(said));
+      for (const text of gone) {
         this.texts.delete(text);
         this.#overwritten.add(text);
       }

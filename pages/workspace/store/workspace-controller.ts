@@ -195,7 +195,7 @@ export class WorkspaceController {
     const outbox = (this.#outbox = new Outbox({ state, records, drafts, composer }));
     const deliveries = new Deliveries({ api, state, records, outbox, stops });
     const refusals = new Refusals({ state, translate, notices, ui, agents });
-    const writing = { ...common, records, composer, work, outbox, deliveries, refusals };
+    const writing = { ...common, records, drafts, composer, work, outbox, deliveries, refusals };
     const turns = (this.turns = new Turns({ ...writing, chatList, stops }));
     const goals = (this.goals = new Goals({ ...common, records, composer, work, chats }));
     const sideQuestions = (this.sideQuestions = new SideQuestions({

@@ -63,6 +63,8 @@ export interface DraftChanges extends Pick<DraftSnapshot, "currentKey" | "knownA
   keys: readonly string[];
   /** The drafts that are new or other than before; all of them after a save that failed. */
   changed: readonly DraftEntry[];
+  /** They are on the disk when the answer comes, and not some time later: something else relies on it. */
+  atOnce?: boolean;
 }
 
 /** What of a draft couldn't be saved; all other drafts are. */

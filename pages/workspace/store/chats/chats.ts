@@ -110,6 +110,7 @@ export class Chats {
 
   /** Shows what the page was opened for, or what was being written in it last. */
   readonly begin = async ({ module, chatId, draftKey }: BeginOptions): Promise<void> => {
+    void this.#restorer.forgetArrived();
     if (chatId && (await this.#isThere(chatId))) void this.selectChat(chatId);
     else if (draftKey) void this.restoreDraft(draftKey, true);
     else void this.activateModule(module === "code" ? module : "work");

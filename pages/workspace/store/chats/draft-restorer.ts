@@ -2,6 +2,7 @@ import type { Translate } from "@zundra/localization/strings";
 import type { ComposerSession } from "../composer/composer-session.ts";
 import type { Composer } from "../composer/composer.ts";
 import { hasContent } from "../drafts/draft-keys.ts";
+import { hasArrived } from "../has-arrived.ts";
 import type { Notices } from "../notices.ts";
 import type { Records } from "../records/records.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
@@ -54,6 +55,20 @@ export class DraftRestorer {
     this.#show(session);
   };
 
+  /** What was on its way when the page was left, and has arrived since, is no draft any more. */
+  async forgetArrived(): Promise<void> {
+    const { api, state, composer } = this.#options;
+    const isSameAccount = state.noteAccount();
+    await Promise.all(
+      composer.uncertain().map(async (session) => {
+        const { clientMessageId } = session;
+        const isThere = await hasArrived(api, session.submissionChatId, clientMessageId);
+        const isUnchanged = session.clientMessageId === clientMessageId;
+        if (isThere && isUnchanged && isSameAccount()) composer.forget(session);
+      }),
+    );
+  }
+
   #show(session: ComposerSession): void {
     const { state, composer, notices, translate, selectChat } = this.#options;
     const { pending, selected } = session;
@@ -82,11 +97,11 @@ export class DraftRestorer {
   /** Nothing when nobody can tell. */
   async #isUnsent(session: ComposerSession, isAsked: boolean): Promise<boolean | undefined> {
     const { api, records } = this.#options;
-    const { clientMessageId = "", submissionChatId = "" } = session;
+    const { clientMessageId, submissionChatId = "" } = session;
     try {
-      const status = await api?.chats?.submissionStatus?.(submissionChatId, clientMessageId);
-      if (status === "absent") await records.read(submissionChatId);
-      if (status) return status === "absent";
+      const isThere = await hasArrived(api, submissionChatId, clientMessageId);
+      if (isThere === false) await records.read(submissionChatId);
+      if (isThere !== undefined) return !isThere;
     } catch {
       // As if nobody could be asked.
     }

@@ -266,6 +266,12 @@ export class Composer {
     }
   };
 
+  /** Those that aren't shown and hold a message of which nobody knows whether it arrived. */
+  readonly uncertain = (): ComposerSession[] =>
+    this.#sessions
+      .all()
+      .filter((session) => session !== this.#session && session.submissionChatId !== undefined);
+
   readonly forget = (session: ComposerSession): void => {
     this.#sessions.delete(session);
     void this.#options.drafts.persistDrafts();

@@ -81,7 +81,12 @@ export class Drafts {
    * Sends what has changed. Resolves when it is on the disk, and rejects when it can't get there; then it is
    * tried again by itself.
    */
-  readonly persistDrafts = (): Promise<void> => {
+  readonly persistDrafts = (): Promise<void> => this.#save(false);
+
+  /** The same for what must not be lost by what is done next: it is on the disk at once. */
+  readonly persistAtOnce = (): Promise<void> => this.#save(true);
+
+  #save(atOnce: boolean): Promise<void> {
     const save = this.#options.api?.drafts?.save;
     if (!save || this.#status === "unread") return this.#newest;
     const entries = this.#sources.flatMap((source) => source());
@@ -94,18 +99,18 @@ export class Drafts {
     const keys = entries.map(({ key }) => key);
     const changed = entries.filter((entry) => this.#sent.get(entry.key) !== entry);
     const order = JSON.stringify([currentKey, keys]);
-    if (changed.length === 0 && order === this.#sentOrder) return this.#newest;
+    if (changed.length === 0 && order === this.#sentOrder && !atOnce) return this.#newest;
 
     this.#sent = new Map(entries.map((entry) => [entry.key, entry]));
     this.#sentOrder = order;
     const known = this.#hasNewKnown && { knownAttachmentIds: [...this.#known] };
     this.#hasNewKnown = false;
-    const answer = save({ currentKey, keys, changed, ...known });
+    const answer = save({ currentKey, keys, changed, ...known, ...(atOnce && { atOnce }) });
     this.#newest = this.#settle(answer, entries);
     // Most callers don't wait: a failure is shown and tried again here.
     this.#newest.catch(() => undefined);
     return this.#newest;
-  };
+  }
 
   /** Tries again after a while, longer each time. */
   readonly retryDraftSave = (): void => {

@@ -1,4 +1,5 @@
 import type { SendOptions } from "@zundra/protocol/records/chat-input";
+import { hasArrived } from "../has-arrived.ts";
 import type { Records } from "../records/records.ts";
 import type { Stops } from "../turns/stops.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
@@ -39,9 +40,10 @@ export class Deliveries {
     try {
       await this.#hand(chatId, outgoing, message);
     } catch (error) {
-      const status = await this.#statusOf(outgoing);
+      const isThere = await hasArrived(this.#options.api, chatId, outgoing.id);
       if (!isSameAccount()) return "withdrawn";
-      if (status !== "accepted") return { error, isUncertain: status === undefined };
+      const isTold = !outbox.has(outgoing);
+      if (!isThere && !isTold) return { error, isUncertain: isThere === undefined };
     }
     if (!isSameAccount()) return "withdrawn";
     await this.#settle(outgoing);
@@ -58,16 +60,6 @@ export class Deliveries {
       await queue({ chatId, clientMessageId: outgoing.id, text, attachments });
     } else if (send) await send(chatId, text, attachments, model, optionsOf(outgoing, message));
     else throw new Error("Messages can't be sent here.");
-  }
-
-  /** Nothing when nobody can tell. */
-  async #statusOf(outgoing: Outgoing): Promise<"accepted" | "absent" | undefined> {
-    const { api, outbox } = this.#options;
-    const { id, chatId = "" } = outgoing;
-    if (!outbox.has(outgoing)) return "accepted";
-    const ask = async () => api?.chats?.submissionStatus?.(chatId, id);
-    const status = await ask().catch(() => undefined);
-    return outbox.has(outgoing) ? status : "accepted";
   }
 
   /** The event with the turn should have come by now; if not, the chat is read again. The queue tells of itself. */

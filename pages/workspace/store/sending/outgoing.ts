@@ -60,21 +60,29 @@ interface OutgoingOptions {
 export function outgoingMessage(options: OutgoingOptions): Outgoing {
   const { session, message, choice, id = crypto.randomUUID(), replaces, waits } = options;
   const { selected } = session;
-  const draft = entryOf({ ...session, draft: message.text, attachments: message.attachments });
   return {
     id,
     session,
     ...(selected !== null && { chatId: selected }),
     turn: turnOf(message, choice, id),
-    draft: {
-      ...draft,
-      key: pendingDraftKey(session),
-      pending: true,
-      clientMessageId: id,
-      ...(selected !== null && { submissionChatId: selected }),
-    },
+    draft: pendingDraft(session, message, id),
     ...(replaces && { replaces }),
     ...(waits && { waits }),
+  };
+}
+
+/** How a message is kept of which it will be known by its id whether its chat has it. */
+export function pendingDraft(
+  session: ComposerSession,
+  { text, attachments }: Pick<Message, "text" | "attachments">,
+  id: string,
+): DraftEntry {
+  return {
+    ...entryOf({ ...session, draft: text, attachments }),
+    key: pendingDraftKey(session),
+    pending: true,
+    clientMessageId: id,
+    ...(session.selected !== null && { submissionChatId: session.selected }),
   };
 }
 

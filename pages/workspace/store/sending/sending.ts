@@ -9,6 +9,7 @@ import type { Composer } from "../composer/composer.ts";
 import type { Records } from "../records/records.ts";
 import type { ComposerWork } from "../composer-work.ts";
 import { hasContent } from "../drafts/draft-keys.ts";
+import { hasArrived } from "../has-arrived.ts";
 import type { Goals } from "../goals/goals.ts";
 import type { Notices } from "../notices.ts";
 import type { Projects } from "../projects/projects.ts";
@@ -187,18 +188,16 @@ export class Sending {
     const { api, notices, composer, chats } = this.#options;
     const { session, clientMessageId, submissionChatId } = capture;
     if (!clientMessageId || !submissionChatId) return true;
-    try {
-      const status = await api?.chats?.submissionStatus?.(submissionChatId, clientMessageId);
-      if (!status) throw new Error("Submission acknowledgement unavailable.");
-      // Otherwise the text is another one by now.
-      const isUnchanged = session.clientMessageId === clientMessageId;
-      if (!isUnchanged || status === "absent") return isUnchanged;
+    const isThere = await hasArrived(api, submissionChatId, clientMessageId);
+    // Otherwise the text is another one by now.
+    const isUnchanged = session.clientMessageId === clientMessageId;
+    if (isThere === false || !isUnchanged) return isUnchanged;
+    const isCurrent = composer.isCurrent(capture);
+    if (isThere) {
       composer.complete(capture);
-      if (composer.isCurrent(capture)) {
-        await chats.selectChat(submissionChatId, { preserveComposer: true });
-      }
-    } catch (error) {
-      if (composer.isCurrent(capture)) notices.notifyError(error);
+      if (isCurrent) await chats.selectChat(submissionChatId, { preserveComposer: true });
+    } else if (isCurrent) {
+      notices.notifyError(new Error("Submission acknowledgement unavailable."));
     }
     return false;
   }

@@ -8,7 +8,9 @@ import type { RestorePlan } from "@zundra/protocol/records/restore-plan";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord } from "@zundra/protocol/values";
 import type { Composer } from "../composer/composer.ts";
+import { focusPrompt } from "../composer/prompt.ts";
 import type { ComposerWork } from "../composer-work.ts";
+import { hasArrived } from "../has-arrived.ts";
 import type { Notices } from "../notices.ts";
 import type { Records } from "../records/records.ts";
 import type { Deliveries } from "../sending/deliveries.ts";
@@ -19,7 +21,9 @@ import { turnRefusal } from "../sending/send-refusals.ts";
 import type { OpenChat, RestoreConflict } from "../snapshot.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
+import type { Drafts } from "../drafts/drafts.ts";
 import type { Stops } from "./stops.ts";
+import type { TakenBack } from "./taken-back.ts";
 import { isEmptyMessage, type UserMessage, userMessageOf } from "./user-message.ts";
 
 export interface ReplaysOptions {
@@ -28,12 +32,14 @@ export interface ReplaysOptions {
   translate: Translate;
   notices: Pick<Notices, "setNotice" | "notifyError" | "friendlyError">;
   records: Records;
+  drafts: Drafts;
   composer: Composer;
   work: ComposerWork;
   outbox: Outbox;
   deliveries: Deliveries;
   refusals: Refusals;
   stops: Stops;
+  takenBack: TakenBack;
 }
 
 export interface ReplayOptions {
@@ -51,13 +57,12 @@ interface Replay extends Required<ReplayOptions> {
   message: UserMessage;
 }
 
-type CutChat = ChatRecord & {
-  restoreResult?: {
-    restoredFilesCount?: number;
-    /** Their names: others have changed these files. */
-    skippedFiles?: readonly string[];
-  };
-};
+interface RestoreResult {
+  restoredFilesCount?: number;
+  /** Their names: others have changed these files. */
+  skippedFiles?: readonly string[];
+}
+type CutChat = ChatRecord & { restoreResult?: RestoreResult };
 
 /** Cuts a chat back to before one of its turns, and sends a message in its place. */
 export class Replays {
@@ -91,7 +96,8 @@ export class Replays {
 
   /** Takes back the turn and all after it; its message is in the composer again. */
   readonly restoreTurn = async (turnId: string, options: ReplayOptions = {}): Promise<boolean> => {
-    const { api, translate, notices, composer } = this.#options;
+    const { api, translate, notices, composer, takenBack } = this.#options;
+    const { session } = composer;
     const found = this.#find(turnId);
     if (!found) return false;
     if (!api) {
@@ -102,21 +108,29 @@ export class Replays {
     const { restoreFiles = usualMode(found), skipCheck = false } = options;
     const restored = await this.#work(async () => {
       const replay = { kind: "restore", ...found, message, restoreFiles, skipCheck } as const;
-      if (!this.#dropFailed(replay)) {
+      if (this.#dropFailed(replay)) {
+        composer.giveBack(session, { draft: message.text, attachments: message.attachments });
+      } else {
         if (await this.#hasConflicts(replay)) return false;
-        const { restoreResult } = await this.#cut(replay);
-        const { restoredFilesCount: count = 0, skippedFiles = [] } = restoreResult ?? {};
-        const parts = [
-          count > 0 && translate("turn.restoreSuccess", { count }),
-          skippedFiles.length > 0 && `${translate("question.skipped")}: ${skippedFiles.join(", ")}`,
-        ].filter((part) => part !== false);
-        if (parts.length > 0) notices.setNotice(parts.join(" · "));
+        const cut = () => this.#cut(replay);
+        const done = await takenBack.take({ session, id: found.turn.id, message }, cut);
+        if (done) this.#tellRestored(done.restoreResult);
+        else await this.#options.records.read(found.chat.id);
       }
-      if (!isEmptyMessage(message)) composer.editUserMessage(message.text, message.attachments);
+      if (!isEmptyMessage(message) && composer.isCurrent({ session })) focusPrompt();
       return true;
     });
     return restored ?? false;
   };
+
+  #tellRestored({ restoredFilesCount: count = 0, skippedFiles = [] }: RestoreResult = {}): void {
+    const { translate, notices } = this.#options;
+    const parts = [
+      count > 0 && translate("turn.restoreSuccess", { count }),
+      skippedFiles.length > 0 && `${translate("question.skipped")}: ${skippedFiles.join(", ")}`,
+    ].filter((part) => part !== false);
+    if (parts.length > 0) notices.setNotice(parts.join(" · "));
+  }
 
   /** Takes back the turn and all after it, but nothing that they did. False when it can't be done. */
   readonly rewindTo = async (turnId: string): Promise<boolean> => {
@@ -187,7 +201,7 @@ export class Replays {
 
   /** True when the message has become a turn. */
   async #replace(replay: Replay): Promise<boolean> {
-    const { state, composer, outbox, deliveries } = this.#options;
+    const { state, drafts, composer, outbox, deliveries } = this.#options;
     const { chat, turn, message } = replay;
     const { agent = "zundra", model, effort, executionMode } = chat;
     const choice = { agent, ...(model && { model }), ...(effort && { effort }), executionMode };
@@ -203,10 +217,20 @@ export class Replays {
         composer.giveBack(session, { draft: message.text, attachments: message.attachments });
       });
       try {
-        if (!isCut) await this.#cut(replay);
+        if (!isCut) {
+          await drafts.persistAtOnce();
+          await this.#cut(replay);
+        }
       } catch (error) {
-        if (isSameAccount()) outbox.remove(outgoing);
-        throw error;
+        const isThere = await hasArrived(this.#options.api, chat.id, turn.id);
+        if (!isSameAccount()) throw error;
+        if (isThere !== false) {
+          outbox.remove(outgoing);
+          // The editor may be gone with the turn.
+          if (isThere === undefined) composer.keepAside(outgoing.draft);
+          throw error;
+        }
+        await this.#options.records.read(chat.id).catch(() => undefined);
       }
       const delivery = await deliveries.deliver(outgoing, message);
       if (typeof delivery === "object") this.#fail(outgoing, delivery.error);

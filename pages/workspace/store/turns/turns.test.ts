@@ -184,3 +184,47 @@ test("a waiting message comes back into the composer before what is written ther
   await store.turns.editQueuedMessage(waiting);
   expect([store.getSnapshot().draft, program.chats.queue]).toEqual(["Two\nThree", []]);
 });
+
+test.each([
+  ["queue:remove", "refused", "there"],
+  ["queue:remove", "lost", "here"],
+  ["queue:remove", "late", "here"],
+  ["chats:action", "refused", "there"],
+  ["chats:action", "lost", "here"],
+  ["chats:action", "late", "here"],
+] as const)(
+  "when the answer to %s is %s, the message is %s alone",
+  async (channel, fate, place) => {
+    const isWaiting = channel === "queue:remove";
+    const opened = await openWithTurns(["One", "Two"], { isOver: !isWaiting });
+    const { main, program, store, id, turnId, reopen } = opened;
+    const take = isWaiting
+      ? () => store.turns.editQueuedMessage(program.chats.enqueue({ chatId: id, text: "Three" }))
+      : () => store.turns.restoreTurn(turnId(1));
+    const text = isWaiting ? "Three" : "Two";
+    if (fate === "late") program.hold(channel);
+    else program.next(channel, fate);
+    const taking = take();
+    await settled();
+    if (fate === "late") {
+      // Nobody is there any more to hear it.
+      await program.signOut();
+      store.destroy();
+      await program.signIn();
+      await reopen();
+    } else await taking;
+    await settled();
+    const said = program.chats.get(id).turns.map(({ items }) => items[0]?.displayText ?? "");
+    const there = [...said, ...program.chats.queue.map((item) => item.text)];
+    const here = program.draftsOf(main).map(({ draft }) => draft);
+    const places = [there.includes(text) && "there", here.includes(text) && "here"];
+    expect(places.filter(Boolean)).toEqual([place]);
+  },
+);
+
+test("an edited message is sent although nobody heard that its chat was cut", async () => {
+  const { program, store, shown, turnId } = await openWithTurns(["One", "Two"]);
+  program.next("chats:action", "lost");
+  expect(await store.turns.editTurn(turnId(1), "Zwei")).toBe(true);
+  expect(shown()).toEqual(["One completed", "Zwei inProgress"]);
+});

@@ -3,9 +3,10 @@ import type { ChatList } from "../chat-list/chat-list.ts";
 import { focusPrompt } from "../composer/prompt.ts";
 import { Interrupts } from "./interrupts.ts";
 import { Replays, type ReplaysOptions } from "./replays.ts";
+import { TakenBack } from "./taken-back.ts";
 import { TurnMarks } from "./turn-marks.ts";
 
-export interface TurnsOptions extends ReplaysOptions {
+export interface TurnsOptions extends Omit<ReplaysOptions, "takenBack"> {
   chatList: ChatList;
 }
 
@@ -14,6 +15,7 @@ export class Turns {
   readonly #options: TurnsOptions;
   readonly #interrupts: Interrupts;
   readonly #marks: TurnMarks;
+  readonly #takenBack: TakenBack;
 
   readonly editTurn: Replays["editTurn"];
   readonly restoreTurn: Replays["restoreTurn"];
@@ -29,7 +31,8 @@ export class Turns {
   constructor(options: TurnsOptions) {
     this.#options = options;
     this.#interrupts = new Interrupts(options);
-    const replays = new Replays(options);
+    const takenBack = (this.#takenBack = new TakenBack(options));
+    const replays = new Replays({ ...options, takenBack });
     this.editTurn = replays.editTurn;
     this.restoreTurn = replays.restoreTurn;
     this.regenerateTurn = replays.regenerateTurn;
@@ -70,21 +73,20 @@ export class Turns {
 
   /** Takes a waiting message back into the composer. */
   readonly editQueuedMessage = async (message: QueuedMessage): Promise<void> => {
-    const { api, state, notices, composer } = this.#options;
+    const { api, state, notices, composer, outbox } = this.#options;
     const remove = api?.messageQueue?.remove;
-    if (!remove) return;
+    // One that is on its way there can't be taken back yet.
+    if (!remove || outbox.has(message)) return;
     const { session } = composer;
     const { id, text, displayText = text, attachments } = message;
     const isSameAccount = state.noteAccount();
     try {
-      await remove(id);
+      const taken = { session, id, message: { text: displayText, attachments } };
+      await this.#takenBack.take(taken, () => remove(id));
+      if (isSameAccount() && composer.isCurrent({ session })) focusPrompt();
     } catch (error) {
       if (isSameAccount()) notices.notifyError(error);
-      return;
     }
-    if (!isSameAccount()) return;
-    composer.giveBack(session, { draft: displayText, attachments });
-    if (composer.isCurrent({ session })) focusPrompt();
   };
 
   stop(): void {
@@ -94,5 +96,6 @@ export class Turns {
   forgetAccount(): void {
     this.#interrupts.stop();
     this.#marks.forgetAccount();
+    this.#takenBack.forgetAccount();
   }
 }
