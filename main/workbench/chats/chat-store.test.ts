@@ -198,12 +198,13 @@ test("changes are written together after half a second, or at once, and times al
 test("after a crash the list tells no more of a chat than its files have", async () => {
   const store = open();
   const chat = store.create({});
+  let changing: NodeJS.Immediate | undefined;
   const change = () => {
     chat.turns.push(turnOf(`${chat.turns.length}`));
     store.changed(chat);
     changing = setImmediate(change);
   };
-  let changing = setImmediate(change);
+  change();
   await store.flush();
   clearImmediate(changing);
   const next = open();
