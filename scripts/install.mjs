@@ -75,9 +75,10 @@ function run(command, args, options = {}) {
 }
 
 function installDebianPackages(commands) {
-  const missing = commands.filter((name) => !onPath(name)).flatMap((name) => debianPackages[name]);
-  if (missing.length === 0) return;
-  if (!onPath("apt-get")) fail(`Please install ${missing.join(", ")} first, then start again.`);
+  const absent = commands.filter((name) => !onPath(name));
+  if (absent.length === 0) return;
+  if (!onPath("apt-get")) fail(`Please install ${absent.join(", ")} first, then start again.`);
+  const missing = absent.flatMap((name) => debianPackages[name]);
   if (process.getuid?.() !== 0) {
     fail(
       `Please install what is missing, then start again:\n\n  sudo apt install ${missing.join(" ")}\n`,

@@ -1,6 +1,6 @@
 import "./node-version.mjs";
 import { spawn } from "node:child_process";
-import { readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { availableParallelism, tmpdir, totalmem } from "node:os";
 import { join } from "node:path";
 import { install } from "./install.mjs";
@@ -60,9 +60,13 @@ const screens = Math.max(1, Math.min(4, availableParallelism() >> 1, totalmem() 
 
 const isFailed = ({ status }) => status === "failed";
 
+/** What tests and their programs leave behind goes with the run. */
+const scratch = mkdtempSync(join(tmpdir(), "zundra-tests-"));
+process.env.TMPDIR = scratch;
+
 /** First all that needs no window, on every core; then the whole program, screen by screen. */
 for (const project of ["unit", "program"]) {
-  const report = join(tmpdir(), `zundra-tests-${process.pid}-${project}.json`);
+  const report = join(scratch, `${project}.json`);
   const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
   const ended = await onVirtualScreen(
     (env) => run(bin("vitest"), ["run", "--project", project, ...reporters], env),
@@ -83,8 +87,8 @@ for (const project of ["unit", "program"]) {
   } catch {
     failed += 1;
   }
-  rmSync(report, { force: true });
 }
+rmSync(scratch, { recursive: true, force: true, maxRetries: 5 });
 
 console.log(`${passed} passed, ${failed} failed`);
 process.exit(failed === 0 ? 0 : 1);
