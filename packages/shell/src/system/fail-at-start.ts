@@ -1,11 +1,18 @@
 import { runTool } from "./run.ts";
 
-/** Shows a message with the first tool that is there. */
+/** Shows a message with the first tool that is there, and runs the rest of its arguments if the user wants to. */
 const linuxScript = `
-if command -v zenity; then exec zenity --error --no-markup --title="$1" --text="$2"; fi
-if command -v kdialog; then exec kdialog --title "$1" --error "$2"; fi
-if command -v notify-send; then exec notify-send "$1" "$2"; fi
-exec xmessage -center "$3"`;
+title=$1 text=$2 lines=$3 again="Start again"
+shift 3
+if command -v zenity; then
+  zenity --question --no-markup --title="$title" --text="$text" --ok-label="$again" --cancel-label=Close
+elif command -v kdialog; then
+  kdialog --title "$title" --yes-label "$again" --no-label Close --warningyesno "$text"
+elif command -v notify-send; then
+  notify-send "$title" "$text" && exit
+else
+  xmessage -center -buttons "$again:0,Close:1" -default "$again" "$lines"
+fi && exec "$@"`;
 
 /** The one that every desktop has breaks no lines, and shows other letters than these as numbers. */
 export const toPlainLines = (text: string): string =>
@@ -25,14 +32,16 @@ end run`;
 
 const show = (file: string, ...args: string[]) => void runTool(file, args).catch(() => {});
 
-/** Tells why the program can't start, without any window of ours, and ends it. */
+/** Tells why the program can't start, without any window of ours, and ends it. The user may start it again. */
 export function failAtStart(title: string, text: string): never {
   console.error(`${title}\n${text}`);
   const { DISPLAY, WAYLAND_DISPLAY } = process.env;
   if (process.platform === "darwin") show("osascript", "-e", macScript, title, text);
   else if (process.platform === "win32") show("msg.exe", "*", `${title}\n\n${text}`);
   else if (DISPLAY || WAYLAND_DISPLAY) {
-    show("sh", "-c", linuxScript, "sh", title, text, toPlainLines(`${title}\n\n${text}`));
+    const lines = toPlainLines(`${title}\n\n${text}`);
+    const ourselves = [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
+    show("sh", "-c", linuxScript, "sh", title, text, lines, ...ourselves);
   }
   process.exit(1);
 }
