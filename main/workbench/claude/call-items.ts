@@ -91,11 +91,14 @@ const silence = "(Bash completed with no output)";
 const refusal = /declined|denied|rejected|permission|cancell?ed/i;
 
 function commandResult(item: TurnItem, result: CallResult, text: string): Partial<TurnItem> {
-  const { isError, isRefused } = result;
+  const { isError, isRefused, details } = result;
   const exit = exitForm.exec(text);
   if (isError && !exit && (isRefused ?? refusal.test(text)))
     return { status: "declined", error: text };
-  const output = exit ? (exit[2] ?? "") : text === silence ? "" : text;
+  // Of a very long output the agent reads only where it lies.
+  const isElsewhere = typeof details.persistedOutputPath === "string";
+  const said = isElsewhere ? `${textOf(details.stdout)}\n…` : text;
+  const output = exit ? (exit[2] ?? "") : said === silence ? "" : said;
   return {
     status: isError ? "failed" : "completed",
     exitCode: exit ? Number(exit[1]) : (item.exitCode ?? (isError ? 1 : 0)),

@@ -132,6 +132,17 @@ test.each([
   expect(items).toMatchObject([item]);
 });
 
+test("a very long output is shown as such, and not where the tool keeps it", () => {
+  const { items } = turnAfter([
+    said("m", call("c", "Bash", { command: "seq 9999" })),
+    {
+      ...result("c", "<persisted-output>\nFull output saved to: /private/c.txt"),
+      tool_use_result: { stdout: "1\n2", persistedOutputPath: "/private/c.txt" },
+    },
+  ]);
+  expect(items).toMatchObject([{ exitCode: 0, aggregatedOutput: "1\n2\n…" }]);
+});
+
 const plan = (status: string) =>
   said("m", call(status, "TodoWrite", { todos: [{ content: "Sweep", status }] }));
 
