@@ -168,7 +168,11 @@ test("the agent has the user's skills, the program's tools, a plan and questions
   const runtime = workbench.agents.runtimeFor(workbench.store.get(id));
   const send = runtime.send.bind(runtime);
   runtime.send = (input) =>
-    send({ ...input, skills: [{ path: skill }], mcpServers: { zundra_tools: server } });
+    send({
+      ...input,
+      skills: [{ path: skill }],
+      mcpServers: { zundra_tools: server, broken: { name: "broken", command: "false" } },
+    });
   const questions = [
     {
       question: "Which?",
@@ -203,4 +207,6 @@ test("the agent has the user's skills, the program's tools, a plan and questions
     { text: "Done." },
   ]);
   expect(JSON.stringify(gemini.contentRequests().at(-1))).toContain("They are blue.");
+  const title = "No response from MCP servers: broken";
+  expect(claude.events).toContainEqual(expect.objectContaining({ type: "agent-notice", title }));
 });

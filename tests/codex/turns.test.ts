@@ -161,9 +161,10 @@ test("the settings of a foreign folder do nothing, and plans and reviews change 
   expect(readdirSync(root).filter((name) => name.startsWith("trace"))).toEqual([]);
 });
 
-test("in a part of a repository Codex knows the instructions and skills of the whole", async () => {
+test("in a part of a repository Codex knows what belongs to the whole, and tells which tool server is missing", async () => {
   const codex = await codexWorkbench();
-  const { folder, gemini } = codex;
+  const { folder, gemini, workbench } = codex;
+  workbench.extensions.addMcp({ name: "broken", command: "false" });
   const cwd = join(folder, "beds");
   const skill = join(folder, ".agents/skills/weeding");
   for (const made of [cwd, skill]) mkdirSync(made, { recursive: true });
@@ -175,4 +176,8 @@ test("in a part of a repository Codex knows the instructions and skills of the w
   const asked = JSON.stringify(gemini.requests.map(({ body }) => body));
   expect(asked).toContain("Water in the morning.");
   expect(asked).toContain("Pulls weeds.");
+  const title = "No response from MCP servers: broken";
+  await vi.waitFor(() =>
+    expect(codex.events).toContainEqual(expect.objectContaining({ type: "agent-notice", title })),
+  );
 });

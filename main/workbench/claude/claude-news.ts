@@ -25,7 +25,8 @@ export interface CallResult {
 export type ClaudeNews =
   /** What the tool has to offer, or why it doesn't begin. */
   | { type: "initialized"; answer: Fields; error?: string }
-  | { type: "session"; sessionId: string }
+  /** `silentServers`: tool servers that haven't answered so far. */
+  | { type: "session"; sessionId: string; silentServers: string[] }
   | { type: "state"; isIdle: boolean }
   | { type: "retry" }
   | { type: "compacted"; id: string }
@@ -132,9 +133,7 @@ const readers: ReadonlyMap<string, (message: Fields) => ClaudeNews | undefined> 
 function readSystem(message: Fields): ClaudeNews | undefined {
   switch (message.subtype) {
     case "init":
-      return typeof message.session_id === "string"
-        ? { type: "session", sessionId: message.session_id }
-        : undefined;
+      return readSession(message);
     case "session_state_changed":
       return { type: "state", isIdle: message.state === "idle" };
     case "api_retry":
@@ -147,6 +146,15 @@ function readSystem(message: Fields): ClaudeNews | undefined {
     default:
       return undefined;
   }
+}
+
+function readSession({ session_id: sessionId, mcp_servers: servers }: Fields) {
+  if (typeof sessionId !== "string") return undefined;
+  const silent = recordsIn(servers).filter(
+    ({ status }) => status === "failed" || status === "pending",
+  );
+  const silentServers = silent.flatMap(({ name }) => textOf(name) ?? []);
+  return { type: "session", sessionId, silentServers } as const;
 }
 
 const agentTasks = ["local_agent", "local_workflow", "agent"];

@@ -13,6 +13,7 @@ import type {
   SideQuestionInput,
   TurnHappening,
 } from "../turns/runtime-contract.ts";
+import { SilentServers } from "../turns/silent-servers.ts";
 import { signedOut } from "./claude-process.ts";
 import { ClaudeTurn, LostSessionError, type PeerBoundary } from "./claude-turn.ts";
 import type { ClaudeLauncher } from "./launcher.ts";
@@ -52,6 +53,7 @@ export class ClaudeRuntime implements AgentRuntime {
   readonly sessions;
   readonly #options: ClaudeRuntimeOptions;
   readonly #active = new Map<string, ActiveTurn>();
+  readonly #silentServers = new SilentServers();
   readonly #listeners = new Set<(event: RuntimeEvent) => void>();
 
   constructor(options: ClaudeRuntimeOptions) {
@@ -153,7 +155,16 @@ export class ClaudeRuntime implements AgentRuntime {
       const start = await launcher.start(claude, args, input.cwd, variables);
       checkFullAccess(input, start.env);
       signal.throwIfAborted();
-      const started = new ClaudeTurn({ input, session, start, peerBoundary, tell });
+      const onSilentServers = (names: readonly string[]) =>
+        this.#silentServers.tell(input.chatId, names, tell);
+      const started = new ClaudeTurn({
+        input,
+        session,
+        start,
+        peerBoundary,
+        tell,
+        onSilentServers,
+      });
       turn = started;
       active.turn = started;
       await withLimits({ signal }, () => started.begin(context));

@@ -22,6 +22,8 @@ export interface ClaudeTurnOptions {
   start: ClaudeStart;
   peerBoundary?: PeerBoundary | undefined;
   tell: (happening: TurnHappening) => void;
+  /** Hears of tool servers that the turn has to do without. */
+  onSilentServers?: ((names: readonly string[]) => void) | undefined;
   clock?: Clock | undefined;
 }
 
@@ -146,6 +148,7 @@ export class ClaudeTurn {
         if (news.sessionId === this.#sessionId) break;
         this.#sessionId = news.sessionId;
         this.#options.tell({ type: "session", sessionId: news.sessionId });
+        this.#options.onSilentServers?.(news.silentServers);
         break;
       case "state":
         this.#isIdle = news.isIdle;

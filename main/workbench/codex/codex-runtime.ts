@@ -15,6 +15,7 @@ import type {
   SideQuestionInput,
   TurnHappening,
 } from "../turns/runtime-contract.ts";
+import { SilentServers } from "../turns/silent-servers.ts";
 import type { AnswerEngine, AppServerMessage } from "./app-server-connection.ts";
 import { CodexTurn } from "./codex-turn.ts";
 import type { CodexEngine } from "./engine.ts";
@@ -54,6 +55,9 @@ export class CodexRuntime implements AgentRuntime {
   readonly #sideThreads = new Map<string, SideThread>();
   /** The last turn in each thread: what it has used may be told later. */
   readonly #lastTurns = new Map<string, { chatId: string; turnId: string }>();
+  /** By thread: they start with it, which may be before its turn. */
+  readonly #failedServers = new Map<string, Set<string>>();
+  readonly #silentServers = new SilentServers();
   readonly #listeners = new Set<(event: RuntimeEvent) => void>();
 
   constructor(options: CodexRuntimeOptions) {
@@ -226,6 +230,7 @@ export class CodexRuntime implements AgentRuntime {
       const context = isLost ? input.fullContext() : (input.context ?? "");
       const told = isLost && { contextCarried: true };
       this.#tell(active, { type: "session", sessionId: thread.id, ...told });
+      this.#tellFailedServers(active);
       await step(input.mayWrite);
       active.isWithEngine = true;
       await begin(turn, context);
@@ -262,10 +267,27 @@ export class CodexRuntime implements AgentRuntime {
     if (answer) this.#hearQuestion(threadId, message, answer);
     else if (message.method === "serverRequest/resolved") {
       this.#turnOf(threadId)?.withdrawQuestion(message.params?.requestId);
+    } else if (message.method === "mcpServer/startupStatus/updated") {
+      this.#hearServer(threadId, message.params ?? {});
     } else {
       const news = readThreadNews(message);
       if (news) this.#hearNews(threadId, news);
     }
+  }
+
+  #hearServer(threadId: string, { name, status }: Record<string, unknown>): void {
+    if (status !== "failed") return;
+    const failed = this.#failedServers.get(threadId) ?? new Set();
+    this.#failedServers.set(threadId, failed.add(String(name)));
+    for (const active of this.#active.values()) {
+      if (active.turn?.threadId === threadId) this.#tellFailedServers(active);
+    }
+  }
+
+  #tellFailedServers(active: ActiveTurn): void {
+    const failed = this.#failedServers.get(active.turn?.threadId ?? "") ?? [];
+    const { chatId } = active.input;
+    this.#silentServers.tell(chatId, failed, (happening) => this.#tell(active, happening));
   }
 
   #hearQuestion(threadId: string, message: AppServerMessage, answer: AnswerEngine): void {
@@ -309,5 +331,6 @@ export class CodexRuntime implements AgentRuntime {
     }
     for (const side of this.#sideThreads.values()) side.fail(new Error(error));
     this.#lastTurns.clear();
+    this.#failedServers.clear();
   }
 }

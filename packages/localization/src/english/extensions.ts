@@ -54,6 +54,7 @@ export const extensions: LanguageCatalog = {
   "mcp.webBody": "Connect a remote MCP server over HTTPS.",
   "mcp.webTarget": "Server HTTPS URL",
   "mcp.webTargetPlaceholder": "https://docs.example.com/mcp",
+  "local.mcp.silent": "No response from MCP servers: {names}",
 
   "skills.pluginSkillsTitle": "Plugin skills",
   "skills.pluginSkillsNote": "Provided by your installed plugin bundles.",
