@@ -28,6 +28,7 @@ test.each([
   { setting: "diff.a.textconv", brings: true },
   { setting: "diff.external", brings: true },
   { setting: "diff.renames", brings: false },
+  { setting: "core.hooksPath", brings: false },
 ])(
   "of $setting in a repository: brings programs $brings",
   async ({ setting, brings, connects }) => {

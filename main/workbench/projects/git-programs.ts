@@ -4,7 +4,7 @@ import { git } from "./git.ts";
 
 /** Settings that name programs which git starts even when it only looks at files and commits. */
 const programSetting =
-  /^(?:filter\..*\.(?:clean|smudge|process)|diff\.(?:external|.*\.(?:command|textconv))|core\.hookspath|gpg\..*(?:program|defaultkeycommand))$/i;
+  /^(?:filter\..*\.(?:clean|smudge|process)|diff\.(?:external|.*\.(?:command|textconv))|gpg\..*(?:program|defaultkeycommand))$/i;
 
 /** Those that it starts when it connects to where a repository came from. */
 const connectionSetting =
@@ -40,7 +40,7 @@ async function namesPrograms(folder: string, connects: boolean): Promise<boolean
   );
 }
 
-/** The only one that git runs when it looks: it then also notes what it has seen. */
+/** The only one that git runs when it looks: it then also notes what it has seen. Many folders have others. */
 async function hasHook(top: string): Promise<boolean> {
   const path = await git(top, "rev-parse", "--git-path", "hooks/post-index-change");
   return existsSync(resolve(top, path.trimEnd()));
