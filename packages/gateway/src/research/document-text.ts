@@ -1,3 +1,4 @@
+import { textStart } from "@zundra/protocol/values";
 import { decodeText } from "@zundra/system/decode-text";
 import { MediaInputError } from "../media-input-error.ts";
 import { type Inflate, type OfficeArchive, readZipArchive } from "../office-preview/archive.ts";
@@ -51,7 +52,7 @@ export async function documentText(
     ? textOf(await unpack(bytes, inflate), extension)
     : (decodeText(bytes) ?? "");
   if (!text.trim()) throw new MediaInputError("No text stands in this document.");
-  return { text: text.slice(0, maximumLength), truncated: text.length > maximumLength };
+  return { text: textStart(text, maximumLength), truncated: text.length > maximumLength };
 }
 
 /** Pictures aren't read here, and can be what matters. */
@@ -61,7 +62,7 @@ function textOf(archive: OfficeArchive, extension: string): string {
   );
   const count = pages.flatMap(([, xml]) => xml.match(/<(?:a:blip|draw:image)\s/g) ?? []).length;
   const note = count > 0 && `[Not shown here: ${count} ${count === 1 ? "picture" : "pictures"}.]`;
-  return [texts[extension]?.(archive), note].filter(Boolean).join("\n\n");
+  return [note, texts[extension]?.(archive)].filter(Boolean).join("\n\n");
 }
 
 function refusalOf(bytes: Uint8Array): string {

@@ -137,10 +137,12 @@ export function createPublicWeb({
 
   async function ask(
     address: string,
-    headers: Record<string, string>,
+    accept: string,
+    cookies: Cookies,
     signal: AbortSignal,
   ): Promise<Answer> {
     if (!isPublic(address)) throw new PrivateAddressError("This address is not public.");
+    const headers = { accept, ...cookies.headersFor(address) };
     if (await isProxied(address)) return askThroughProxy(address, headers, signal);
     const packed = { ...headers, "accept-encoding": "gzip, br" };
     const response = await connect(address, { signal, headers: packed });
@@ -158,7 +160,7 @@ export function createPublicWeb({
       let place = address;
       const cookies = new Cookies();
       for (let redirects = 0; redirects <= maximumRedirects; redirects += 1) {
-        const answer = await ask(place, { accept, ...cookies.headersFor(place) }, signal);
+        const answer = await ask(place, accept, cookies, signal);
         const next = redirectTarget(answer.status, answer.header("location"), place);
         if (next === undefined) {
           const found = await bytesOf(answer, maximumBytes, mayCut);

@@ -40,21 +40,24 @@ function readFeed(xml: string, address: string): PageContent {
     if (length > longestText) break;
     entries.push(entry);
   }
-  const head = partsOf(xml.slice(0, xml.search(/<(?:item|entry)[\s>]/i) >>> 0));
-  const [title, description] = [
-    wordsOf(head.get("title"), address),
-    wordsOf(head.get("description") ?? head.get("subtitle"), address),
-  ];
-  return { ...nothing, title, description, text: entries.join("\n\n") };
+  const [beginning = ""] = xml.split(/<(?:item|entry)[\s>]/i, 1);
+  const head = partsOf(beginning);
+  return {
+    ...nothing,
+    title: wordsOf(head.get("title"), address),
+    description: wordsOf(head.get("description") ?? head.get("subtitle"), address),
+    text: entries.join("\n\n"),
+  };
 }
 
-/** The first of each that says something. */
+/** The first of each that says something. A link can say it in its attributes; others than the entry's own don't count. */
 function partsOf(xml: string): Map<string, XmlElement> {
   const found = new Map<string, XmlElement>();
   for (const element of elementsOf(xml, ...parts)) {
-    const isOther = /\brel\s*=\s*"(?!alternate")/.test(element.attributes);
-    const says = element.content.trim() !== "" || (element.name === "link" && !isOther);
-    if (says && !found.has(element.name)) found.set(element.name, element);
+    const { name, attributes, content } = element;
+    const isOwnLink =
+      name === "link" && (attributeOf(attributes, "rel") ?? "alternate") === "alternate";
+    if ((content.trim() || isOwnLink) && !found.has(name)) found.set(name, element);
   }
   return found;
 }
