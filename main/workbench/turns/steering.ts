@@ -15,7 +15,7 @@ const messages = {
   closed:
     "This response cannot accept additions. Keep the message queued or choose interrupt and send.",
   underWay: "A queued-message action is already in progress.",
-  stopped: "The response was stopped before it could take your message.",
+  stopped: "The response was interrupted, so your message was not added.",
   gone: "That queued message is no longer available.",
   started: "This message has already started.",
 };

@@ -185,7 +185,7 @@ test("a further message waits for a turn that has just begun, unless that is sto
     await sleep(1);
     if (isStopped) await steering.interrupt(chatId);
     await sent;
-    const stopped = "The response was stopped before it could take your message.";
+    const stopped = "The response was interrupted, so your message was not added.";
     expect(await steered).toEqual(isStopped ? stopped : ["And this"]);
     await steering.interrupt(chatId);
   }
