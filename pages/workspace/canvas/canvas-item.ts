@@ -50,7 +50,7 @@ export interface CanvasItem extends CanvasTab {
   imageReadId?: string;
   loading?: boolean;
   /** What was read has gone, since another chat came; it is read again once the item is shown. */
-  isUnread?: boolean;
+  needsReading?: boolean;
   error?: string;
 
   projectRoot?: string;

@@ -91,7 +91,11 @@ export class CanvasFiles {
     const revision = seen.versionOf(chatId, wanted.path);
     const shown = shownItem(state.getSnapshot());
     // What is read anew stays to be seen meanwhile.
-    const { error: _error, isUnread: _unread, ...known } = shown?.id === item.id ? shown : item;
+    const {
+      error: _error,
+      needsReading: _needsReading,
+      ...known
+    } = shown?.id === item.id ? shown : item;
     const loading: CanvasItem = { ...known, revision, loading: true };
     open(loading, mode, { automatic });
     await this.#read(loading, wanted, options, mode);
@@ -100,7 +104,7 @@ export class CanvasFiles {
   /** Fills an item that comes back without what was read of it. */
   readonly readAgain = async (item: CanvasItem): Promise<void> => {
     const { state, records, seen } = this.#options;
-    const { isUnread: _unread, ...known } = item;
+    const { needsReading: _needsReading, ...known } = item;
     const { chatId = "", filePath = "", subtitle } = known;
     const viewMode = state.getSnapshot().canvasViewMode ?? defaultCanvasViewMode(item);
     const how = { literalPath: true, viewMode, ...(subtitle && { subtitle }) };

@@ -94,7 +94,7 @@ test("a chat that was left keeps no text of its files, and reads them on return"
   store.canvas.openCanvas(store.getSnapshot().canvasTabs[0] ?? tab("none"));
   await settled();
   expect(shown()).toMatchObject({ content: "now /w/a.ts", loading: false });
-  expect(shown()).not.toHaveProperty("isUnread");
+  expect(shown()).not.toHaveProperty("needsReading");
 });
 
 test("a file shows what it is now, and late answers are dropped", async () => {

@@ -78,7 +78,7 @@ export class Canvas {
     state.addRule({
       act: (now) => {
         const item = shownItem(now);
-        if (item?.isUnread) void files.readAgain(item);
+        if (item?.needsReading) void files.readAgain(item);
       },
     });
     this.openCanvasFile = files.openCanvasFile;

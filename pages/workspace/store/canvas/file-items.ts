@@ -95,11 +95,11 @@ export const isFileOfNow = ({ filePath, kind, history }: CanvasItem): boolean =>
   Boolean(filePath) && !history && !mediaKinds.includes(kind);
 
 /** The item without what was read, which may be many megabytes. */
-export function unreadItem(item: CanvasItem): CanvasItem {
+export function withoutContent(item: CanvasItem): CanvasItem {
   if (!item.chatId || !isFileOfNow(item)) return item;
   const { content: _text, previewContent: _page, dataUrl: _data, ...rest } = item;
   const { sheets: _sheets, slides: _slides, entries: _entries, ...known } = rest;
-  return { ...known, isUnread: true };
+  return { ...known, needsReading: true };
 }
 
 const ownKinds = ["directory", "xlsx", "docx", "pptx", "pdf", "audio", "video", "image"] as const;

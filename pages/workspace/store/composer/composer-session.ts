@@ -1,7 +1,7 @@
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { DraftEntry } from "@zundra/protocol/records/drafts";
 import { draftKey } from "../drafts/draft-keys.ts";
-import { unreadItem } from "../canvas/file-items.ts";
+import { withoutContent } from "../canvas/file-items.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 
 /** What of a snapshot belongs to the composer, and comes back with it. */
@@ -75,8 +75,8 @@ export const emptyComposer = {
 
 /** Another composer comes. What was read of files goes, so that no visited chat holds on to it. */
 export function leaveFiles(session: ComposerSession): void {
-  session.canvasItem &&= unreadItem(session.canvasItem);
-  session.canvasTabs = session.canvasTabs.map(unreadItem);
+  session.canvasItem &&= withoutContent(session.canvasItem);
+  session.canvasTabs = session.canvasTabs.map(withoutContent);
 }
 
 /** What stands for a reference that is still being looked up; it is never saved. */
