@@ -1,6 +1,6 @@
 import { decodeHtmlEntities } from "@zundra/protocol/html-entities";
 import { textStart } from "@zundra/protocol/values";
-import { decodeAs } from "@zundra/system/decode-text";
+import { decodeAs, decodeText } from "@zundra/system/decode-text";
 
 const maximumTitleLength = 300;
 
@@ -11,16 +11,16 @@ export function readPageTitle(page: Uint8Array, contentType: string): string | u
   return textStart(decodeHtmlEntities(title), maximumTitleLength) || undefined;
 }
 
-/** The text of a page, in the encoding that its server or the page itself names. */
+/** The text of a page, in the encoding that its server or the page itself names, or else in the likeliest. */
 export function decodePage(page: Uint8Array, contentType: string): string {
   const start = Buffer.from(page.subarray(0, 2048)).toString("latin1");
   const encoding =
     /charset=["']?([\w-]+)/i.exec(contentType)?.[1] ??
-    /<meta[^>]+charset=["']?([\w-]+)/i.exec(start)?.[1] ??
-    "utf-8";
+    /<(?:meta[^>]+charset|\?xml[^>]+encoding)=["']?([\w-]+)/i.exec(start)?.[1];
   try {
-    return decodeAs(encoding, page);
+    if (encoding) return decodeAs(encoding, page);
   } catch {
-    return decodeAs("utf-8", page);
+    // Nobody knows this one.
   }
+  return decodeText(page) ?? decodeAs("utf-8", page);
 }

@@ -13,6 +13,8 @@ export function decodeText(bytes: Uint8Array): string | undefined {
   return encoding && decodeAs(encoding, bytes);
 }
 
+export const isText = (bytes: Uint8Array): boolean => encodingOf(bytes) !== undefined;
+
 /** A character that the end of `bytes` cuts in two is left out. Fails for an encoding that nobody knows. */
 export function decodeAs(encoding: string, bytes: Uint8Array): string {
   // Read whole, and not as a stream, texts from Windows lose their quotation marks and euro signs in Node 20.
@@ -26,13 +28,13 @@ function encodingOf(bytes: Uint8Array): string | undefined {
   if (marked) return marked[0];
   const start = bytes.subarray(0, probedBytes);
   if (start.includes(0)) return undefined;
-  if (isUtf8(start)) return "utf-8";
+  if (isUtf8(start, start.length < bytes.length)) return "utf-8";
   return isWestern(start) ? "windows-1252" : undefined;
 }
 
-function isUtf8(bytes: Uint8Array): boolean {
+function isUtf8(bytes: Uint8Array, isCut: boolean): boolean {
   try {
-    new TextDecoder("utf-8", { fatal: true }).decode(bytes, { stream: true });
+    new TextDecoder("utf-8", { fatal: true }).decode(bytes, { stream: isCut });
     return true;
   } catch {
     return false;

@@ -6,7 +6,7 @@ const locked = Buffer.concat([old, Buffer.from("EncryptedPackage", "utf16le")]);
 const read = (name: string, bytes: Buffer) => {
   const extension = /\.\w+$/.exec(name)?.[0] ?? "";
   expect(isReadableDocument(extension, bytes)).toBe(true);
-  return documentText(bytes, extension, undefined, 1_000, () => new Uint8Array());
+  return documentText({ bytes, extension, maximumLength: 1_000 }, () => new Uint8Array());
 };
 
 test.each([

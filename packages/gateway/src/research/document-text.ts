@@ -1,11 +1,23 @@
 import { textStart } from "@zundra/protocol/values";
-import { decodeText } from "@zundra/system/decode-text";
+import { isText } from "@zundra/system/decode-text";
 import { MediaInputError } from "../media-input-error.ts";
+import { decodePage } from "../page-title.ts";
 import { type Inflate, type OfficeArchive, readZipArchive } from "../office-preview/archive.ts";
 import { documentWithNotes } from "../office-preview/document.ts";
 import { readOpenText } from "../office-preview/open-document.ts";
 import { presentationText } from "../office-preview/presentation.ts";
 import { spreadsheetText } from "../office-preview/spreadsheet-text.ts";
+
+export interface DocumentOrder {
+  bytes: Uint8Array;
+  /** With its dot, in lower case. */
+  extension: string;
+  /** As its server calls it, where it has one. */
+  type?: string;
+  range?: string | undefined;
+  /** Characters. */
+  maximumLength: number;
+}
 
 export interface DocumentText {
   text: string;
@@ -28,7 +40,7 @@ export const isReadableDocument = (extension: string, bytes: Uint8Array): boolea
 
 function isPlainText(bytes: Uint8Array): boolean {
   const isPdf = Buffer.from(bytes.subarray(0, 5)).toString("latin1") === "%PDF-";
-  return !isPdf && decodeText(bytes.subarray(0, 8_192)) !== undefined;
+  return !isPdf && isText(bytes);
 }
 
 /** The container of Office files before 2007, in which later ones lie when they are locked. */
@@ -37,10 +49,7 @@ const isOldOffice = (bytes: Uint8Array) =>
 
 /** The words of a document. Fails with a sentence for the agent. */
 export async function documentText(
-  bytes: Uint8Array,
-  extension: string,
-  range: string | undefined,
-  maximumLength: number,
+  { bytes, extension, type = "", range, maximumLength }: DocumentOrder,
   inflate: Inflate,
 ): Promise<DocumentText> {
   if (isOldOffice(bytes)) throw new MediaInputError(refusalOf(bytes));
@@ -48,9 +57,7 @@ export async function documentText(
     return spreadsheetText(await unpack(bytes, inflate), range, maximumLength);
   }
   const isPacked = extension in texts;
-  const text = isPacked
-    ? textOf(await unpack(bytes, inflate), extension)
-    : (decodeText(bytes) ?? "");
+  const text = isPacked ? textOf(await unpack(bytes, inflate), extension) : decodePage(bytes, type);
   if (!text.trim()) throw new MediaInputError("No text stands in this document.");
   return { text: textStart(text, maximumLength), truncated: text.length > maximumLength };
 }

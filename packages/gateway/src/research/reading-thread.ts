@@ -17,8 +17,7 @@ function read(order: ReadingOrder): unknown {
     const text = decodePage(order.bytes, order.type);
     return readXmlContent(text, order.address) ?? readPageContent(text, order.address);
   }
-  const { bytes, extension, range, maximumLength } = order;
-  return documentText(bytes, extension, range, maximumLength, inflate);
+  return documentText(order, inflate);
 }
 
 const reasonOf = (error: unknown) =>

@@ -1,7 +1,7 @@
 import { Worker } from "node:worker_threads";
 import { withLimits } from "@zundra/system/limits";
 import { MediaInputError } from "../media-input-error.ts";
-import type { DocumentText } from "./document-text.ts";
+import type { DocumentOrder, DocumentText } from "./document-text.ts";
 import type { PageContent } from "./page-content.ts";
 import script from "./reading-thread.ts?script";
 
@@ -13,17 +13,7 @@ export interface PageOrder {
   address: string;
 }
 
-export interface DocumentOrder {
-  kind: "document";
-  bytes: Uint8Array;
-  /** With its dot, in lower case. */
-  extension: string;
-  range?: string | undefined;
-  /** Characters. */
-  maximumLength: number;
-}
-
-export type ReadingOrder = PageOrder | DocumentOrder;
+export type ReadingOrder = PageOrder | (DocumentOrder & { kind: "document" });
 
 const mostThreads = 3;
 /** No page or document needs longer, unless it was made to. */
@@ -43,10 +33,7 @@ class ReadingThreads {
   readPage = (order: Omit<PageOrder, "kind">, signal?: AbortSignal): Promise<PageContent> =>
     this.#read({ ...order, kind: "page" }, signal) as Promise<PageContent>;
 
-  readDocument = (
-    order: Omit<DocumentOrder, "kind">,
-    signal?: AbortSignal,
-  ): Promise<DocumentText> =>
+  readDocument = (order: DocumentOrder, signal?: AbortSignal): Promise<DocumentText> =>
     this.#read({ ...order, kind: "document" }, signal) as Promise<DocumentText>;
 
   async #read(order: ReadingOrder, signal: AbortSignal | undefined): Promise<unknown> {

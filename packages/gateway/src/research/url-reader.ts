@@ -175,7 +175,7 @@ async function readFile(
   if (!isText && !isReadableDocument(extension, bytes))
     return { title: "", text: "", truncated: false };
   const found = await research.readDocument(
-    { bytes, extension: isText ? ".txt" : extension, maximumLength: lengths.source },
+    { bytes, type, extension: isText ? ".txt" : extension, maximumLength: lengths.source },
     signal,
   );
   return { title: pathname.split("/").at(-1) ?? "", ...found };
