@@ -179,9 +179,11 @@ export class ChatList {
 
   readonly isDeleting = (chatId: string): boolean => this.#deleting.has(chatId);
 
-  /** As far as the page knows, also where the chat isn't listed. */
-  readonly has = (chatId: string): boolean =>
-    this.#rows.get(chatId) !== undefined && !this.#deleting.has(chatId);
+  /** Whether there is such a chat. Where the page knows of none it asks; rejects when nobody can tell. */
+  readonly isThere = async (chatId: string): Promise<boolean> => {
+    if (!this.#rows.get(chatId)) await this.refreshList();
+    return this.#rows.get(chatId) !== undefined && !this.#deleting.has(chatId);
+  };
 
   /** Nobody can open the chat any more. */
   readonly isGone = (chatId: string): boolean =>

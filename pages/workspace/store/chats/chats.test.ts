@@ -99,6 +99,18 @@ test("a chat that another window deletes leaves what was written for it", async 
   expect(store.getSnapshot()).toMatchObject({ selected: null, chat: null, draft: "Why?" });
 });
 
+test("what was written for a chat that went while the page was closed is a new message", async () => {
+  const { program, store, ids, reopen } = await openWithChats("Tides", "Moon");
+  await store.chats.selectChat(ids[0]);
+  store.composer.setDraft("Why?");
+  await settled();
+  store.destroy();
+  program.chats.delete(ids[0]);
+  const { getSnapshot } = await reopen();
+  await settled();
+  expect(getSnapshot()).toMatchObject({ selected: null, draft: "Why?", notice: null });
+});
+
 test("a search result is gone to however old it is, unless another was chosen since", async () => {
   const { program, store, ids } = await openWithChats("Tides", "Moon");
   program.chats.get(ids[0]).turns = Array.from({ length: 90 }, (_, place) => turnOf(place));

@@ -187,7 +187,9 @@ export class Chats {
       const unfolded = collapsedProjects.filter((id) => id !== projectId);
       if (isArchived) ui.setUi({ archived: true, collapsedProjects: unfolded });
       else useProject(projectId);
-    } else if (chatId) await this.#show({ chatId, ...(turnId && { turnId }) });
+    } else if (chatId && (await this.#isThere(chatId))) {
+      await this.#show({ chatId, ...(turnId && { turnId }) });
+    }
   };
 
   /**
@@ -335,15 +337,13 @@ export class Chats {
     const { state, translate, notices, chatList } = this.#options;
     const isSameAccount = state.noteAccount();
     try {
-      if (!chatList.has(chatId)) await chatList.refreshList();
+      const isThere = await chatList.isThere(chatId);
+      if (!isThere && isSameAccount()) notices.setNotice(translate("error.chatNotFound"), true);
+      return isThere && isSameAccount();
     } catch (error) {
       if (isSameAccount()) notices.notifyError(error);
       return false;
     }
-    if (!isSameAccount()) return false;
-    const isThere = chatList.has(chatId);
-    if (!isThere) notices.setNotice(translate("error.chatNotFound"), true);
-    return isThere;
   }
 
   async #show(target: NoticeTarget): Promise<void> {

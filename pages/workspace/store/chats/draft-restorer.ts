@@ -1,4 +1,5 @@
 import type { Translate } from "@zundra/localization/strings";
+import type { ChatList } from "../chat-list/chat-list.ts";
 import type { ComposerSession } from "../composer/composer-session.ts";
 import type { Composer } from "../composer/composer.ts";
 import { hasContent } from "../drafts/draft-keys.ts";
@@ -16,6 +17,7 @@ interface DraftRestorerOptions {
   notices: Pick<Notices, "setNotice">;
   records: Records;
   composer: Composer;
+  chatList: Pick<ChatList, "isThere">;
   selectChat: (chatId: string, options?: { preserveComposer?: boolean }) => Promise<void>;
 }
 
@@ -32,7 +34,7 @@ export class DraftRestorer {
    * asked for it: it leaves the composer alone once the user has begun something, and tells of no failure.
    */
   readonly restoreDraft = async (key: string, onlyWhenEmpty = false): Promise<void> => {
-    const { state, composer } = this.#options;
+    const { state, composer, chatList } = this.#options;
     const isSameAccount = state.noteAccount();
     const session = composer.savedSession(key) ?? (await this.#readAgain(key));
     if (!session || !isSameAccount()) return;
@@ -52,6 +54,11 @@ export class DraftRestorer {
       if (onlyWhenEmpty && !isFree()) return;
       Object.assign(session, { selected: submissionChatId, stagedChatId: null });
     }
+    // Its chat may have been deleted while the page was closed.
+    const { selected } = session;
+    const isThere = selected === null || (await chatList.isThere(selected).catch(() => true));
+    if (!isSameAccount() || (onlyWhenEmpty && shown !== session && !isFree())) return;
+    if (!isThere) composer.releaseChat(selected);
     this.#show(session);
   };
 
