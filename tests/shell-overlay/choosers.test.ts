@@ -101,6 +101,16 @@ test("a folder is taken by the keys only after one has gone into it, and then wh
   expect(await selected.count()).toBe(0);
   await press("Enter");
   expect(await chosen).toEqual([join(home, "Reports")]);
+
+  // The next one begins beside it.
+  const next = dialogs.chooseFiles(window, { folders: true });
+  await (
+    await layerPage.overlay()
+  )
+    .getByRole("option", { name: "Reports", selected: true })
+    .waitFor();
+  await press("Escape");
+  expect(await next).toBeUndefined();
 });
 
 test("a path is typed or pasted in the place of walking there", async () => {

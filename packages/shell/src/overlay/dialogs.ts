@@ -175,7 +175,13 @@ async function findStart(
   lastFolder: string,
   purpose: ChooserRequest["purpose"],
 ): Promise<{ folder: string; name?: string }> {
-  if (!defaultPath) return { folder: lastFolder };
+  if (!defaultPath) {
+    // Who takes another folder wants one beside the last, and hardly one in it.
+    const isBeside = purpose === "folders" && lastFolder !== homedir();
+    return isBeside
+      ? { folder: dirname(lastFolder), name: basename(lastFolder) }
+      : { folder: lastFolder };
+  }
   if (!isAbsolute(defaultPath)) return { folder: lastFolder, name: basename(defaultPath) };
   if (purpose !== "save" && (await isFolder(defaultPath))) return { folder: defaultPath };
   const folder = dirname(defaultPath);

@@ -129,7 +129,7 @@ class Chooser {
     showDialog(this.#surface, dialog, { alone, defaultButton: this.#accept });
     this.#show(this.#folder, name);
     // A folder that the user hasn't gone into is not what they want: one of those in it is.
-    if (purpose === "folders" && !name) this.#list.selectFirst();
+    if (purpose === "folders" && this.#list.selected.length === 0) this.#list.selectFirst();
     if (purpose !== "save") {
       this.#list.element.focus();
       return;
