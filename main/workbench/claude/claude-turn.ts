@@ -87,7 +87,7 @@ export class ClaudeTurn {
     const hooks = {
       ...(options.peerBoundary && { PostToolUse: [{ hookCallbackIds: [peerHook] }] }),
       ...(!hasFullAccess(options.input) && {
-        PreToolUse: [{ matcher: "Bash", hookCallbackIds: [gitHook] }],
+        PreToolUse: [{ matcher: "Bash|PowerShell", hookCallbackIds: [gitHook] }],
       }),
     };
     this.#process.ask(initializeId, { subtype: "initialize", hooks, forwardSubagentText: true });

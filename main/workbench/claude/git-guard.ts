@@ -6,7 +6,7 @@ import type { ClaudeReply } from "./questions.ts";
 
 const reasons = {
   ask: "Git would start programs that this folder's own settings name.",
-  deny: "Git would start programs that this folder's own settings name, which is disabled in read-only mode. Use Read/Grep/Glob.",
+  deny: "Git would start programs that this folder's own settings name, which is disabled in read-only mode. Read the files themselves instead.",
 };
 
 /**

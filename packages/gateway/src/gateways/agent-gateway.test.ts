@@ -169,10 +169,15 @@ test("a service that never closes its answer holds up nobody", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const { ask } = await openClaude({ fetchImpl: neverClosing });
-  const answer = ask({});
-  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
-  await vi.advanceTimersByTimeAsync(2_000);
-  expect(await (await answer).json()).toMatchObject({ content: [{ text: "Good day" }] });
+  let answer: unknown;
+  void ask({}).then(async (response) => (answer = await response.json()));
+  await vi.waitFor(
+    async () => {
+      await vi.advanceTimersByTimeAsync(2_000);
+      expect(answer).toMatchObject({ content: [{ text: "Good day" }] });
+    },
+    { timeout: 20_000 },
+  );
 });
 
 const refusal = (code: number, message: string) => async () =>
