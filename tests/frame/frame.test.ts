@@ -72,13 +72,13 @@ test("a dialog keeps the shortcuts from what is behind it", async () => {
     fill: (program) => addChats(program, { title: "Tides" }),
   });
   await chatNamed(page, "Tides").click();
-  await expect.poll(() => page.title()).toBe("Tides - Zundra");
+  await expect.poll(() => page.title()).toBe("Tides — Zundra");
   await press(page, "Control+,");
   await page.getByRole("dialog").waitFor();
   await press(page, "Control+k", "Control+n");
   expect(await page.getByRole("dialog").count()).toBe(1);
   await press(page, "Escape");
-  expect(await page.title()).toBe("Tides - Zundra");
+  expect(await page.title()).toBe("Tides — Zundra");
   await press(page, "Control+n");
   await expect.poll(() => page.title()).toBe("Zundra");
 });
