@@ -181,3 +181,14 @@ test("in a part of a repository Codex knows what belongs to the whole, and tells
     expect(codex.events).toContainEqual(expect.objectContaining({ type: "agent-notice", title })),
   );
 });
+
+test("a conversation that has become too long is shortened, and its turn goes on", async () => {
+  const codex = await codexWorkbench();
+  const message = "The input token count (9) exceeds the maximum number of tokens allowed (8).";
+  const answer = (attempt: number) =>
+    attempt === 1 ? { failure: { status: 400, message } } : { text: "That was all." };
+  codex.gemini.script("Tell it all", [answer]);
+  const { items, ...turn } = await codex.take(codex.chat().id, "Tell it all");
+  expect(turn).toMatchObject({ status: "completed" });
+  expect(items.slice(1)).toMatchObject([{ type: "contextCompaction" }, { text: "That was all." }]);
+});

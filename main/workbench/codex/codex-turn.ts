@@ -56,6 +56,8 @@ export class CodexTurn {
   /** How the chat's own agent has ended. */
   #outcome: Outcome | undefined;
   #lastError: string | undefined;
+  /** The agent answers a message, and hasn't had to shorten the conversation for it. */
+  #canShorten = false;
   #stopping: Promise<void> | undefined;
   #isOver = false;
 
@@ -76,6 +78,7 @@ export class CodexTurn {
     const isLong = context.length + prompt.length > longestMessage;
     if (isLong) await this.tellEarlierTurns(context);
     const told = isLong ? [] : turnInput(context, []);
+    this.#canShorten = true;
     await this.#begin([...told, ...turnInput(prompt, attachments)]);
   }
 
@@ -173,8 +176,10 @@ export class CodexTurn {
   #hearOwn(news: ThreadNews): void {
     if (news.type === "usage") this.#tell({ type: "usage", usage: news.usage });
     if (news.type === "turn-ended") {
-      const { status, error = this.#lastError } = news;
-      this.#outcome = { status, ...(status === "failed" && { error }) };
+      const { status, error = this.#lastError, isTooLong } = news;
+      const outcome = { status, ...(status === "failed" && { error }) };
+      if (isTooLong && this.#canShorten && !this.#stopping) void this.#goOn(outcome);
+      else this.#outcome = outcome;
     }
     if (news.type === "error") {
       if (news.willRetry) this.#tell({ type: "recovery", recovery: "retrying" });
@@ -275,6 +280,12 @@ export class CodexTurn {
 
   #request(method: string, params: Fields = {}): Promise<unknown> {
     return this.#options.request(method, { threadId: this.threadId, ...params });
+  }
+
+  /** Has the tool begin again with a shorter memory of the same. */
+  async #goOn(outcome: Outcome): Promise<void> {
+    this.#canShorten = false;
+    await this.#begin([]).catch(() => this.end(outcome));
   }
 
   async #begin(input: readonly object[]): Promise<void> {

@@ -6,7 +6,14 @@ import type { AppServerMessage } from "./app-server-connection.ts";
 /** The words of a plan or of what went wrong, an item, or a piece of one: what a thread tells while it works. */
 export type ThreadNews =
   | { type: "turn-started"; turnId: string; rootTurnId: string }
-  | { type: "turn-ended"; turnId: string; status: TurnEndStatus; error?: string | undefined }
+  | {
+      type: "turn-ended";
+      turnId: string;
+      status: TurnEndStatus;
+      error?: string | undefined;
+      /** The model could not take all that was said. The next turn begins by shortening it. */
+      isTooLong: boolean;
+    }
   /** `isNew`: it has only begun. */
   | { type: "item"; item: TurnItem; isNew: boolean }
   | { type: "delta"; itemId: string; kind: DeltaKind; delta: string; index: number }
@@ -52,7 +59,9 @@ const readers: Readonly<Record<string, (params: Fields) => ThreadNews | undefine
     if (!isRecord(turn) || typeof turn.id !== "string") return undefined;
     const isKnown = turn.status === "completed" || turn.status === "interrupted";
     const status = isKnown ? (turn.status as TurnEndStatus) : "failed";
-    return { type: "turn-ended", turnId: turn.id, status, error: messageOf(turn.error) };
+    const { error } = turn;
+    const isTooLong = isRecord(error) && error.codexErrorInfo === "contextWindowExceeded";
+    return { type: "turn-ended", turnId: turn.id, status, error: messageOf(error), isTooLong };
   },
   "item/started": ({ item }) => readItem(item, true),
   "item/completed": ({ item }) => readItem(item, false),
