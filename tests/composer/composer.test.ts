@@ -181,6 +181,38 @@ test("the keyboard stays in the queue while messages leave it, and then goes to 
   await expect.poll(() => page.locator(":focus").getAttribute("id")).toBe("prompt");
 });
 
+test("words typed behind a message on its way stay as they are, also when it comes back", async () => {
+  const { program, main, prompt } = await openChat((double, id) => {
+    double.chats.send(id, { text: "Go" });
+  });
+  const { keyboard } = page;
+  const value = () => prompt.inputValue();
+  const release = program.hold("queue:add");
+  await keyboard.type("Add a bean");
+  await keyboard.press("Enter");
+  expect(await value()).toBe("");
+  await keyboard.type("Add a pea and th");
+  release();
+  await expect.poll(() => program.chats.queue.map(({ text }) => text)).toEqual(["Add a bean"]);
+  await keyboard.type("en a bed");
+  expect(await value()).toBe("Add a pea and then a bed");
+
+  let refuse = () => {};
+  main.answer({
+    "queue:add": () =>
+      new Promise((_resolve, reject) => {
+        refuse = () => reject(new Error("The queue is full."));
+      }),
+  });
+  await keyboard.press("Enter");
+  await keyboard.type("Add a");
+  await keyboard.press("Home");
+  refuse();
+  await expect.poll(value).toBe("Add a pea and then a bed\nAdd a");
+  await keyboard.type("Don't ");
+  expect(await value()).toBe("Add a pea and then a bed\nDon't Add a");
+});
+
 test("waiting messages change their order by pointer and by keys", async () => {
   const { program, main, chatId } = await openChat((double, id) => {
     double.chats.send(id, { text: "Go" });
