@@ -16,6 +16,7 @@ const changesSchema = z.object({
   /** The store checks them whole. */
   changed: z.array(z.looseObject({ key: z.string() })),
   knownAttachmentIds: z.array(z.string()).optional(),
+  fields: z.record(z.string(), z.string().nullable()).optional(),
   atOnce: z.boolean().optional(),
 });
 
@@ -48,7 +49,7 @@ export class GatheredDrafts {
 
   /** Resolves when the edit is on the disk, but for what comes back. */
   change(changes: DraftChanges): Promise<DraftProblem[]> {
-    this.#drafts = edited(this.#drafts, changes);
+    this.#drafts = changedDrafts(this.#drafts, changes);
     return new Promise((saved, failed) => {
       const isFirst = this.#waiting.push({ saved, failed }) === 1;
       if (changes.atOnce) this.flush();
@@ -80,8 +81,9 @@ export class GatheredDrafts {
   }
 }
 
-function edited(drafts: DraftSnapshot, changes: DraftChanges): DraftSnapshot {
-  const { currentKey, keys, changed, knownAttachmentIds } = changesSchema.parse(changes);
+/** The drafts after an edit; fails when it relies on something that never came here. */
+export function changedDrafts(drafts: DraftSnapshot, changes: DraftChanges): DraftSnapshot {
+  const { currentKey, keys, changed, knownAttachmentIds, fields } = changesSchema.parse(changes);
   const entries = new Map(drafts.entries.map((entry) => [entry.key, entry]));
   for (const entry of changed) entries.set(entry.key, entry as unknown as DraftEntry);
   return {
@@ -92,5 +94,18 @@ function edited(drafts: DraftSnapshot, changes: DraftChanges): DraftSnapshot {
       return entry;
     }),
     knownAttachmentIds: knownAttachmentIds ?? drafts.knownAttachmentIds ?? [],
+    fields: withFields(drafts.fields, fields),
   };
+}
+
+/** What was changed last stands last. */
+function withFields(
+  fields: DraftSnapshot["fields"] = {},
+  changes: DraftChanges["fields"] = {},
+): Record<string, string> {
+  const kept = Object.entries(fields).filter(([name]) => !Object.hasOwn(changes, name));
+  const given = Object.entries(changes).flatMap(([name, value]) =>
+    value === null ? [] : [[name, value] as const],
+  );
+  return Object.fromEntries([...kept, ...given]);
 }

@@ -165,3 +165,15 @@ test("an edit that can't be saved is told, and the page then sends everything", 
   await drafts.save(window, edit([newKey], entry(newKey, "a")));
   expect(drafts.list()).toHaveLength(1);
 });
+
+test("what stands in other fields is kept, too, until it is done with", async () => {
+  const window = openWindow({ latest: true });
+  await drafts.load(window);
+  quitting = true;
+  const save = async (fields: DraftChanges["fields"]) => {
+    await drafts.save(window, { ...edit([]), fields });
+    return new DraftStore(folder).load("ada", new DraftStore(folder).claim("ada", true))?.fields;
+  };
+  expect(await save({ a: '"one"', b: '"two"' })).toEqual({ a: '"one"', b: '"two"' });
+  expect(await save({ a: null, c: '"three"' })).toEqual({ b: '"two"', c: '"three"' });
+});

@@ -3,6 +3,7 @@ import type { DraftEntry, DraftSnapshot } from "@zundra/protocol/records/drafts"
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { Preferences } from "@zundra/protocol/records/preferences";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import { changedDrafts } from "../../main/page-api/gathered-drafts.ts";
 import { WorkspaceSearch } from "../../main/workbench/chats/workspace-search.ts";
 import { ada, type MainProcess, settingsWith, signedIn, signedOut } from "./main-process.ts";
 import { ProgramChats } from "./program-chats.ts";
@@ -197,14 +198,10 @@ export class ProgramDouble {
       "goals:get": () => null,
 
       "drafts:load": () => window.drafts.get(this.#uid ?? "") ?? null,
-      "drafts:save": ({ currentKey, keys, changed, knownAttachmentIds = [] }) => {
+      "drafts:save": (changes) => {
         if (!this.#uid) return { saved: false, error: "The window has no drafts." };
-        const saved = window.drafts.get(this.#uid)?.entries ?? [];
-        const entries = new Map([...saved, ...changed].map((entry) => [entry.key, entry]));
-        const kept = keys.map((key) => entries.get(key));
-        if (kept.includes(undefined)) return { saved: false, error: "A draft never came." };
-        const drafts = { currentKey, entries: kept as DraftEntry[], knownAttachmentIds };
-        window.drafts.set(this.#uid, structuredClone(drafts));
+        const saved = window.drafts.get(this.#uid) ?? { currentKey: "", entries: [] };
+        window.drafts.set(this.#uid, structuredClone(changedDrafts(saved, changes)));
         return { saved: true };
       },
 

@@ -158,6 +158,7 @@ const storedSchema = fields(
       .array(storedEntrySchema, messages.snapshot)
       .refine((list) => new Set(list.map(({ key }) => key)).size === list.length, messages.key),
     currentKey: text(160),
+    fields: z.record(z.string(), z.string(), messages.snapshot).optional(),
     knownAttachmentIds: z
       .array(z.string(messages.known).max(160, messages.known), messages.known)
       .max(50_000, messages.known)

@@ -4,6 +4,8 @@ import { maximumCharacters, maximumFiles, readSentDraft } from "./draft-snapshot
 
 /** Of all drafts of a window, as they are written. */
 const maximumBytes = 8 * 1024 * 1024;
+/** Of all other fields; those that were changed last are kept. */
+const maximumInFields = 1024 * 1024;
 
 export interface SavableDrafts {
   snapshot: DraftSnapshot;
@@ -26,6 +28,7 @@ export function savableDrafts(
     currentKey: sent.currentKey,
     entries: kept.filter((entry) => entry !== undefined),
     knownAttachmentIds: known,
+    ...(sent.fields && { fields: newestFields(sent.fields) }),
   });
   const entries = withinBytes(merged.entries.map(withinLimits));
   const current = entryOf({ entries }, sent.currentKey) ?? entries[0];
@@ -43,6 +46,14 @@ export function savableDrafts(
     snapshot: { ...merged, currentKey: current?.key ?? sent.currentKey, entries },
     problems,
   };
+}
+
+function newestFields(fields: Readonly<Record<string, string>>): Record<string, string> {
+  let left = maximumInFields;
+  const newest = Object.entries(fields)
+    .toReversed()
+    .filter(([name, value]) => (left -= name.length + value.length) >= 0);
+  return Object.fromEntries(newest.toReversed());
 }
 
 const entryOf = (drafts: Pick<DraftSnapshot, "entries"> | undefined, wanted: string) =>

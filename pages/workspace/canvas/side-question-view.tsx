@@ -22,7 +22,7 @@ interface SideQuestionViewProps {
 export function SideQuestionView({ questionId, tabId }: SideQuestionViewProps) {
   const { store, snapshot } = useWorkspace();
   const { t } = useTranslation();
-  const { sideQuestions, sideQuestion } = snapshot;
+  const { sideQuestions, sideQuestion, selected } = snapshot;
   const asked = questionId ? sideQuestions[questionId] : sideQuestion;
   if (asked) return <Thread asked={asked} />;
   return (
@@ -32,7 +32,8 @@ export function SideQuestionView({ questionId, tabId }: SideQuestionViewProps) {
         <p>{t("sideQuestion.description")}</p>
       </div>
       <SideQuestionBox
-        id={tabId}
+        // After a reload the tab is another one.
+        id={`new ${selected}`}
         placeholder={t("sideQuestion.askPlaceholder")}
         takesFocus
         send={(text) => void store.sideQuestions.askSideQuestion(text, { draftTabId: tabId })}

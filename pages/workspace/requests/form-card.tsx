@@ -8,6 +8,7 @@ import { useTranslation } from "../store/language.tsx";
 import { useUnsent } from "../store/use-unsent.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { firstText, toolDisplayName } from "../tools/tool-call.ts";
+import { isSecretKey } from "./approval/argument-rows.ts";
 import { ElicitationField } from "./elicitation-field.tsx";
 import { RequestTray } from "./request-tray.tsx";
 import { useRequestAnswer } from "./use-request-answer.ts";
@@ -98,8 +99,10 @@ function Form({ request }: FormCardProps) {
   const schema = isRecord(request.params.requestedSchema) ? request.params.requestedSchema : {};
   const properties = isRecord(schema.properties) ? schema.properties : {};
   const required = Array.isArray(schema.required) ? schema.required : [];
-  const [values, setValues, forget] = useUnsent(`form ${request.id}`, () =>
-    firstValues(properties),
+  const [values, setValues, forget] = useUnsent(
+    `form ${request.id}`,
+    () => firstValues(properties),
+    { isSecret: Object.keys(properties).some(isSecretKey) },
   );
   const change = (name: string, value: unknown) => {
     setError("");

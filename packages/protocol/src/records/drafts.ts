@@ -54,6 +54,8 @@ export const draftSnapshotSchema = record({
   entries: z.array(draftEntrySchema),
   /** Attachments that the window has seen: one that it leaves out was removed, not overlooked. */
   knownAttachmentIds: z.optional(z.array(z.string())),
+  /** By the name of a field: what stands in it, as JSON. These are other fields than the composer. */
+  fields: z.optional(z.record(z.string(), z.string())),
 });
 export type DraftSnapshot = z.infer<typeof draftSnapshotSchema>;
 
@@ -63,6 +65,8 @@ export interface DraftChanges extends Pick<DraftSnapshot, "currentKey" | "knownA
   keys: readonly string[];
   /** The drafts that are new or other than before; all of them after a save that failed. */
   changed: readonly DraftEntry[];
+  /** Fields that are new or other than before, and null for those that are done with. */
+  fields?: Readonly<Record<string, string | null>>;
   /** They are on the disk when the answer comes, and not some time later: something else relies on it. */
   atOnce?: boolean;
 }

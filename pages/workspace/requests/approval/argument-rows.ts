@@ -9,6 +9,7 @@ import type { ValueRow } from "../../activity/value-rows.ts";
 /** Keys whose values only the agent and the service may know. Their names show. */
 const secretKeys =
   /api.?key|(?:access|auth|bot|refresh).?token|authorization|credential|pass(?:word|phrase)|private.?key|client.?secret|^(?:secret|token)$/i;
+export const isSecretKey = (key: string): boolean => secretKeys.test(key);
 
 /** What frees a call from its limits comes first, however much else the call says. */
 export const freeingKeys = /sandbox|escalated/i;
@@ -57,7 +58,7 @@ const keyLabel = (key: string) => (/^[A-Za-z][\w-]*$/.test(key) ? readableName(k
 /** What a key says of the values below it. */
 const knownKey = rememberedByText((key) => ({
   label: keyLabel(key),
-  isSecret: secretKeys.test(key),
+  isSecret: isSecretKey(key),
   isFreeing: freeingKeys.test(key),
 }));
 

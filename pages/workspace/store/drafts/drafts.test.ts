@@ -81,6 +81,24 @@ test("saved drafts that can't be read are told, and read before anything is writ
   ]);
 });
 
+test("after a reload, other fields hold what was typed there, but for secrets", async () => {
+  const { program, store, reopen } = await openPageStore();
+  program.next("drafts:save", "refused");
+  store.drafts.fields.set("edit", "Wh");
+  store.drafts.fields.set("edit", "Why");
+  store.drafts.fields.set("form", { key: "1234" }, true);
+  store.drafts.fields.set("done", "Sent");
+  store.drafts.fields.delete("done");
+  await passed(1);
+  store.destroy();
+  const { fields } = (await reopen()).drafts;
+  expect(["edit", "form", "done"].map((name) => fields.get(name))).toEqual([
+    "Why",
+    undefined,
+    undefined,
+  ]);
+});
+
 test.each([
   ["comes back, and says so for a while", false],
   ["goes on in its chat if it has arrived", true],

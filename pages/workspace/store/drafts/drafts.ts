@@ -5,6 +5,7 @@ import { tryUntilDone } from "../try-until-done.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import { draftKey, hasContent } from "./draft-keys.ts";
+import { UnsentFields } from "./unsent-fields.ts";
 
 const problemTexts: Readonly<Record<DraftProblem["part"], string>> = {
   files: "local.draft.files",
@@ -27,6 +28,7 @@ type Source = () => readonly DraftEntry[];
  * for the last answer: as a page goes away, nothing can be sent any more.
  */
 export class Drafts {
+  readonly fields = new UnsentFields(() => void this.persistDrafts());
   readonly #options: DraftsOptions;
   readonly #sources: Source[] = [];
   /** What the main process has heard, unless a save failed since. */
@@ -68,6 +70,7 @@ export class Drafts {
       const snapshot = (await api?.drafts?.load?.()) ?? null;
       if (!isSameAccount()) return null;
       for (const { attachments } of snapshot?.entries ?? []) this.addKnownAttachments(attachments);
+      this.fields.load(snapshot?.fields ?? {});
       this.#durable = keysWithContent(snapshot?.entries ?? []);
       this.#status = "ready";
       return snapshot;
@@ -99,14 +102,17 @@ export class Drafts {
     const keys = entries.map(({ key }) => key);
     const changed = entries.filter((entry) => this.#sent.get(entry.key) !== entry);
     const order = JSON.stringify([currentKey, keys]);
-    if (changed.length === 0 && order === this.#sentOrder && !atOnce) return this.#newest;
+    const fields = this.fields.takeChanges();
+    const isNews = changed.length > 0 || order !== this.#sentOrder || fields !== undefined;
+    if (!isNews && !atOnce) return this.#newest;
 
     this.#sent = new Map(entries.map((entry) => [entry.key, entry]));
     this.#sentOrder = order;
     const known = this.#hasNewKnown && { knownAttachmentIds: [...this.#known] };
     this.#hasNewKnown = false;
-    const answer = save({ currentKey, keys, changed, ...known, ...(atOnce && { atOnce }) });
-    this.#newest = this.#settle(answer, entries);
+    const more = { ...known, ...(fields && { fields }), ...(atOnce && { atOnce }) };
+    const answer = save({ currentKey, keys, changed, ...more });
+    this.#newest = this.#settle(answer, entries, fields);
     // Most callers don't wait: a failure is shown and tried again here.
     this.#newest.catch(() => undefined);
     return this.#newest;
@@ -127,6 +133,7 @@ export class Drafts {
     this.stop();
     this.#forgetSent();
     this.#known.clear();
+    this.fields.clear();
     this.#durable.clear();
     this.#status = "unread";
     this.#newest = Promise.resolve();
@@ -143,6 +150,7 @@ export class Drafts {
   async #settle(
     answer: ReturnType<NonNullable<NonNullable<WorkspaceApi["drafts"]>["save"]>>,
     entries: readonly DraftEntry[],
+    fields: Readonly<Record<string, unknown>> | undefined,
   ): Promise<void> {
     const isSameAccount = this.#options.state.noteAccount();
     const isNewest = this.#saves.begin();
@@ -151,6 +159,7 @@ export class Drafts {
     if (!result.saved) {
       // Nobody knows what has arrived: the next one has everything.
       this.#forgetSent();
+      this.fields.putBack(fields);
       if (isNewest()) this.#failed(entries);
       throw new Error(this.#options.translate("drafts.saveFailed"));
     }
