@@ -4,6 +4,7 @@ import type {
   DraftProblem,
   DraftSnapshot,
 } from "@zundra/protocol/records/drafts";
+import { applyChange } from "@zundra/protocol/text-change";
 import type { Clock } from "@zundra/system/clock";
 import * as z from "zod";
 
@@ -16,6 +17,17 @@ const changesSchema = z.object({
   /** The store checks them whole. */
   changed: z.array(z.looseObject({ key: z.string() })),
   knownAttachmentIds: z.array(z.string()).optional(),
+  texts: z
+    .array(
+      z.object({
+        key: z.string(),
+        before: z.number(),
+        at: z.number(),
+        removed: z.number(),
+        inserted: z.string(),
+      }),
+    )
+    .optional(),
   fields: z.record(z.string(), z.string().nullable()).optional(),
   atOnce: z.boolean().optional(),
 });
@@ -83,9 +95,15 @@ export class GatheredDrafts {
 
 /** The drafts after an edit; fails when it relies on something that never came here. */
 export function changedDrafts(drafts: DraftSnapshot, changes: DraftChanges): DraftSnapshot {
-  const { currentKey, keys, changed, knownAttachmentIds, fields } = changesSchema.parse(changes);
+  const checked = changesSchema.parse(changes);
+  const { currentKey, keys, changed, texts = [], knownAttachmentIds, fields } = checked;
   const entries = new Map(drafts.entries.map((entry) => [entry.key, entry]));
   for (const entry of changed) entries.set(entry.key, entry as unknown as DraftEntry);
+  for (const { key, before, ...change } of texts) {
+    const entry = entries.get(key);
+    if (entry?.draft.length !== before) throw new Error(`A text of the draft "${key}" is missing.`);
+    entries.set(key, { ...entry, draft: applyChange(entry.draft, change) });
+  }
   return {
     currentKey,
     entries: keys.map((key) => {

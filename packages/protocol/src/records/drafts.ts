@@ -8,6 +8,7 @@ import {
   permissionSchema,
   scopeSchema,
 } from "./choices.ts";
+import type { TextChange } from "../text-change.ts";
 import { record, time } from "./record.ts";
 
 /** The chat settings chosen in the composer. */
@@ -59,12 +60,21 @@ export const draftSnapshotSchema = record({
 });
 export type DraftSnapshot = z.infer<typeof draftSnapshotSchema>;
 
+/** A draft of which only the text has changed since the last edit. */
+export interface DraftTextChange extends TextChange {
+  key: string;
+  /** How long the text was: whoever has another one has missed something. */
+  before: number;
+}
+
 /** What an edit changed in the drafts of one window. */
 export interface DraftChanges extends Pick<DraftSnapshot, "currentKey" | "knownAttachmentIds"> {
   /** The keys of all drafts that there are now, in their order. */
   keys: readonly string[];
   /** The drafts that are new or other than before; all of them after a save that failed. */
   changed: readonly DraftEntry[];
+  /** Those that are long, and so come without what hasn't changed. */
+  texts?: readonly DraftTextChange[];
   /** Fields that are new or other than before, and null for those that are done with. */
   fields?: Readonly<Record<string, string | null>>;
   /** They are on the disk when the answer comes, and not some time later: something else relies on it. */

@@ -31,6 +31,24 @@ test("every edit goes out at once, with what it changed alone", async () => {
   });
 });
 
+test("of a long draft only what has changed goes out, and everything once something was missed", async () => {
+  const { main, program, store } = await openPageStore();
+  const letter = "Dear Ben, ".repeat(1000);
+  const sizes: number[] = [];
+  const write = async (text: string) => {
+    store.composer.setDraft(text);
+    await passed(1);
+    sizes.push(JSON.stringify(main.asked.at(-1)?.args).length);
+    expect(program.draftsOf(main)).toMatchObject([{ draft: text }]);
+  };
+  await write(letter);
+  await write(`${letter}Bye`);
+  await write(`Oh ${letter}Bye`);
+  program.next("drafts:save", "refused");
+  await write(`${letter}Bye!`);
+  expect(sizes.map((size) => size > letter.length)).toEqual([true, false, false, true]);
+});
+
 test("a draft that couldn't be saved is tried again, later each time, until all is saved", async () => {
   const { main, program, store } = await openPageStore();
   program.next("drafts:save", ...Array.from({ length: 6 }, () => "refused" as const));

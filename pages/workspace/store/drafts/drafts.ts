@@ -1,11 +1,20 @@
 import type { Translate } from "@zundra/localization/strings";
-import type { DraftEntry, DraftProblem, DraftSnapshot } from "@zundra/protocol/records/drafts";
+import type {
+  DraftEntry,
+  DraftProblem,
+  DraftSnapshot,
+  DraftTextChange,
+} from "@zundra/protocol/records/drafts";
+import { changeBetween } from "@zundra/protocol/text-change";
 import { NewestRequest } from "../newest-request.ts";
 import { tryUntilDone } from "../try-until-done.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import { draftKey, hasContent } from "./draft-keys.ts";
 import { UnsentFields } from "./unsent-fields.ts";
+
+/** In characters: from here on each key press would be felt. */
+const longText = 4096;
 
 const problemTexts: Readonly<Record<DraftProblem["part"], string>> = {
   files: "local.draft.files",
@@ -106,12 +115,21 @@ export class Drafts {
     const isNews = changed.length > 0 || order !== this.#sentOrder || fields !== undefined;
     if (!isNews && !atOnce) return this.#newest;
 
+    const texts = changed.flatMap((entry) => textChange(this.#sent.get(entry.key), entry) ?? []);
+    const inPart = new Set(texts.map(({ key }) => key));
     this.#sent = new Map(entries.map((entry) => [entry.key, entry]));
     this.#sentOrder = order;
     const known = this.#hasNewKnown && { knownAttachmentIds: [...this.#known] };
     this.#hasNewKnown = false;
-    const more = { ...known, ...(fields && { fields }), ...(atOnce && { atOnce }) };
-    const answer = save({ currentKey, keys, changed, ...more });
+    const answer = save({
+      currentKey,
+      keys,
+      changed: changed.filter(({ key }) => !inPart.has(key)),
+      ...(texts.length > 0 && { texts }),
+      ...known,
+      ...(fields && { fields }),
+      ...(atOnce && { atOnce }),
+    });
     this.#newest = this.#settle(answer, entries, fields);
     // Most callers don't wait: a failure is shown and tried again here.
     this.#newest.catch(() => undefined);
@@ -201,6 +219,17 @@ export class Drafts {
     this.#sentOrder = "";
     this.#hasNewKnown = true;
   }
+}
+
+const withoutText = ({ draft: _draft, ...others }: DraftEntry) => JSON.stringify(others);
+
+/** Nothing where the whole draft costs as little. */
+function textChange(before: DraftEntry | undefined, now: DraftEntry): DraftTextChange | undefined {
+  if (!before || now.draft.length < longText || withoutText(before) !== withoutText(now)) {
+    return undefined;
+  }
+  const { key, draft } = now;
+  return { key, before: before.draft.length, ...changeBetween(before.draft, draft) };
 }
 
 /** By the chats that they belong to, whatever became of them since. */
