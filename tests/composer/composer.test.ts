@@ -197,17 +197,12 @@ test("words typed behind a message on its way stay as they are, also when it com
   await keyboard.type("en a bed");
   expect(await value()).toBe("Add a pea and then a bed");
 
-  let refuse = () => {};
-  main.answer({
-    "queue:add": () =>
-      new Promise((_resolve, reject) => {
-        refuse = () => reject(new Error("The queue is full."));
-      }),
-  });
+  const refusals: ((reason: Error) => void)[] = [];
+  main.answer({ "queue:add": () => new Promise((_resolve, refuse) => refusals.push(refuse)) });
   await keyboard.press("Enter");
   await keyboard.type("Add a");
   await keyboard.press("Home");
-  refuse();
+  refusals[0]?.(new Error("The queue is full."));
   await expect.poll(value).toBe("Add a pea and then a bed\nAdd a");
   await keyboard.type("Don't ");
   expect(await value()).toBe("Add a pea and then a bed\nDon't Add a");

@@ -78,6 +78,10 @@ test("editing a message begins again from there, and restores the files on the w
   await main.tell("app:deep-link", { kind: "chat", chatId: "chat" });
   await field.focus();
   expect(await field.inputValue()).toBe("Question 3");
+  await page.reload();
+  await page.getByText("Question 2").hover();
+  await page.getByRole("button", { name: "Edit message" }).last().click();
+  expect(await field.inputValue()).toBe("Question 3");
   await page.keyboard.press("Enter");
   await page.locator("#messages").getByText("Question 3").waitFor();
   await page.locator("#messages").getByText("Question 2").waitFor({ state: "detached" });

@@ -43,6 +43,8 @@ export interface ComposerSession extends ComposerContent {
 /** The composer as it was at one moment. */
 export interface ComposerCapture extends Readonly<ComposerSession> {
   readonly session: ComposerSession;
+  /** Which of its texts this was. */
+  readonly textRevision: number;
 }
 
 export const contentOf = (snapshot: ComposerContent): ComposerContent =>

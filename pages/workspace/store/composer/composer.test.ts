@@ -17,6 +17,21 @@ test("what was sent leaves the composer; what was written since stays", async ()
   expect(getSnapshot()).toMatchObject({ draft: "", attachments: [] });
 });
 
+test.each([
+  ["another one comes back before it", ["Why?"], "One"],
+  ["somebody writes on, too", ["Why? And"], "One\nAnd"],
+  ["it is replaced by words that begin alike", ["", "Why? No"], "One\nWhy? No"],
+])("what was sent is found in the composer when %s", async (_what, texts, left) => {
+  const { store } = await openPageStore();
+  const { composer, getSnapshot } = store;
+  composer.setDraft("Why?");
+  const sent = composer.capture();
+  for (const text of texts) composer.setDraft(text);
+  composer.giveBack(composer.session, { draft: "One", attachments: [] });
+  composer.complete(sent);
+  expect(getSnapshot().draft).toBe(left);
+});
+
 test("a message that comes back stands before what was written meanwhile, wherever the user is", async () => {
   const { program, store } = await openPageStore();
   const { id } = program.chats.add({ title: "Tides" });

@@ -24,6 +24,7 @@ import { focusPrompt } from "./prompt.ts";
 import { attachmentsOf, withoutMention } from "./references.ts";
 import { draftToRestore, restoredSession } from "./restored-drafts.ts";
 import { StagedChats } from "./staged-chats.ts";
+import { TextLog } from "./text-log.ts";
 
 /** How long the composer says that its message may not have been sent, in milliseconds. */
 const recoveryTime = 8000;
@@ -41,11 +42,12 @@ export interface ComposerOptions {
 
 const noChange: TextChange = { at: 0, removed: 0, inserted: "" };
 
-/** Takes away the beginning that was sent, and what parts it from the rest. */
-function withoutSent(sent: string, draft: string): TextChange {
-  const isThere = sent !== "" && draft.startsWith(sent);
-  const rest = isThere ? draft.slice(sent.length).trimStart() : draft;
-  return { ...noChange, removed: draft.length - rest.length };
+/** Takes away what was sent, and what parts it from the rest. */
+function withoutSent(sent: string, at: number | undefined, draft: string): TextChange {
+  if (sent === "" || at === undefined) return noChange;
+  const rest = draft.slice(at + sent.length).trimStart();
+  const start = rest === "" ? draft.slice(0, at).trimEnd().length : at;
+  return { at: start, removed: draft.length - rest.length - start, inserted: "" };
 }
 
 /** Puts a text before what is written; the same text is there once. */
@@ -62,6 +64,7 @@ function withBefore(given: string, draft: string): TextChange {
 export class Composer {
   readonly #options: ComposerOptions;
   readonly #sessions = new ComposerSessions();
+  readonly #texts = new TextLog();
   readonly #attachments: Attachments;
   readonly #staged: StagedChats;
   #session: ComposerSession;
@@ -113,7 +116,7 @@ export class Composer {
     state.commit({ draft, attachments: attachmentsOf(draft, state.getSnapshot().attachments) });
   };
 
-  readonly capture = (): ComposerCapture => ({ ...this.#session, session: this.#session });
+  readonly capture = (): ComposerCapture => this.#captureOf(this.#session);
 
   /** Whether the composer still shows what it showed then. */
   readonly isCurrent = ({ session }: Pick<ComposerCapture, "session">): boolean =>
@@ -122,6 +125,7 @@ export class Composer {
   /** Changes one of the composers, also while the user is elsewhere. */
   readonly change = (session: ComposerSession, changes: Partial<ComposerSession>): void => {
     if (session === this.#session) this.#options.state.commit(contentIn(changes));
+    this.#texts.changed(session, changes.draft ?? session.draft);
     Object.assign(session, changes);
     this.#sessions.put(session, session === this.#session);
     void this.#options.drafts.persistDrafts();
@@ -146,9 +150,10 @@ export class Composer {
   };
 
   /** Takes away what was sent; what the user has written since stays. */
-  readonly complete = ({ session, ...sent }: ComposerCapture): void => {
+  readonly complete = ({ session, textRevision, ...sent }: ComposerCapture): void => {
+    const place = this.#texts.placeOf(session, sent.draft, textRevision);
     const sentIds = new Set(sent.attachments.map(({ id }) => id));
-    this.#changeText(session, withoutSent(sent.draft, session.draft), {
+    this.#changeText(session, withoutSent(sent.draft, place, session.draft), {
       pending: false,
       attachments: session.attachments.filter(({ id }) => !sentIds.has(id)),
       ...(session.workflowMode === sent.workflowMode && { workflowMode: null }),
@@ -159,7 +164,7 @@ export class Composer {
   /** A message that had come back into its composer has arrived all the same. */
   readonly arrived = (clientMessageId: string): void => {
     for (const session of this.#sessions.all()) {
-      if (session.clientMessageId === clientMessageId) this.complete({ ...session, session });
+      if (session.clientMessageId === clientMessageId) this.complete(this.#captureOf(session));
     }
   };
 
@@ -322,6 +327,11 @@ export class Composer {
     this.#options.work.enter(this.#session);
   }
 
+  #captureOf(session: ComposerSession): ComposerCapture {
+    return { ...session, session, textRevision: this.#texts.revisionOf(session) };
+  }
+
+  /** Whoever shows or looks for the text hears exactly what happens to it: two texts alone don't tell. */
   #changeText(
     session: ComposerSession,
     change: TextChange,
@@ -331,6 +341,8 @@ export class Composer {
     if (session === this.#session && draft !== session.draft) {
       for (const listener of this.#textListeners) listener(change);
     }
+    this.#texts.changed(session, draft, change);
+    session.draft = draft;
     this.change(session, { ...changes, draft });
   }
 
@@ -354,6 +366,7 @@ export class Composer {
       delete session.clientMessageId;
       delete session.submissionChatId;
     }
+    this.#texts.changed(session, now.draft);
     Object.assign(session, contentOf(now));
     delete session.storageKey;
     this.#sessions.put(session);

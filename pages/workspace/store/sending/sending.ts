@@ -145,8 +145,10 @@ export class Sending {
 
   /** The agent gets the message: now, or when it is free. */
   async #sendDraft(capture: ComposerCapture): Promise<void> {
-    const { work, outbox } = this.#options;
-    const { session } = capture;
+    const { work, outbox, chatList } = this.#options;
+    const { session, selected } = capture;
+    // What was written for a chat that was deleted is a draft of its own now.
+    if (selected !== null && chatList.isGone(selected)) return;
     // Behind a message that is on its way others may go, but a second click on it must not stop the agent.
     const isBehind = outbox.of(session) !== undefined && hasContent(capture);
     if (work.isBusy(session) && !isBehind) return;
