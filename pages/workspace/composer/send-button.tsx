@@ -1,7 +1,8 @@
 import { Icon } from "../kit/icons/icon.tsx";
 import type { IconName } from "../kit/icons/icon.tsx";
-import { useWorkspace } from "../store/workspace-context.tsx";
+import { focusPrompt } from "../store/composer/prompt.ts";
 import { useTranslation } from "../store/language.tsx";
+import { useWorkspace } from "../store/workspace-context.tsx";
 import type { SendAction } from "./composer-state.ts";
 import { useComposerState } from "./use-composer-state.ts";
 import { useSend } from "./use-send.ts";
@@ -13,6 +14,8 @@ const looks: Readonly<Record<SendAction, readonly [icon: IconName, label: string
   schedule: ["arrowUp", "schedule.add"],
 };
 
+const stopKeys = "Control+.";
+
 /** Stops the turn while the other button has something to send. */
 function StopButton() {
   const { store } = useWorkspace();
@@ -23,7 +26,7 @@ function StopButton() {
       type="button"
       className="send-button is-stop"
       aria-label={label}
-      aria-keyshortcuts="Control+."
+      aria-keyshortcuts={stopKeys}
       data-tooltip={label}
       onClick={() => void store.turns.stopCurrent().catch(store.notices.notifyError)}
     >
@@ -49,7 +52,12 @@ export function SendButton() {
         aria-label={t(label)}
         data-tooltip={t(label)}
         disabled={!canSend}
-        onClick={send}
+        aria-keyshortcuts={action === "stop" ? stopKeys : undefined}
+        onClick={() => {
+          send();
+          // It may stop the turn now, or do nothing; whoever sends goes on writing.
+          focusPrompt();
+        }}
       >
         <Icon name={icon} />
       </button>
