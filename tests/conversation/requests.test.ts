@@ -74,6 +74,8 @@ test("an approval tells where its command goes on, whatever stands before that",
   // The line after the mark is seen before anybody scrolls.
   const lineHeight = mark?.height ?? 0;
   expect((mark?.y ?? 0) + 2 * lineHeight).toBeLessThan((await more.boundingBox())?.y ?? 0);
+  // What appears by itself takes no click at first.
+  await page.waitForTimeout(500);
   await more.click();
   await more.click();
   await more.click();
