@@ -3,6 +3,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { UsageCoverage } from "@zundra/protocol/records/usage";
 import { isRecord } from "@zundra/protocol/values";
+import { keepAside, readOrBeginAnew } from "@zundra/system/damaged-file";
 import { readJsonState } from "@zundra/system/json-state";
 import { replaceFileInSteps } from "@zundra/system/replace-file";
 import { doInSteps } from "@zundra/system/steps";
@@ -10,11 +11,7 @@ import { entryLines, parseEntryLines } from "./entry-lines.ts";
 import type { UsageCheckpoint } from "./usage-checkpoint.ts";
 import { isStoredEvent, type UsageEvent } from "./usage-event.ts";
 
-const messages = {
-  unavailable: "Usage storage is unavailable. Existing files were preserved.",
-  link: "Usage history contains an unexpected link. Its files were preserved.",
-  version: "This usage history version is not supported. Its files were preserved.",
-};
+const unavailable = "Usage storage is unavailable. Existing files were preserved.";
 
 const stateName = "state";
 
@@ -29,7 +26,7 @@ export interface UsageState {
 
 /**
  * The folder `usage`: one file for each month, named after it, and `state.json`. A file that isn't one of
- * ours is neither read nor written over. Months are read and written in steps, since one can hold a
+ * ours is kept aside. Months are read and written in steps, since one can hold a
  * hundred thousand events.
  */
 export class UsageFiles {
@@ -37,10 +34,10 @@ export class UsageFiles {
   readonly #folder: string;
   /** What our files looked like when they were last read or written: unchanged, they need no second look. */
   readonly #known = new Map<string, string>();
-  /** The same of files that aren't ours: each event would have a large one read again. */
-  readonly #refused = new Map<string, string>();
+  readonly #onProblem: (error: unknown) => void;
 
-  constructor(root: string) {
+  constructor(root: string, onProblem: (error: unknown) => void) {
+    this.#onProblem = onProblem;
     mkdirSync(root, { recursive: true, mode: 0o700 });
     this.#root = realpathSync(root);
     this.#folder = join(this.#root, "usage");
@@ -52,7 +49,7 @@ export class UsageFiles {
     mkdirSync(this.#root, { recursive: true, mode: 0o700 });
     const folder = lstatSync(this.#folder, { throwIfNoEntry: false });
     if (realpathSync(this.#root) !== this.#root || (folder && !folder.isDirectory())) {
-      throw new Error(messages.unavailable);
+      throw new Error(unavailable);
     }
     if (!folder) mkdirSync(this.#folder, { mode: 0o700 });
   }
@@ -75,16 +72,17 @@ export class UsageFiles {
     const month: UsageMonth = new Map();
     const identity = this.#identity(name);
     if (!identity) return month;
-    if (identity === this.#refused.get(name)) refuse("It has not changed since it was refused.");
-    this.#refuseLink(name);
-    const text = await readFile(this.#path(name));
     const addPart = (part: unknown) => {
       for (const event of eventsIn(part)) month.set(event.id, event);
     };
-    await doInSteps(parseEntryLines(text, "events", addPart)).catch((error: unknown) => {
-      this.#refused.set(name, identity);
-      refuse(error);
-    });
+    try {
+      this.#refuseLink(name);
+      const text = await readFile(this.#path(name));
+      await doInSteps(parseEntryLines(text, "events", addPart));
+    } catch (error) {
+      this.#onProblem(keepAside(this.#path(name), error));
+      return new Map();
+    }
     this.#known.set(name, identity);
     return month;
   }
@@ -95,15 +93,17 @@ export class UsageFiles {
   }
 
   readState(): UsageState {
-    const identity = this.#identity(stateName);
-    if (identity) this.#refuseLink(stateName);
-    const state = readJsonState<UsageState>(this.#path(stateName), {
-      empty: () => ({ coverage: [], checkpoints: new Map() }),
-      accept: stateIn,
-      problem: messages.version,
+    const path = this.#path(stateName);
+    return readOrBeginAnew(path, this.#onProblem, () => {
+      const identity = this.#identity(stateName);
+      if (identity) this.#refuseLink(stateName);
+      const state = readJsonState<UsageState>(path, {
+        empty: () => ({ coverage: [], checkpoints: new Map() }),
+        accept: stateIn,
+      });
+      if (identity) this.#known.set(stateName, identity);
+      return state;
     });
-    if (identity) this.#known.set(stateName, identity);
-    return state;
   }
 
   async writeState({ coverage, checkpoints }: UsageState): Promise<void> {
@@ -111,7 +111,7 @@ export class UsageFiles {
     await this.#write(stateName, entryLines({ format: 1, coverage }, "checkpoints", checkpoints));
   }
 
-  /** What somebody else has written is only replaced if it can be read. */
+  /** What somebody else has written is read before it is replaced, and kept where it can't be. */
   #isForeign(name: string): boolean {
     const identity = this.#identity(name);
     return identity !== undefined && identity !== this.#known.get(name);
@@ -119,14 +119,14 @@ export class UsageFiles {
 
   async #write(name: string, parts: Iterable<string>): Promise<void> {
     const beforeReplace = () => {
-      if (this.#isForeign(name)) throw new Error(messages.unavailable);
+      if (this.#isForeign(name)) throw new Error(unavailable);
     };
     await replaceFileInSteps(this.#path(name), parts, { beforeReplace });
     this.#known.set(name, this.#identity(name) ?? "");
   }
 
   #refuseLink(name: string): void {
-    if (!lstatSync(this.#path(name)).isFile()) throw new Error(messages.link);
+    if (!lstatSync(this.#path(name)).isFile()) throw new Error("It is a link.");
   }
 
   #identity(name: string): string | undefined {
@@ -137,10 +137,6 @@ export class UsageFiles {
   #path(name: string): string {
     return join(this.#folder, `${name}.json`);
   }
-}
-
-function refuse(cause: unknown): never {
-  throw new Error(messages.version, { cause });
 }
 
 function eventsIn(document: unknown): UsageEvent[] {

@@ -3,6 +3,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -10,6 +11,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { DamagedFileError } from "@zundra/system/damaged-file";
 import type { UsageSummaryOptions } from "@zundra/protocol/records/usage";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
@@ -23,6 +25,7 @@ const onProblem = vi.fn<(error: unknown) => void>();
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), "usage-"));
   clock = new ManualClock("2025-04-02T12:00:00Z");
+  onProblem.mockReset();
 });
 afterEach(() => rmSync(root, { recursive: true, force: true }));
 
@@ -188,29 +191,25 @@ test.each([
 });
 
 test.each([
-  ["a cut file", '{"format":1,"eve', "not supported"],
-  ["a newer format", '{"format":2,"events":{}}', "not supported"],
-  ["somebody else's entry", '{"format":1,"events":{"a":{}}}', "not supported"],
-  ["a link", undefined, "unexpected link"],
-])("%s is kept, and only what needs it fails", async (_name, text, message) => {
-  const store = open();
-  await store.record(use());
-  await store.flush();
+  ["a cut file", '{"format":1,"eve'],
+  ["a newer format", '{"format":2,"events":{}}'],
+  ["somebody else's entry", '{"format":1,"events":{"a":{}}}'],
+  ["a link", undefined],
+])("%s is kept aside, and its month begins anew", async (_name, text) => {
   const month = path("2024-01.json");
-  writeFileSync(text === undefined ? path("elsewhere") : month, text ?? '{"format":1,"events":{}}');
+  await open().summary();
   if (text === undefined) symlinkSync("elsewhere", month);
-  const before = readFileSync(month, "utf8");
-  await expect(
-    store.record(use({ sourceId: "old", occurredAt: "2024-01-01T00:00:00Z" })),
-  ).rejects.toThrow(message);
-  await expect(store.summary()).rejects.toThrow(message);
-  await store.record(use({ sourceId: "turn-2" }));
+  else writeFileSync(month, text);
+  const store = open();
+  await store.record(use({ sourceId: "old", occurredAt: "2024-01-01T00:00:00Z" }));
   await store.flush();
-  expect(readFileSync(month, "utf8")).toBe(before);
-  expect(await open().get(use({ sourceId: "turn-2" }))).toBeDefined();
+  expect((await open().summary()).lifetime.turns).toBe(1);
+  const [[problem]] = onProblem.mock.calls as [[DamagedFileError]];
+  const kept = text === undefined ? readlinkSync : (file: string) => readFileSync(file, "utf8");
+  expect(kept(problem.keptAs)).toBe(text ?? "elsewhere");
 });
 
-test("a file that was damaged while the program runs is not written over, a vanished one comes back", async () => {
+test("a file that is damaged or vanishes while the program runs comes back whole", async () => {
   const store = open();
   await store.record(use());
   await store.flush();
@@ -223,12 +222,8 @@ test("a file that was damaged while the program runs is not written over, a vani
   await store.record(use({ sourceId: "turn-3", occurredAt: "2025-03-02T00:00:00Z" }));
   await store.record(use({ sourceId: "turn-4" }));
   store.setCheckpoint("file", 1);
-  await expect(store.flush()).rejects.toThrow("not supported");
-  expect(readFileSync(path("2025-03.json"), "utf8")).toBe("{}");
-  expect(await open().get(use({ sourceId: "turn-4" }))).toBeDefined();
-  expect(open().getCheckpoint("file")).toBeUndefined();
-  rmSync(path("2025-03.json"));
   await store.flush();
+  expect(onProblem).toHaveBeenCalledOnce();
   expect((await open().summary()).lifetime.turns).toBe(4);
   expect(open().getCheckpoint("file")).toBe(1);
 

@@ -175,7 +175,7 @@ export class UsageStore {
 
   #open(): Ledger {
     if (!this.#ledger) {
-      const files = new UsageFiles(this.#root);
+      const files = new UsageFiles(this.#root, this.#onProblem);
       const state = files.readState();
       state.coverage = state.coverage.flatMap((row) => coverageRow(row) ?? []);
       this.#ledger = { files, state, months: new Map(), reading: new Map() };
