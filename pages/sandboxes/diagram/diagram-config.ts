@@ -8,23 +8,29 @@ const series = {
 };
 
 const manyColours = 12;
+/** What stands on one of them. */
+const onSeries = "#172332";
+/** Lines of a chart cross its bars: neighbours in this order are far from each other. */
+const plotOrder = [0, 3, 2, 4, 1, 5];
 
 /** The theme's names for what has one colour. */
 const names = {
-  ground: "background edgeLabelBackground labelBackgroundColor altSectionBkgColor pieStrokeColor",
+  ground:
+    "background edgeLabelBackground labelBackgroundColor altSectionBkgColor pieStrokeColor " +
+    "commitLabelBackground rowEven",
   inset:
     "primaryColor mainBkg nodeBkg actorBkg stateBkg sectionBkgColor sectionBkgColor2 taskBkgColor " +
     "secondaryColor tertiaryColor clusterBkg compositeBackground labelBoxBkgColor " +
-    "activationBkgColor noteBkgColor doneTaskBkgColor activeTaskBkgColor",
+    "activationBkgColor noteBkgColor doneTaskBkgColor activeTaskBkgColor tagLabelBackground rowOdd",
   border:
     "primaryBorderColor nodeBorder actorBorder taskBorderColor secondaryBorderColor " +
     "tertiaryBorderColor clusterBorder compositeBorder gridColor labelBoxBorderColor " +
     "activationBorderColor noteBorderColor doneTaskBorderColor activeTaskBorderColor lineColor " +
-    "defaultLinkColor actorLineColor transitionColor",
+    "defaultLinkColor actorLineColor transitionColor tagLabelBorder commitLineColor",
   text:
     "primaryTextColor secondaryTextColor tertiaryTextColor nodeTextColor textColor actorTextColor " +
     "signalTextColor labelTextColor noteTextColor stateLabelColor taskTextColor titleColor " +
-    "pieTitleTextColor pieLegendTextColor",
+    "pieTitleTextColor pieLegendTextColor commitLabelColor tagLabelColor",
   soft:
     "arrowheadColor signalColor loopTextColor transitionLabelColor taskTextOutsideColor " +
     "flowchartEdgeLabelColor",
@@ -34,6 +40,9 @@ const names = {
 export function diagramConfig(colours: DiagramColours): InitializeConfig {
   const palette = colours.isDark ? series.dark : series.light;
   const many = Array.from({ length: manyColours }, (_, index) => palette[index % palette.length]);
+  const numbered = (name: string, list: readonly (string | undefined)[]) =>
+    Object.fromEntries(list.map((value, index) => [`${name}${index}`, value]));
+  const labels = many.map(() => onSeries);
   return {
     startOnLoad: false,
     securityLevel: "strict",
@@ -50,12 +59,19 @@ export function diagramConfig(colours: DiagramColours): InitializeConfig {
           list.split(" ").map((name) => [name, colours[colour as keyof typeof names]]),
         ),
       ),
-      ...Object.fromEntries(many.map((colour, index) => [`cScale${index}`, colour])),
-      ...Object.fromEntries(many.map((colour, index) => [`pie${index + 1}`, colour])),
+      ...numbered("cScale", many),
+      // The last of them is also that of a timeline's lines, which stand on the ground.
+      ...numbered("cScaleLabel", labels.with(-1, colours.text)),
+      ...numbered("git", many),
+      ...numbered("gitBranchLabel", labels),
+      ...numbered("pie", [undefined, ...many]),
+      xyChart: { plotColorPalette: plotOrder.map((index) => palette[index]).join() },
+      critBkgColor: palette[4],
+      critBorderColor: colours.border,
       fontSize: "13px",
       strokeWidth: 1,
       dropShadow: "none",
-      pieSectionTextColor: "#172332",
+      pieSectionTextColor: onSeries,
       pieStrokeWidth: "2px",
       pieOuterStrokeWidth: "0px",
       pieOpacity: 1,
@@ -69,6 +85,8 @@ export function diagramConfig(colours: DiagramColours): InitializeConfig {
       minNodeWidth: 80,
       diagramPadding: 2,
     },
+    // As wide as an answer: by itself it takes twice the room.
+    gantt: { useWidth: 640 },
     sequence: { actorMargin: 48, width: 140, height: 44, messageMargin: 36 },
   };
 }
