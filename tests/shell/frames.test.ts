@@ -1,3 +1,4 @@
+import { createSocket } from "node:dgram";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -39,6 +40,21 @@ const pdf = `%PDF-1.1
 trailer<</Root 1 0 R>>
 %%EOF`;
 
+/** Calls another browser, also from a frame in it. */
+const caller = `<!doctype html><script>
+  const call = (port) => {
+    const line = new RTCPeerConnection({ iceServers: [{ urls: "stun:127.0.0.1:" + port }] });
+    line.createDataChannel("");
+    line.createOffer().then((offer) => line.setLocalDescription(offer));
+  };
+  const port = new URL(location).searchParams.get("port");
+  call(port);
+  const inner = document.createElement("iframe");
+  inner.srcdoc = "<script>(" + call + ")(" + port + ")</" + "script>";
+  inner.onload = () => parent.postMessage("called", "*");
+  document.documentElement.append(inner);
+</script>`;
+
 let running: RunningShell;
 let window: ShellWindow;
 let server: Server;
@@ -52,7 +68,11 @@ beforeAll(async () => {
   }).listen(0, "127.0.0.1");
   await until(() => server.listening);
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  running = await startShell({ "page.html": page(address), "document.pdf": pdf });
+  running = await startShell({
+    "page.html": page(address),
+    "document.pdf": pdf,
+    "caller.html": caller,
+  });
   window = await running.open("page.html");
 });
 afterAll(async () => {
@@ -85,6 +105,26 @@ test("a frame can't replace the window, and asks for others only when it is clic
   expect(await window.contents.evaluate("document.title")).toBe("Page");
   expect(window.contents.isLoading()).toBe(false);
   expect(requested).toEqual(["https://example.com/first"]);
+});
+
+test("a frame without network can't call another browser either", async () => {
+  const calls = createSocket("udp4");
+  let heard = 0;
+  calls.on("message", () => heard++);
+  await new Promise<void>((resolve) => calls.bind(0, "127.0.0.1", resolve));
+  const show = (query: string) =>
+    window.contents.evaluate(`new Promise((resolve) => {
+      const frame = document.createElement("iframe");
+      frame.sandbox = "allow-scripts";
+      frame.src = "caller.html?port=${calls.address().port}${query}";
+      addEventListener("message", resolve, { once: true });
+      document.body.append(frame);
+    }).then(() => new Promise((resolve) => setTimeout(resolve, 500)))`);
+  await show("&offline");
+  expect(heard).toBe(0);
+  await show("");
+  await until(() => heard > 0);
+  calls.close();
 });
 
 test("Escape in a frame is told, in a PDF viewer, too", async () => {

@@ -27,7 +27,7 @@ const widths = { desktop: "100%", tablet: "768px", mobile: "390px" };
 
 /**
  * What stands in a conversation is shown unasked, so it may not carry anything away: from then on
- * this page and all in it have no network.
+ * this page and all in it have no network, also where the browser doesn't know how to refuse it whole.
  */
 const withoutNetwork =
   "default-src 'none'; script-src 'unsafe-inline' 'unsafe-eval' data:; style-src 'unsafe-inline'; " +

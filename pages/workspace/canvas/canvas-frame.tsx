@@ -94,7 +94,8 @@ function Stage(props: CanvasFrameProps) {
       {isNear && (
         <iframe
           ref={frame}
-          src="assets/canvas.html"
+          // What a conversation shows unasked gets no network from the shell.
+          src={autoHeight ? "assets/canvas.html?offline" : "assets/canvas.html"}
           title={t("canvas.preview")}
           sandbox={sandbox}
           allow={autoHeight ? undefined : "fullscreen"}

@@ -18,6 +18,12 @@ export type BlockingCallHandler = (frameId: string, call: string) => Promise<str
 /** Paths that are no files: the line between the pages and the main process uses them. */
 const linePrefix = "/-/";
 const newWindowPrefix = `${linePrefix}window/`;
+/**
+ * A page whose address asks for it has no network, and no frame in it has: a policy in the page leaves
+ * out calls from browser to browser.
+ */
+const offlineMark = "offline";
+const withoutNetwork = { name: "connection-allowlist", value: "()" };
 /** What a browser asks of every site that names no icon of its own. */
 const iconPath = "/favicon.ico";
 
@@ -119,6 +125,7 @@ export class PageServer {
         { name: "content-type", value: found?.type ?? "text/plain" },
         { name: "cache-control", value: "no-store" },
         { name: "x-content-type-options", value: "nosniff" },
+        ...(new URL(held.request.url).searchParams.has(offlineMark) ? [withoutNetwork] : []),
       ],
     };
     const body = found?.content.body ?? Buffer.alloc(0);
