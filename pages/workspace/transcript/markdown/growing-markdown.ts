@@ -17,8 +17,8 @@ interface ReadBlock {
   isBorder: boolean;
   /** How far behind its beginning it can still become another one, as what is open closes. */
   reach: number;
-  /** The targets of links that it and all before it define. */
-  definitions: LinkDefinitions;
+  /** The targets of links that it defines. */
+  definitions?: LinkDefinitions | undefined;
 }
 
 export interface ReadText {
@@ -71,14 +71,14 @@ export function readText(
   const kept = before.blocks.slice(0, settled);
   const start = before.blocks[settled]?.start ?? 0;
   const fenced = settleFences(text.slice(start));
-  const keptDefinitions = kept.at(-1)?.definitions ?? {};
+  const keptDefinitions = definitionsIn(kept);
   const tokens = lexSafely(
     streaming ? repairStreamingMarkdown(fenced.text) : fenced.text,
     keptDefinitions,
   );
-  const open = readBlocks(tokens, { start, lines: fenced.lines, definitions: keptDefinitions });
+  const open = readBlocks(tokens, { start, lines: fenced.lines });
 
-  const definitions = open.at(-1)?.definitions ?? keptDefinitions;
+  const definitions = { ...definitionsIn(open), ...keptDefinitions };
   const changed = changedLabels(before.definitions, definitions);
   const isUnchanged = changed.length === 0;
   return {
@@ -107,25 +107,20 @@ function lexSafely(text: string, definitions: LinkDefinitions): MarkdownToken[] 
 interface Opening {
   start: number;
   lines: readonly FencedLine[];
-  definitions: LinkDefinitions;
 }
 
-function readBlocks(tokens: readonly MarkdownToken[], { start, lines, ...before }: Opening) {
+function readBlocks(tokens: readonly MarkdownToken[], { start, lines }: Opening) {
   let [index, line] = [0, 0];
-  let { definitions } = before;
   return tokens.map((token, position): ReadBlock => {
     while ((lines[line + 1]?.start ?? Infinity) <= index) line++;
     const { start: lineStart = 0, givenStart = 0, isFree = false } = lines[line] ?? {};
     const previous = tokens[position - 1];
-    const own = definitionsOf(token);
-    // Of two targets for one label the first holds.
-    if (own) definitions = { ...own, ...definitions };
     const block = {
       token,
       start: start + givenStart + index - lineStart,
       isBorder: isFree && index === lineStart && (!previous || isEnded(previous)),
       reach: reachOf(token),
-      definitions,
+      definitions: definitionsOf(token),
     };
     index += token.raw.length;
     return block;
@@ -134,7 +129,7 @@ function readBlocks(tokens: readonly MarkdownToken[], { start, lines, ...before 
 
 /** Whether nothing that follows can go on with a block, or be read otherwise because of it. */
 const isEnded = ({ type, raw }: MarkdownToken) =>
-  type === "space" || type === "heading" || type === "hr" || /\n[ \t]*\n$/.test(raw);
+  ["space", "heading", "hr", "def"].includes(type) || /\n[ \t]*\n$/.test(raw);
 
 const opening = /(?:^|\n) {0,3}(?:\$\$|\\\[|(<details))/i;
 
@@ -147,10 +142,15 @@ function reachOf({ type, raw }: MarkdownToken): number {
 
 function definitionsOf(token: MarkdownToken): LinkDefinitions | undefined {
   if (token.type === "def") return { [token.tag]: { href: token.href, title: token.title } };
-  const inside = childBlocks(token)
-    .map(definitionsOf)
-    .filter((known) => known !== undefined);
-  return inside.length === 0 ? undefined : Object.assign({}, ...inside.toReversed());
+  const inside = childBlocks(token).map((child) => ({ definitions: definitionsOf(child) }));
+  return inside.some(({ definitions }) => definitions) ? definitionsIn(inside) : undefined;
+}
+
+/** Of two targets for one label the first holds. */
+function definitionsIn(parts: readonly Pick<ReadBlock, "definitions">[]): LinkDefinitions {
+  const all: LinkDefinitions = {};
+  for (const { definitions } of parts.toReversed()) Object.assign(all, definitions);
+  return all;
 }
 
 const changedLabels = (before: LinkDefinitions, after: LinkDefinitions): string[] =>

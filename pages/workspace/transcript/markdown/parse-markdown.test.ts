@@ -89,6 +89,16 @@ test("reads any text in a moment", { timeout: 30_000 }, () => {
   expect(slow).toEqual([]);
 });
 
+test("goes on fast behind two thousand targets of links", { timeout: 30_000 }, () => {
+  const numbers = Array.from({ length: 2000 }, (_, index) => index);
+  const names = numbers.map((number) => `See [${number}][s${number}].\n\n`).join("");
+  const text = names + numbers.map((number) => `[s${number}]: https://a.b/${number}\n`).join("");
+  parseMarkdown(text, true);
+  const start = performance.now();
+  for (let length = 1; length <= 20; length++) parseMarkdown(text + "w".repeat(length), true);
+  expect(performance.now() - start).toBeLessThan(3000);
+});
+
 const words =
   "word |a **b** c|*x*|- |  - |1. |   |> |# |`|``|!|[a](b)|\\|$x$|<b>|</b>|[l]|[^1]|中**“a”**";
 const lines =
