@@ -50,8 +50,10 @@ export function sourceCollector(): { sources: Source[]; addSource: AddSource } {
 }
 
 const label = String.raw`(?:[^\][\n]|\[[^\][\n]*\])*`;
+/** An address may hold pairs of brackets: ".../Mercury_(planet)". */
+const plainAddress = String.raw`https?:\/\/(?:[^\s()]|\([^\s()]*\))+`;
 const link = new RegExp(
-  String.raw`\[(${label})\]\(\s*(?:<(https?:\/\/[^\s>]+)>|(https?:\/\/[^\s)]+))`,
+  String.raw`\[(${label})\]\(\s*(?:<(https?:\/\/[^\s>]+)>|(${plainAddress}))`,
   "gi",
 );
 const listLine =

@@ -16,6 +16,12 @@ test.each([
   expect(split.sources.map(({ index }) => index)).toEqual(indexes);
 });
 
+test("a source keeps the brackets of its address", () => {
+  const address = "https://en.wikipedia.org/wiki/Mercury_(planet)";
+  const { sources } = splitSourcesSection(`Hot.\n\n**Sources**\n- [Mercury](${address})`);
+  expect(sources).toMatchObject([{ label: "Mercury", url: address }]);
+});
+
 test("a growing answer reads like a finished one at each step, and never shows half a source", () => {
   const text = `${"Tides turn (Source: Google API).\n\n".repeat(40)}Twice a day.${list}`;
   for (let length = 0; length <= text.length; length += 7) {
