@@ -1,12 +1,13 @@
-import { parseAddress } from "@zundra/protocol/addresses";
 import { useContext } from "react";
 import type { ReactNode } from "react";
 import { WebLinkGlyph } from "../../canvas/artifact-open-button.tsx";
 import { sourceAddress, sourceHostName } from "../../kit/sources/source-labels.ts";
 import { useResolvedSourceUrl } from "../../kit/sources/use-resolved-source.ts";
 import { useSourceTitle } from "../../kit/sources/web-source.tsx";
+import { tokensPlainText } from "../markdown/plain-text.ts";
 import { ProseContext } from "../markdown/prose.ts";
 import type { LinkToken } from "../markdown/tokens.ts";
+import { isFalseLabel } from "./false-label.ts";
 import { LinkElement } from "./link-element.tsx";
 
 interface WebLinkProps {
@@ -16,22 +17,11 @@ interface WebLinkProps {
   label: ReactNode;
 }
 
-const hostInText =
-  /(?:https?:\/\/|www\.)([^\s/?#:]+)|^((?:[a-z\d-]+\.)+(?:com|org|net|io|dev|app|gov|edu))\b/i;
-
-/** Whether the words of a link name another website than the one that it opens. */
-function isMisleading(text: string, address: string): boolean {
-  const [, named, alone] = hostInText.exec(text.trim()) ?? [];
-  const host = (named ?? alone)?.toLowerCase().replace(/^www\./, "");
-  const real = parseAddress(address)?.hostname.replace(/^www\./, "") ?? "";
-  return host !== undefined && host !== real && !real.endsWith(`.${host}`);
-}
-
 /** A link to a website. */
 export function WebLink({ token, external, label }: WebLinkProps) {
   const { open } = useContext(ProseContext);
   const isAddress = external !== undefined && /^https?:\/\//i.test(token.text.trim());
-  const isFalse = external !== undefined && isMisleading(token.text, external);
+  const isFalse = external !== undefined && isFalseLabel(tokensPlainText([token]), external);
   return (
     <LinkElement
       href={external}

@@ -2,7 +2,8 @@ import { t } from "@zundra/localization/strings";
 import { groundingRedirectUrl, isGroundingRedirectHost } from "@zundra/protocol/addresses";
 import DOMPurify from "dompurify";
 import { markReadingScripts } from "../../kit/reading/mark-reading-scripts.ts";
-import { mentionsRedirectHost } from "../../kit/sources/source-labels.ts";
+import { mentionsRedirectHost, sourceAddress } from "../../kit/sources/source-labels.ts";
+import { isFalseLabel } from "../links/false-label.ts";
 import { harmlessTags } from "./html-tags.ts";
 
 const tags =
@@ -30,8 +31,13 @@ export function cleanHtml(html: string): string {
     if (isGroundingRedirectHost(element.getAttribute("title"))) element.removeAttribute("title");
   }
   for (const link of template.content.querySelectorAll("a[href]")) {
-    const redirect = groundingRedirectUrl(link.getAttribute("href"));
-    if (!redirect) continue;
+    const address = link.getAttribute("href") ?? "";
+    const redirect = groundingRedirectUrl(address);
+    if (!redirect) {
+      if (isFalseLabel(link.textContent, address))
+        link.textContent = sourceAddress(address) || address;
+      continue;
+    }
     link.removeAttribute("href");
     link.setAttribute("data-grounding-source", redirect);
     link.setAttribute("role", "link");

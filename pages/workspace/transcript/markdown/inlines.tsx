@@ -123,7 +123,7 @@ function drawInline(token: MarkdownToken, drawing: Drawing, isAfterCjkClose: boo
     case "mathBlock":
       return <Formula token={token} inline />;
     case "markInline":
-      return <mark className="markdown-mark">{nested()}</mark>;
+      return <mark>{nested()}</mark>;
     case "kbdInline":
       return <kbd className="markdown-kbd">{token.text}</kbd>;
     case "supInline":
