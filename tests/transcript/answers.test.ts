@@ -98,6 +98,7 @@ test("whatever an answer holds stays in its column", patience, async () => {
       `https://example.org/${"a".repeat(900)}`,
       [row(cells), row(cells.map(() => "---")), row(cells)].join("\n"),
       `$$${"x + ".repeat(200)}x$$`,
+      `So $${"x + ".repeat(200)}x$ and $\\frac{${"x + ".repeat(200)}x}{2}$`,
       `\`\`\`js\n${`const wide = "${"s".repeat(300)}";\n`.repeat(10_000)}\`\`\``,
       `${"- ".repeat(200)}deep`,
       `${">".repeat(200)} deep`,
@@ -111,6 +112,19 @@ test("whatever an answer holds stays in its column", patience, async () => {
   });
   expect(widest).toBeLessThanOrEqual(0);
   expect(await page.evaluate("document.documentElement.scrollWidth")).toBe(400);
+});
+
+test("a formula covers nothing outside of its place", patience, async () => {
+  const { answer, say } = shown;
+  const words = String.raw`\colorbox{white}{\text{Run a command}}`;
+  await say(`Words above\n\n` + String.raw`$\smash{\raisebox{2.2em}{${words}}}$`);
+  await answer.locator("math").waitFor({ state: "attached" });
+  const isCovered = await answer.getByText("Words above").evaluate((above) => {
+    const { left, top, height } = above.getBoundingClientRect();
+    const points = Array.from({ length: 20 }, (_, index) => left + 10 * index);
+    return points.some((x) => above.ownerDocument.elementFromPoint(x, top + height / 2) !== above);
+  });
+  expect(isCovered).toBe(false);
 });
 
 const fence = (source: string) => `\`\`\`mermaid\n${source}\n\`\`\``;

@@ -6,5 +6,6 @@ const limits = { maxSize: [20, 250] as [ems: number, points: number], maxExpand:
 
 /** Sets a formula into an element; throws where it is none. */
 export function typeset(formula: string, element: HTMLElement, displayMode: boolean): void {
-  temml.render(formula, element, { displayMode, throwOnError: true, trust: false, ...limits });
+  const rules = { throwOnError: true, trust: false, wrap: "tex" } as const;
+  temml.render(formula, element, { displayMode, ...rules, ...limits });
 }
