@@ -37,6 +37,16 @@ const textIn = (...values: unknown[]): string =>
   (values.find((value) => typeof value === "string" && value.trim() !== "") as string) ?? "";
 const unlessAddress = (text = "") => (/^https?:\/\//.test(text.trim()) ? "" : text.trim());
 
+/** As `data-embed-state` tells it to styles and to what looks for a player. */
+const stateNames = {
+  offered: "facade",
+  queued: "loading",
+  loading: "loading",
+  uncovered: "ready",
+  shown: "ready",
+  failed: "unavailable",
+};
+
 /** The official player of a film, a song or a post. */
 export function EmbedCard(props: EmbedCardProps) {
   return <Card key={props.embed.embedUrl} {...props} />;
@@ -48,7 +58,8 @@ function Card(props: EmbedCardProps) {
   const state = useEmbedCard(embed, chatId, embedPosters(embed, props.thumbnailUrl)[0]);
   usePlayerLinks(embed, chatId, title, state);
 
-  const { isStarted, isLoaded, isUnavailable } = state;
+  const { step } = state.player;
+  const isUnavailable = step === "failed";
   const shape = embed.aspectRatio === "9:16" ? "is-vertical" : "is-widescreen";
   const classes = [
     "official-embed-card",
@@ -57,14 +68,13 @@ function Card(props: EmbedCardProps) {
     embed.aspectRatio || embed.kind === "video" ? shape : "",
     isUnavailable ? "is-unavailable" : "",
   ];
-  const started = isLoaded ? "ready" : isStarted ? "loading" : "facade";
   return (
     <span
       ref={state.card}
       className={classes.filter(Boolean).join(" ")}
       data-platform={embed.platform}
       data-media-key={embed.key}
-      data-embed-state={isUnavailable ? "unavailable" : started}
+      data-embed-state={stateNames[step]}
     >
       {isUnavailable ? (
         <Unavailable title={title || embed.platformLabel} />
@@ -91,36 +101,38 @@ function Unavailable({ title }: { title: string }) {
 type PartProps = EmbedCardProps & { title: string; state: EmbedCardState };
 
 function Player({ embed, chatId, title, state, ...about }: PartProps) {
-  const { isFilm, isStarted, isLoaded, isCovered, mayLoad, address, frameName } = state;
+  const { player, hasFrame, address, frameName } = state;
+  const { step, isFilm } = player;
   const label = title || embed.platformLabel;
   const style = state.height ? { height: state.height } : undefined;
-  const cover = !isCovered ? null : isFilm ? (
-    <EmbedFacade
-      embed={embed}
-      title={title}
-      thumbnailUrl={about.thumbnailUrl}
-      author={unlessAddress(about.author)}
-      duration={about.duration}
-      frameName={frameName}
-      isStarting={isStarted && !isLoaded}
-      isReady={isLoaded}
-      onWarmUp={() => preconnectOrigin(address)}
-      onStart={() => state.start(true)}
-    />
-  ) : (
-    <EmbedSkeleton embed={embed} isReady={isLoaded} />
-  );
-  if (isStarted && isYouTube(embed)) {
+  const cover =
+    step === "shown" ? null : isFilm ? (
+      <EmbedFacade
+        embed={embed}
+        title={title}
+        thumbnailUrl={about.thumbnailUrl}
+        author={unlessAddress(about.author)}
+        duration={about.duration}
+        frameName={frameName}
+        isStarting={step === "loading"}
+        isReady={step === "uncovered"}
+        onWarmUp={() => preconnectOrigin(address)}
+        onStart={() => state.start(true)}
+      />
+    ) : (
+      <EmbedSkeleton embed={embed} isReady={step === "uncovered"} />
+    );
+  if (hasFrame && isYouTube(embed)) {
     return (
       <OfficialEmbedFrame
         chatId={chatId}
         source={embed.embedUrl}
         src={address}
-        reloads={state.reloads}
+        reloads={player.reloads}
         name={frameName}
         title={label}
         allow={embed.allow ?? ""}
-        seek={state.seek}
+        seek={player.seek}
         frameRef={state.frame}
         className="official-embed-frame-wrap"
         style={style}
@@ -132,7 +144,7 @@ function Player({ embed, chatId, title, state, ...about }: PartProps) {
   }
   return (
     <span className="official-embed-frame-wrap" style={style}>
-      {isStarted && mayLoad && (
+      {hasFrame && (
         <iframe
           key={state.loadKey}
           ref={state.frame}
@@ -196,7 +208,8 @@ function momentsOf({ embed, timeline }: EmbedCardProps) {
 function Footer(props: PartProps) {
   const { embed, state } = props;
   const { t } = useTranslation();
-  const { isUnavailable, seek, seekTo } = state;
+  const { player, seekTo } = state;
+  const isUnavailable = player.step === "failed";
   const moments = isUnavailable ? [] : momentsOf(props);
   const hasActions = !isYouTube(embed) || isUnavailable;
   if (moments.length === 0 && !hasActions) return null;
@@ -214,7 +227,7 @@ function Footer(props: PartProps) {
               key={`${seconds} ${time}`}
               type="button"
               className={
-                seek?.seconds === seconds
+                player.seek?.seconds === seconds
                   ? "official-embed-time-pill media-timestamp is-active"
                   : "official-embed-time-pill media-timestamp"
               }
@@ -244,7 +257,7 @@ function SourceActions({ embed, chatId, title, state }: PartProps) {
   };
   return (
     <span className="official-embed-source">
-      {state.isUnavailable && (
+      {state.player.step === "failed" && (
         <IconButton icon="refresh" label={t("media.embedRetry")} onClick={state.retry} />
       )}
       {!isYouTube(embed) && (

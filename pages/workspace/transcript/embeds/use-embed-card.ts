@@ -1,9 +1,11 @@
 import type { MediaEmbed } from "@zundra/protocol/media-embeds";
-import { useEffect, useId, useRef, useState } from "react";
+import { useEffect, useId, useReducer, useRef, useState } from "react";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { isYouTube, seekUrl, tellsHeight, waitsForClick, withAutoplay } from "./embed-addresses.ts";
 import { embedScopeOf } from "./embed-scope.ts";
 import { readFrameNews } from "./frame-height.ts";
+import { newPlayer, nextPlayer } from "./player-steps.ts";
+import type { EmbedPlayer } from "./player-steps.ts";
 import { useProximity } from "./use-proximity.ts";
 import { preconnectOrigin } from "./warm-up.ts";
 
@@ -11,12 +13,6 @@ import { preconnectOrigin } from "./warm-up.ts";
 const longestLoading = 35_000;
 /** What stands in for a player fades, in milliseconds. */
 const fadeTime = 220;
-
-interface Seek {
-  seconds: number;
-  /** Tells two wishes for one moment apart. */
-  count: number;
-}
 
 export type EmbedCardState = ReturnType<typeof useEmbedCard>;
 
@@ -34,57 +30,38 @@ export function useEmbedCard(embed: MediaEmbed, chatId: string, posterUrl: strin
   const isFilm = waitsForClick(embed);
   const isScripted = isYouTube(embed);
 
-  const [started, setStarted] = useState(() =>
-    isFilm ? scope.startOf(chatId, embed.embedUrl) : false,
+  const [player, tell] = useReducer(nextPlayer, undefined, () =>
+    newPlayer(isFilm, isFilm ? scope.startOf(chatId, embed.embedUrl) : undefined),
   );
-  const [seek, setSeek] = useState<Seek>();
-  const [reloads, setReloads] = useState(0);
-  const [grantedFor, setGrantedFor] = useState<string>();
-  const [loadedFor, setLoadedFor] = useState<string>();
-  const [settledFor, setSettledFor] = useState<string>();
-  const [failedFor, setFailedFor] = useState<string>();
-  const [retriedFor, setRetriedFor] = useState<string>();
   const [height, setHeight] = useState<number>();
 
-  const isStarted = started !== undefined;
-  const address = playerAddress(embed, {
-    viewId,
-    seek: isScripted ? undefined : seek,
-    autoplay: isFilm && started === true,
-  });
+  const { step, seek, reloads } = player;
+  const address = playerAddress(embed, player, viewId);
   const loadKey = `${address}:${reloads}`;
   const frameName = `zundra-media-${viewId}-${reloads}`;
-  const isUnavailable = failedFor === address;
-  const isLoaded = isStarted && loadedFor === loadKey;
-  const mayLoad = isStarted && !isUnavailable && (isFilm || grantedFor === loadKey);
-  const proximity = useProximity(card, !isLoaded && !isUnavailable);
+  const hasFrame = step === "loading" || step === "uncovered" || step === "shown";
 
-  const start = (autoplay: boolean) => {
+  const remember = (autoplay: boolean) => {
     preconnectOrigin(address);
-    setFailedFor(undefined);
-    setRetriedFor(undefined);
-    if (!isFilm) return;
-    scope.rememberStart(chatId, embed.embedUrl, autoplay);
-    setStarted((known) => known === true || autoplay);
+    if (isFilm) scope.rememberStart(chatId, embed.embedUrl, autoplay);
   };
-  const reload = () => {
-    setLoadedFor(undefined);
-    setReloads((count) => count + 1);
+  const start = (autoplay: boolean) => {
+    remember(autoplay);
+    tell({ type: "start", autoplay });
+  };
+  const seekTo = (seconds: number) => {
+    remember(true);
+    tell({ type: "seek", seconds, needsReload: !isScripted });
+  };
+  const retry = () => {
+    remember(player.autoplay);
+    tell({ type: "retry" });
   };
   const fail = (code?: number) => {
     if (isScripted) scope.players.fail(frameName);
-    if (embed.platform === "bilibili" && isPassing(code) && retriedFor !== address) {
-      setRetriedFor(address);
-      reload();
-      return;
-    }
-    scope.forgetStart(chatId, embed.embedUrl);
-    setFailedFor(address);
-  };
-  const seekTo = (seconds: number) => {
-    start(true);
-    setSeek((before) => ({ seconds, count: (before?.count ?? 0) + 1 }));
-    if (!isScripted) reload();
+    const mayPass = embed.platform === "bilibili" && isPassing(code);
+    if (!mayPass || player.hasRetried) scope.forgetStart(chatId, embed.embedUrl);
+    tell({ type: "fail", mayPass });
   };
 
   // What listens below calls the newest of these.
@@ -93,12 +70,14 @@ export function useEmbedCard(embed: MediaEmbed, chatId: string, posterUrl: strin
     newest.current = { fail, seekTo, start };
   });
 
+  const isWaiting = step === "queued" || step === "loading";
+  const proximity = useProximity(card, isWaiting || step === "offered");
+  const wanted = step === "offered" ? posterUrl : address;
   useEffect(() => {
-    if (proximity === "hidden" || isUnavailable) return;
-    preconnectOrigin(isStarted ? address : posterUrl);
-  }, [proximity, isUnavailable, isStarted, address, posterUrl]);
+    if (proximity !== "hidden" && step !== "failed") preconnectOrigin(wanted);
+  }, [proximity, step, wanted]);
 
-  const isWaiting = !isFilm && !isLoaded && !isUnavailable;
+  const isInLine = isWaiting && !isFilm;
   const priority = { hidden: 0, near: 1, visible: 2 }[reloads > 0 || seek ? "visible" : proximity];
   const isSeen = priority > 0;
   const ticket = useRef({ priority });
@@ -107,28 +86,27 @@ export function useEmbedCard(embed: MediaEmbed, chatId: string, posterUrl: strin
     scope.scheduler.updatePriority(ticket.current, priority);
   }, [scope, priority]);
   useEffect(() => {
-    if (!isWaiting || !isSeen) return undefined;
+    if (!isInLine || !isSeen) return undefined;
     const own = { priority: ticket.current.priority };
     ticket.current = own;
-    scope.scheduler.request(own, { ...own, onGrant: () => setGrantedFor(loadKey) });
+    scope.scheduler.request(own, { ...own, onGrant: () => tell({ type: "turn" }) });
     return () => scope.scheduler.complete(own);
-  }, [scope, isWaiting, isSeen, loadKey]);
+  }, [scope, isInLine, isSeen, loadKey]);
 
-  const loading = mayLoad && !isLoaded ? loadKey : undefined;
   useEffect(() => {
-    if (loading === undefined) return undefined;
+    if (step !== "loading") return undefined;
     const timer = setTimeout(() => newest.current.fail(), longestLoading);
     return () => clearTimeout(timer);
-  }, [loading]);
+  }, [step, loadKey]);
 
   useEffect(() => {
-    if (!isLoaded) return undefined;
-    const timer = setTimeout(() => setSettledFor(loadKey), fadeTime);
+    if (step !== "uncovered") return undefined;
+    const timer = setTimeout(() => tell({ type: "settle" }), fadeTime);
     return () => clearTimeout(timer);
-  }, [isLoaded, loadKey]);
+  }, [step]);
 
   useEffect(() => {
-    if (!tellsHeight(embed) || !mayLoad) return undefined;
+    if (!tellsHeight(embed) || !hasFrame) return undefined;
     const hear = ({ source, origin, data }: MessageEvent) => {
       const isPlayer =
         source !== null &&
@@ -136,12 +114,12 @@ export function useEmbedCard(embed: MediaEmbed, chatId: string, posterUrl: strin
         origin === new URL(address).origin;
       if (!isPlayer) return;
       const news = readFrameNews(embed, data, viewId);
-      if (news.hasFailed) setFailedFor(address);
+      if (news.hasFailed) tell({ type: "fail", mayPass: false });
       if (news.height !== undefined) setHeight(news.height);
     };
     addEventListener("message", hear);
     return () => removeEventListener("message", hear);
-  }, [embed, mayLoad, address, viewId]);
+  }, [embed, hasFrame, address, viewId]);
 
   useEffect(
     () =>
@@ -176,36 +154,22 @@ export function useEmbedCard(embed: MediaEmbed, chatId: string, posterUrl: strin
     frameName,
     address,
     loadKey,
-    reloads,
-    seek,
+    player,
+    hasFrame,
     height: height ?? embed.height,
-    isFilm,
-    isStarted,
-    isLoaded,
-    mayLoad,
-    isUnavailable,
-    /** What stands in for the player is still to be seen. */
-    isCovered: !isUnavailable && settledFor !== loadKey,
     start,
     seekTo,
+    retry,
     fail: () => fail(),
-    retry: () => {
-      start(started === true);
-      reload();
-    },
-    onLoad: () => setLoadedFor(loadKey),
+    onLoad: () => tell({ type: "load" }),
   };
 }
 
-interface AddressOptions {
-  viewId: string;
-  seek: Seek | undefined;
-  autoplay: boolean;
-}
-
-function playerAddress(embed: MediaEmbed, { viewId, seek, autoplay }: AddressOptions): string {
-  const address = new URL(seek ? seekUrl(embed, seek.seconds) : embed.embedUrl);
-  if (isYouTube(embed)) address.searchParams.set("enablejsapi", "1");
+function playerAddress(embed: MediaEmbed, player: EmbedPlayer, viewId: string): string {
+  const isScripted = isYouTube(embed);
+  const { autoplay, seek } = player;
+  const address = new URL(seek && !isScripted ? seekUrl(embed, seek.seconds) : embed.embedUrl);
+  if (isScripted) address.searchParams.set("enablejsapi", "1");
   if (embed.platform === "bluesky") address.searchParams.set("id", viewId);
   return autoplay ? withAutoplay(embed, address.href) : address.href;
 }

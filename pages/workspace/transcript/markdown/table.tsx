@@ -1,4 +1,4 @@
-import { memo, useRef } from "react";
+import { memo, useDeferredValue, useRef } from "react";
 import { textDirection, tokenPlainText } from "../../kit/reading/reading-script.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { CopyButton } from "../copy-button.tsx";
@@ -18,6 +18,9 @@ const dashedPhrase = /^\s*——[\p{L}\p{N}][^—\n]{0,15}——\s*$/u;
 
 /** Cells with more characters may break; shorter ones are read at a glance. */
 const longestLine = 28;
+
+/** More cells than fit a large window: the others are drawn when nothing else is to do. */
+const cellsAtOnce = 1000;
 
 interface RowProps {
   cells: readonly TableCell[];
@@ -52,6 +55,9 @@ const Row = memo(function Row({ cells, drawing }: RowProps) {
 export function Table({ token, drawing }: { token: TableToken; drawing: Drawing }) {
   const { t } = useTranslation();
   const { header, rows } = token;
+  const few = rows.slice(0, Math.ceil(cellsAtOnce / header.length));
+  const drawn = useDeferredValue(rows, few);
+  const shown = rows.length > few.length ? drawn : rows;
   const place = useRef<HTMLDivElement>(null);
   const isNear = useNearView(place);
   const words = header.map((cell) => tokenPlainText(childTokens(cell.tokens))).join(" ");
@@ -68,7 +74,7 @@ export function Table({ token, drawing }: { token: TableToken; drawing: Drawing 
             <Row cells={header} drawing={drawing} />
           </thead>
           <tbody>
-            {rows.map((cells, index) => (
+            {shown.map((cells, index) => (
               // oxlint-disable-next-line react/no-array-index-key -- rows have no other name
               <Row key={index} cells={cells} drawing={drawing} />
             ))}
