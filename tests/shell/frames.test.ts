@@ -117,9 +117,9 @@ test("a frame without network can't call another browser either", async () => {
       const frame = document.createElement("iframe");
       frame.sandbox = "allow-scripts";
       frame.src = "caller.html?port=${calls.address().port}${query}";
-      addEventListener("message", resolve, { once: true });
       document.body.append(frame);
-    }).then(() => new Promise((resolve) => setTimeout(resolve, 500)))`);
+      addEventListener("message", () => setTimeout(resolve, 500), { once: true });
+    }).then(() => document.body.lastElementChild.remove())`);
   await show("&offline");
   expect(heard).toBe(0);
   await show("");
