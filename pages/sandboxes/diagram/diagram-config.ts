@@ -36,12 +36,13 @@ const names = {
     "flowchartEdgeLabelColor",
 } as const;
 
+const numbered = (name: string, list: readonly (string | undefined)[]) =>
+  Object.fromEntries(list.map((value, index) => [`${name}${index}`, value]));
+
 /** How diagrams look: as the page that shows them. A diagram's own styles still win. */
 export function diagramConfig(colours: DiagramColours): InitializeConfig {
   const palette = colours.isDark ? series.dark : series.light;
   const many = Array.from({ length: manyColours }, (_, index) => palette[index % palette.length]);
-  const numbered = (name: string, list: readonly (string | undefined)[]) =>
-    Object.fromEntries(list.map((value, index) => [`${name}${index}`, value]));
   const labels = many.map(() => onSeries);
   return {
     startOnLoad: false,
@@ -61,7 +62,7 @@ export function diagramConfig(colours: DiagramColours): InitializeConfig {
       ),
       ...numbered("cScale", many),
       // The last of them is also that of a timeline's lines, which stand on the ground.
-      ...numbered("cScaleLabel", labels.with(-1, colours.text)),
+      ...numbered("cScaleLabel", [...labels.slice(1), colours.text]),
       ...numbered("git", many),
       ...numbered("gitBranchLabel", labels),
       ...numbered("pie", [undefined, ...many]),

@@ -75,8 +75,9 @@ export function nextPlayer(player: EmbedPlayer, event: PlayerEvent): EmbedPlayer
     case "settle":
       return step === "uncovered" ? { ...player, step: "shown" } : player;
     case "fail":
-      return event.mayPass && !player.hasRetried
-        ? { ...reload(player), hasRetried: true }
-        : { ...player, step: "failed" };
+      break;
   }
+  return event.mayPass && !player.hasRetried
+    ? { ...reload(player), hasRetried: true }
+    : { ...player, step: "failed" };
 }

@@ -77,27 +77,27 @@ export function useEmbedCard(embed: MediaEmbed, chatId: string, posterUrl: strin
     if (proximity !== "hidden" && step !== "failed") preconnectOrigin(wanted);
   }, [proximity, step, wanted]);
 
-  const isInLine = isWaiting && !isFilm;
   const priority = { hidden: 0, near: 1, visible: 2 }[reloads > 0 || seek ? "visible" : proximity];
-  const isSeen = priority > 0;
   const ticket = useRef({ priority });
   useEffect(() => {
     ticket.current.priority = priority;
     scope.scheduler.updatePriority(ticket.current, priority);
   }, [scope, priority]);
+  const inLine = isWaiting && !isFilm && priority > 0 ? loadKey : undefined;
   useEffect(() => {
-    if (!isInLine || !isSeen) return undefined;
+    if (inLine === undefined) return undefined;
     const own = { priority: ticket.current.priority };
     ticket.current = own;
     scope.scheduler.request(own, { ...own, onGrant: () => tell({ type: "turn" }) });
     return () => scope.scheduler.complete(own);
-  }, [scope, isInLine, isSeen, loadKey]);
+  }, [scope, inLine]);
 
+  const loading = step === "loading" ? loadKey : undefined;
   useEffect(() => {
-    if (step !== "loading") return undefined;
+    if (loading === undefined) return undefined;
     const timer = setTimeout(() => newest.current.fail(), longestLoading);
     return () => clearTimeout(timer);
-  }, [step, loadKey]);
+  }, [loading]);
 
   useEffect(() => {
     if (step !== "uncovered") return undefined;
