@@ -25,8 +25,9 @@ export interface CallResult {
 export type ClaudeNews =
   /** What the tool has to offer, or why it doesn't begin. */
   | { type: "initialized"; answer: Fields; error?: string }
-  /** `silentServers`: tool servers that haven't answered so far. */
-  | { type: "session"; sessionId: string; silentServers: string[] }
+  | { type: "session"; sessionId: string; failedServers: string[] }
+  /** Tool servers that have failed, or not yet answered. */
+  | { type: "silent-servers"; names: string[] }
   | { type: "state"; isIdle: boolean }
   | { type: "retry" }
   | { type: "compacted"; id: string }
@@ -63,6 +64,8 @@ export type ClaudeNews =
 export type ClaudeResult = Extract<ClaudeNews, { type: "result" }>;
 
 export const initializeId = "zundra_initialize";
+/** Asks how the tool servers are. */
+export const serversId = "zundra_servers";
 
 const textOf = (value: unknown) => (typeof value === "string" ? value : undefined);
 const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
@@ -83,8 +86,12 @@ const readers: ReadonlyMap<string, (message: Fields) => ClaudeNews | undefined> 
     "control_response",
     ({ response }) => {
       const { request_id: id, subtype, error, response: given } = fieldsOf(response);
-      if (id !== initializeId) return undefined;
       const answer = fieldsOf(given);
+      if (id === serversId) {
+        const names = serversThatAre(["failed", "pending"], answer.mcpServers);
+        return { type: "silent-servers", names };
+      }
+      if (id !== initializeId) return undefined;
       const isRefused = subtype === "error";
       return { type: "initialized", answer, ...(isRefused && { error: textOf(error) ?? "" }) };
     },
@@ -150,12 +157,17 @@ function readSystem(message: Fields): ClaudeNews | undefined {
 
 function readSession({ session_id: sessionId, mcp_servers: servers }: Fields) {
   if (typeof sessionId !== "string") return undefined;
-  const silent = recordsIn(servers).filter(
-    ({ status }) => status === "failed" || status === "pending",
-  );
-  const silentServers = silent.flatMap(({ name }) => textOf(name) ?? []);
-  return { type: "session", sessionId, silentServers } as const;
+  return {
+    type: "session",
+    sessionId,
+    failedServers: serversThatAre(["failed"], servers),
+  } as const;
 }
+
+const serversThatAre = (states: readonly unknown[], servers: unknown) =>
+  recordsIn(servers).flatMap(({ name, status }) =>
+    states.includes(status) ? (textOf(name) ?? []) : [],
+  );
 
 const agentTasks = ["local_agent", "local_workflow", "agent"];
 

@@ -4,7 +4,7 @@ import { isRecord } from "@zundra/protocol/values";
 import { type Clock, systemClock } from "@zundra/system/clock";
 import { settlesWithin } from "@zundra/system/limits";
 import type { RuntimeTurnInput, TurnHappening } from "../turns/runtime-contract.ts";
-import { type ClaudeNews, type ClaudeResult, initializeId } from "./claude-news.ts";
+import { type ClaudeNews, type ClaudeResult, initializeId, serversId } from "./claude-news.ts";
 import { type ClaudeEnd, ClaudeProcess, type ClaudeStart, resultError } from "./claude-process.ts";
 import { guardGitCall } from "./git-guard.ts";
 import { type ClaudeSession, hasFullAccess, mayOnlyLook } from "./turn-arguments.ts";
@@ -148,7 +148,10 @@ export class ClaudeTurn {
         if (news.sessionId === this.#sessionId) break;
         this.#sessionId = news.sessionId;
         this.#options.tell({ type: "session", sessionId: news.sessionId });
-        this.#options.onSilentServers?.(news.silentServers);
+        this.#options.onSilentServers?.(news.failedServers);
+        break;
+      case "silent-servers":
+        this.#options.onSilentServers?.(news.names);
         break;
       case "state":
         this.#isIdle = news.isIdle;
@@ -223,6 +226,8 @@ export class ClaudeTurn {
     const isDone = this.#result && this.#isIdle && this.#questions.size + this.#tasks.size === 0;
     if (!isDone || this.#isClosing) return;
     this.#isClosing = true;
+    // Those that were only slow have joined the turn meanwhile.
+    this.#process.ask(serversId, { subtype: "mcp_status" });
     this.#process.closeInput();
     const disarm = this.#clock.after(closingMs, () => {
       this.#isForced = true;
