@@ -80,7 +80,7 @@ test("a dialog keeps the shortcuts from what is behind it", async () => {
   await press(page, "Escape");
   expect(await page.title()).toBe("Tides — Zundra");
   await press(page, "Control+n");
-  await expect.poll(() => page.title()).toBe("Zundra");
+  await expect.poll(() => page.title()).toBe("New chat — Zundra");
 });
 
 test("of thousands of chats only those in view are drawn, and all can be reached", async () => {
