@@ -192,7 +192,11 @@ export class ProgramDouble {
 
       "queue:state": (chatId) => chats.queueState(chatId),
       "queue:add": (input) => chats.enqueue(input),
-      "queue:remove": (messageId) => chats.unqueue(messageId),
+      "queue:remove": (messageId) => {
+        const isThere = chats.queue.some(({ id }) => id === messageId);
+        if (!isThere) throw new Error("That queued message is no longer available.");
+        chats.unqueue(messageId);
+      },
       "queue:pause": (chatId) => chats.pauseQueue(chatId, true),
       "queue:resume": (chatId) => chats.pauseQueue(chatId, false),
       "goals:get": () => null,

@@ -92,10 +92,16 @@ class TestProgram {
     await settled();
   }
 
-  #return(message: string, work: Promise<unknown>): void {
+  /** From now on the text is that window's. Nobody is in two windows at once. */
+  #return(message: string, by: Omit<Text, "chatId">, take: () => Promise<unknown>): void {
     const texts = message.split("\n");
-    for (const text of texts) this.#returning.add(text);
-    void work.finally(() => {
+    if (texts.some((text) => this.#returning.has(text))) return;
+    for (const text of texts) {
+      this.#returning.add(text);
+      const known = this.texts.get(text);
+      if (known) this.texts.set(text, { ...known, ...by });
+    }
+    void take().finally(() => {
       for (const text of texts) this.#returning.delete(text);
     });
   }
@@ -170,14 +176,18 @@ class TestProgram {
       };
       void store.turns.editTurn(turn.id, text).then(replaced);
     },
-    "undo a turn": ({ store }: TestWindow) => {
+    "undo a turn": (window: TestWindow, uid: string) => {
+      const { store } = window;
       const turn = this.#chance.pick(store.getSnapshot().chat?.turns ?? []);
       const text = turn?.items[0]?.displayText;
-      if (turn && text) this.#return(text, store.turns.restoreTurn(turn.id));
+      if (!turn || !text) return;
+      this.#return(text, { window, uid }, () => store.turns.restoreTurn(turn.id));
     },
-    "take back what waits": ({ store }: TestWindow) => {
+    "take back what waits": (window: TestWindow, uid: string) => {
+      const { store } = window;
       const message = this.#chance.pick(store.getSnapshot().queueState?.items ?? []);
-      if (message) this.#return(message.text, store.turns.editQueuedMessage(message));
+      if (!message) return;
+      this.#return(message.text, { window, uid }, () => store.turns.editQueuedMessage(message));
     },
     "select a chat": (window: TestWindow) => {
       const chatId = this.#pickChat(window);
@@ -220,6 +230,7 @@ class TestProgram {
     },
     "sign out": async () => {
       await this.#leave();
+      this.#told.length = 0;
       this.uid = undefined;
       await this.program.signOut();
     },

@@ -157,9 +157,10 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
     return structuredClone(item);
   }
 
+  /** Fails for one that has gone: whoever takes it back would have it twice. */
   remove(itemId: string): void {
     const item = this.#find(itemId);
-    if (!item) return;
+    if (!item) throw new Error(messages.gone);
     this.#refuseStarted(item, "removing");
     const before = this.#items;
     this.#drop(item);
