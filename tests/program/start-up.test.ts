@@ -1,7 +1,9 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { RunningProgram } from "./running-program.ts";
 
 const patience = { timeout: 30_000 };
@@ -78,6 +80,29 @@ test("a second start hands its link over, and a crashed page comes back", async 
   expect(await program.do(({ shell }) => shell.windows.all().length)).toBe(1);
   expect(await program.quit()).toBe(0);
   expect([program.output, second.output]).toEqual(["", ""]);
+});
+
+test("a start calls nobody outside", async () => {
+  const calls: (string | undefined)[] = [];
+  const proxy = createServer(({ url }, response) => {
+    calls.push(url);
+    response.writeHead(502).end();
+  });
+  proxy.on("connect", ({ url }, socket) => {
+    calls.push(url);
+    socket.destroy();
+  });
+  await new Promise<void>((resolve) => proxy.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void proxy.close());
+  const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const own = { http_proxy: address, https_proxy: address, no_proxy: "localhost,127.0.0.1" };
+  const program = await RunningProgram.start(home, [], own);
+  started.push(program);
+  await program.pageIsThere();
+  // The browser waits a moment before it calls home.
+  await new Promise((resolve) => setTimeout(resolve, 4000));
+  expect(calls).toEqual([]);
+  expect(await program.quit()).toBe(0);
 });
 
 test("a start that fails says why, and stands in nobody's way", async () => {

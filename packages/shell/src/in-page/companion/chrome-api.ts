@@ -1,3 +1,7 @@
+interface BooleanSetting {
+  set(setting: { value: boolean }): Promise<void>;
+}
+
 /** The few of the browser's extension interfaces that the companion uses. */
 interface ExtensionApi {
   downloads: { setUiOptions(options: { enabled: boolean }): Promise<void> };
@@ -10,12 +14,13 @@ interface ExtensionApi {
   };
   power: { requestKeepAwake(level: "system"): void; releaseKeepAwake(): void };
   privacy: {
+    network: Record<"networkPredictionEnabled", BooleanSetting>;
     services: Record<
       | "autofillAddressEnabled"
       | "autofillCreditCardEnabled"
       | "passwordSavingEnabled"
       | "translationServiceEnabled",
-      { set(setting: { value: boolean }): Promise<void> }
+      BooleanSetting
     >;
   };
   notifications: {

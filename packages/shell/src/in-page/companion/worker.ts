@@ -43,13 +43,15 @@ chrome.system.display.onDisplayChanged.addListener(() => {
 
 /** A browser offers its user much that has no place in the windows of a program. */
 async function quietBrowser(): Promise<void> {
-  const { services } = chrome.privacy;
+  const { network, services } = chrome.privacy;
   await Promise.all([
     chrome.downloads.setUiOptions({ enabled: false }),
     services.autofillAddressEnabled.set({ value: false }),
     services.autofillCreditCardEnabled.set({ value: false }),
     services.passwordSavingEnabled.set({ value: false }),
     services.translationServiceEnabled.set({ value: false }),
+    // It would look outside for our own origin, which exists only in here.
+    network.networkPredictionEnabled.set({ value: false }),
   ]);
 }
 
