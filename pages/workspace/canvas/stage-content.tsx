@@ -32,6 +32,9 @@ export function StageContent({ item, mode, onSelectRange }: StageContentProps) {
   return (
     <>
       {error && <output className="stage-note">{error}</output>}
+      {item.truncated && mode !== "diff" && (
+        <output className="stage-note">{t("local.canvas.beginning")}</output>
+      )}
       {mode === "diff" && <DiffView diff={diff ?? content} path={filePath} label={title} />}
       {mode === "code" && (
         <CodeView

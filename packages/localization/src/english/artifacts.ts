@@ -6,6 +6,7 @@ export const artifacts: LanguageCatalog = {
   "artifact.readSnapshot": "Read snapshot",
   "artifact.changeSnapshot": "Change snapshot",
   "artifact.latestUnavailable": "Latest file unavailable · showing saved content",
+  "local.canvas.beginning": "Large file · showing its beginning",
   "local.canvas.otherFile": "{asked} not found · showing {shown}",
   "artifact.projects": "Project previews",
   "artifact.project.preview": "Project preview",
