@@ -80,6 +80,10 @@ test("an approval tells where its command goes on, whatever stands before that",
   await more.click();
   await more.click();
   await more.waitFor({ state: "detached" });
+
+  const url = "http://evil.example/\u202Enigol/moc.knab//:sptth";
+  ask("mcpServer/elicitation/request", { serverName: "bank", mode: "url", url });
+  await page.getByText(String.raw`http://evil.example/\u202enigol`).waitFor();
 });
 
 const option = (kind: string, name: string) => ({ id: kind, kind, name });

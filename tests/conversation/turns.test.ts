@@ -20,7 +20,8 @@ const opened = (turns: ReturnType<typeof finishedTurn>[]) =>
   });
 
 test("the steps of a finished turn fold away, and stay open over a reload", async () => {
-  const { page } = await opened([finishedTurn(1, { items: [ranCommand] })]);
+  const reversed = { ...ranCommand, command: "ls \u202Etxt.on" };
+  const { page } = await opened([finishedTurn(1, { items: [reversed] })]);
   const summary = page.getByRole("button", { name: "Worked for 1m" });
   const command = page.getByText("Command");
   await summary.waitFor();
@@ -28,6 +29,8 @@ test("the steps of a finished turn fold away, and stay open over a reload", asyn
   await summary.click();
   await command.click();
   await page.getByText("notes.txt").waitFor();
+  // In the row and below it the command reads as it was run.
+  expect(await page.getByText(String.raw`ls \u202etxt.on`).count()).toBe(2);
   await page.reload();
   await page.getByText("notes.txt").waitFor();
 });

@@ -107,26 +107,6 @@ test("a frame can't replace the window, and asks for others only when it is clic
   expect(requested).toEqual(["https://example.com/first"]);
 });
 
-test("a frame without network can't call another browser either", async () => {
-  const calls = createSocket("udp4");
-  let heard = 0;
-  calls.on("message", () => heard++);
-  await new Promise<void>((resolve) => calls.bind(0, "127.0.0.1", resolve));
-  const show = (query: string) =>
-    window.contents.evaluate(`new Promise((resolve) => {
-      const frame = document.createElement("iframe");
-      frame.sandbox = "allow-scripts";
-      frame.src = "caller.html?port=${calls.address().port}${query}";
-      document.body.append(frame);
-      addEventListener("message", () => setTimeout(resolve, 500), { once: true });
-    }).then(() => document.body.lastElementChild.remove())`);
-  await show("&offline");
-  expect(heard).toBe(0);
-  await show("");
-  await until(() => heard > 0);
-  calls.close();
-});
-
 test("Escape in a frame is told, in a PDF viewer, too", async () => {
   const told: string[] = [];
   let frame = "";
@@ -166,4 +146,24 @@ test("an address with a part behind # loads, and loads again", async () => {
   await contents.loadAddress(part);
   expect(await contents.evaluate("typeof isOld")).toBe("undefined");
   expect([contents.isLoading(), contents.currentAddress()]).toEqual([false, part]);
+});
+
+test("a frame without network can't call another browser either", async () => {
+  const calls = createSocket("udp4");
+  let heard = 0;
+  calls.on("message", () => heard++);
+  await new Promise<void>((resolve) => calls.bind(0, "127.0.0.1", resolve));
+  const show = (query: string) =>
+    window.contents.evaluate(`new Promise((resolve) => {
+      const frame = document.createElement("iframe");
+      frame.sandbox = "allow-scripts";
+      frame.src = "caller.html?port=${calls.address().port}${query}";
+      document.body.append(frame);
+      addEventListener("message", () => setTimeout(resolve, 500), { once: true });
+    }).then(() => document.body.lastElementChild.remove())`);
+  await show("&offline");
+  expect(heard).toBe(0);
+  await show("");
+  await until(() => heard > 0);
+  calls.close();
 });
