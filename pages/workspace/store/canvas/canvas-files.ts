@@ -153,7 +153,7 @@ export class CanvasFiles {
     options: OpenFileOptions,
     openingMode: CanvasViewMode,
   ): Promise<void> {
-    const { api, translate, notices } = this.#options;
+    const { api, translate } = this.#options;
     const { chatId = "", kind } = item;
     const isWanted = this.#noteWanted(item.id);
     const how = {
@@ -164,9 +164,8 @@ export class CanvasFiles {
       const isPlain = Object.keys(how).length === 0;
       const file = await api?.chats?.readFile?.(chatId, wanted.path, isPlain ? undefined : how);
       if (!file || !isWanted()) return;
-      const other = otherFile(wanted.asked, file.path);
-      if (other) notices.setNotice(translate("local.canvas.otherFile", other));
       await this.#show(item, file, options, openingMode);
+      await this.#tellOther(chatId, wanted.asked, file.path);
     } catch (error) {
       if (!isWanted()) return;
       const saved = savedItem(item, wanted.change, translate("artifact.latestUnavailable"));
@@ -174,6 +173,16 @@ export class CanvasFiles {
       const mode = saved?.kind === "diff" ? "diff" : (options.viewMode ?? openingMode);
       this.#put(saved ?? failed, mode);
     }
+  }
+
+  async #tellOther(chatId: string, asked: string, opened: string): Promise<void> {
+    const { api, translate, notices } = this.#options;
+    const other = otherFile(asked, opened);
+    if (!other) return;
+    // A link on the disk may lead from one to the other.
+    const how = { literalPath: true, metadataOnly: true };
+    const found = await api?.chats?.readFile?.(chatId, asked, how).catch(() => undefined);
+    if (found?.path !== opened) notices.setNotice(translate("local.canvas.otherFile", other));
   }
 
   async #show(

@@ -124,13 +124,16 @@ test("a file shows what it is now, and late answers are dropped", async () => {
 
 test("whoever gets another file than the one that was named reads so", async () => {
   const { main, store, id } = await openWithChat();
-  const open = async (path: string, found: string) => {
-    main.answer({ "chats:read-file": () => textFile(found) });
+  const open = async (path: string, found: string, linked = "/w/none") => {
+    main.answer({
+      "chats:read-file": (_chatId, _path, how) => textFile(how?.literalPath ? linked : found),
+    });
     store.notices.clearNotice();
     await store.canvas.openCanvasFile(id, path);
     return store.getSnapshot().notice?.message;
   };
   expect(await open("c/index.html", "/w/a/index.html")).toBe("local.canvas.otherFile");
+  expect(await open("now/index.html", "/w/a/index.html", "/w/a/index.html")).toBeUndefined();
   expect(await open("./index.html:3", "/w/a/index.html")).toBeUndefined();
   expect(await open("/w/a/index.html", "/w/a/index.html")).toBeUndefined();
 });
