@@ -64,9 +64,12 @@ function writeOn({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent):
   if (isFree && !document.querySelector("[aria-modal=true]")) focusPrompt();
 }
 
-/** A modal dialog keeps the keys from what is behind it. A question of an agent belongs to its chat, which one may leave. */
+/**
+ * A modal dialog keeps the keys from what is behind it. A question of an agent and an opened picture belong to
+ * their chat, which one may leave.
+ */
 const isBehindDialog = () =>
-  document.querySelector("[aria-modal=true]:not(.question-dialog)") !== null;
+  document.querySelector("[aria-modal=true]:not(.question-dialog, .image-lightbox)") !== null;
 
 /** Enter never stops a turn, so that nobody does it by mistake. */
 function stopTurn({ turns, notices, getSnapshot }: WorkspaceController): void {
