@@ -175,6 +175,8 @@ function pagesConfig(folder, outDir) {
       outDir: from("dist", outDir),
       emptyOutDir: true,
       sourcemap: true,
+      // In kilobytes. Pages come from the disk, not over a network.
+      chunkSizeWarningLimit: 1000,
       rolldownOptions: {
         input: pages.map((name) => from("pages", folder, name)),
         output: { codeSplitting: { groups: sharedParts } },
