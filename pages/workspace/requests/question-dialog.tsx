@@ -13,6 +13,7 @@ import { IconButton } from "../kit/icon-button.tsx";
 import { Badge } from "../kit/page-pieces.tsx";
 import { ReadingText } from "../kit/reading/reading-text.tsx";
 import { useTranslation } from "../store/language.tsx";
+import { useUnsent } from "../store/use-unsent.ts";
 import { useWorkspaceValue } from "../store/workspace-context.tsx";
 import { layOverComposer } from "./chat-place.ts";
 import { QuestionOptions } from "./question-options.tsx";
@@ -35,7 +36,11 @@ export function QuestionDialog({ request }: { request: PendingRequest }) {
   const { t } = useTranslation();
   const questions = useMemo(() => requestQuestions(request) ?? [], [request]);
   const { isBusy, error, setError, accept, decline } = useRequestAnswer(request);
-  const [texts, setTexts] = useState<Readonly<Record<string, string>>>({});
+  const [texts, setTexts, forget] = useUnsent<Readonly<Record<string, string>>>(
+    `answers ${request.id}`,
+    () => ({}),
+    { isSecret: questions.some(({ isSecret }) => isSecret) },
+  );
   const [selections, setSelections] = useState<Readonly<Record<string, Selection>>>(() =>
     Object.fromEntries(questions.map((question) => [question.id, firstSelection(question)])),
   );
@@ -62,7 +67,7 @@ export function QuestionDialog({ request }: { request: PendingRequest }) {
   };
   const choose = (value: string) => {
     setError("");
-    setTexts((before) => ({ ...before, [question.id]: "" }));
+    setTexts({ ...texts, [question.id]: "" });
     setSelections((before) => ({
       ...before,
       [question.id]: question.multiSelect ? toggled(before[question.id], value) : value,
@@ -73,6 +78,7 @@ export function QuestionDialog({ request }: { request: PendingRequest }) {
     const outcome = stepOutcome(questions, step, isAnswered);
     setStep(outcome.step);
     if (outcome.kind === "submit") {
+      forget();
       accept(() => buildRequestAnswer(request, texts, selections, {}));
     } else if (outcome.kind === "missing") {
       const hasOptions = (questions[outcome.step]?.options.length ?? 0) > 0;
@@ -145,7 +151,7 @@ export function QuestionDialog({ request }: { request: PendingRequest }) {
           onChoose={choose}
           onType={(text) => {
             setError("");
-            setTexts((before) => ({ ...before, [question.id]: text }));
+            setTexts({ ...texts, [question.id]: text });
           }}
         />
         {error && (

@@ -149,8 +149,9 @@ export class Sending {
     const { session, selected } = capture;
     // What was written for a chat that was deleted is a draft of its own now.
     if (selected !== null && chatList.isGone(selected)) return;
-    // Behind a message that is on its way others may go, but a second click on it must not stop the agent.
-    const isBehind = outbox.of(session) !== undefined && hasContent(capture);
+    // Behind a new message others may go, but a second click on it must not stop the agent.
+    const ahead = outbox.of(session);
+    const isBehind = ahead !== undefined && !ahead.replaces && hasContent(capture);
     if (work.isBusy(session) && !isBehind) return;
     const message = this.#messageOf(capture);
     const decision = this.#decide(message, session);

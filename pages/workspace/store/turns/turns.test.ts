@@ -90,6 +90,19 @@ test("an edited message takes the place of its turn and of all that came after",
   expect(options).not.toHaveProperty("restoreFiles");
 });
 
+test("while an edited message is on its way, the next one waits in the composer", async () => {
+  const { main, program, store, shown, turnId } = await openWithTurns(["One", "Two"]);
+  const release = program.hold("chats:action");
+  const editing = store.turns.editTurn(turnId(1), "Zwei");
+  await settled();
+  store.composer.setDraft("Three");
+  await store.sending.send();
+  release();
+  await editing;
+  expect([shown().at(-1), store.getSnapshot().draft]).toEqual(["Zwei inProgress", "Three"]);
+  expect(main.howOften("queue:add")).toBe(0);
+});
+
 test("an edit that can't be made changes nothing", async () => {
   const { program, store, shown, turnId } = await openWithTurns(["One", "Two"]);
   program.next("chats:action", "refused");
