@@ -1,7 +1,6 @@
 import { isChatActive } from "@zundra/protocol/chat-list";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
-import type { QueuedMessage, QueueState } from "@zundra/protocol/records/queue";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { newChatTitle } from "../chat-list/chat-list.ts";
 import type { ComposerSession } from "../composer/composer-session.ts";
@@ -10,6 +9,7 @@ import type { Drafts } from "../drafts/drafts.ts";
 import type { ChatFields } from "../records/chat-overlay.ts";
 import type { Records } from "../records/records.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
+import { ComingRows } from "./coming-rows.ts";
 import { comingChat, comingChatId, type Outgoing, titleAfter } from "./outgoing.ts";
 
 export interface OutboxOptions {
@@ -31,14 +31,12 @@ export class Outbox {
   readonly #messages = new Map<string, Outgoing>();
   readonly #listeners = new Map<string, Listener>();
   readonly #comingChats = new WeakMap<Outgoing, ChatRecord>();
-  readonly #rows = new WeakMap<Outgoing, QueuedMessage>();
-  /** Those rows that are ours. */
-  readonly #ownRows = new WeakSet<QueuedMessage>();
+  readonly #rows = new ComingRows();
 
   constructor(options: OutboxOptions) {
     this.#options = options;
     const { state, records, drafts, composer } = options;
-    drafts.addSource(() => [...this.#messages.values()].map(({ draft }) => draft));
+    drafts.addSource(() => this.#all().map(({ draft }) => draft));
     records.addOverlay({ fields: this.#fields, turns: this.#turns });
     state.addRule({
       // A new message has no chat yet: the page shows one all the same.
@@ -49,7 +47,14 @@ export class Outbox {
         return chat?.id === comingChatId ? { chat: null } : undefined;
       },
     });
-    state.addRule({ settle: ({ selected, queueState }) => this.#withRows(selected, queueState) });
+    state.addRule({
+      settle: ({ selected, queueState: shown }) => {
+        if (selected === null) return undefined;
+        const coming = this.#all().filter(({ waits, chatId }) => waits && chatId === selected);
+        const queueState = this.#rows.added(shown, selected, coming);
+        return queueState && { queueState };
+      },
+    });
   }
 
   /** What was sent from a composer last to become a turn, and is still on its way. */
@@ -77,7 +82,7 @@ export class Outbox {
   withdraw(session: ComposerSession): boolean {
     const message = this.of(session);
     if (!message || message.isSubmitted) return false;
-    const behind = [...this.#messages.values()].filter((other) => other.session === session);
+    const behind = this.#all().filter((other) => other.session === session);
     // Each comes to stand before those that were written after it.
     for (const each of behind.toReversed()) {
       const listener = this.#listeners.get(each.id);
@@ -132,41 +137,12 @@ export class Outbox {
     this.#options.composer.arrived(id);
   }
 
+  #all(): Outgoing[] {
+    return [...this.#messages.values()];
+  }
+
   #turnsToBe(): Outgoing[] {
-    return [...this.#messages.values()].filter(({ waits }) => !waits);
-  }
-
-  /** The queue with what is on its way there. */
-  #withRows(selected: string | null, told: QueueState | undefined) {
-    if (selected === null || (this.#messages.size === 0 && !told)) return undefined;
-    const items = told?.items.filter((item) => !this.#ownRows.has(item)) ?? [];
-    const known = new Set(items.map(({ id }) => id));
-    const coming = [...this.#messages.values()].filter(
-      ({ id, chatId, waits }) => waits && chatId === selected && !known.has(id),
-    );
-    const all = [...items, ...coming.map((message) => this.#rowOf(message, selected))];
-    const isSame =
-      all.length === (told?.items.length ?? 0) && all.every((item) => told?.items.includes(item));
-    if (isSame) return undefined;
-    const queue = told ?? { chatId: selected, armed: true, paused: false, pauseReason: null };
-    return { queueState: { ...queue, items: all } };
-  }
-
-  #rowOf(message: Outgoing, chatId: string): QueuedMessage {
-    const { id, turn, draft } = message;
-    const at = turn.startedAt;
-    const row = this.#rows.get(message) ?? {
-      id,
-      chatId,
-      text: draft.draft,
-      attachments: draft.attachments,
-      status: "queued",
-      createdAt: at,
-      updatedAt: at,
-    };
-    this.#rows.set(message, row);
-    this.#ownRows.add(row);
-    return row;
+    return this.#all().filter(({ waits }) => !waits);
   }
 
   #refresh({ chatId, waits }: Outgoing): void {
