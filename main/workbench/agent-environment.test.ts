@@ -14,7 +14,7 @@ test("an agent gets no key, whoever set it, and keeps the user's own git setting
   vi.stubEnv("GIT_CONFIG_VALUE_0", "Ada");
   const env = agentChildEnvironment({ gemini_api_key: "secret", EXTRA: "1" });
   expect(Object.values(env)).not.toContain("secret");
-  expect(env).toMatchObject({ EXTRA: "1", GIT_CONFIG_COUNT: "3", GIT_CONFIG_VALUE_0: "Ada" });
+  expect(env).toMatchObject({ EXTRA: "1", GIT_CONFIG_COUNT: "5", GIT_CONFIG_VALUE_0: "Ada" });
 });
 
 test.each([

@@ -20,6 +20,10 @@ const keys: ReadonlySet<string> = new Set([
 const gitSettings: readonly (readonly [name: string, value: string])[] = [
   ["safe.bareRepository", "explicit"],
   ["core.fsmonitor", "false"],
+  // Git would look into repositories that were once a part of this one.
+  ["diff.submodule", "short"],
+  // Housekeeping has hooks, too, and begins whenever git fetches something.
+  ["maintenance.auto", "false"],
 ];
 
 /**

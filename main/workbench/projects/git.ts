@@ -15,7 +15,8 @@ export class GitFailure extends Error {
 const listingMs = 30_000;
 /** The longest that a timer can wait. */
 const untilDoneMs = 2 ** 31 - 1;
-const maximumBytes = 16 * 1024 * 1024;
+/** Enough to list a million files. */
+const maximumBytes = 128 * 1024 * 1024;
 
 /** A git hook may have started the program: its repository must not take the place of the folder. */
 const repositoryVariables = [
