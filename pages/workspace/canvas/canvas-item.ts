@@ -49,7 +49,7 @@ export interface CanvasItem extends CanvasTab {
   /** The tool item that showed an agent this image. */
   imageReadId?: string;
   loading?: boolean;
-  /** What was read has gone, since another chat came; it is read again once the item is shown. */
+  /** Another chat was shown meanwhile: the file is read again once the item is shown. */
   needsReading?: boolean;
   error?: string;
 

@@ -101,15 +101,17 @@ export class CanvasFiles {
     await this.#read(loading, wanted, options, mode);
   };
 
-  /** Fills an item that comes back without what was read of it. */
+  /** Reads the file of an item that comes back with its chat. */
   readonly readAgain = async (item: CanvasItem): Promise<void> => {
     const { state, records, seen } = this.#options;
-    const { needsReading: _needsReading, ...known } = item;
-    const { chatId = "", filePath = "", subtitle } = known;
+    const { error: _error, needsReading: _needsReading, ...known } = item;
+    const { chatId = "", filePath = "", subtitle, lineRange } = known;
     const viewMode = state.getSnapshot().canvasViewMode ?? defaultCanvasViewMode(item);
-    const how = { literalPath: true, viewMode, ...(subtitle && { subtitle }) };
+    const more = { ...(subtitle && { subtitle }), ...(lineRange && { lineRange }) };
+    const how = { literalPath: true, viewMode, ...more };
     const wanted = wantedFile(filePath, records.get(chatId), how);
-    const revision = seen.versionOf(chatId, wanted.path);
+    // The chat itself may still be on its way, and then tells of no version.
+    const revision = seen.versionOf(chatId, wanted.path) ?? item.revision;
     const loading: CanvasItem = { ...known, revision, loading: true };
     this.#put(loading, viewMode);
     await this.#read(loading, wanted, how, viewMode);

@@ -76,24 +76,43 @@ test("each chat finds its canvas as it was left", async () => {
   expect([shown()?.id, store.getSnapshot().canvasTabs.length]).toEqual(["a", 1]);
 });
 
-test("a chat that was left keeps no text of its files, and reads them on return", async () => {
+test("a chat that was left keeps no long text of its files, and reads them all on return", async () => {
   const { main, program, store, id, shown } = await openWithChat();
   const other = program.chats.add({ title: "Moon" });
   await store.chatList.refreshList();
-  await store.canvas.openCanvasFile(id, "a.ts");
-  await store.canvas.openCanvasFile(id, "b.md", { viewMode: "preview" });
+  const long = "Tides ".repeat(10_000);
+  const { openCanvas, openCanvasFile } = store.canvas;
+  main.answer({
+    "chats:read-file": (_chatId, path) => {
+      if (path.endsWith("missing.ts")) throw new Error("There is no such file.");
+      return textFile(path, path.endsWith("long.md") ? long : "short");
+    },
+  });
+  await openCanvasFile(id, "missing.ts");
+  await openCanvasFile(id, "short.ts:7");
+  await openCanvasFile(id, "chart.html", { content: "as a pie", title: "Tides" });
+  await openCanvasFile(id, "long.md", { viewMode: "preview" });
   const left = store.composer.session;
   await store.chats.selectChat(other.id);
-  expect([left.canvasItem, ...left.canvasTabs].map((item) => item?.content)).toEqual(
-    Array(3).fill(undefined),
-  );
+  const kept = left.canvasTabs.map(({ content }) => content);
+  expect(kept).toEqual(["", "short", "as a pie", undefined]);
+
   main.answer({ "chats:read-file": (_chatId, path) => textFile(path, `now ${path}`) });
   await store.chats.selectChat(id);
   await settled();
-  expect(shown()).toMatchObject({ content: "now /w/b.md", loading: false });
-  store.canvas.openCanvas(store.getSnapshot().canvasTabs[0] ?? tab("none"));
-  await settled();
-  expect(shown()).toMatchObject({ content: "now /w/a.ts", loading: false });
+  expect(shown()).toMatchObject({ content: "now /w/long.md", loading: false });
+  const again = [];
+  for (const item of store.getSnapshot().canvasTabs.slice(0, 3)) {
+    openCanvas(item);
+    await settled();
+    again.push([shown()?.content, shown()?.lineRange?.start, shown()?.error]);
+  }
+  expect(again).toEqual([
+    ["now /w/missing.ts", undefined, undefined],
+    ["now /w/short.ts", 7, undefined],
+    ["as a pie", undefined, undefined],
+  ]);
+  expect(store.getSnapshot().canvasTabs).toHaveLength(4);
   expect(shown()).not.toHaveProperty("needsReading");
 });
 

@@ -90,16 +90,20 @@ export function fileItem(
 
 export const mediaKinds: readonly string[] = ["image", "audio", "video"];
 
-/** Whether the item shows a file as it is now, not as it was. */
-export const isFileOfNow = ({ filePath, kind, history }: CanvasItem): boolean =>
-  Boolean(filePath) && !history && !mediaKinds.includes(kind);
+/** Whether the item shows a file as it is now: neither as it was, nor what a conversation tells of it. */
+export const isFileOfNow = ({ filePath, kind, history, content, size }: CanvasItem): boolean =>
+  Boolean(filePath) && !history && !mediaKinds.includes(kind) && (!content || size !== undefined);
 
-/** The item without what was read, which may be many megabytes. */
-export function withoutContent(item: CanvasItem): CanvasItem {
+/** In characters. What is longer goes with its chat; the rest is there at once when the chat comes back. */
+const longestKept = 50_000;
+
+/** The item while another chat is shown. What was read of it may be many megabytes. */
+export function withoutLongContent(item: CanvasItem): CanvasItem {
   if (!item.chatId || !isFileOfNow(item)) return item;
-  const { content: _text, previewContent: _page, dataUrl: _data, ...rest } = item;
-  const { sheets: _sheets, slides: _slides, entries: _entries, ...known } = rest;
-  return { ...known, needsReading: true };
+  const { content = "", previewContent = "", dataUrl = "", sheets, slides, ...known } = item;
+  const length = content.length + previewContent.length + dataUrl.length;
+  const isLong = length > longestKept || sheets || slides;
+  return { ...(isLong ? known : item), needsReading: true };
 }
 
 const ownKinds = ["directory", "xlsx", "docx", "pptx", "pdf", "audio", "video", "image"] as const;

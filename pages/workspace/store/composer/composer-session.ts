@@ -1,7 +1,7 @@
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { DraftEntry } from "@zundra/protocol/records/drafts";
 import { draftKey } from "../drafts/draft-keys.ts";
-import { withoutContent } from "../canvas/file-items.ts";
+import { withoutLongContent } from "../canvas/file-items.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 
 /** What of a snapshot belongs to the composer, and comes back with it. */
@@ -75,10 +75,10 @@ export const emptyComposer = {
   canvasViewMode: null,
 } satisfies Partial<ComposerContent>;
 
-/** Another composer comes. What was read of files goes, so that no visited chat holds on to it. */
+/** Another composer comes. What was read of long files goes, so that no visited chat holds on to it. */
 export function leaveFiles(session: ComposerSession): void {
-  session.canvasItem &&= withoutContent(session.canvasItem);
-  session.canvasTabs = session.canvasTabs.map(withoutContent);
+  session.canvasItem &&= withoutLongContent(session.canvasItem);
+  session.canvasTabs = session.canvasTabs.map(withoutLongContent);
 }
 
 /** What stands for a reference that is still being looked up; it is never saved. */
