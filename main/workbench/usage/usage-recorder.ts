@@ -31,8 +31,17 @@ export class UsageRecorder {
     this.#store = store;
   }
 
-  async recordTurn(report: UsageReport): Promise<UsageEvent> {
-    const open = await this.#store.around(report.occurredAt);
+  recordTurn(report: UsageReport): Promise<UsageEvent> {
+    return this.#store.around(report.occurredAt, (open) => this.#record(open, report));
+  }
+
+  /** Notes what a thread had used when it was first seen. */
+  seedMeter(meterId: string, origin: UsageOrigin, total: UsageCounters, occurredAt: string): void {
+    const counters = tokens(total);
+    if (counters) this.#setMeter(meterKey(origin, meterId), "seed", occurredAt, counters);
+  }
+
+  #record(open: OpenUsage, report: UsageReport): UsageEvent {
     const { usage, usageBasis } = report;
     const hasTotal = isRecord(usage) && "total" in usage;
     if (usageBasis !== "thread-total" && !(hasTotal && "last" in usage)) {
@@ -40,12 +49,6 @@ export class UsageRecorder {
     }
     const total = reportedTokenCounts(hasTotal ? usage.total : usage);
     return total ? this.#recordShare(open, report, total) : open.record(report);
-  }
-
-  /** Notes what a thread had used when it was first seen. */
-  seedMeter(meterId: string, origin: UsageOrigin, total: UsageCounters, occurredAt: string): void {
-    const counters = tokens(total);
-    if (counters) this.#setMeter(meterKey(origin, meterId), "seed", occurredAt, counters);
   }
 
   /** Records what a turn added to the total of its thread, as far as that is known. */

@@ -60,6 +60,14 @@ test("a source that comes again is one event with its first time and its largest
   expect(statSync(path("2025-04.json")).mode & 0o777).toBe(0o600);
 });
 
+test("what is recorded in the last moment is on the disk, too", async () => {
+  const store = open();
+  void store.record(use());
+  void new UsageRecorder(store).recordTurn(use({ sourceId: "turn-2" }));
+  await store.flush();
+  expect((await open().summary()).lifetime.turns).toBe(2);
+});
+
 test("a month is found again whole, and its last events in the next one, too", async () => {
   const uses = Array.from({ length: 1000 }, (_, index) =>
     use({ sourceId: `turn-${index}`, occurredAt: "2025-03-31T23:59:00Z" }),

@@ -63,6 +63,8 @@ export class UsageStore {
   #ledger: Ledger | undefined;
   /** The names of the files that are behind. */
   readonly #changed = new Set<string>();
+  /** What still waits for its month to be read. */
+  readonly #underway = new Set<Promise<unknown>>();
   #batchDepth = 0;
   #cancelSave: (() => void) | undefined;
   #saving: Promise<void> = Promise.resolve();
@@ -77,28 +79,34 @@ export class UsageStore {
   }
 
   /** Recorded again, a source keeps its first time and, of each counter, the larger value. */
-  async record(input: UsageRecordInput): Promise<UsageEvent> {
-    const { record } = await this.around(input.occurredAt);
-    return record(input);
+  record(input: UsageRecordInput): Promise<UsageEvent> {
+    return this.around(input.occurredAt, ({ record }) => record(input));
   }
 
   /** What is recorded of a source so far. */
-  async get(key: UsageKey): Promise<UsageEvent | undefined> {
-    const { get } = await this.around(key.occurredAt);
-    return get(key);
+  get(key: UsageKey): Promise<UsageEvent | undefined> {
+    return this.around(key.occurredAt, ({ get }) => get(key));
   }
 
-  /**
-   * Makes everything ready for what happened at some time. A source may have been recorded in the month
-   * before: a month that can't be read is of no account for that.
-   */
-  async around(time: string): Promise<OpenUsage> {
-    const name = iso(time)?.slice(0, 7);
-    if (name) {
-      await this.#month(monthBefore(name)).catch(() => undefined);
-      await this.#month(name);
+  /** Calls `work` when everything is ready for what happened at some time. */
+  async around<Result>(time: string, work: (usage: OpenUsage) => Result): Promise<Result> {
+    const worked = this.#openMonths(time).then(() =>
+      work({ record: (input) => this.#record(input), get: (key) => this.#get(key) }),
+    );
+    this.#underway.add(worked);
+    try {
+      return await worked;
+    } finally {
+      this.#underway.delete(worked);
     }
-    return { record: (input) => this.#record(input), get: (key) => this.#get(key) };
+  }
+
+  /** A source may have been recorded in the month before: one that can't be read is of no account for that. */
+  async #openMonths(time: string): Promise<void> {
+    const name = iso(time)?.slice(0, 7);
+    if (!name) return;
+    await this.#month(monthBefore(name)).catch(() => undefined);
+    await this.#month(name);
   }
 
   #record(input: UsageRecordInput): UsageEvent {
@@ -154,8 +162,12 @@ export class UsageStore {
     }
   }
 
-  /** Completes when everything is on the disk. Also writes again what has vanished from there. */
+  /**
+   * Completes when everything is on the disk, also what has only been asked to be recorded. Writes again what has
+   * vanished from there.
+   */
   async flush(): Promise<void> {
+    await Promise.allSettled(this.#underway);
     this.#cancelSave?.();
     this.#cancelSave = undefined;
     const saving = this.#saving.then(() => this.#save());
