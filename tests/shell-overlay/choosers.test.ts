@@ -124,8 +124,9 @@ test("a path is typed or pasted in the place of walking there", async () => {
   await press("Enter");
   await chooser.getByText("This folder doesn't exist.").waitFor();
 
+  await chooser.getByRole("button", { name: "Computer" }).click();
   await press("/");
-  await path.fill(join(home, "Reports", "june.md"));
+  await path.fill(`"${join(home, "Reports", "june.md")}"`);
   await press("ControlOrMeta+a", "ControlOrMeta+x", "Escape", "ControlOrMeta+v", "Enter");
   await chooser.getByRole("option", { name: "june.md", selected: true }).waitFor();
   await press("Enter");

@@ -54,12 +54,6 @@ class Chooser {
       onOpen: (entry) => this.#openEntry(entry),
     });
     this.#list.element.addEventListener("keydown", (event) => this.#handleKey(event));
-    this.#list.element.addEventListener("paste", (event) => {
-      const [line] = event.clipboardData?.getData("text/plain").trim().split("\n") ?? [];
-      if (!line) return;
-      event.preventDefault();
-      this.#path.write(line);
-    });
     this.#path = new PathBar({
       label: labels.path,
       onStep: (path) => void this.#goTo(path),
@@ -126,6 +120,13 @@ class Chooser {
         ),
       ),
     );
+    dialog.addEventListener("keydown", (event) => {
+      if (event.key === "/" || event.key === "~") this.#writePath(event, event.key);
+    });
+    dialog.addEventListener("paste", (event) => {
+      const [line] = event.clipboardData?.getData("text/plain").trim().split("\n") ?? [];
+      if (line) this.#writePath(event, line);
+    });
     showDialog(this.#surface, dialog, { alone, defaultButton: this.#accept });
     this.#show(this.#folder, name);
     // A folder that the user hasn't gone into is not what they want: one of those in it is.
@@ -145,10 +146,15 @@ class Chooser {
     const [parent, current] = this.#folder.steps.slice(-2);
     if (event.key === "Backspace" || (event.altKey && event.key === "ArrowUp")) {
       if (parent && current) void this.#goTo(parent.path, "", current.name);
-    } else if ((event.key === "/" || event.key === "~") && !event.defaultPrevented) {
-      event.preventDefault();
-      this.#path.write(event.key);
     }
+  }
+
+  /** Takes the beginning of a path wherever nothing else is written. */
+  #writePath(event: Event, path: string): void {
+    const isText = event.target instanceof HTMLInputElement && event.target.type === "text";
+    if (isText || event.defaultPrevented) return;
+    event.preventDefault();
+    this.#path.write(path);
   }
 
   async #goTo(folder: string, entry?: string, selectedName?: string): Promise<void> {
@@ -161,7 +167,9 @@ class Chooser {
   async #goToTyped(typed: string): Promise<void> {
     const step = ++this.#step;
     const home = this.#request.places.find(({ label }) => label === "home");
-    const path = typed.replace(/^~(?=$|[/\\])/, () => home?.path ?? "~");
+    // Some systems copy a path in quotes.
+    const plain = typed.replace(/^"(.*)"$/, "$1");
+    const path = plain.replace(/^~(?=$|[/\\])/, () => home?.path ?? "~");
     const target = await this.#files.list(this.#folder.path, path);
     const [parent, last] = target.steps.slice(-2);
     const around = target.problem && parent && (await this.#files.list(parent.path));
