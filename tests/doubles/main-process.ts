@@ -138,8 +138,14 @@ export class MainProcess {
       await route.fulfill({ json: await this.#ask(channel, args) });
     });
     await page.addInitScript(`{ ${pageScript(missing)} }`);
-    const hear: Hear = (...message) =>
-      page.evaluate(`window.hearMainProcess(...${JSON.stringify(message)})`);
+    const hear: Hear = async (...message) => {
+      try {
+        await page.evaluate(`window.hearMainProcess(...${JSON.stringify(message)})`);
+      } catch (error) {
+        // A page may close while it is told something.
+        if (!page.isClosed()) throw error;
+      }
+    };
     this.#pages.add(hear);
     page.once("close", () => this.#pages.delete(hear));
   }
