@@ -158,10 +158,14 @@ test("a question lets the user finish the sentence that they are writing", async
     .toBe(1);
   for (const word of ["Add ", "2 rows", " of beans"]) {
     await page.keyboard.type(word);
-    await page.clock.runFor(400);
+    await page.clock.runFor(1000);
   }
-  expect(await page.locator("#prompt").inputValue()).toBe("Add 2 rows of beans");
-  await page.clock.runFor(100);
+  const prompt = page.locator("#prompt");
+  expect(await prompt.inputValue()).toBe("Add 2 rows of beans");
+  const question = await page.getByRole("dialog").boundingBox();
+  const bottom = (question?.y ?? 0) + (question?.height ?? 0);
+  expect(bottom).toBeLessThan((await prompt.boundingBox())?.y ?? 0);
+  await page.clock.runFor(500);
   expect(await page.locator(":focus").innerText()).toBe("When?");
   expect(await page.getByRole("radio", { name: "Now" }).isChecked()).toBe(true);
   await page.keyboard.press("2");
