@@ -49,8 +49,9 @@ test("the whole sidebar works with the keyboard alone", async () => {
 });
 
 test("the keyboard stays with a row that an action moved, or goes to its neighbour", async () => {
-  const { page } = await openWindow(browser, {
-    fill: (program) => addChats(program, { title: "Tides" }, { title: "Moon" }, { title: "Sun" }),
+  const { page, program } = await openWindow(browser, {
+    fill: (program) =>
+      addChats(program, ...["Tides", "Moon", "Sun", "Stars"].map((title) => ({ title }))),
   });
   const rowWithFocus = () => page.locator("[data-row]:focus-within .chat-row-title").innerText();
   const act = async (title: string, action: string) => {
@@ -63,8 +64,22 @@ test("the keyboard stays with a row that an action moved, or goes to its neighbo
   await act("Tides", "Archive");
   await chatNamed(page, "Tides").waitFor({ state: "detached" });
   await expect.poll(rowWithFocus).toBe("Sun");
+
+  // Another window is in front, and deletes the chat.
+  const session = await page.context().newCDPSession(page);
+  await session.send("Emulation.setFocusEmulationEnabled", { enabled: false });
+  await (await page.context().newPage()).bringToFront();
+  for (const { id, title } of program.chats.records.values()) {
+    if (title === "Sun") program.chats.delete(id);
+  }
+  await chatNamed(page, "Sun").waitFor({ state: "detached" });
+  await page.bringToFront();
+  await expect.poll(rowWithFocus).toBe("Stars");
   await press(page, "ArrowUp", "ArrowUp");
   expect(await focused(page).innerText()).toBe("Moon");
+  // Whoever is done there goes on writing.
+  await page.keyboard.type("Wane");
+  expect(await page.locator("#prompt").inputValue()).toBe("Wane");
 });
 
 test("a dialog keeps the shortcuts from what is behind it", async () => {

@@ -1,10 +1,9 @@
 import { agentNameFor } from "@zundra/protocol/agents";
 import { useEffect, useRef } from "react";
-import type { KeyboardEvent, RefObject } from "react";
+import type { RefObject } from "react";
 import { IconButton } from "../kit/icon-button.tsx";
 import { AgentIcon } from "../kit/icons/agent-icon.tsx";
 import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
-import { focusPrompt } from "../store/composer/prompt.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { ContextBar } from "./context-bar.tsx";
@@ -77,12 +76,6 @@ function AgentChips({ canSelectModel, canSelectEffort }: Record<`canSelect${stri
   );
 }
 
-/** Whoever has chosen something here goes on writing: letters are for the text, wherever the focus is. */
-function writeOn({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
-  const isLetter = key.length === 1 && key !== " ";
-  if (isLetter && !ctrlKey && !metaKey && !altKey) focusPrompt();
-}
-
 /** Everything that goes with a message, below its text. */
 export function ComposerTools() {
   const { store } = useWorkspace();
@@ -93,8 +86,7 @@ export function ComposerTools() {
   useMenuRequests(tools);
   const canSchedule = Boolean(store.api?.schedules?.createText);
   return (
-    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- its buttons take no letters
-    <div ref={tools} className="composer-tools" onKeyDown={writeOn}>
+    <div ref={tools} className="composer-tools">
       <IconButton
         icon="plus"
         label={t(canAddContext || !canSchedule ? "composer.add" : "schedule.add")}

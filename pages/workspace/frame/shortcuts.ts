@@ -55,13 +55,12 @@ function leaveSidebar({ ui }: WorkspaceController, { key, target }: KeyboardEven
   if (key === "Escape" && isInSidebar && isSidebarAbove()) ui.setUi({ sidebarCollapsed: true });
 }
 
-/** Letters are for the message where nothing else takes them: in the conversation, or while nothing has the focus. */
+/** Letters are for the message wherever nothing else takes them: whoever has pressed a button goes on writing. */
 function writeOn({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent): void {
   const isLetter = key.length === 1 && key !== " " && !isComposing;
   if (!isLetter || ctrlKey || metaKey || altKey) return;
-  const { activeElement, body } = document;
-  const isFree = !activeElement || activeElement === body || activeElement.id === "conversation";
-  if (isFree && !document.querySelector("[aria-modal=true]")) focusPrompt();
+  const isTaken = document.activeElement?.closest("input, textarea, select, .popover");
+  if (!isTaken && !document.querySelector("[aria-modal=true]")) focusPrompt();
 }
 
 /**
