@@ -90,8 +90,13 @@ test("a document reads as Markdown, a presentation as slides", async () => {
       "## Plan\n\n- ***very*** soon\n\n**Hello** worldName:\tAnn\n\n| a\\|b |\n| --- |\n| 1 |",
   });
   const slides = zip([
+    { name: "ppt/presentation.xml", text: '<p:sldId id="9" r:id="b"/><p:sldId id="8" r:id="a"/>' },
+    {
+      name: "ppt/_rels/presentation.xml.rels",
+      text: '<Relationship Id="a" Target="slides/slide2.xml"/><Relationship Id="b" Target="/ppt/slides/slide10.xml"/>',
+    },
     { name: "ppt/slides/slide2.xml", text: shape("body", "Only a point") },
-    { name: "ppt/slides/slide1.xml", text: shape("title", "Hello") + shape("body", "One") },
+    { name: "ppt/slides/slide10.xml", text: shape("title", "Hello") + shape("body", "One") },
     { name: "ppt/notesSlides/notesSlide1.xml", text: "<a:p><a:t>Smile</a:t></a:p>" },
     {
       name: "ppt/slides/_rels/slide2.xml.rels",

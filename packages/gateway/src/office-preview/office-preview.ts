@@ -12,7 +12,7 @@ export interface OfficeTable {
 }
 
 export interface OfficeSlide {
-  /** The number in the name of its part. */
+  /** Its place in the deck, counted from 1. */
   index: number;
   title: string;
   subtitle?: string;

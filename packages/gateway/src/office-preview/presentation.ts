@@ -6,6 +6,7 @@ import {
   sameWidth,
 } from "./office-preview.ts";
 import { pipeTable } from "./pipe-table.ts";
+import { relatedParts } from "./related-parts.ts";
 import { attributeOf, elementsOf, firstElement, flowingText, oneLine } from "./xml-text.ts";
 
 const mostSlides = 60;
@@ -25,27 +26,33 @@ export function presentationText(archive: OfficeArchive): string {
 }
 
 function readSlides(archive: OfficeArchive, most: number): OfficeSlide[] {
-  return [...archive]
-    .flatMap(([path, xml]) => {
-      const number = /^ppt\/slides\/slide(\d+)\.xml$/i.exec(path)?.[1];
-      return number === undefined ? [] : [{ index: Number(number), xml }];
-    })
-    .toSorted((a, b) => a.index - b.index)
+  return slidePaths(archive)
     .slice(0, most)
-    .map(({ index, xml }) => readSlide(index, xml, archive));
+    .map((path, at) => readSlide(at + 1, path, archive));
 }
 
-/** The slides' notes have numbers of their own; only what belongs to a slide tells which are its. */
-function notesOf(index: number, archive: OfficeArchive): string {
-  const relations = archive.get(`ppt/slides/_rels/slide${index}.xml.rels`) ?? "";
-  for (const { attributes } of elementsOf(relations, "relationship")) {
-    const name = /\/notesSlides\/[^/]+$/.exec(attributeOf(attributes, "target") ?? "")?.[0];
-    if (name) return archive.get(`ppt${name}`) ?? "";
-  }
-  return "";
+/** In the order of the deck. Moved slides keep their file names, so these tell it only where nothing else does. */
+function slidePaths(archive: OfficeArchive): string[] {
+  const deck = "ppt/presentation.xml";
+  const parts = relatedParts(archive, deck);
+  const listed = [...elementsOf(archive.get(deck) ?? "", "sldid")]
+    .map(({ attributes }) => parts.get(attributeOf(attributes, "r:id") ?? "") ?? "")
+    .filter((path) => archive.has(path));
+  if (listed.length > 0) return listed;
+  const numberOf = (path: string) => Number(/^ppt\/slides\/slide(\d+)\.xml$/i.exec(path)?.[1]);
+  return [...archive.keys()].filter(numberOf).toSorted((a, b) => numberOf(a) - numberOf(b));
 }
 
-function readSlide(index: number, xml: string, archive: OfficeArchive): OfficeSlide {
+/** Notes have numbers of their own; only the slide tells which are its. */
+function notesOf(slide: string, archive: OfficeArchive): string {
+  const path = [...relatedParts(archive, slide).values()].find((part) =>
+    part.includes("/notesSlides/"),
+  );
+  return archive.get(path ?? "") ?? "";
+}
+
+function readSlide(index: number, path: string, archive: OfficeArchive): OfficeSlide {
+  const xml = archive.get(path) ?? "";
   let title = "";
   let subtitle = "";
   const bullets: string[] = [];
@@ -58,7 +65,7 @@ function readSlide(index: number, xml: string, archive: OfficeArchive): OfficeSl
     }
   }
   const tables = [...elementsOf(xml, "tbl")].flatMap(({ content }) => readTable(content));
-  const notes = paragraphsOf(notesOf(index, archive))
+  const notes = paragraphsOf(notesOf(path, archive))
     .filter((line) => line !== String(index))
     .join("\n");
   return {

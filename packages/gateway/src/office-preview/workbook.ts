@@ -1,5 +1,6 @@
 import type { OfficeArchive } from "./archive.ts";
 import { exactCellNumber, formatCellNumber } from "./cell-number.ts";
+import { relatedParts } from "./related-parts.ts";
 import { columnIndexOf, mostColumns, type Sheet, type SheetRow } from "./sheet.ts";
 import { attributeOf, elementsOf, firstElement, xmlElementText } from "./xml-text.ts";
 
@@ -51,19 +52,11 @@ function readStrings(xml: string): string[] {
 }
 
 function listSheets(archive: OfficeArchive): { name: string; path: string }[] {
-  const targets = new Map(
-    [...elementsOf(archive.get("xl/_rels/workbook.xml.rels") ?? "", "relationship")].map(
-      ({ attributes }) => {
-        const target = (attributeOf(attributes, "target") ?? "").replace(/^\/+/, "");
-        const path = target.startsWith("xl/") ? target : `xl/${target}`;
-        return [attributeOf(attributes, "id"), path];
-      },
-    ),
-  );
+  const parts = relatedParts(archive, "xl/workbook.xml");
   const listed = [...elementsOf(archive.get("xl/workbook.xml") ?? "", "sheet")]
     .map(({ attributes }, index) => {
       const id = attributeOf(attributes, "r:id") ?? attributeOf(attributes, "id");
-      const path = targets.get(id) ?? `xl/worksheets/sheet${index + 1}.xml`;
+      const path = parts.get(id ?? "") ?? `xl/worksheets/sheet${index + 1}.xml`;
       return { name: attributeOf(attributes, "name") || `Sheet ${index + 1}`, path };
     })
     .filter(({ path }) => archive.has(path));
