@@ -12,7 +12,7 @@ import {
 } from "./xml-text.ts";
 
 export const readDocument = (archive: OfficeArchive): DocumentPreview => ({
-  content: textOf(archive.get("word/document.xml") ?? ""),
+  content: textOf(archive.get("word/document.xml") ?? "", styleNames(archive)),
 });
 
 const notes = [
@@ -23,9 +23,10 @@ const notes = [
 
 /** The document with what is noted to it. */
 export function documentWithNotes(archive: OfficeArchive): string {
+  const styles = styleNames(archive);
   const lists = notes.map(([title, path, name]) => {
     const all = [...elementsOf(archive.get(path) ?? "", name)].map(({ content }) =>
-      textOf(content),
+      textOf(content, styles),
     );
     const told = all.filter(Boolean).map((text) => `- ${text}`);
     return told.length > 0 ? `## ${title}\n\n${told.join("\n")}` : "";
@@ -33,11 +34,25 @@ export function documentWithNotes(archive: OfficeArchive): string {
   return [readDocument(archive).content, ...lists].filter(Boolean).join("\n\n");
 }
 
-function textOf(xml: string): string {
+type StyleNames = ReadonlyMap<string, string>;
+
+/** A document refers to its styles in the language of whoever wrote it; their names are the same everywhere. */
+const styleNames = (archive: OfficeArchive): StyleNames =>
+  new Map(
+    Array.from(elementsOf(archive.get("word/styles.xml") ?? "", "style"), (style) => {
+      const name =
+        attributeOf(firstElement(style.content, "name")?.attributes ?? "", "w:val") ?? "";
+      return [attributeOf(style.attributes, "w:styleid") ?? "", name.replaceAll(" ", "")];
+    }),
+  );
+
+function textOf(xml: string, styles: StyleNames): string {
   // What old programs show in place of a text box says the same again.
   const blocks = [...elementsOf(withoutInner(xml, ["txbxcontent"], ["fallback"]), "p", "tbl")];
   return blocks
-    .map(({ name, content }) => (name === "tbl" ? readTable(content) : readParagraph(content)))
+    .map(({ name, content }) =>
+      name === "tbl" ? readTable(content) : readParagraph(content, styles),
+    )
     .filter(Boolean)
     .join("\n\n");
 }
@@ -49,8 +64,9 @@ const headings: readonly (readonly [prefix: string, styles: RegExp])[] = [
   ["#### ", /^(?:heading4|4)$/i],
 ];
 
-function readParagraph(paragraph: string): string {
-  const style = attributeOf(firstElement(paragraph, "pstyle")?.attributes ?? "", "w:val") ?? "";
+function readParagraph(paragraph: string, styles: StyleNames): string {
+  const id = attributeOf(firstElement(paragraph, "pstyle")?.attributes ?? "", "w:val") ?? "";
+  const style = styles.get(id) || id;
   const text = (emphasised([...runsOf(paragraph)]) || flowingText(paragraph)).trim();
   if (!text) return "";
   const heading = headings.find(([, styles]) => styles.test(style));

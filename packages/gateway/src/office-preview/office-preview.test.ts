@@ -78,16 +78,23 @@ const shape = (type: string, words: string) =>
   `<p:sp><p:nvPr><p:ph type="${type}"/></p:nvPr><a:p><a:r><a:t>${words}</a:t></a:r></a:p></p:sp>`;
 
 test("a document reads as Markdown, a presentation as slides", async () => {
+  const inner = `<w:tbl><w:tr><w:tc><w:p>${run("2")}</w:p></w:tc></w:tr></w:tbl>`;
   const document = `<w:body>
-    <w:p><w:pPr><w:pStyle w:val="Heading2"/></w:pPr>${run("Plan")}</w:p>
+    <w:p><w:pPr><w:pStyle w:val="berschrift2"/></w:pPr>${run("Plan")}</w:p>
     <w:p><w:pPr><w:numPr/></w:pPr>${run("very", "<w:b/><w:i/>")}${run(" soon")}</w:p>
     <w:p>${run("Hel", "<w:b/>")}${run("lo ", "<w:b/>")}${run("world")}<w:r><w:t>Name:</w:t><w:tab/><w:t>Ann</w:t></w:r></w:p>
-    <w:tbl><w:tr><w:tc><w:p>${run("a|b")}</w:p></w:tc></w:tr><w:tr><w:tc><w:p>${run("1")}</w:p></w:tc></w:tr></w:tbl>
+    <w:tbl><w:tr><w:tc><w:p>${run("a|b")}</w:p></w:tc></w:tr><w:tr><w:tc><w:p>${run("1")}</w:p>${inner}</w:tc></w:tr></w:tbl>
   </w:body>`;
-  const text = zip([{ name: "word/document.xml", text: document }]);
+  const text = zip([
+    { name: "word/document.xml", text: document },
+    {
+      name: "word/styles.xml",
+      text: '<w:style w:styleId="berschrift2"><w:name w:val="heading 2"/></w:style>',
+    },
+  ]);
   expect(await readOfficeFile(text, ".docx", inflate)).toEqual({
     content:
-      "## Plan\n\n- ***very*** soon\n\n**Hello** worldName:\tAnn\n\n| a\\|b |\n| --- |\n| 1 |",
+      "## Plan\n\n- ***very*** soon\n\n**Hello** worldName:\tAnn\n\n| a\\|b |\n| --- |\n| 1 2 |",
   });
   const slides = zip([
     { name: "ppt/presentation.xml", text: '<p:sldId id="9" r:id="b"/><p:sldId id="8" r:id="a"/>' },

@@ -12,8 +12,8 @@ export interface XmlElement {
 const longestName = 80;
 
 /**
- * The elements with one of these names, in order. Prefixes and letter case don't matter. An element ends at
- * the first end tag of its name, and what is inside it isn't looked through.
+ * The elements with one of these names, in order. Prefixes and letter case don't matter. What is inside an element
+ * isn't looked through.
  */
 export function* elementsOf(xml: string, ...names: string[]): Generator<XmlElement> {
   const wanted = new Set(names);
@@ -32,7 +32,7 @@ export function* elementsOf(xml: string, ...names: string[]): Generator<XmlEleme
       yield { name, attributes, content: "", start, end: at };
       continue;
     }
-    const close = findEnd(xml, name, at);
+    const close = findEnd(xml, name, xml.slice(start, tag.end), at);
     if (!close) {
       // No later one can have an end either.
       wanted.delete(name);
@@ -62,13 +62,29 @@ function readName(
   return /^[a-z_]/.test(name) ? { name: name.slice(name.indexOf(":") + 1), end } : undefined;
 }
 
-function findEnd(xml: string, name: string, from: number) {
+/** Others of its name can lie in it, as a table in a table; `opening` is how they begin. */
+function findEnd(xml: string, name: string, opening: string, from: number) {
+  let inner = 0;
+  let at = from;
   for (let start = xml.indexOf("</", from); start >= 0; start = xml.indexOf("</", start + 2)) {
     const end = xml.indexOf(">", start);
     if (end < 0) return undefined;
-    if (readName(xml, start + 2, end)?.name === name) return { start, end: end + 1 };
+    if (readName(xml, start + 2, end)?.name !== name) continue;
+    inner += countOpenings(xml.slice(at, start), opening);
+    if (inner === 0) return { start, end: end + 1 };
+    inner -= 1;
+    at = end;
   }
   return undefined;
+}
+
+function countOpenings(xml: string, opening: string): number {
+  let count = 0;
+  for (let at = xml.indexOf(opening); at >= 0; at = xml.indexOf(opening, at + 1)) {
+    const end = /[\s/>]/.test(xml.charAt(at + opening.length)) ? xml.indexOf(">", at) : -1;
+    if (end > 0 && xml[end - 1] !== "/") count += 1;
+  }
+  return count;
 }
 
 /** Begins only where a name does: a long one without a value would take minutes. */
@@ -89,7 +105,7 @@ export function xmlElementText(xml: string, name: string): string {
 
 /**
  * Text boxes and notes stand inside paragraphs, and have their own. Puts what is in `inner` elements behind the paragraph
- * around them, which would end with their first one otherwise; leaves out those that are `dropped`.
+ * around them, so that its words stay together; leaves out those that are `dropped`.
  */
 export function withoutInner(
   xml: string,
