@@ -31,6 +31,8 @@ function readSlides(archive: OfficeArchive, most: number): OfficeSlide[] {
     .map((path, at) => readSlide(at + 1, path, archive));
 }
 
+const numberOf = (path: string) => Number(/^ppt\/slides\/slide(\d+)\.xml$/i.exec(path)?.[1]);
+
 /** In the order of the deck. Moved slides keep their file names, so these tell it only where nothing else does. */
 function slidePaths(archive: OfficeArchive): string[] {
   const deck = "ppt/presentation.xml";
@@ -39,7 +41,6 @@ function slidePaths(archive: OfficeArchive): string[] {
     .map(({ attributes }) => parts.get(attributeOf(attributes, "r:id") ?? "") ?? "")
     .filter((path) => archive.has(path));
   if (listed.length > 0) return listed;
-  const numberOf = (path: string) => Number(/^ppt\/slides\/slide(\d+)\.xml$/i.exec(path)?.[1]);
   return [...archive.keys()].filter(numberOf).toSorted((a, b) => numberOf(a) - numberOf(b));
 }
 

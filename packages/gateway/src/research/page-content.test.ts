@@ -68,6 +68,17 @@ test.each([
     '<p>Let <img src=f.svg alt="{\\displaystyle x^{2}}"> hold',
     "Let ${\\displaystyle x^{2}}$ hold",
   ],
+  ["a drawing that ends at once", "<div>Text<svg/> and more</div>", "Text and more"],
+  [
+    "a template that is shown",
+    "<my-page><template shadowrootmode=open><p>Text</p></template></my-page>",
+    "Text",
+  ],
+  [
+    "a page of frames",
+    "<frameset><frame src=/a name=menu><frame src=/b><noframes><p>Too old</noframes></frameset>",
+    "[menu](https://example.org/a)\n[Frame](https://example.org/b)",
+  ],
 ])("%s hides nothing that its readers see", (_what, html, text) => {
   expect(read(html).text).toBe(text);
 });
@@ -76,7 +87,7 @@ test("a feed is read entry by entry, and other XML as it is", () => {
   const rss = `<?xml version="1.0"?><rss><channel><title>Lake</title><description>News</description>
     <item><title>Grebes &amp; coots</title><link>https://example.org/1</link><pubDate>Mon, 01 Jan 2026</pubDate>
       <description><![CDATA[<p>They <b>dive</b>.</p><link>]]></description></item>
-    <item><title><![CDATA[Two]]></title><guid>2</guid><description>&lt;p&gt;Eggs&lt;/p&gt;</description></item></channel></rss>`;
+    <item><title><![CDATA[Two <item>s]]></title><guid>2</guid><description>&lt;p&gt;Eggs&lt;/p&gt;</description></item></channel></rss>`;
   expect(readXmlContent(rss, "https://example.org/feed")).toMatchObject({
     title: "Lake",
     description: "News",
@@ -86,7 +97,7 @@ https://example.org/1 · Mon, 01 Jan 2026
 
 They dive.
 
-## Two
+## Two s
 
 Eggs`,
   });

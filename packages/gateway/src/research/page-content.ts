@@ -33,6 +33,7 @@ const silent = new Set([
   "script",
   "style",
   "noscript",
+  "noframes",
   "template",
   "svg",
   "math",
@@ -54,13 +55,13 @@ const blocks = new Set(
 );
 /** Elements that never have an end. */
 const empty = new Set(
-  "area base br col embed hr img input link meta param source track wbr".split(" "),
+  "area base br col embed frame hr img input link meta param source track wbr".split(" "),
 );
 /** Nothing else that elements say of themselves is of use here. */
 const telling = new Set(
   (
-    "alt aria-hidden content data-original data-src data-srcset height hidden href name property src srcset style " +
-    "width"
+    "alt aria-hidden content data-original data-src data-srcset height hidden href name property shadowrootmode src srcset " +
+    "style title width"
   ).split(" "),
 );
 /** Deeper than any page that people write; what lies further in counts as lying there. */
@@ -194,7 +195,8 @@ class PageReader {
   }
 
   onselfclosingtag(end: number): void {
-    this.onopentagend(end);
+    // Only drawings and formulas can end at once. On other elements the slash says nothing.
+    if (this.#tag !== "svg" && this.#tag !== "math") this.onopentagend(end);
   }
 
   onopentagend(end: number): void {
@@ -206,7 +208,10 @@ class PageReader {
     if (tag === "meta") this.#readMeta(attributes);
     else if (tag === "base") this.#setBase(attributes.get("href"));
     else if (tag === "title" && !this.#title) this.#isInTitle = true;
-    if (!empty.has(tag)) this.#enter(tag, attributes);
+    else if (tag === "frame" || tag === "iframe") this.#addFrame(attributes);
+    // Browsers show such a template in its place.
+    const isShown = tag === "template" && attributes.has("shadowrootmode");
+    if (!empty.has(tag) && !isShown) this.#enter(tag, attributes);
     if (this.#isSilent) return;
     if (tag === "br") this.#break(1);
     else if (tag === "img") this.#addPicture(attributes);
@@ -327,6 +332,15 @@ class PageReader {
     if (key && content && this.#meta.size < 200 && !this.#meta.has(key)) {
       this.#meta.set(key, content);
     }
+  }
+
+  /** A page of its own, which counts where nothing else stands. */
+  #addFrame(attributes: Attributes): void {
+    const address = this.#resolve(attributes.get("src"));
+    if (!address || this.#isSilent || this.#around.text.length > longestText) return;
+    const name = attributes.get("title") ?? attributes.get("name") ?? "";
+    this.#around.break(1);
+    this.#around.add(`[${oneLine(name) || "Frame"}](${address})`);
   }
 
   #addPicture(attributes: Attributes): void {

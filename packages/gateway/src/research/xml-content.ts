@@ -31,7 +31,8 @@ const parts =
     " ",
   );
 
-function readFeed(xml: string, address: string): PageContent {
+function readFeed(feed: string, address: string): PageContent {
+  const xml = withoutData(feed);
   const entries: string[] = [];
   let length = 0;
   for (const { content } of elementsOf(xml, ...entryNames)) {
@@ -84,7 +85,19 @@ function textOfEntry(xml: string, address: string): string {
 /** They hold text, a piece of a page that is written as text, or one as it is. */
 function wordsOf(element: XmlElement | undefined, address: string): string {
   const content = element?.content.trim() ?? "";
-  const data = /^<!\[CDATA\[([^]*?)\]\]>$/.exec(content)?.[1];
-  const html = data ?? (content.includes("<") ? content : decodeXmlText(content));
+  const html = content.includes("<") ? content : decodeXmlText(content);
   return html && readPageContent(html, address).text;
+}
+
+/** Writes as text what stands as it is, so that a mark in it is none of the feed. */
+function withoutData(xml: string): string {
+  const [start = "", ...parts] = xml.split("<![CDATA[");
+  const written = parts.map((part) => {
+    const end = part.indexOf("]]>");
+    const data = part.slice(0, Math.max(0, end));
+    return (
+      data.replaceAll("&", "&amp;").replaceAll("<", "&lt;") + part.slice(end < 0 ? 0 : end + 3)
+    );
+  });
+  return start + written.join("");
 }
