@@ -20,7 +20,11 @@ const debianPackages = {
   xdotool: ["xdotool"],
   git: ["git"],
   rg: ["ripgrep"],
+  "chromium-headless-shell": ["chromium-headless-shell"],
 };
+
+/** Tests of pages take a third of the time in it, and do without it elsewhere than on Debian. */
+export const quickBrowser = isDebian() ? ["chromium-headless-shell"] : [];
 
 const browserNames = [
   "chromium",
@@ -29,6 +33,14 @@ const browserNames = [
   "google-chrome-stable",
   "microsoft-edge",
 ];
+
+function isDebian() {
+  try {
+    return /^ID=debian$/m.test(readFileSync("/etc/os-release", "utf8"));
+  } catch {
+    return false;
+  }
+}
 
 function onPath(name) {
   for (const folder of (process.env.PATH ?? "").split(delimiter)) {

@@ -3,7 +3,7 @@ import { spawn } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { availableParallelism, tmpdir, totalmem } from "node:os";
 import { join } from "node:path";
-import { install } from "./install.mjs";
+import { install, quickBrowser } from "./install.mjs";
 import { onVirtualScreen } from "./virtual-screen.mjs";
 
 const root = join(import.meta.dirname, "..");
@@ -20,7 +20,7 @@ function run(command, args, env = process.env) {
   });
 }
 
-install(["Xvfb", "openbox", "xdotool", "git"]);
+install(["Xvfb", "openbox", "xdotool", "git", ...quickBrowser]);
 const { buildChanged } = await import("./build.mjs");
 
 const projects = ["pure", "node", "pages", "page-tests"];

@@ -12,7 +12,8 @@ import {
   signInAs,
   type TestIdentity,
 } from "../../main/workbench/accounts/testing/local-accounts.ts";
-import { buildSignInPages, launchBrowser } from "./browser.ts";
+import { launchBrowser } from "../headless-browser.ts";
+import { buildSignInPages } from "./sign-in-pages.ts";
 
 let pageFolder: string;
 /** The site of the identity project, which has the same page. */

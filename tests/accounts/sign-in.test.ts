@@ -5,7 +5,8 @@ import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { LocalAccounts } from "../../main/workbench/accounts/testing/local-accounts.ts";
-import { buildSignInPages, launchBrowser } from "./browser.ts";
+import { launchBrowser } from "../headless-browser.ts";
+import { buildSignInPages } from "./sign-in-pages.ts";
 
 let pageFolder: string;
 let browser: Browser;

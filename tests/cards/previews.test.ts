@@ -1,6 +1,6 @@
 import type { Browser, FrameLocator, Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { launchBrowser } from "../accounts/browser.ts";
+import { launchBrowser } from "../headless-browser.ts";
 import { openGallery } from "../kit/gallery-page.ts";
 
 let browser: Browser;

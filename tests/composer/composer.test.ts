@@ -1,6 +1,6 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { launchBrowser } from "../accounts/browser.ts";
+import { launchBrowser } from "../headless-browser.ts";
 import type { ProgramDouble } from "../doubles/program-double.ts";
 import { addChats, openWindow } from "../frame/window.ts";
 

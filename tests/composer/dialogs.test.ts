@@ -1,6 +1,6 @@
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { launchBrowser } from "../accounts/browser.ts";
+import { launchBrowser } from "../headless-browser.ts";
 import { addChats, openWindow } from "../frame/window.ts";
 
 let browser: Browser;

@@ -1,7 +1,7 @@
 import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { launchBrowser } from "../accounts/browser.ts";
+import { launchBrowser } from "../headless-browser.ts";
 import type { ProgramDouble } from "../doubles/program-double.ts";
 import { openWindow } from "../frame/window.ts";
 import { changedFile, finishedTurn, ranCommand } from "./turns.ts";

@@ -1,6 +1,6 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { launchBrowser } from "../accounts/browser.ts";
+import { launchBrowser } from "../headless-browser.ts";
 import { openGallery, press, stopClock } from "./gallery-page.ts";
 
 let browser: Browser;

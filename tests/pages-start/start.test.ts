@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { launchBrowser } from "../accounts/browser.ts";
+import { launchBrowser } from "../headless-browser.ts";
 import { ada, MainProcess, settingsWith, signedIn, signedOut } from "../doubles/main-process.ts";
 import { openWorkspacePage } from "../doubles/workspace-page.ts";
 

@@ -3,7 +3,7 @@ import { AxeBuilder } from "@axe-core/playwright";
 import type { AgentStatus } from "@zundra/protocol/records/agents";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { launchBrowser } from "../accounts/browser.ts";
+import { launchBrowser } from "../headless-browser.ts";
 import { type MainProcess, settingsWith } from "../doubles/main-process.ts";
 import { openWindow } from "../frame/window.ts";
 

@@ -7,7 +7,8 @@ import { englishWords } from "../../packages/shell/src/in-page/overlay/labels.ts
 import type { FolderListing } from "../../packages/shell/src/in-page/overlay/messages.ts";
 import { createDialogs } from "../../packages/shell/src/overlay/dialogs.ts";
 import { folders } from "../../packages/shell/src/overlay/folders.ts";
-import { launchBrowser, openLayerPage, type LayerPage } from "./layer-page.ts";
+import { launchBrowser } from "../headless-browser.ts";
+import { openLayerPage, type LayerPage } from "./layer-page.ts";
 
 let browser: Browser;
 let layerPage: LayerPage;

@@ -6,7 +6,8 @@ import type { ShellWindow } from "../../packages/shell/src/desktop-shell.ts";
 import { englishWords } from "../../packages/shell/src/in-page/overlay/labels.ts";
 import { createDialogs } from "../../packages/shell/src/overlay/dialogs.ts";
 import { createMenus } from "../../packages/shell/src/overlay/menus.ts";
-import { launchBrowser, openLayerPage, type LayerPage } from "./layer-page.ts";
+import { launchBrowser } from "../headless-browser.ts";
+import { openLayerPage, type LayerPage } from "./layer-page.ts";
 
 let browser: Browser;
 

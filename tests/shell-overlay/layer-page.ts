@@ -1,11 +1,4 @@
-import {
-  chromium,
-  type Browser,
-  type BrowserContextOptions,
-  type Frame,
-  type Page,
-} from "playwright-core";
-import { findBrowser } from "../../packages/shell/src/browser/find-browser.ts";
+import type { Browser, BrowserContextOptions, Frame, Page } from "playwright-core";
 import type { ShellWindow } from "../../packages/shell/src/desktop-shell.ts";
 import type { FromPage, ToLayer } from "../../packages/shell/src/in-page/messages.ts";
 import { LayerLine } from "../../packages/shell/src/layer-line.ts";
@@ -16,10 +9,6 @@ const address = "https://app.zundra.invalid/";
 
 /** Nothing that the layer draws may need what a page's policy can forbid. */
 const policy = "default-src 'none'; script-src 'unsafe-inline' 'unsafe-eval'";
-
-export function launchBrowser(): Promise<Browser> {
-  return chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
-}
 
 /** A page as the shell shows it, with the line that menus and dialogs are built on. */
 export interface LayerPage {

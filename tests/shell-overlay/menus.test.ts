@@ -3,7 +3,8 @@ import type { Browser, Page } from "playwright-core";
 import type { MenuItem, ShellWindow } from "../../packages/shell/src/desktop-shell.ts";
 import { englishWords } from "../../packages/shell/src/in-page/overlay/labels.ts";
 import { createMenus, type OverlayMenus } from "../../packages/shell/src/overlay/menus.ts";
-import { launchBrowser, openLayerPage, type LayerPage } from "./layer-page.ts";
+import { launchBrowser } from "../headless-browser.ts";
+import { openLayerPage, type LayerPage } from "./layer-page.ts";
 
 let browser: Browser;
 let layerPage: LayerPage;

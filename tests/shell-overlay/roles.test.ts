@@ -2,7 +2,8 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { Browser } from "playwright-core";
 import type { MenuRole } from "../../packages/shell/src/desktop-shell.ts";
 import { createRoleActions } from "../../packages/shell/src/overlay/role-actions.ts";
-import { launchBrowser, openLayerPage } from "./layer-page.ts";
+import { launchBrowser } from "../headless-browser.ts";
+import { openLayerPage } from "./layer-page.ts";
 
 let browser: Browser;
 

@@ -1,12 +1,5 @@
 import { fileURLToPath } from "node:url";
-import { type Browser, chromium } from "playwright-core";
 import { build, type InlineConfig, mergeConfig } from "vite";
-
-export async function launchBrowser(): Promise<Browser> {
-  const script = "../../scripts/install.mjs";
-  const { findBrowser } = (await import(script)) as { findBrowser: () => string };
-  return chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
-}
 
 /** Builds the sign-in pages into `folder`; `client` may stand in for the identity platform's client. */
 export async function buildSignInPages(folder: string, client?: string): Promise<void> {
