@@ -5,7 +5,7 @@ import type { WorkspaceApi } from "./workspace-api.ts";
 import type { WorkspaceController } from "./workspace-controller.ts";
 import type { WorkspaceState } from "./workspace-state.ts";
 
-type Family = "settings" | "ui" | "notices" | "chats" | "canvas" | "sideQuestions";
+type Family = "settings" | "agents" | "ui" | "notices" | "chats" | "canvas" | "sideQuestions";
 
 interface Listeners {
   families: Pick<WorkspaceController, Family>;
@@ -20,7 +20,7 @@ export function listen(
   { runtime, identity, app, drafts, notifications, chats: chatEvents, ...api }: WorkspaceApi,
   { state, startUp, links, families, hearWorkbench }: Listeners,
 ): (() => void)[] {
-  const { settings, ui, notices, chats, canvas, sideQuestions } = families;
+  const { settings, agents, ui, notices, chats, canvas, sideQuestions } = families;
   const isSignedIn = () => !identity || state.getSnapshot().identity.status === "signed-in";
   const subscriptions = [
     runtime?.onChange?.(startUp.runtimeChanged),
@@ -44,6 +44,7 @@ export function listen(
     app?.onResetLayout?.(() => canvas.resetLayout()),
     app?.onDeepLink?.(links.follow),
     ui.followOtherWindows(),
+    agents.followOtherWindows(),
     api.onLifecycleError?.((message) => notices.setNotice(message, true)),
   ];
   return subscriptions.filter((unsubscribe) => unsubscribe !== undefined);

@@ -39,7 +39,7 @@ test("settings that were read before a change don't undo it", async () => {
   expect(store.getSnapshot().settings.preferences.appearance).toBe("dark");
 });
 
-test("pins and folds follow the other windows of the account", async () => {
+test("pins, folds and who pays follow the other windows of the account", async () => {
   vi.stubGlobal("window", new EventTarget());
   const kept = new Map<string, string>();
   vi.stubGlobal("localStorage", {
@@ -54,11 +54,14 @@ test("pins and folds follow the other windows of the account", async () => {
   store.chatList.toggleProjectPin("prj_sea");
   other.chatList.toggleProjectPin("prj_moon");
   store.ui.setUi({ foldedSections: ["chats"] });
+  await store.agents.toggleAgentAuth("codex", "login");
+  await other.agents.toggleAgentAuth("claude", "login");
   for (const { getSnapshot } of [store, other]) {
     expect(getSnapshot()).toMatchObject({
       pinnedProjects: ["prj_sea", "prj_moon"],
       pinnedOrder: ["project:prj_sea", "project:prj_moon"],
       foldedSections: ["chats"],
+      agentAuthSources: { codex: ["apiKey"], claude: ["apiKey"] },
     });
   }
 });

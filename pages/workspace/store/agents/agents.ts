@@ -182,6 +182,10 @@ export class Agents {
     state.commit(rememberedAuth(stored, state.getSnapshot()));
   }
 
+  /** Who pays for which agent is chosen for all windows. */
+  readonly followOtherWindows = (): (() => void) =>
+    this.#options.stored.onChange(["agentAuth", "agentAuthSources"], () => this.begin());
+
   /** What was begun before the user last chose a permission has that one, too. */
   draftsRead(): void {
     const { stored, composer } = this.#options;
