@@ -99,17 +99,23 @@ test("a chat that another window deletes leaves what was written for it", async 
   expect(store.getSnapshot()).toMatchObject({ selected: null, chat: null, draft: "Why?" });
 });
 
-test("what was written for a chat that went while the page was closed is a new message", async () => {
-  const { program, store, ids, reopen } = await openWithChats("Tides", "Moon");
-  await store.chats.selectChat(ids[0]);
-  store.composer.setDraft("Why?");
-  await settled();
-  store.destroy();
-  program.chats.delete(ids[0]);
-  const { getSnapshot } = await reopen();
-  await settled();
-  expect(getSnapshot()).toMatchObject({ selected: null, draft: "Why?", notice: null });
-});
+test.each(["written", "sent"])(
+  "what was just %s for a chat that went while the page was closed is a new message",
+  async (what) => {
+    const { main, program, store, ids, reopen } = await openWithChats("Tides", "Moon");
+    await store.chats.selectChat(ids[0]);
+    store.composer.setDraft("Why?");
+    // It never gets there.
+    main.answer({ "chats:send": () => new Promise(() => {}) });
+    if (what === "sent") void store.sending.send();
+    await settled();
+    store.destroy();
+    program.chats.delete(ids[0]);
+    const { getSnapshot } = await reopen();
+    await settled();
+    expect(getSnapshot()).toMatchObject({ selected: null, draft: "Why?", notice: null });
+  },
+);
 
 test("a search result is gone to however old it is, unless another was chosen since", async () => {
   const { program, store, ids } = await openWithChats("Tides", "Moon");

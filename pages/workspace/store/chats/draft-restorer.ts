@@ -40,10 +40,13 @@ export class DraftRestorer {
     if (!session || !isSameAccount()) return;
     const { session: shown } = composer;
     const isFree = () => composer.isCurrent({ session: shown }) && !hasContent(shown);
-    if (onlyWhenEmpty && shown !== session && !isFree()) return;
-
     const { clientMessageId, submissionChatId } = session;
-    if (clientMessageId && submissionChatId) {
+    const chatId = submissionChatId ?? session.selected;
+    // It may have been deleted while the page was closed, and nobody knows of its messages any more.
+    const isThere = chatId === null || (await chatList.isThere(chatId).catch(() => true));
+    if (!isSameAccount() || (onlyWhenEmpty && shown !== session && !isFree())) return;
+    if (!isThere) composer.release(session);
+    else if (clientMessageId && submissionChatId) {
       const isUnsent = await this.#isUnsent(session, !onlyWhenEmpty);
       if (!isSameAccount() || isUnsent === undefined) return;
       if (!isUnsent) {
@@ -54,11 +57,6 @@ export class DraftRestorer {
       if (onlyWhenEmpty && !isFree()) return;
       Object.assign(session, { selected: submissionChatId, stagedChatId: null });
     }
-    // Its chat may have been deleted while the page was closed.
-    const { selected } = session;
-    const isThere = selected === null || (await chatList.isThere(selected).catch(() => true));
-    if (!isSameAccount() || (onlyWhenEmpty && shown !== session && !isFree())) return;
-    if (!isThere) composer.releaseChat(selected);
     this.#show(session);
   };
 

@@ -264,11 +264,14 @@ export class Composer {
   };
 
   /** Somebody else has deleted the chat: what was written for it becomes a draft of its own. */
-  readonly releaseChat = (chatId: string): void => {
-    for (const session of this.#ofChat(chatId)) {
-      const storageKey = separateDraftKey(session.module);
-      this.change(session, { selected: null, stagedChatId: null, attachments: [], storageKey });
-    }
+  readonly releaseChat = (chatId: string): void => this.#ofChat(chatId).forEach(this.release);
+
+  /** The same for a single draft, whose message may have been on its way. */
+  readonly release = (session: ComposerSession): void => {
+    delete session.clientMessageId;
+    delete session.submissionChatId;
+    const storageKey = separateDraftKey(session.module);
+    this.change(session, { selected: null, stagedChatId: null, attachments: [], storageKey });
   };
 
   /** Those that aren't shown and hold a message of which nobody knows whether it arrived. */
