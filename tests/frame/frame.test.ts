@@ -80,6 +80,12 @@ test("the keyboard stays with a row that an action moved, or goes to its neighbo
   // Whoever is done there goes on writing.
   await page.keyboard.type("Wane");
   expect(await page.locator("#prompt").inputValue()).toBe("Wane");
+
+  await page.locator("#unreadFilterBtn").press("Enter");
+  await page.getByText("No unread chats.").waitFor();
+  await page.locator("[data-row=new-chat]").focus();
+  await press(page, "End", "Enter");
+  await chatNamed(page, "Moon").waitFor();
 });
 
 test("a dialog keeps the shortcuts from what is behind it", async () => {

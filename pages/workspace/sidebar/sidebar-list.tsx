@@ -34,19 +34,21 @@ function ActionRow({ icon, label, className = "", onClick, ...props }: ActionPro
   );
 }
 
-function ShowAllRow(props: RowProps<SidebarRow>) {
+function NoUnreadRow(props: RowProps<SidebarRow>) {
   const { t } = useTranslation();
   const { store } = useSidebarActions();
   return (
-    <button
-      type="button"
-      {...rowFrame(props)}
-      className="show-more show-all"
-      tabIndex={props.tabIndex}
-      onClick={() => store.ui.setUi({ unreadOnly: false })}
-    >
-      {t("sidebar.showAllChats")}
-    </button>
+    <div {...rowFrame(props)} className="sidebar-empty">
+      <p>{t("sidebar.noUnread")}</p>
+      <button
+        type="button"
+        className="show-more"
+        tabIndex={props.tabIndex}
+        onClick={() => store.ui.setUi({ unreadOnly: false })}
+      >
+        {t("sidebar.showAllChats")}
+      </button>
+    </div>
   );
 }
 
@@ -82,14 +84,7 @@ const Row = memo(function Row(props: RowProps<SidebarRow>) {
   if (row.kind === "group") return <SidebarGroupRow {...place} row={row} />;
   if (row.kind === "section") return <SidebarSectionRow {...place} row={row} />;
   if (row.kind === "more") return <MoreRow {...props} {...row} />;
-  if (row.kind === "show-all") return <ShowAllRow {...props} />;
-  if (row.kind === "no-unread") {
-    return (
-      <p {...rowFrame(props)} className="sidebar-empty">
-        {t("sidebar.noUnread")}
-      </p>
-    );
-  }
+  if (row.kind === "no-unread") return <NoUnreadRow {...props} />;
   return row.kind === "new-chat" ? (
     <ActionRow {...props} icon="compose" label={t("sidebar.newChat")} onClick={newChat} />
   ) : (

@@ -56,7 +56,7 @@ export interface MoreRow extends Row {
 }
 
 interface PlainRow extends Row {
-  kind: "new-chat" | "new-project" | "no-unread" | "show-all";
+  kind: "new-chat" | "new-project" | "no-unread";
 }
 
 export type SidebarRow = SectionRow | GroupRow | ChatEntryRow | MoreRow | PlainRow;
@@ -69,8 +69,11 @@ export interface SidebarView extends Pick<
 }
 
 /** In pixels. */
-export const rowHeight = ({ kind }: SidebarRow): number =>
-  kind === "new-chat" || kind === "new-project" || kind === "no-unread" ? 28 : 24;
+export const rowHeight = ({ kind }: SidebarRow): number => {
+  // A line, and the button below it.
+  if (kind === "no-unread") return 28 + 24;
+  return kind === "new-chat" || kind === "new-project" ? 28 : 24;
+};
 const sectionGap = 12;
 const groupGap = 4;
 
@@ -202,12 +205,7 @@ export function sidebarRows(
           () => recent.map((chat) => entry(chat)),
         )
       : []),
-    ...(unreadOnly && isEmpty
-      ? [
-          { kind: "no-unread", key: "no-unread" } as const,
-          { kind: "show-all", key: "show-all" } as const,
-        ]
-      : []),
+    ...(unreadOnly && isEmpty ? [{ kind: "no-unread", key: "no-unread" } as const] : []),
     ...(hasArchived && !unreadOnly
       ? section(
           "archived",
