@@ -49,7 +49,9 @@ test("however accounts come and go, a page shows what was last read for the one 
         await main.tell("identity:changed", { ...identity, configured: true });
         await settled();
         if (uid === model.uid) return;
-        Object.assign(model, { uid, initialized: false, appVersion: undefined, hasNotice: false });
+        // What the program told before anybody signed in is still to be read.
+        const hasNotice = model.uid === undefined && model.hasNotice;
+        Object.assign(model, { uid, initialized: false, appVersion: undefined, hasNotice });
         awaited = uid ? readings.at(-1) : undefined;
       };
       /** Any of them, also one that nobody waits for. */
@@ -75,6 +77,11 @@ test("however accounts come and go, a page shows what was last read for the one 
             const reading = takeReading();
             reading?.fail();
             end(reading, { hasNotice: true });
+          },
+          "the program tells something": async () => {
+            await booted;
+            await main.tell("lifecycle:error", "A file is damaged.");
+            model.hasNotice = true;
           },
           "the notice is read": () => {
             store.notices.clearNotice();

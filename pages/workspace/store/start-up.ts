@@ -164,8 +164,8 @@ function withAppearance(state: WorkspaceState, appearance: Appearance): Snapshot
 }
 
 function isAccountLeaving(before: Identity, now: Identity): boolean {
-  if (now.status !== "signed-in") return true;
-  return before.status === "signed-in" && before.user?.uid !== now.user?.uid;
+  if (before.status !== "signed-in") return false;
+  return now.status !== "signed-in" || before.user?.uid !== now.user?.uid;
 }
 
 /** The page as nobody has used it yet, with what belongs to the program and not to an account. */
