@@ -15,6 +15,8 @@ const turnEndMs = 5000;
 export interface FamilyEnd {
   /** Sends no messages by itself any more. Called first; must not fail. */
   hold?: () => void;
+  /** The same for what the program's Google key pays. */
+  holdInference?: () => void;
   /** What was held back goes on. */
   resume?: () => void;
   /** Settles when nothing of it runs any more. The turns that used it have ended. */
@@ -90,6 +92,7 @@ export class Ending {
     const { gate, turns, store } = this.#options;
     const reopen = gate.close();
     try {
+      for (const { holdInference } of this.#families) holdInference?.();
       await settlesWithin(turns.stopAll(isPaidByKey), turnEndMs);
       const ends = this.#families.map(({ stopInference }) => stopInference?.());
       const failures = await failuresOf(ends);

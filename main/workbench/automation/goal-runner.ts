@@ -148,10 +148,17 @@ export class GoalRunner extends EventEmitter<GoalEvents> {
     return this.dismiss(chatId);
   }
 
-  /** Sends nothing more, while the ends of turns are still noted. Goals between two turns wait for the user. */
+  /** Sends nothing more, while the ends of turns are still noted. */
   suspend(): void {
     this.#isSuspended = true;
-    for (const chatId of this.#continuations.keys()) this.pause(chatId);
+    this.pauseBetweenTurns();
+  }
+
+  /** Goals whose next turn is due wait for the user. */
+  pauseBetweenTurns(isMeant: (chatId: string) => boolean = () => true): void {
+    for (const chatId of this.#continuations.keys()) {
+      if (isMeant(chatId)) this.pause(chatId);
+    }
   }
 
   unsuspend(): void {

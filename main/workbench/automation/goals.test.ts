@@ -1,4 +1,5 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
 import { ScriptedRuntime } from "../../../tests/doubles/scripted-runtime.ts";
 import { testWorkbench } from "../../../tests/doubles/test-workbench.ts";
 
@@ -31,4 +32,21 @@ test("a chat that works towards a goal keeps it when another can't begin", async
   const second = workbench.goals.start(id, { objective: "Rest" });
   await expect(second).rejects.toThrow("Wait for the current response to finish.");
   expect(workbench.goalRunner.get(id)).toMatchObject({ objective: "Ship it", status: "running" });
+});
+
+test("between two turns a changed key pauses the goals that it pays for, and no others", async () => {
+  const clock = new ManualClock();
+  const { workbench, close } = testWorkbench(new ScriptedRuntime(() => undefined), { clock });
+  onTestFinished(close);
+  const { chats, goals, goalRunner, store, ending } = workbench;
+  const [paid, own] = [chats.create().id, chats.create().id];
+  Object.assign(store.get(own), { agent: "codex", model: "gpt-5.5" });
+  for (const id of [paid, own]) {
+    await goals.start(id, { objective: "Ship it" });
+    await vi.waitUntil(() => store.get(id).status === "idle", { timeout: 20_000 });
+  }
+  await ending.stopInference();
+  await clock.pass(350);
+  expect(goalRunner.get(paid)).toMatchObject({ status: "paused", iteration: 1 });
+  expect(goalRunner.get(own)).toMatchObject({ status: "running", iteration: 2 });
 });

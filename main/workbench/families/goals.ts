@@ -1,3 +1,4 @@
+import { isNativeAgent } from "../agents/chat-routing.ts";
 import { GoalRunner } from "../automation/goal-runner.ts";
 import { Goals } from "../automation/goals.ts";
 import type { Family } from "./family.ts";
@@ -22,11 +23,16 @@ export const goalFamily: Family<"goals" | "goalRunner"> = {
         onProblem,
       }),
   },
-  join({ goalRunner, goals, turns, chats, ending, emit }) {
+  join({ goalRunner, goals, turns, chats, store, ending, emit }) {
     goalRunner.on("changed", (change) => emit({ type: "goal-updated", ...change }));
     turns.onEnded(goals.turnEnded);
     turns.onIdle((chatId) => goalRunner.onChatIdle(chatId));
     chats.addCompanion({ forget: (chatId) => void goalRunner.deleteChat(chatId) });
-    ending.add({ hold: () => goalRunner.suspend(), resume: () => goalRunner.unsuspend() });
+    const isPaidByKey = (chatId: string) => !isNativeAgent(store.summary(chatId) ?? {});
+    ending.add({
+      hold: () => goalRunner.suspend(),
+      holdInference: () => goalRunner.pauseBetweenTurns(isPaidByKey),
+      resume: () => goalRunner.unsuspend(),
+    });
   },
 };
