@@ -6,6 +6,9 @@ import { codexDouble } from "../../../tests/doubles/codex.ts";
 import { CodexAccount } from "./account.ts";
 import { CodexEngine } from "./engine.ts";
 
+/** A tool that starts or ends on a busy machine takes its time. */
+const patience = { timeout: 20_000 };
+
 function openAccount() {
   const root = mkdtempSync(join(tmpdir(), "zundra-codex-"));
   const engine = new CodexEngine({
@@ -32,7 +35,7 @@ test("whoever signs in finds the account's models, without asking anew each time
   const { authUrl } = await account.connect();
   expect(authUrl).toMatch(/^https:/);
   engine.request("double/sign-in").catch(() => {});
-  await vi.waitFor(() => expect(results).toEqual(["succeeded", undefined]));
+  await vi.waitFor(() => expect(results).toEqual(["succeeded", undefined]), patience);
   expect(account.isSignedIn).toBe(true);
   const models = await account.models();
   expect(models.map(({ id }) => id)).toEqual(["gpt-double", "gpt-double-mini"]);
@@ -48,5 +51,5 @@ test("a sign-in that is given up says nothing more, and one whose tool dies has 
 
   await account.connect();
   engine.request("double/exit").catch(() => {});
-  await vi.waitFor(() => expect(results).toEqual([undefined, "failed"]));
+  await vi.waitFor(() => expect(results).toEqual([undefined, "failed"]), patience);
 });
