@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { isRecord } from "@zundra/protocol/values";
+import { readStateText } from "@zundra/system/json-state";
 import { writePrivateFile } from "../files/private-file.ts";
 
 export interface StoredKey {
@@ -33,7 +34,7 @@ export class LocalCredentials {
 
   #readKey(): string | null {
     try {
-      const stored: unknown = JSON.parse(readFileSync(this.#path, "utf8"));
+      const stored: unknown = JSON.parse(readStateText(this.#path) ?? "");
       const key = isRecord(stored) ? stored.geminiApiKey : undefined;
       return typeof key === "string" && key !== "" ? key : null;
     } catch {

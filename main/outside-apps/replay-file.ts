@@ -1,9 +1,9 @@
-import { readFileSync } from "node:fs";
 import {
   onReplayStateChanged,
   restoreReplayState,
   snapshotReplayState,
 } from "@zundra/gateway/replay";
+import { readStateText } from "@zundra/system/json-state";
 import { writePrivateFile } from "../files/private-file.ts";
 
 const delayMs = 700;
@@ -23,9 +23,9 @@ export class ReplayFile {
   /** A file that can't be used changes nothing, and stays as it is until there is something to write. */
   load(): void {
     try {
-      restoreReplayState(JSON.parse(readFileSync(this.#path, "utf8")));
+      const text = readStateText(this.#path);
+      if (text !== undefined) restoreReplayState(JSON.parse(text));
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === "ENOENT") return;
       console.error("What the local gateways remembered can't be used:", error);
     }
   }

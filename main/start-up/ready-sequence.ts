@@ -179,9 +179,7 @@ export async function runReadySequence(
     );
     requests.servePendingLink(first);
     work.inspectAgents();
-    for (const warning of [recoveryWarning, work.workbench.extensions.unreadable()]) {
-      if (warning) problems.warn(warning);
-    }
+    if (recoveryWarning) problems.warn(recoveryWarning);
     problems.tellBy((warning) =>
       sendToWindowWhenReady(windows.main ?? first, "lifecycle:error", warning),
     );

@@ -1,4 +1,5 @@
-import { lstatSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { lstatSync, realpathSync, statSync } from "node:fs";
+import { readStateText } from "@zundra/system/json-state";
 import { makeParentFolders, replaceFile } from "@zundra/system/replace-file";
 
 /**
@@ -15,7 +16,7 @@ export class ScheduleFile {
 
   /** Nothing when there is no file. */
   read(): string | undefined {
-    this.#known = readIfThere(this.#path);
+    this.#known = readStateText(this.#path);
     return this.#known;
   }
 
@@ -27,21 +28,12 @@ export class ScheduleFile {
     replaceFile(target, text, {
       mode: mode & 0o777,
       beforeReplace: () => {
-        if (readIfThere(target) === this.#known) return;
+        if (readStateText(target) === this.#known) return;
         throw new Error(
           "Scheduled tasks changed in another window. Reopen the app before saving to preserve those changes.",
         );
       },
     });
     this.#known = text;
-  }
-}
-
-function readIfThere(path: string): string | undefined {
-  try {
-    return readFileSync(path, "utf8");
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
-    throw error;
   }
 }

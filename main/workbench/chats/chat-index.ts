@@ -1,7 +1,8 @@
-import { existsSync, lstatSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { isRecord } from "@zundra/protocol/values";
 import { keepAside, readOrBeginAnew } from "@zundra/system/damaged-file";
+import { readStateText } from "@zundra/system/json-state";
 import { removeUnfinished, replaceFile, replaceFileInSteps } from "@zundra/system/replace-file";
 import { NewerLines } from "./newer-lines.ts";
 
@@ -146,9 +147,8 @@ export class ChatIndex {
 
   #readFile(): SavedIndex {
     const changed = new Set<string>();
-    // A link that leads nowhere is no empty index: its disk may only be missing today.
-    if (!lstatSync(this.#path, { throwIfNoEntry: false })) return { version: 2, rows: [], changed };
-    const text = readFileSync(this.#path, "utf8");
+    const text = readStateText(this.#path);
+    if (text === undefined) return { version: 2, rows: [], changed };
     this.#size = text.length;
     const index: unknown = JSON.parse(text);
     const { version, chats: rows } = isRecord(index) ? index : {};

@@ -10,6 +10,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { DamagedFileError } from "@zundra/system/damaged-file";
 import { parse } from "smol-toml";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Extensions, noCodexHomes } from "./extensions.ts";
@@ -87,26 +88,23 @@ test.each([
   expect(existsSync(pathOf("mcp-servers.json"))).toBe(false);
 });
 
-test("a list that can't be read is kept, and agents work without it", () => {
-  expect(extensions.unreadable()).toBeUndefined();
-  const damaged = [
-    ["mcp-servers.json", '{"a":{"name":"a","command":"x","env":{"A":1}}}'],
-    ["mcp-servers.json", '{"a b":{"name":"a b","command":"x"}}'],
-    ["mcp-servers.json", "{ half"],
-    ["shared-skills.json", "{ half"],
-  ] as const;
-  for (const [name, text] of damaged) {
-    writeFileSync(pathOf(name), text);
-    expect(() => extensions.addMcp({ name: "a", command: "x" })).toThrow("they were preserved");
-    expect(readFileSync(pathOf(name), "utf8")).toBe(text);
-  }
-  expect(extensions.unreadable()).toContain("Tool server settings are invalid");
-  const onProblem = vi.fn<(error: unknown) => void>();
-  const options = { root, codex: () => noCodexHomes(root), isAtWork: () => false, onProblem };
-  const { effectiveMcpServers, effectiveSharedSkills, syncSkills } = new Extensions(options);
-  expect([effectiveMcpServers(), effectiveSharedSkills()]).toEqual([{}, []]);
-  syncSkills(root);
-  expect(onProblem).toHaveBeenCalledTimes(3);
+test.each([
+  ["mcp-servers.json", '{"a":{"name":"a","command":"x","env":{"A":1}}}'],
+  ["mcp-servers.json", '{"a b":{"name":"a b","command":"x"}}'],
+  ["shared-skills.json", "{ half"],
+])("a damaged %s is kept aside, and new servers and skills are saved", (name, text) => {
+  writeFileSync(pathOf(name), text);
+  const kept: string[] = [];
+  const damaged = new Extensions({
+    root,
+    codex: () => noCodexHomes(root),
+    isAtWork: () => false,
+    onProblem: (problem) => kept.push(readFileSync((problem as DamagedFileError).keptAs, "utf8")),
+  });
+  damaged.addMcp({ name: "new", command: "x" });
+  expect(Object.keys(damaged.effectiveMcpServers())).toEqual(["new"]);
+  expect(damaged.effectiveSharedSkills()).not.toEqual([]);
+  expect(kept).toEqual([text]);
 });
 
 test("a sign-in goes to the address that it was made for, and to no other server of its name", () => {

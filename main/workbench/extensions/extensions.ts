@@ -61,8 +61,8 @@ export class Extensions implements TurnExtensions, CodexExtensions {
 
   constructor(options: ExtensionsOptions) {
     this.#options = options;
-    this.servers = new ServerRegistry(options.root);
-    this.#skills = new SkillList(options.root);
+    this.servers = new ServerRegistry(options.root, options.onProblem);
+    this.#skills = new SkillList(options.root, options.onProblem);
     this.curated = new CuratedInstallation({
       root: options.root,
       servers: this.servers,
@@ -156,26 +156,13 @@ export class Extensions implements TurnExtensions, CodexExtensions {
     this.#tellCodex("skills/config/write", { path: file, enabled });
   }
 
-  /** A sentence for the user while a list can't be read: agents then work without what is in it. */
-  unreadable(): string | undefined {
-    const problems = [this.servers, this.#skills].flatMap((list) => {
-      try {
-        list.read();
-        return [];
-      } catch (error) {
-        return [error instanceof Error ? error.message : String(error)];
-      }
-    });
-    return problems.length > 0 ? problems.join(" ") : undefined;
-  }
-
   /** Those that are off stay in: every agent passes them over. Headers may hold tokens. */
   readonly effectiveMcpServers = (): McpServers => {
     this.syncCredentials();
     const signIns = this.#signIns();
     const credentials = signIns.read();
     return Object.fromEntries(
-      Object.entries(this.#known(this.servers) ?? {}).map(([name, server]) => [
+      Object.entries(this.servers.read()).map(([name, server]) => [
         name,
         signIns.authorize(server, credentials),
       ]),
@@ -183,10 +170,9 @@ export class Extensions implements TurnExtensions, CodexExtensions {
   };
 
   /** Without those whose folder is gone, and each name once: no chat may end for that. */
-  readonly effectiveSharedSkills = (): readonly SharedSkill[] =>
-    usableSkills(this.#known(this.#skills) ?? []);
+  readonly effectiveSharedSkills = (): readonly SharedSkill[] => usableSkills(this.#skills.read());
 
-  readonly toolServers = (): string => mcpServersToml(this.#known(this.servers) ?? {});
+  readonly toolServers = (): string => mcpServersToml(this.servers.read());
 
   /** A failure leaves the copies in a tool's home as they are, and holds up neither chats nor changes. */
   readonly syncSkills = (home: string): void => {
@@ -216,16 +202,6 @@ export class Extensions implements TurnExtensions, CodexExtensions {
     }
     homes.forgetLoaded();
     if (reloadMcp) this.#tellCodex("config/mcpServer/reload", {});
-  }
-
-  /** Nothing where a list can't be read: no chat may end for that. */
-  #known<List>(list: { read: () => List }): List | undefined {
-    try {
-      return list.read();
-    } catch (error) {
-      this.#options.onProblem(error);
-      return undefined;
-    }
   }
 
   #serversChanged(): void {

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { t } from "@zundra/localization/strings";
 import type { ToolServerInput } from "@zundra/protocol/records/extensions";
 import { isRecord } from "@zundra/protocol/values";
+import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { readJsonState } from "@zundra/system/json-state";
 import { atomicJson } from "@zundra/system/replace-file";
 import { connectorTarget, type ServerTarget } from "./connectors.ts";
@@ -28,18 +29,17 @@ const ownName = /^zundra_(?:tools|media)/;
 /** The tool servers that the user has added, in one file that holds nothing else. */
 export class ServerRegistry {
   readonly #path: string;
+  readonly #onProblem: (error: unknown) => void;
 
-  constructor(root: string) {
+  constructor(root: string, onProblem: (error: unknown) => void) {
     this.#path = join(root, "mcp-servers.json");
+    this.#onProblem = onProblem;
   }
 
-  /** Fails when the file can't be read; it is never written over then. */
   read(): McpServers {
-    return readJsonState(this.#path, {
-      empty: () => ({}),
-      accept: acceptServers,
-      problem: "Tool server settings are invalid; they were preserved.",
-    });
+    return readOrBeginAnew(this.#path, this.#onProblem, () =>
+      readJsonState(this.#path, { empty: () => ({}), accept: acceptServers }),
+    );
   }
 
   /** The server takes the place of any other of its name. */

@@ -12,10 +12,10 @@ test("the program's skills are found after its folder was moved", () => {
   mkdirSync(own, { recursive: true });
   writeFileSync(join(own, "SKILL.md"), "");
   const foreign = { path: join(folder, "elsewhere/pruning") };
-  new SkillList(before).write([{ path: own, enabled: false }, foreign]);
+  new SkillList(before, console.error).write([{ path: own, enabled: false }, foreign]);
 
   const after = join(folder, "after");
   renameSync(before, after);
   const path = join(after, "imported-skills/weeding");
-  expect(new SkillList(after).read()).toEqual([{ path, enabled: false }, foreign]);
+  expect(new SkillList(after, console.error).read()).toEqual([{ path, enabled: false }, foreign]);
 });

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { isRecord, trimmedText } from "@zundra/protocol/values";
+import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { readJsonState } from "@zundra/system/json-state";
 import { atomicJson } from "@zundra/system/replace-file";
 import { parse } from "yaml";
@@ -16,19 +17,18 @@ export interface SharedSkill {
 export class SkillList {
   readonly #root: string;
   readonly #path: string;
+  readonly #onProblem: (error: unknown) => void;
 
-  constructor(root: string) {
+  constructor(root: string, onProblem: (error: unknown) => void) {
     this.#root = root;
     this.#path = join(root, "shared-skills.json");
+    this.#onProblem = onProblem;
   }
 
-  /** Fails when the file can't be read; it is never written over then. */
   read(): SharedSkill[] {
-    const skills = readJsonState(this.#path, {
-      empty: () => [],
-      accept: acceptSkills,
-      problem: "Shared skill settings are invalid; they were preserved.",
-    });
+    const skills = readOrBeginAnew(this.#path, this.#onProblem, () =>
+      readJsonState(this.#path, { empty: () => [], accept: acceptSkills }),
+    );
     return skills.map((skill) => (isThere(skill) ? skill : this.#moved(skill)));
   }
 

@@ -1,4 +1,4 @@
-import { lstatSync, readFileSync } from "node:fs";
+import { lstatSync, readFileSync, statSync } from "node:fs";
 
 export interface StateForm<State> {
   /** Without a file. */
@@ -14,10 +14,18 @@ export interface StateForm<State> {
  * the user; a link that leads nowhere counts as one, since its disk may only be missing today.
  */
 export function readJsonState<State>(path: string, form: StateForm<State>): State {
-  if (!lstatSync(path, { throwIfNoEntry: false })) return form.empty();
   try {
-    return form.accept(JSON.parse(readFileSync(path, "utf8")));
+    const text = readStateText(path);
+    return text === undefined ? form.empty() : form.accept(JSON.parse(text));
   } catch (error) {
     throw form.problem === undefined ? error : new Error(form.problem, { cause: error });
   }
+}
+
+/** The same for what is more than JSON: the text, or nothing without a file. */
+export function readStateText(path: string): string | undefined {
+  if (!lstatSync(path, { throwIfNoEntry: false })) return undefined;
+  // A pipe would keep the program waiting for ever.
+  if (!statSync(path).isFile()) throw new Error("It is no file.");
+  return readFileSync(path, "utf8");
 }
