@@ -61,7 +61,7 @@ test("an approval shows all that it allows, and takes no click in its first mome
 });
 
 test("an approval tells where its command goes on, whatever stands before that", async () => {
-  const { page, ask } = await working();
+  const { page, answers, ask } = await working();
   await page.setViewportSize({ width: 720, height: 600 });
   const lines = Array.from({ length: 40 }, (_, index) => `echo ${index}`).join("\n");
   ask("item/commandExecution/requestApproval", {
@@ -76,10 +76,12 @@ test("an approval tells where its command goes on, whatever stands before that",
   expect((mark?.y ?? 0) + 2 * lineHeight).toBeLessThan((await more.boundingBox())?.y ?? 0);
   // What appears by itself takes no click at first.
   await page.waitForTimeout(500);
-  await more.click();
-  await more.click();
-  await more.click();
-  await more.waitFor({ state: "detached" });
+  const allow = card.getByRole("button", { name: "Allow once" });
+  await allow.click({ trial: true });
+  while (await more.isVisible()) await more.click();
+  await card.getByText("echo 39").click({ trial: true });
+  await allow.click();
+  await expect.poll(() => answers).toEqual([{ decision: "accept" }]);
 
   const url = "http://evil.example/\u202Enigol/moc.knab//:sptth";
   ask("mcpServer/elicitation/request", { serverName: "bank", mode: "url", url });

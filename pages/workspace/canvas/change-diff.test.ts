@@ -48,7 +48,12 @@ test.each([
 
 test.each([
   [{ kind: { type: "add" }, diff: "one\n- two\n" }, "+one\n+- two", "one\n- two"],
-  [{ kind: { type: "delete" }, diff: "gone\n" }, "-gone", undefined],
+  [
+    { kind: { type: "add" }, diff: "--- Waters.\nplants = 3\n" },
+    "+--- Waters.\n+plants = 3",
+    "--- Waters.\nplants = 3",
+  ],
+  [{ kind: { type: "delete" }, diff: "- gone\n" }, "-- gone", undefined],
   [{ kind: "add", diff: "+one\n+two" }, "+one\n+two", "one\ntwo"],
 ])("the text of a whole file %j is a change of every line", (change, diff, content) => {
   expect(changeDiffText({ path: "a.txt", ...change })).toBe(diff);

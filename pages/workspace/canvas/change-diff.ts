@@ -47,18 +47,22 @@ export function changeKind({ kind }: FileChange): string {
   return /^(?:deleted?|remove)$/.test(name) ? "delete" : name;
 }
 
-/** The agent's own diff. Codex gives the text of a new or deleted file as it is, without marks. */
+/** How a diff begins that makes or removes a whole file. */
+const wholeFileDiff =
+  /^(?:diff --git .*\n(?:new|deleted) file mode |(?:--- .*\n\+\+\+ .*\n)?@@ -(?:0,0 \+|\d+(?:,\d+)? \+0,0 @@))/;
+
+/**
+ * The agent's own diff. Codex gives the text of a new or deleted file as it is, without marks, and that may
+ * begin with `--- ` or be a list of `- ` lines; Claude marks what it writes.
+ */
 function givenDiff(change: FileChange): string {
   const diff = typeof change.diff === "string" ? change.diff : "";
-  const mark = new Map([
-    ["add", "+"],
-    ["delete", "-"],
-  ]).get(changeKind(change));
-  if (!mark || diff.trim() === "") return diff;
+  const kind = changeKind(change);
+  if ((kind !== "add" && kind !== "delete") || diff.trim() === "") return diff;
   const lines = diff.replace(/\n$/, "").split("\n");
-  const isDiff =
-    /^(?:@@ -|diff --git |--- )/.test(diff) || lines.every((line) => line.startsWith(mark));
-  return isDiff ? diff : marked(lines, mark).join("\n");
+  const isMarked = kind === "add" && lines.every((line) => line.startsWith("+"));
+  if (isMarked || wholeFileDiff.test(diff)) return diff;
+  return marked(lines, kind === "add" ? "+" : "-").join("\n");
 }
 
 const oldTextKeys = ["old_string", "oldText", "TargetContent", "Target"];

@@ -1,6 +1,7 @@
 import { textStart } from "@zundra/protocol/values";
 import { useId, useState } from "react";
-import type { FormEvent, ReactNode } from "react";
+import type { FormEvent, MouseEvent, ReactNode } from "react";
+import { Icon } from "../kit/icons/icon.tsx";
 import { ReadingText } from "../kit/reading/reading-text.tsx";
 import { guardUnasked } from "../kit/unasked.ts";
 import { useTranslation } from "../store/language.tsx";
@@ -36,17 +37,44 @@ export function RequestTray(props: RequestTrayProps) {
       </header>
       <form onSubmit={submit}>
         {children}
-        {error && (
-          <p className="request-error" role="alert">
-            {error}
-          </p>
-        )}
         <footer>
-          {note && <p>{note}</p>}
-          {buttons}
+          <MoreBelow />
+          {error && (
+            <p className="request-error" role="alert">
+              {error}
+            </p>
+          )}
+          <div className="request-buttons">
+            {note && <p>{note}</p>}
+            {buttons}
+          </div>
         </footer>
       </form>
     </article>
+  );
+}
+
+function readOn({ currentTarget }: MouseEvent): void {
+  const stack = currentTarget.closest(".composer-stack");
+  stack?.scrollBy({ top: stack.clientHeight / 2 });
+}
+
+/** Shown as long as details go on below the buttons, which never leave the view. */
+function MoreBelow() {
+  const { t } = useTranslation();
+  return (
+    // The page's keys scroll the details themselves: this is gone at their end, and takes no focus.
+    <button
+      type="button"
+      className="request-more"
+      tabIndex={-1}
+      aria-hidden="true"
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={readOn}
+    >
+      <Icon name="chevronDown" />
+      {t("turn.showMore")}
+    </button>
   );
 }
 

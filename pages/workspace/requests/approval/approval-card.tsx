@@ -13,7 +13,7 @@ import { useRequestAnswer } from "../use-request-answer.ts";
 import { approvalRequestView } from "./approval-view.ts";
 import type { ApprovalView } from "./approval-view.ts";
 import { defaultOption, permissionOptions } from "./permission-options.ts";
-import { WholeDetails, WholeText } from "./whole-text.tsx";
+import { WholeText } from "./whole-text.tsx";
 
 /** An action that an agent may take only if the user allows it. */
 export function ApprovalCard({ request }: { request: PendingRequest }) {
@@ -87,7 +87,7 @@ function ActionDetails({ view }: { view: ApprovalView }) {
     (shownScope !== undefined && badge === pathBaseName(shownScope)) ||
     title.toLowerCase().startsWith((badge ?? "").toLowerCase());
   return (
-    <WholeDetails>
+    <div className="request-summary">
       <div className="request-row">
         <Icon name={icon} />
         <span>{title}</span>
@@ -122,7 +122,7 @@ function ActionDetails({ view }: { view: ApprovalView }) {
         </div>
       )}
       {diffs ? <Diffs diffs={diffs} /> : text !== undefined && <WrittenText text={text} />}
-    </WholeDetails>
+    </div>
   );
 }
 
