@@ -1,4 +1,5 @@
 import type { ChartInput, ChartPanel } from "@zundra/gateway/generation/chart-spec";
+import { standaloneChart } from "@zundra/gateway/generation/standalone-chart";
 import { InteractionsError } from "@zundra/gateway/interactions";
 import type { GoogleClient } from "@zundra/gateway/research/google-client";
 import { isRecord } from "@zundra/protocol/values";
@@ -39,7 +40,7 @@ export const renderChart: ToolHandler = async (call) => {
         : "Interactive chart rendering failed. Supply actual chart data or a valid Chart.js configuration and retry.",
     );
   }
-  const htmlPath = await call.save("html", html);
+  const htmlPath = await call.save("html", await standaloneChart(html));
   const billing = usedGoogleApi ? lease.billingLabel : "Local rendering";
   const words = gateway.formatInteractiveChartToolMessage(
     isDashboard,

@@ -25,11 +25,6 @@ main { display: grid; grid-template-columns: repeat(auto-fit, minmax(min(100%, 3
 main section { min-width: 0; } .wide { grid-column: 1 / -1; }
 figure { position: relative; height: 300px; margin: 0; }`;
 
-/** For whoever opens the saved page in a browser; previews in the program put their own copy in its place. */
-const library =
-  '<script src="https://cdn.jsdelivr.net/npm/chart.js@4.6.4/dist/chart.umd.min.js" ' +
-  'integrity="sha384-QNblkbyxBIEDBeWMlGbRmPym07awAt0w3j/IL6gBfgQ85NJYarUUYonyyUpT8zPS" crossorigin="anonymous"></script>';
-
 const script = `
 const spec = JSON.parse(document.getElementById("zundra-chart-spec").textContent);
 const colors = ["#4c78dd", "#e0803a", "#3fa079", "#c4578f", "#8a6fd1", "#b89a2e", "#4aa3b8", "#d05b52"];
@@ -70,10 +65,9 @@ function drawAll(view) {
 }
 const views = document.querySelector("select");
 views?.addEventListener("change", () => drawAll(views.value));
-if (typeof Chart === "undefined") document.querySelector("main").textContent = "Chart.js could not be loaded. The chart needs a connection to the internet.";
-else drawAll(spec.viewType);`;
+drawAll(spec.viewType);`;
 
-/** A page that shows a chart, or a whole board of them. */
+/** A page that shows a chart, or a whole board of them, where Chart.js is there. */
 export function chartPage(spec: ChartSpec): string {
   const { title, subtitle, summary, kpis, panels, chartTypes, viewType } = spec;
   const options = chartTypes.map(
@@ -98,7 +92,6 @@ export function chartPage(spec: ChartSpec): string {
 <title>${escaped(title || "Chart")}</title>
 <style>${style}</style>
 <script id="zundra-chart-spec" type="application/json">${scriptJson(spec)}</script>
-${library}
 </head>
 <body class="bg-transparent">
 <header><div>${title && `<h1>${escaped(title)}</h1>`}${subtitle && `<p>${escaped(subtitle)}</p>`}</div>${views}</header>
