@@ -60,6 +60,13 @@ test.each([
   expect(changeContentAfter({ path: "a.txt", ...change })).toBe(content);
 });
 
+test("where a file has gone is no line of it", () => {
+  const kind = { type: "update", move_path: "/b.txt" };
+  const diff = "@@ -1 +1 @@\n-a\n+b\n";
+  const change = { path: "/a.txt", kind, diff: `${diff}\n\nMoved to: /b.txt` };
+  expect(changeDiffText(change)).toBe(diff);
+});
+
 test("a replacement shows two lines around the difference", () => {
   const before = lines("1", "2", "3", "old", "4", "5", "6");
   expect(lineDiff(before, before.replace("old", "new"))).toBe(

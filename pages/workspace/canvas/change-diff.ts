@@ -47,6 +47,10 @@ export function changeKind({ kind }: FileChange): string {
   return /^(?:deleted?|remove)$/.test(name) ? "delete" : name;
 }
 
+/** Where a file is after a change that moved it. */
+export const movedTo = ({ kind }: FileChange): string | undefined =>
+  isRecord(kind) && typeof kind.move_path === "string" ? kind.move_path : undefined;
+
 /** How a diff begins that makes or removes a whole file. */
 const wholeFileDiff =
   /^(?:diff --git .*\n(?:new|deleted) file mode |(?:--- .*\n\+\+\+ .*\n)?@@ -(?:0,0 \+|\d+(?:,\d+)? \+0,0 @@))/;
@@ -56,7 +60,9 @@ const wholeFileDiff =
  * begin with `--- ` or be a list of `- ` lines; Claude marks what it writes.
  */
 function givenDiff(change: FileChange): string {
-  const diff = typeof change.diff === "string" ? change.diff : "";
+  const given = typeof change.diff === "string" ? change.diff : "";
+  // Codex tells behind the last line where the file has gone.
+  const diff = movedTo(change) ? given.replace(/\n\nMoved to: .*$/, "") : given;
   const kind = changeKind(change);
   if ((kind !== "add" && kind !== "delete") || diff.trim() === "") return diff;
   const lines = diff.replace(/\n$/, "").split("\n");

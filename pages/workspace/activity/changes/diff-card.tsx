@@ -1,4 +1,5 @@
 import { pathBaseName } from "@zundra/protocol/paths";
+import { movedTo } from "../../canvas/change-diff.ts";
 import type { FileChange } from "../../canvas/change-diff.ts";
 import { ArtifactOpenButton } from "../../canvas/artifact-open-button.tsx";
 import { FileIcon } from "../../kit/icons/file-icon.tsx";
@@ -49,6 +50,9 @@ export function DiffCard({ changes, ...about }: DiffCardProps) {
   ));
 }
 
+const shownPath = (path: string, cwd: string | undefined) =>
+  pathDisplayLabel(path, cwd).display || path;
+
 function FileDiff({
   change,
   cwd,
@@ -57,7 +61,8 @@ function FileDiff({
 }: Omit<DiffCardProps, "changes"> & { change: FileChange }) {
   const { t } = useTranslation();
   const { store } = useWorkspace();
-  const path = pathDisplayLabel(change.path, cwd).display || change.path;
+  const path = shownPath(change.path, cwd);
+  const goal = movedTo(change);
   const diff = parseUnifiedDiff(itemDiffText(change, item), change.path);
   const lines = diff.lines.filter(({ kind }) => kind !== "meta");
   const open = () => openChange({ store, chatId, change, item });
@@ -68,6 +73,7 @@ function FileDiff({
         <FileIcon filePath={path} />
         <code className="diff-card-path" dir="ltr">
           {path}
+          {goal && ` → ${shownPath(goal, cwd)}`}
         </code>
         <DiffStats {...diff} />
         {change.path && <ArtifactOpenButton label={t("canvas.openInCanvas")} onClick={open} />}

@@ -7,6 +7,8 @@ test.each([
   ["Sparkasse.de", "https://evil.example/login", true],
   ["paypal.co.uk – log in", "https://evil.example/", true],
   ["b\u200Bank.com", "https://evil.example/", true],
+  ["🔒 bank\u2024com", "https://evil.example/", true],
+  ["ｂａｎｋ．ｃｏｍ", "https://evil.example/", true],
   ["\u202Emoc.knab", "https://evil.example/", true],
   ["bank.com", "https://bank.com.evil.example/", true],
   ["bank.com/login", "https://www.bank.com/login", false],

@@ -2,7 +2,7 @@ import { parseAddress } from "@zundra/protocol/addresses";
 import { codeLanguageOf } from "../code/languages.ts";
 
 const countries = new Intl.DisplayNames("en", { type: "region", fallback: "none" });
-const commonEndings = /^(?:com|org|net|edu|gov|mil|biz|dev|app|xyz|online|shop|bank)$/i;
+const commonEndings = /^(?:com|org|net|edu|gov|mil|biz|info|dev|app|xyz|online|shop|bank)$/i;
 
 /** Whether a name ends as those of websites do: "bank.de", not "array.map" and not "README.md". */
 function isWebsite(name: string): boolean {
@@ -12,7 +12,7 @@ function isWebsite(name: string): boolean {
 }
 
 const address = /(?:https?:\/\/|www\.)([^\s/?#:]+)/i;
-const nameAlone = /^((?:[\p{L}\d-]+\.)+[a-z]{2,})(?![\p{L}\d.(])/iu;
+const nameAlone = /^[^\p{L}\d]*((?:[\p{L}\p{M}\d-]+\.)+[a-z]{2,})(?![\p{L}\d.(])/iu;
 /** Letters behind these stand in the order in which they are read backwards. */
 const reversed = /[\u202D\u202E]/;
 
@@ -21,7 +21,8 @@ const hostOf = (name: string) => parseAddress(name)?.hostname.replace(/^www\./, 
 /** Whether the words of a link name another website than the one that it opens. */
 export function isFalseLabel(label: string, target: string): boolean {
   if (reversed.test(label)) return true;
-  const words = label.replace(/\p{Cf}/gu, "").trim();
+  // Wide letters and signs that look like a dot count as what they look like.
+  const words = label.normalize("NFKC").replace(/\p{Cf}/gu, "");
   const [, alone] = nameAlone.exec(words) ?? [];
   const named = address.exec(words)?.[1] ?? (alone && isWebsite(alone) ? alone : undefined);
   if (named === undefined) return false;
