@@ -201,7 +201,7 @@ test("the agent has the user's skills, the program's tools, a plan and questions
   const { items } = await ended;
   expect(items.slice(1)).toMatchObject([
     { tool: "Skill", status: "completed" },
-    { result: { content: [{ text: "Echo: ripe" }] } },
+    { startedAt: expect.any(String), result: { content: [{ text: "Echo: ripe" }] } },
     { type: "plan", plan: [{ step: "Eat", status: "completed" }] },
     { name: "ask_question", questions: [{ answers: ["C"] }] },
     { text: "Done." },

@@ -112,9 +112,10 @@ export class ClaudeTurnItems {
     helper: string | undefined,
   ): TurnHappening[] {
     const fields = callFields(name, input);
-    const isHelper = fields.type === "collaborationAgent";
+    // Pages tell how long helpers and tool servers take.
+    const isTimed = fields.type === "collaborationAgent" || name.startsWith("mcp__");
     const startedAt = this.#calls.get(id)?.item.startedAt ?? new Date().toISOString();
-    const item: TurnItem = { id, status: "inProgress", ...fields, ...(isHelper && { startedAt }) };
+    const item: TurnItem = { id, status: "inProgress", ...fields, ...(isTimed && { startedAt }) };
     this.#calls.set(id, { item, helper });
     return [...this.#card(helper), this.#tell(item, helper)];
   }

@@ -66,9 +66,12 @@ function PlainRow(props: ToolRowProps) {
   const tools = failure === undefined ? listedTools(item, t) : undefined;
   const subtitle = title ?? (activity.subtitle || tools?.map((tool) => tool.title).join(", "));
   const hasMore = state !== "done" || !isToldElsewhere(item, t) || inlineImagesOf(item).length > 0;
-  const awaited = state === "running" && item.startedAt && (
-    <AwaitedTime startedAt={item.startedAt} />
-  );
+  const badge =
+    state === "running" && item.startedAt ? (
+      <AwaitedTime startedAt={item.startedAt}>{activity.badge}</AwaitedTime>
+    ) : (
+      activity.badge
+    );
   const isPartial = state === "done" && mediaResultOf(item)?.partialFailure === true;
   return (
     <ActivityRow
@@ -77,7 +80,7 @@ function PlainRow(props: ToolRowProps) {
       title={activity.title}
       subtitle={subtitle}
       isCode={target !== "" && title === undefined && !activity.subtitle.includes(" · ")}
-      meta={tools ? t("tools.mcpTools", { count: tools.length }) : awaited || activity.badge}
+      meta={tools ? t("tools.mcpTools", { count: tools.length }) : badge}
       status={isPartial ? "partial" : state}
       className={tools && "activity-tools"}
     >

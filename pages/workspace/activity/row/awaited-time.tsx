@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { useSecond } from "../../conversation/items/use-second.ts";
 import { durationParts } from "../../conversation/turn/turn-time.ts";
 import { useTranslation } from "../../store/language.tsx";
@@ -5,10 +6,10 @@ import { useTranslation } from "../../store/language.tsx";
 /** Most tools answer within it. */
 const usualMs = 15_000;
 
-/** Says of a call that takes unusually long that its answer is still awaited, and for how long. */
-export function AwaitedTime({ startedAt }: { startedAt: string }) {
+/** Says of a call that takes unusually long that its answer is still awaited, and for how long; before, `children`. */
+export function AwaitedTime({ startedAt, children }: { startedAt: string; children: ReactNode }) {
   const { t } = useTranslation();
   const now = useSecond(true);
-  if (now - Date.parse(startedAt) < usualMs) return null;
+  if (now - Date.parse(startedAt) < usualMs) return children;
   return `${t("status.running")} · ${durationParts(startedAt, undefined, now)}`;
 }
