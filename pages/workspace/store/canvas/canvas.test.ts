@@ -204,13 +204,20 @@ test("files that changed since they were seen are marked, and the one that is sh
   program.chats.item(id, changeOf("/w/b.ts"));
   await settled();
   expect(unseen()).toEqual(["/w/a.ts", "/w/b.ts"]);
-  await store.canvas.openCanvasFile(id, "/w/a.ts");
+  await store.canvas.openCanvasFile(id, "/w/a.ts:7");
   expect(unseen()).toEqual(["/w/b.ts"]);
   main.answer({ "chats:read-file": (_chatId, path) => textFile(path, "newer") });
   program.chats.item(id, changeOf("/w/a.ts", "+newer"));
   await settled();
   await settled();
   expect([shown()?.content, unseen()]).toEqual(["newer", ["/w/b.ts"]]);
+
+  // It keeps its tab and its lines, also when the tab after it closes.
+  store.canvas.openCanvas(tab("c"));
+  store.canvas.closeCanvasTab(tab("c"));
+  await settled();
+  expect(shown()?.lineRange).toMatchObject({ start: 7 });
+  expect(store.getSnapshot().canvasTabs).toHaveLength(1);
 });
 
 test("an item is quoted as a mention with its lines, or with what was selected", async () => {

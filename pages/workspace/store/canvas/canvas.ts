@@ -191,24 +191,25 @@ export class Canvas {
   /** A tab that comes to the front shows what its file is now. */
   #showAgain(item: CanvasItem): void {
     const { api, state } = this.#options;
-    const { filePath, diff, title, subtitle, turnId } = item;
+    const { filePath, diff, title, subtitle, turnId, lineRange } = item;
     const chatId = item.chatId ?? state.getSnapshot().selected;
     if (!filePath || !isFileOfNow(item) || !chatId || !api?.chats?.readFile) {
       this.openCanvas(item);
       return;
     }
-    const known = { diff, title, subtitle, turnId };
+    const known = { diff, title, subtitle, turnId, lineRange };
     const told = Object.entries(known).filter(([, value]) => value !== undefined);
     void this.openCanvasFile(chatId, filePath, Object.fromEntries(told));
   }
 
   /** An agent has changed the file that is shown. */
-  #reload({ chatId = "", filePath = "", title, subtitle, turnId }: CanvasItem): void {
+  #reload({ chatId = "", filePath = "", title, subtitle, turnId, lineRange }: CanvasItem): void {
     const { canvasViewMode } = this.#options.state.getSnapshot();
     void this.openCanvasFile(chatId, filePath, {
       title,
       ...(subtitle && { subtitle }),
       ...(turnId && { turnId }),
+      ...(lineRange && { lineRange }),
       ...(canvasViewMode && { viewMode: canvasViewMode }),
       automatic: true,
     });
