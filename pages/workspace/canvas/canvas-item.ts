@@ -49,7 +49,7 @@ export interface CanvasItem extends CanvasTab {
   /** The tool item that showed an agent this image. */
   imageReadId?: string;
   loading?: boolean;
-  /** Another chat was shown meanwhile: the file is read again once the item is shown. */
+  /** Something else was shown meanwhile: the file is read again once the item is shown. */
   needsReading?: boolean;
   error?: string;
 

@@ -101,14 +101,15 @@ export class CanvasFiles {
     await this.#read(loading, wanted, options, mode);
   };
 
-  /** Reads the file of an item that comes back with its chat. */
+  /** Reads the file of an item that comes back, with its chat or in the canvas. */
   readonly readAgain = async (item: CanvasItem): Promise<void> => {
     const { state, records, seen } = this.#options;
     const { error: _error, needsReading: _needsReading, ...known } = item;
-    const { chatId = "", filePath = "", subtitle, lineRange } = known;
+    const { chatId = "", filePath = "", subtitle, lineRange, size } = known;
     const viewMode = state.getSnapshot().canvasViewMode ?? defaultCanvasViewMode(item);
     const more = { ...(subtitle && { subtitle }), ...(lineRange && { lineRange }) };
-    const how = { literalPath: true, viewMode, ...more };
+    // Until it was read once, the path is what somebody called the file.
+    const how = { literalPath: size !== undefined, viewMode, ...more };
     const wanted = wantedFile(filePath, records.get(chatId), how);
     // The chat itself may still be on its way, and then tells of no version.
     const revision = seen.versionOf(chatId, wanted.path) ?? item.revision;

@@ -141,6 +141,26 @@ test("a file shows what it is now, and late answers are dropped", async () => {
   expect(store.getSnapshot().canvasViewMode).toBe("preview");
 });
 
+test("a file that was still being read when something else was shown is read on return", async () => {
+  const { main, store, id, shown } = await openWithChat();
+  const { openCanvasFile, openCanvas, closeCanvas, toggleCanvas } = store.canvas;
+  const leave = async (doOther: () => void) => {
+    main.answer({ "chats:read-file": () => new Promise(() => {}) });
+    void openCanvasFile(id, "slow.ts");
+    await settled();
+    doOther();
+    main.answer({ "chats:read-file": (_chatId, path) => textFile(path) });
+  };
+  await leave(closeCanvas);
+  toggleCanvas();
+  await settled();
+  expect(shown()).toMatchObject({ content: "text", loading: false });
+  await leave(() => openCanvas(tab("other")));
+  openCanvas(store.getSnapshot().canvasTabs[0] ?? tab("none"));
+  await settled();
+  expect(shown()).toMatchObject({ content: "text", loading: false });
+});
+
 test("whoever gets another file than the one that was named reads so", async () => {
   const { main, store, id } = await openWithChat();
   const open = async (path: string, found: string, linked = "/w/none") => {

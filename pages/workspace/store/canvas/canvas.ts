@@ -66,7 +66,7 @@ export class Canvas {
     const files = new CanvasFiles({
       ...options,
       seen,
-      open: (item, viewMode, opened) => this.openCanvas(item, viewMode, opened),
+      open: (item, viewMode, opened) => this.#open(item, viewMode, opened),
       noteSelection: () => this.#selections.begin(),
     });
     state.addRule({
@@ -88,19 +88,9 @@ export class Canvas {
     this.resetLayout = layout.resetLayout;
   }
 
-  readonly openCanvas = (
-    canvasItem: CanvasItem,
-    canvasViewMode: CanvasViewMode = defaultCanvasViewMode(canvasItem),
-    { automatic = false }: { automatic?: boolean | undefined } = {},
-  ): void => {
-    const { state, sideChatShown } = this.#options;
-    this.#selections.overtake();
-    if (!automatic) this.#choices.save({ manual: true });
-    const sidebar = this.#layout.roomFor(canvasItem);
-    const shown = { canvasItem, canvasViewMode, canvasSwitcherTab: null };
-    state.commit({ canvasOpen: true, ...shown, ...sidebar });
-    if (canvasItem.sideQuestionId) sideChatShown(canvasItem.sideQuestionId);
-  };
+  readonly openCanvas = (item: CanvasItem, viewMode?: CanvasViewMode): void =>
+    // Nobody waits for its file any more, since something else was shown or the canvas was closed.
+    this.#open(item.loading ? { ...item, needsReading: true } : item, viewMode);
 
   /** Until the program has a browser of its own, the system's opens the address. */
   readonly openBrowserTab = (address: string): void => {
@@ -186,6 +176,20 @@ export class Canvas {
   forgetAccount(): void {
     this.#selections.overtake();
     this.#seen.forgetAccount();
+  }
+
+  #open(
+    canvasItem: CanvasItem,
+    canvasViewMode: CanvasViewMode = defaultCanvasViewMode(canvasItem),
+    { automatic = false }: { automatic?: boolean | undefined } = {},
+  ): void {
+    const { state, sideChatShown } = this.#options;
+    this.#selections.overtake();
+    if (!automatic) this.#choices.save({ manual: true });
+    const sidebar = this.#layout.roomFor(canvasItem);
+    const shown = { canvasItem, canvasViewMode, canvasSwitcherTab: null };
+    state.commit({ canvasOpen: true, ...shown, ...sidebar });
+    if (canvasItem.sideQuestionId) sideChatShown(canvasItem.sideQuestionId);
   }
 
   /** A tab that comes to the front shows what its file is now. */
