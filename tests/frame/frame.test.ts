@@ -86,6 +86,13 @@ test("the keyboard stays with a row that an action moved, or goes to its neighbo
   await page.locator("[data-row=new-chat]").focus();
   await press(page, "End", "Enter");
   await chatNamed(page, "Moon").waitFor();
+
+  // A frame with the focus goes without a word.
+  await page.evaluate("document.body.append(document.createElement('iframe'))");
+  await page.locator("body > iframe").focus();
+  await expect.poll(() => page.evaluate("document.activeElement.localName")).toBe("iframe");
+  await page.evaluate("document.querySelector('body > iframe').remove()");
+  await expect.poll(() => focused(page).getAttribute("id")).toBe("prompt");
 });
 
 test("a dialog keeps the shortcuts from what is behind it", async () => {

@@ -13,17 +13,20 @@ const isThere = (place: FocusPlace) =>
  */
 export function keepFocus(): void {
   let hasRing = true;
+  /** What has gone or is at work, or may go unseen: while a frame or another window has the keys, no event tells it. */
   let lost: FocusPlace | undefined;
-  /** Of a window that isn't in front: there nobody tells when its element goes. */
-  let left: FocusPlace | undefined;
 
   const goOn = () => {
+    if (lost && document.activeElement === lost.element) return;
     if (lost && isNowhere() && !focusAt(lost)) return;
+    forget();
+  };
+  const changes = new MutationObserver(goOn);
+  const forget = () => {
     lost = undefined;
     changes.disconnect();
   };
-  const changes = new MutationObserver(goOn);
-  const lose = (place: FocusPlace) => {
+  const watch = (place: FocusPlace) => {
     lost = place;
     const what = { subtree: true, childList: true, attributeFilter: ["disabled"] };
     changes.observe(document.body, what);
@@ -38,12 +41,16 @@ export function keepFocus(): void {
     const place = focusPlaceOf(target, hasRing);
     // Only then does one see whether it has gone.
     queueMicrotask(() => {
-      if (!isNowhere()) left = place;
-      else if (!isThere(place)) lose(place);
+      if (isNowhere() && !isThere(place)) watch(place);
     });
   });
+  window.addEventListener("blur", () => {
+    const { activeElement } = document;
+    if (activeElement instanceof HTMLElement && !isNowhere()) {
+      watch(focusPlaceOf(activeElement, hasRing));
+    }
+  });
   window.addEventListener("focus", () => {
-    if (left && isNowhere() && !isThere(left)) lose(left);
-    left = undefined;
+    if (lost && isThere(lost)) forget();
   });
 }
