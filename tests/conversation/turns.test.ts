@@ -66,9 +66,9 @@ test("editing a message begins again from there, and restores the files on the w
   await page.getByRole("button", { name: "Edit message" }).last().click();
   const field = page.getByRole("textbox", { name: "Edit message" });
   await field.fill("Something else");
+  // And back again, by the button that had opened it.
   await page.keyboard.press("Escape");
-  await page.getByText("Question 2").hover();
-  await page.getByRole("button", { name: "Edit message" }).last().click();
+  await page.keyboard.press("Enter");
   expect(await field.inputValue()).toBe("Question 2");
 
   await page.getByRole("button", { name: "Restore 2 files", exact: true }).click();

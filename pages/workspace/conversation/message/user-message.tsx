@@ -1,4 +1,5 @@
-import { useId, useState } from "react";
+import { useId, useLayoutEffect, useRef, useState } from "react";
+import type { Ref } from "react";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { dominantReadingScript } from "../../kit/reading/reading-script.ts";
@@ -28,10 +29,26 @@ export interface UserMessageProps {
   isEdited: boolean;
 }
 
+/** Whoever leaves the editor is back at the button that opened it. */
+function useWayBack(isEdited: boolean): Ref<HTMLButtonElement> {
+  const opener = useRef<HTMLButtonElement>(null);
+  const wasEdited = useRef(isEdited);
+  useLayoutEffect(() => {
+    const hasLeft = wasEdited.current && !isEdited;
+    wasEdited.current = isEdited;
+    // The editor of another message may have the focus by now.
+    if (hasLeft && document.activeElement === document.body) {
+      opener.current?.focus({ preventScroll: true });
+    }
+  }, [isEdited]);
+  return opener;
+}
+
 /** What the user said. */
 export function UserMessage(props: UserMessageProps) {
   const { item, isEdited, sentAt } = props;
   const { id: chatId } = useChatFacts();
+  const opener = useWayBack(isEdited);
   const text = messageTextOf(item);
   if (isEdited) return <UserMessageEditor {...props} text={text} />;
   const { standalone } = splitMentionAttachments(text, item.attachments);
@@ -42,7 +59,7 @@ export function UserMessage(props: UserMessageProps) {
         {text && <MessageText text={text} item={item} />}
       </div>
       <div className="message-user-footer">
-        {text && <MessageActions {...props} text={text} />}
+        {text && <MessageActions {...props} text={text} opener={opener} />}
         <MessageTime value={sentAtOf(item) ?? sentAt} kind="sent" />
       </div>
     </div>
@@ -100,7 +117,8 @@ function MessageActions({
   index,
   changedFiles,
   editing,
-}: UserMessageProps & { text: string }) {
+  opener,
+}: UserMessageProps & { text: string; opener: Ref<HTMLButtonElement> }) {
   const { t } = useTranslation();
   const { store } = useWorkspace();
   const { isBusy } = useChatFacts();
@@ -121,6 +139,7 @@ function MessageActions({
         onClick={() => void store.turns.restoreTurn(turnId)}
       />
       <IconButton
+        ref={opener}
         icon="pencil"
         label={t("turn.editPrompt")}
         disabled={isBusy}
