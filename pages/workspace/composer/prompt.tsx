@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import type { ClipboardEventHandler, KeyboardEvent } from "react";
 import { afterPaint } from "../kit/after-paint.ts";
-import { dominantReadingScript, textDirection } from "../kit/reading/reading-script.ts";
+import { fieldReading, textDirection } from "../kit/reading/reading-script.ts";
 import { MentionBackdrop } from "../mentions/mention-backdrop.tsx";
 import type { ComposerSession } from "../store/composer/composer-session.ts";
 import { focusPrompt } from "../store/composer/prompt.ts";
@@ -24,9 +24,7 @@ const sampleLength = 4096;
 const longText = 10_000;
 
 function readingOf(sample: string, isLong: boolean) {
-  // An empty field reads as the page does, and its placeholder with it.
-  if (sample === "") return {};
-  const reading = dominantReadingScript(sample);
+  const reading = fieldReading(sample);
   return isLong ? { ...reading, dir: textDirection(sample) } : reading;
 }
 

@@ -1,7 +1,7 @@
 import { schemaOptions } from "@zundra/protocol/questions";
 import { useId } from "react";
 import { parseOptionLabel } from "../chat-view/option-label.ts";
-import { dominantReadingScript } from "../kit/reading/reading-script.ts";
+import { fieldReading } from "../kit/reading/reading-script.ts";
 import { ReadingText } from "../kit/reading/reading-text.tsx";
 import { SelectButton } from "../kit/select-button.tsx";
 import { useTranslation } from "../store/language.tsx";
@@ -162,7 +162,7 @@ function TextInput({
             max: numberOf(schema.maximum),
           }
         : { minLength: numberOf(schema.minLength), maxLength: numberOf(schema.maxLength) })}
-      {...(type === "text" && dominantReadingScript(text))}
+      {...(type === "text" && fieldReading(text))}
     />
   );
 }

@@ -9,6 +9,7 @@ import { parseOptionLabel } from "../chat-view/option-label.ts";
 import { buildRequestAnswer, stepOutcome } from "../chat-view/request-answers.ts";
 import { Dialog } from "../kit/dialog.tsx";
 import { AgentIcon } from "../kit/icons/agent-icon.tsx";
+import { isRightToLeft } from "../kit/direction.ts";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Badge } from "../kit/page-pieces.tsx";
 import { ReadingText } from "../kit/reading/reading-text.tsx";
@@ -96,9 +97,10 @@ export function QuestionDialog({ request }: { request: PendingRequest }) {
       choose(option.value);
       // From there Enter goes on.
       inputs[number]?.focus();
-    } else if (last > 0 && key === "ArrowLeft") go(step - 1);
-    else if (last > 0 && key === "ArrowRight") go(step + 1);
-    else {
+    } else if (last > 0 && (key === "ArrowLeft" || key === "ArrowRight")) {
+      const isOnwards = (key === "ArrowRight") !== isRightToLeft(event.currentTarget);
+      go(isOnwards ? step + 1 : step - 1);
+    } else {
       // Whoever writes has an answer of their own.
       if (key.length === 1 && key !== " ") inputs.at(-1)?.focus();
       return;

@@ -3,7 +3,7 @@ import { useId } from "react";
 import type { Ref } from "react";
 import { parseOptionLabel } from "../chat-view/option-label.ts";
 import { Icon } from "../kit/icons/icon.tsx";
-import { dominantReadingScript } from "../kit/reading/reading-script.ts";
+import { fieldReading } from "../kit/reading/reading-script.ts";
 import { useTranslation } from "../store/language.tsx";
 import { OptionRow } from "./option-row.tsx";
 import type { Selection } from "./question-dialog.tsx";
@@ -65,7 +65,7 @@ export function QuestionOptions({
           value={text}
           disabled={disabled}
           onChange={(event) => onType(event.target.value)}
-          {...(!isSecret && dominantReadingScript(text))}
+          {...(!isSecret && fieldReading(text))}
         />
       </div>
     </div>

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { SyntheticEvent } from "react";
 import { Icon } from "../../kit/icons/icon.tsx";
-import { dominantReadingScript } from "../../kit/reading/reading-script.ts";
+import { fieldReading } from "../../kit/reading/reading-script.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { useTaskAction } from "./use-task-action.ts";
@@ -89,7 +89,7 @@ export function AgentTaskControls(props: AgentTaskControlsProps) {
             placeholder={t("agentTasks.messagePlaceholder")}
             disabled={isRunning}
             value={message}
-            {...dominantReadingScript(message)}
+            {...fieldReading(message)}
             onChange={(event) => setMessage(event.target.value)}
           />
           <button

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { KeyboardEvent } from "react";
 import { Icon } from "../../kit/icons/icon.tsx";
-import { dominantReadingScript } from "../../kit/reading/reading-script.ts";
+import { fieldReading } from "../../kit/reading/reading-script.ts";
 import { MentionBackdrop } from "../../mentions/mention-backdrop.tsx";
 import { splitMentionAttachments } from "../../mentions/mention-tokens.ts";
 import { useTranslation } from "../../store/language.tsx";
@@ -128,7 +128,7 @@ function DraftField({ value, attachments = [], disabled, onChange, onKeyDown }: 
         onChange={(event) => onChange(event.target.value)}
         onKeyDown={onKeyDown}
         onScroll={follow}
-        {...dominantReadingScript(value)}
+        {...fieldReading(value)}
       />
     </div>
   );

@@ -118,6 +118,10 @@ export function dominantReadingScript(text: string): ReadingAttributes {
   return { dir: "auto", lang: main[1].lang, "data-reading-script": main[0] };
 }
 
+/** The same for a field. An empty one reads as the page does, and its placeholder with it. */
+export const fieldReading = (text: string): Partial<ReadingAttributes> =>
+  text === "" ? {} : dominantReadingScript(text);
+
 const hanScripts = ["Hans", "Hant", "Jpan", "Kore"];
 
 /** The language that a text stands in, where it is written in this writing system. */
