@@ -106,7 +106,8 @@ const wordedKinds: readonly (readonly [kind: FeedbackKind, ...phrases: string[]]
   ],
   [
     "network",
-    "fetch failed|connection|network|econn|etimedout|enotfound|websocket|proxy|timeout|timed out",
+    "fetch failed|connection|network|econn|etimedout|enotfound|websocket|proxy|timeout|timed out|" +
+      "could not be downloaded",
   ],
   ["modelUnavailable", "the model \\S+ does not exist"],
   ["file", "enoent|no longer available|does not exist", "file … missing|not found"],

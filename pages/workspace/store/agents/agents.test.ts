@@ -115,9 +115,16 @@ test("an agent is prepared until the user gives up, whatever still comes", async
   finish?.();
   expect([await preparing, phase()]).toEqual([false, "cancelled"]);
 
-  main.answer({ "agents:prepare": () => Promise.reject(new Error("ENOTFOUND")) });
-  expect([await store.agents.prepareAgent("codex"), phase()]).toEqual([false, "failed"]);
-  expect(store.getSnapshot().runtimePreparationDetails.codex?.error).toEqual(expect.any(String));
+  const full = "There is not enough free disk space to prepare this agent.";
+  const offline = "The official agent archive could not be downloaded.";
+  for (const [error, told] of [
+    [full, full],
+    [offline, "feedback.network.body"],
+  ]) {
+    main.answer({ "agents:prepare": () => Promise.reject(new Error(error)) });
+    expect([await store.agents.prepareAgent("codex"), phase()]).toEqual([false, "failed"]);
+    expect(store.getSnapshot().runtimePreparationDetails.codex?.error).toEqual(told);
+  }
 });
 
 test("an account is connected once, and known as connected when its agent says so", async () => {

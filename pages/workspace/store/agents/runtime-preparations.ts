@@ -1,5 +1,6 @@
 import type { ChatAgent } from "@zundra/protocol/records/choices";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import { errorMessageText, parseErrorMarker } from "../../chat-view/error-markers.ts";
 import type { Notices } from "../notices.ts";
 import type { RuntimePreparation } from "../snapshot.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
@@ -40,7 +41,10 @@ export class RuntimePreparations {
       return isStillWanted();
     } catch (error) {
       if (isStillWanted()) {
-        this.#show(agent, { phase: "failed", error: notices.friendlyError(error) });
+        // What no kind of failure tells, the program tells itself: that the disk is full, for example.
+        const isKnown = parseErrorMarker(error) !== "general";
+        const text = isKnown ? notices.friendlyError(error) : errorMessageText(error);
+        this.#show(agent, { phase: "failed", error: text });
       }
       return false;
     }
