@@ -5,11 +5,11 @@ import { createPublicWeb, type PublicWeb } from "./public-web.ts";
 import type { Research } from "./research.ts";
 import { runGeminiUrlReader } from "./url-reader.ts";
 
-function reader(web: PublicWeb) {
+function reader(web: PublicWeb, research: Partial<Research> = {}) {
   const generateContent = vi.fn<GoogleClient["generateContent"]>(() => Promise.resolve({}));
   const read = (url: string, signal = new AbortController().signal) =>
     runGeminiUrlReader(
-      { web } as Research,
+      { ...research, web } as Research,
       [url],
       "",
       { generateContent } as unknown as GoogleClient,
@@ -53,4 +53,14 @@ test("a reading that is cancelled leaves no failure behind that nobody hears", a
   await new Promise((resolve) => setImmediate(resolve));
   process.off("unhandledRejection", unheard);
   expect(unheard).not.toHaveBeenCalled();
+});
+
+test("a document on the web is read as one", async () => {
+  const type = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";
+  const address = "https://example.org/birds.docx";
+  const { read } = reader(
+    { read: () => Promise.resolve({ address, type, bytes: Buffer.from("PK"), isCut: false }) },
+    { readDocument: () => Promise.resolve({ text: "They dive.", truncated: false }) },
+  );
+  expect((await read(address)).text).toContain("They dive.");
 });

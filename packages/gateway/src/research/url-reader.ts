@@ -141,7 +141,8 @@ async function readAddress(
       accept: "text/html,application/xhtml+xml,text/*;q=0.9,application/json;q=0.8,*/*;q=0.1",
     });
     const { address, type, bytes } = answer;
-    const page = /html|xml/i.test(type)
+    // Types of Office documents speak of "openxmlformats".
+    const page = /\/html|[/+]xml/i.test(type)
       ? await research.readPage({ bytes, type, address }, signal)
       : await readFile(research, bytes, type, address, signal);
     const isCut = answer.isCut || ("truncated" in page && page.truncated);
