@@ -28,6 +28,11 @@ interface Member {
   header: number;
 }
 
+/** It holds more than its reader takes, and may be sound. */
+export class LargeArchiveError extends Error {
+  override name = "LargeArchiveError";
+}
+
 /** Reads only what is text; pictures and other media are passed over unread. */
 export async function readZipArchive(
   bytes: Uint8Array,
@@ -39,8 +44,10 @@ export async function readZipArchive(
   let total = 0;
   for (const member of membersOf(bytes, view)) {
     total += member.size;
-    const isSound = member.size <= limits.member && total <= limits.total;
-    if (!isSound || archive.has(member.name)) throw new Error("Invalid Office member");
+    if (member.size > limits.member || total > limits.total) {
+      throw new LargeArchiveError("The texts of this Office file are too large.");
+    }
+    if (archive.has(member.name)) throw new Error("Invalid Office member");
     const content = await readMember(bytes, view, member, inflate);
     archive.set(member.name, new TextDecoder().decode(content));
   }

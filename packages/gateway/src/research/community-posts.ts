@@ -30,7 +30,7 @@ const plain = (html: unknown) =>
   decodeHtmlEntities(
     textOf(html)
       .replace(/<p>/g, "\n\n")
-      .replace(/<[^>]*>/g, ""),
+      .replace(/<[^<>]*>/g, ""),
   ).trim();
 
 const numbersOf = (fields: Fields) =>

@@ -2,7 +2,12 @@ import { textStart } from "@zundra/protocol/values";
 import { isText } from "@zundra/system/decode-text";
 import { MediaInputError } from "../media-input-error.ts";
 import { decodePage } from "../page-title.ts";
-import { type Inflate, type OfficeArchive, readZipArchive } from "../office-preview/archive.ts";
+import {
+  type Inflate,
+  LargeArchiveError,
+  type OfficeArchive,
+  readZipArchive,
+} from "../office-preview/archive.ts";
 import { documentWithNotes } from "../office-preview/document.ts";
 import { readOpenText } from "../office-preview/open-document.ts";
 import { presentationText } from "../office-preview/presentation.ts";
@@ -84,9 +89,12 @@ async function unpack(bytes: Uint8Array, inflate: Inflate): Promise<OfficeArchiv
   try {
     archive = await readZipArchive(bytes, inflate, { member: largest, total: largest });
   } catch (error) {
-    throw new MediaInputError("This document is damaged, or too large to be read.", {
-      cause: error,
-    });
+    throw new MediaInputError(
+      error instanceof LargeArchiveError
+        ? "This document is too large to be read."
+        : "This document is damaged or incomplete, or of another kind than its name says.",
+      { cause: error },
+    );
   }
   if (archive.get("META-INF/manifest.xml")?.includes("encryption-data")) {
     throw new MediaInputError(
