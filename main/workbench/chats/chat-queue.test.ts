@@ -96,6 +96,8 @@ test("a message whose turn does not start waits for the user, who reads why", as
 test("after a restart everything waits, and the file is untouched until something changes", async () => {
   const { queue, starts, add } = openQueue();
   add("one");
+  // Killed now, nobody knows whether the agent has it.
+  expect(openQueue().queue.state(chatId).items[0]?.sentAt).toBeTypeOf("string");
   starts[0]?.start("turn-1");
   await settled();
   add("two");

@@ -80,7 +80,7 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
     this.#options = options;
     this.#path = join(options.root, "queued-messages.json");
     const items = readOrBeginAnew(this.#path, options.onProblem, () => readQueue(this.#path));
-    this.#items = items.map((item) => ({ ...item, status: "paused" }));
+    this.#items = items.map(afterRestart);
     for (const { chatId } of this.#items) this.#delivery(chatId).pauseReason = "restarted";
   }
 
@@ -427,6 +427,12 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
   #time(): string {
     return new Date(this.#options.now?.() ?? Date.now()).toISOString();
   }
+}
+
+/** What was on its way may have arrived before the program ended. */
+function afterRestart(item: QueuedMessage): QueuedMessage {
+  const sentAt = item.sentAt ?? (item.status === "sending" ? item.updatedAt : undefined);
+  return { ...item, status: "paused", ...(sentAt && { sentAt }) };
 }
 
 function isSendable(text: unknown, attachments: readonly unknown[]): boolean {
