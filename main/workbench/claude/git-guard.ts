@@ -1,13 +1,13 @@
 import { resolve } from "node:path";
+import { t } from "@zundra/localization/strings";
 import { isRecord } from "@zundra/protocol/values";
 import { readShellCommands } from "../permissions/shell-words.ts";
 import { bringsGitPrograms } from "../projects/git-programs.ts";
 import type { ClaudeReply } from "./questions.ts";
 
-const reasons = {
-  ask: "Git would start programs that this folder's own settings name.",
-  deny: "Git would start programs that this folder's own settings name, which is disabled in read-only mode. Read the files themselves instead.",
-};
+/** For the agent. */
+const refusal =
+  "Git would start programs that this folder's own settings name, which is disabled in read-only mode. Read the files themselves instead.";
 
 /**
  * The tool lets its agent look with git unasked. Where a folder brings programs that git would then start, the
@@ -19,7 +19,7 @@ export async function guardGitCall(call: unknown, mayOnlyLook: boolean): Promise
   const isHarmless = !(await mayStartPrograms(command, String(cwd)).catch(() => true));
   if (isHarmless) return { response: {} };
   const permissionDecision = mayOnlyLook ? "deny" : "ask";
-  const permissionDecisionReason = reasons[permissionDecision];
+  const permissionDecisionReason = mayOnlyLook ? refusal : t("local.permission.gitPrograms");
   const output = { hookEventName: "PreToolUse", permissionDecision, permissionDecisionReason };
   return { response: { hookSpecificOutput: output } };
 }

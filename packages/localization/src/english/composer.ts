@@ -160,6 +160,7 @@ export const composer: LanguageCatalog = {
   "permission.confirmAction": "Allow full access",
   "permission.askShort": "Ask",
   "permission.editShort": "Edits",
+  "local.permission.gitPrograms": "Git would start programs that this folder brings.",
 
   "scope.menuTitle": "Workspace folder",
   "scope.private": "Default workspace",
