@@ -4,6 +4,7 @@ import { IconButton } from "../../kit/icon-button.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { inWrittenOrder } from "../../kit/reading/written-order.ts";
 import { useTranslation } from "../../store/language.tsx";
+import { readStoredWord, storeWord } from "../../store/stored-settings.ts";
 import { CopyButton } from "../../transcript/copy-button.tsx";
 import { ScrollGroup } from "../../transcript/scroll-group.tsx";
 import { cleanTerminalText, highlightShellCommand } from "./terminal-text.ts";
@@ -22,23 +23,15 @@ interface TerminalCardProps {
 /** More of a command is folded away. */
 const preview = { lines: 6, characters: 640 };
 
+const isFalse = (value: unknown): value is "false" => value === "false";
+
 /** Whether lines are wrapped, also in cards to come. */
 function useWrap(name: string): [wrapped: boolean, toggle: () => void] {
-  const key = `zundra.ui.terminal.${name}`;
-  const [isWrapped, setWrapped] = useState(() => {
-    try {
-      return localStorage.getItem(key) !== "false";
-    } catch {
-      return true;
-    }
-  });
+  const setting = `terminal.${name}`;
+  const [isWrapped, setWrapped] = useState(() => readStoredWord(setting, isFalse) === undefined);
   const toggle = () => {
     setWrapped(!isWrapped);
-    try {
-      localStorage.setItem(key, String(!isWrapped));
-    } catch {
-      // Then only this card remembers it.
-    }
+    storeWord(setting, String(!isWrapped));
   };
   return [isWrapped, toggle];
 }
