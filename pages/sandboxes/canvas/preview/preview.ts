@@ -13,6 +13,12 @@ root.dataset.theme = options.theme;
 root.classList.toggle("dark", options.theme === "dark");
 root.dataset.inline = String(options.inline);
 
+// Without network the browser would end every preview as soon as one began to call another browser.
+if (options.inline) {
+  Reflect.deleteProperty(globalThis, "RTCPeerConnection");
+  Reflect.deleteProperty(globalThis, "webkitRTCPeerConnection");
+}
+
 installHtmlNavigation(options.id, options.fragment);
 initZundraDeckPlayer();
 standInForStorage();
