@@ -92,7 +92,9 @@ test.each([
   ["mcp-servers.json", '{"a":{"name":"a","command":"x","env":{"A":1}}}'],
   ["mcp-servers.json", '{"a b":{"name":"a b","command":"x"}}'],
   ["shared-skills.json", "{ half"],
-])("a damaged %s is kept aside, and new servers and skills are saved", (name, text) => {
+])("a damaged %s is kept aside; its place takes what is there and what comes", (name, text) => {
+  mkdirSync(pathOf("imported-skills/weeding"), { recursive: true });
+  writeFileSync(pathOf("imported-skills/weeding/SKILL.md"), "text");
   writeFileSync(pathOf(name), text);
   const kept: string[] = [];
   const damaged = new Extensions({
@@ -103,7 +105,7 @@ test.each([
   });
   damaged.addMcp({ name: "new", command: "x" });
   expect(Object.keys(damaged.effectiveMcpServers())).toEqual(["new"]);
-  expect(damaged.effectiveSharedSkills()).not.toEqual([]);
+  expect(names()).toContain("weeding");
   expect(kept).toEqual([text]);
 });
 

@@ -14,6 +14,7 @@ import { type McpServers, ServerRegistry } from "./server-registry.ts";
 import { ServerSignIns } from "./server-sign-ins.ts";
 import { mcpServersToml } from "./servers-toml.ts";
 import {
+  importedSkills,
   isThere,
   normalizeSkillSlug,
   type SharedSkill,
@@ -227,7 +228,7 @@ export class Extensions implements TurnExtensions, CodexExtensions {
   /** Where imported skills lie, today and in earlier versions. */
   #ownFolders(): [string, string] {
     const { root, codex } = this.#options;
-    return [join(root, "imported-skills"), join(codex().codexHome("zundra"), "skills")];
+    return [join(root, importedSkills), join(codex().codexHome("zundra"), "skills")];
   }
 
   #isCurated(path: string): boolean {

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { isRecord, trimmedText } from "@zundra/protocol/values";
 import { readOrBeginAnew } from "@zundra/system/damaged-file";
@@ -12,6 +12,9 @@ export interface SharedSkill {
   path: string;
   enabled?: boolean;
 }
+
+/** Below the program's data: skills that were copied in. */
+export const importedSkills = "imported-skills";
 
 /** The skills that all agents get, in one file. */
 export class SkillList {
@@ -27,9 +30,17 @@ export class SkillList {
 
   read(): SharedSkill[] {
     const skills = readOrBeginAnew(this.#path, this.#onProblem, () =>
-      readJsonState(this.#path, { empty: () => [], accept: acceptSkills }),
+      readJsonState(this.#path, { empty: () => this.#imported(), accept: acceptSkills }),
     );
     return skills.map((skill) => (isThere(skill) ? skill : this.#moved(skill)));
+  }
+
+  /** Of a lost list: nobody could use, remove or copy in again what no list names. */
+  #imported(): SharedSkill[] {
+    const folder = join(this.#root, importedSkills);
+    if (!existsSync(folder)) return [];
+    const skills = readdirSync(folder).map((name) => ({ path: join(folder, name), enabled: true }));
+    return skills.filter(isThere);
   }
 
   /** The program's own folder may lie elsewhere than it did, and its skills with it. */
