@@ -12,7 +12,7 @@ import { scheduleFamily } from "./families/schedules.ts";
 import { toolFamily } from "./families/tools.ts";
 import { turnFamily } from "./families/turns.ts";
 import { usageFamily } from "./families/usage.ts";
-import type { Workbench } from "./workbench.ts";
+import type { Families, Workbench } from "./workbench.ts";
 import type { WorkbenchOptions } from "./workbench-options.ts";
 
 export const createWorkbench = (options: WorkbenchOptions): Workbench =>
@@ -31,4 +31,4 @@ export const createWorkbench = (options: WorkbenchOptions): Workbench =>
     queueFamily,
     goalFamily,
     peerFamily,
-  ]);
+  ]) satisfies Families;

@@ -72,8 +72,8 @@ export interface AgentSurroundings {
 }
 
 /**
- * What the Workbench needs of the program around it. Functions are asked at each use, never
- * remembered. A family gets only its own group.
+ * What the Workbench needs of the program around it, in groups, so that a family can pass on just what its members
+ * use. Functions are asked at each use: what they give may change.
  */
 export interface WorkbenchOptions {
   /** Every file of the Workbench lies below it. */

@@ -7,7 +7,10 @@ export interface Family<Name extends keyof Families> {
    * reach at least one way through a function: `() => all.peers`.
    */
   make: { [Member in Name]: (all: Families) => Families[Member] };
-  /** Called once all are made: for what it hears of others, its end, and its share in a chat that is deleted. */
+  /**
+   * Called once all are made: for what it hears of others (`turns.onEnded`), its end (`ending.add`), and its share in
+   * a chat that is deleted (`chats.addCompanion`).
+   */
   join?: (all: Families) => void;
 }
 
