@@ -68,9 +68,12 @@ function partsOf(formatId: number, formatCode: string) {
 const twoDigits = (number: number) => String(number).padStart(2, "0");
 
 function duration(days: number): string {
-  const seconds = Math.round(Math.abs(days) * 86_400);
+  const milliseconds = Math.round(Math.abs(days) * dayMs);
+  const seconds = Math.floor(milliseconds / 1000);
   const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];
-  return (days < 0 ? "-" : "") + parts.map(twoDigits).join(":");
+  const rest = milliseconds % 1000;
+  const fraction = rest > 0 ? `.${String(rest).padStart(3, "0")}` : "";
+  return (days < 0 ? "-" : "") + parts.map(twoDigits).join(":") + fraction;
 }
 
 /** A day, with the time where it isn't midnight. */

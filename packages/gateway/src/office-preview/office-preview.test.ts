@@ -185,7 +185,7 @@ const workbook = new Map([
     "xl/worksheets/sheet1.xml",
     `<row r="1">${cell("A1", "Pairs")}${cell("C1", 1234.5678, 's="1"')}${cell("D1", 0.5, 's="2"')}</row>
      <row r="10">${cell("A10", "Two\nlines")}${cell("B10", "5", '<f t="shared" si="0">A1+1</f>')}</row>
-     <row r="11">${cell("A11", 18264.25, 's="3"')}${cell("B11", "6", '<f t="shared" si="0"/>')}${cell("C11", 1.5, 's="4"')}</row>`,
+     <row r="11">${cell("A11", 18264.25, 's="3"')}${cell("B11", "6", '<f t="shared" si="0"/>')}${cell("C11", 1.50001, 's="4"')}</row>`,
   ],
   ["xl/worksheets/sheet2.xml", `<row r="3">${cell("B3", 7)}</row>`],
 ]);
@@ -203,7 +203,7 @@ const first = [
   "\tA\tB\tC\tD",
   "1\tPairs\t\t1234.5678\t50%",
   "10\tTwo\\nlines\t5 (=A1+1)",
-  "11\t1950-01-01 06:00:00\t6 (as in B10)\t36:00:00",
+  "11\t1950-01-01 06:00:00\t6 (as in B10)\t36:00:00.864",
 ].join("\n");
 const second = "## Q1 '25\n\tA\tB\n3\t\t7";
 
