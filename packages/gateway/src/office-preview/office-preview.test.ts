@@ -104,7 +104,10 @@ test("a document reads as Markdown, a presentation as slides", async () => {
     },
     { name: "ppt/slides/slide2.xml", text: shape("body", "Only a point") },
     { name: "ppt/slides/slide10.xml", text: shape("title", "Hello") + shape("body", "One") },
-    { name: "ppt/notesSlides/notesSlide1.xml", text: "<a:p><a:t>Smile</a:t></a:p>" },
+    {
+      name: "ppt/notesSlides/notesSlide1.xml",
+      text: shape("body", "Smile") + shape("sldNum", "7"),
+    },
     {
       name: "ppt/slides/_rels/slide2.xml.rels",
       text: '<Relationship Target="../notesSlides/notesSlide1.xml"/>',

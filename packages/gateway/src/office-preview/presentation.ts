@@ -57,26 +57,31 @@ function readSlide(index: number, path: string, archive: OfficeArchive): OfficeS
   let title = "";
   let subtitle = "";
   const bullets: string[] = [];
-  for (const { content: shape } of elementsOf(xml, "sp")) {
-    const kind = attributeOf(firstElement(shape, "ph")?.attributes ?? "", "type")?.toLowerCase();
-    for (const text of paragraphsOf(shape)) {
+  for (const { kind, texts } of shapesOf(xml)) {
+    for (const text of texts) {
       if (!title && (kind === "title" || kind === "ctrtitle")) title = text;
       else if (!subtitle && kind === "subtitle") subtitle = text;
       else bullets.push(text);
     }
   }
   const tables = [...elementsOf(xml, "tbl")].flatMap(({ content }) => readTable(content));
-  const notes = paragraphsOf(notesOf(path, archive))
-    .filter((line) => line !== String(index))
-    .join("\n");
+  const notes = shapesOf(notesOf(path, archive)).flatMap(({ texts }) => texts);
   return {
     index,
     title: title || bullets.shift() || `Slide ${index}`,
     ...(subtitle && { subtitle }),
     bullets,
     ...(tables.length > 0 && { tables }),
-    ...(notes && { notes }),
+    ...(notes.length > 0 && { notes: notes.join("\n") }),
   };
+}
+
+/** The texts on a slide or its notes. Its number is none: after a move it is still the old one. */
+function shapesOf(xml: string): { kind: string; texts: string[] }[] {
+  return Array.from(elementsOf(xml, "sp"), ({ content }) => ({
+    kind: attributeOf(firstElement(content, "ph")?.attributes ?? "", "type")?.toLowerCase() ?? "",
+    texts: paragraphsOf(content),
+  })).filter(({ kind }) => kind !== "sldnum");
 }
 
 function paragraphsOf(xml: string): string[] {
