@@ -41,6 +41,7 @@ export function SideQuestionBox(props: SideQuestionBoxProps) {
     <div className="side-question-box">
       <textarea
         ref={field}
+        data-autofocus
         rows={1}
         dir={text ? "auto" : undefined}
         aria-label={placeholder}

@@ -29,6 +29,8 @@ export function SettingsGroup({ id, title, note, action, children }: SettingsGro
 
 interface SettingsRowProps {
   id?: string;
+  /** Where its buttons are called like those of other rows, tells whoever hears the page whose they are. */
+  name?: string;
   /** What kind of thing it is about. */
   icon?: ReactNode;
   title?: ReactNode;
@@ -37,9 +39,10 @@ interface SettingsRowProps {
   children?: ReactNode;
 }
 
-export function SettingsRow({ id, icon, title, description, control, children }: SettingsRowProps) {
+export function SettingsRow({ id, name, icon, title, ...props }: SettingsRowProps) {
+  const { description, control, children } = props;
   return (
-    <div id={id} className="settings-row">
+    <div id={id} className="settings-row" role={name && "group"} aria-label={name}>
       {icon}
       <div className="settings-row-main">
         {title && <div className="settings-row-title">{title}</div>}

@@ -13,7 +13,7 @@ export interface FocusPlace {
   around: readonly HTMLElement[];
 }
 
-const rowSelector = "li, [data-row]";
+const rowSelector = "li, [data-row], .settings-row";
 
 export function focusPlaceOf(element: HTMLElement, hasRing = true): FocusPlace {
   const around: HTMLElement[] = [];
@@ -36,21 +36,23 @@ function heirOfRow({ row, list, index }: FocusPlace): Element | null {
   return list?.isConnected ? (list.children[index] ?? list.lastElementChild) : null;
 }
 
-/** Of the row that is left: the row itself if it had the focus, the same control, or the first. */
+/** Of the row that is left: the row itself if it had the focus, the same control, or the first that works. */
 function heirInRow(place: FocusPlace): HTMLElement | undefined {
   const row = heirOfRow(place);
   if (!(row instanceof HTMLElement)) return undefined;
   if (row.matches("button") || (place.element === place.row && row.tabIndex >= 0)) return row;
-  const controls = [...row.querySelectorAll("button")];
+  const controls = [...row.querySelectorAll<HTMLButtonElement | HTMLInputElement>("button, input")];
   const { tooltip } = place.element.dataset;
-  return controls.find(({ dataset }) => tooltip && dataset.tooltip === tooltip) ?? controls[0];
+  const same = controls.find(({ dataset }) => tooltip && dataset.tooltip === tooltip);
+  return same ?? controls.find(({ disabled }) => !disabled) ?? controls[0];
 }
+
+const regionSelector =
+  "[aria-modal=true], #sidebar, #conversation, .canvas-panel:has([data-autofocus])";
 
 /** What the keys are for in the part of the page that is left. */
 function heirInRegion({ around }: FocusPlace): HTMLElement | null {
-  const region = around.find(
-    (each) => each.isConnected && each.matches("[aria-modal=true], #sidebar, #conversation"),
-  );
+  const region = around.find((each) => each.isConnected && each.matches(regionSelector));
   const first =
     region?.id === "sidebar"
       ? "[data-row][tabindex='0'], [data-row] [tabindex='0']"

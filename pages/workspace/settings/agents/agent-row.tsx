@@ -19,6 +19,7 @@ export function AgentRow({ agent, label, description, progress, error, control }
   return (
     <SettingsRow
       icon={<AgentIcon agent={agent} />}
+      name={label}
       title={label}
       description={!progress && !error && description}
       control={control}

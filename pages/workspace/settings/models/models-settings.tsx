@@ -60,6 +60,7 @@ function ModelRow({ model, isBusy }: { model: ListedModel; isBusy: boolean }) {
   const ownText = descriptionKey(model);
   return (
     <SettingsRow
+      name={displayName}
       title={
         <>
           {displayName}
