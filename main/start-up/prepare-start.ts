@@ -39,6 +39,7 @@ export function prepareStart(args: readonly string[]): ProgramStart {
     packaged,
     resourcesFolder: join(programFolder, "resources"),
     icon: join(programFolder, "resources", "icon.png"),
+    dictionary: join(programFolder, "resources", "spelling", "en-US.bdic"),
     command: [process.execPath, join(builtFolder, "main", "main.mjs")],
     browser: process.env.ZUNDRA_BROWSER,
     pageFolders: { pages: join(builtFolder, "renderer-dist") },

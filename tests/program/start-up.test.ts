@@ -1,8 +1,10 @@
+import { execFile } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { RunningProgram } from "./running-program.ts";
 
@@ -99,6 +101,8 @@ test("a start calls nobody outside", async () => {
   const program = await RunningProgram.start(home, [], own);
   started.push(program);
   await program.pageIsThere();
+  await program.inPage("document.body.appendChild(document.createElement('textarea')).focus()");
+  await promisify(execFile)("xdotool", ["type", "Thiss is mispelled. "]);
   // The browser waits a moment before it calls home.
   await new Promise((resolve) => setTimeout(resolve, 4000));
   expect(calls).toEqual([]);

@@ -28,6 +28,8 @@ export interface ShellOptions extends ApplicationFacts {
   browser?: string | undefined;
   /** A PNG file that windows and notifications carry. */
   icon?: string;
+  /** A file with the words of English, as the browser reads them: without it no typing errors are underlined. */
+  dictionary?: string;
   /** Folders with pages, by the names that they have in page addresses. */
   pageFolders: Readonly<Record<string, string>>;
   /** Builds what pages see of the program: the body of a function of a `PageTransport`. */
@@ -76,6 +78,7 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
       profileFolder,
       name,
       languages: application.preferredLanguages,
+      dictionary: options.dictionary,
       icon,
       server,
       onCompanion: (event) => {

@@ -6,6 +6,7 @@ import { StartProblem } from "../start-problem.ts";
 import { Browser } from "./browser.ts";
 import { Companion } from "./companion.ts";
 import type { ProtocolEvent } from "./connection.ts";
+import { prepareSpelling } from "./spelling.ts";
 import { SystemColours } from "./system-colours.ts";
 import { WindowGround } from "./window-ground.ts";
 
@@ -16,6 +17,8 @@ export interface WindowBrowserOptions {
   name: string;
   /** The user's, the preferred one first: left alone, the browser knows only those that it speaks itself. */
   languages: readonly string[];
+  /** The words of English, as the browser reads them. */
+  dictionary?: string | undefined;
   icon?: Uint8Array | undefined;
   /** Answers all requests to the program's own origin. */
   server: PageServer;
@@ -80,7 +83,7 @@ export class WindowBrowser {
 
   /** Fails when the browser doesn't come so far, or isn't wanted any more. */
   static async start(options: WindowBrowserOptions, unwanted: AbortSignal): Promise<WindowBrowser> {
-    const { file, profileFolder, name, languages } = options;
+    const { file, profileFolder, name, languages, dictionary } = options;
     const { DISPLAY, WAYLAND_DISPLAY } = process.env;
     if (process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY) {
       throw new StartProblem(
@@ -88,6 +91,7 @@ export class WindowBrowser {
       );
     }
     Companion.remove(profileFolder);
+    prepareSpelling(profileFolder, languages, dictionary);
     const own = [`--class=${name}`, `--accept-lang=${languages.join()}`];
     const launch = { file, profileFolder, switches: [...switches, ...own] };
     const prepare = async (browser: Browser) => {
