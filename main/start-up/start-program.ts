@@ -45,8 +45,12 @@ export async function startProgram(start: ProgramStart): Promise<void> {
     await openFirstWindow();
   } catch (error) {
     if (life.quitting) return;
-    if (!(error instanceof StartProblem)) console.error(error);
-    application.failAtStart(notStarted, reasonOf(error, home));
+    const problem = problemBehind(error, home);
+    if (!(problem instanceof StartProblem)) console.error(problem);
+    application.failAtStart(
+      notStarted,
+      problem instanceof Error ? problem.message : String(problem),
+    );
   }
 }
 
@@ -63,9 +67,9 @@ function prepareHome(application: Application): void {
 }
 
 /** What fails for want of space seldom says so; the browser just doesn't start. */
-function reasonOf(error: unknown, home: string): string {
-  if (!canWriteTo(home)) return noSpace(home);
-  return error instanceof Error ? error.message : String(error);
+function problemBehind(error: unknown, home: string): unknown {
+  if (error instanceof StartProblem || canWriteTo(home)) return error;
+  return new StartProblem(noSpace(home));
 }
 
 const noSpace = (home: string) =>
