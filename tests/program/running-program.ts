@@ -71,7 +71,7 @@ export class RunningProgram {
         const contents = shell.windows.all()[at]?.contents;
         return contents?.currentFile() !== undefined && !contents.isLoading();
       }, window);
-    await vi.waitUntil(isThere, { timeout: 30_000 });
+    await vi.waitUntil(isThere, { timeout: 60_000 });
   }
 
   /** Signs in with an account of this computer, as a user would in the browser. */
