@@ -101,7 +101,7 @@ test("a failed turn says why, and can be tried again", async () => {
   await alert.getByText("Resets in 2h 30m").waitFor();
   await alert.getByRole("button", { name: "Retry" }).click();
   await page.getByText("Working…").waitFor();
-  expect(program.chats.get("chat").turns).toHaveLength(1);
+  await expect.poll(() => program.chats.get("chat").turns).toHaveLength(1);
 });
 
 test("a missing picture takes little room, and a film written as a picture is played", async () => {

@@ -193,7 +193,7 @@ export class WorkspaceController {
     }));
 
     const outbox = (this.#outbox = new Outbox({ state, records, drafts, composer }));
-    const deliveries = new Deliveries({ api, state, records, outbox, stops });
+    const deliveries = new Deliveries({ api, state, records, drafts, outbox, stops });
     const refusals = new Refusals({ state, translate, notices, ui, agents });
     const writing = { ...common, records, drafts, composer, work, outbox, deliveries, refusals };
     const turns = (this.turns = new Turns({ ...writing, chatList, stops }));

@@ -27,8 +27,7 @@ export function draftToRestore({ currentKey, entries }: DraftSnapshot): string |
 
 function isSentFrom(current: DraftEntry, entry: DraftEntry): boolean {
   const { pending, clientMessageId, submissionChatId, key, module, projectId } = entry;
-  const isSubmission = pending && clientMessageId && submissionChatId;
-  if (!isSubmission || !key.startsWith(`${draftKey(entry)}:pending-`)) return false;
+  if (!pending || !clientMessageId || !key.startsWith(`${draftKey(entry)}:pending-`)) return false;
   if (current.selected !== null) return submissionChatId === current.selected;
   return entry.selected === null && module === current.module && projectId === current.projectId;
 }

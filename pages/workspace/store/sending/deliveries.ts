@@ -1,4 +1,5 @@
 import type { SendOptions } from "@zundra/protocol/records/chat-input";
+import type { Drafts } from "../drafts/drafts.ts";
 import { hasArrived } from "../has-arrived.ts";
 import type { Records } from "../records/records.ts";
 import type { Stops } from "../turns/stops.ts";
@@ -11,6 +12,7 @@ export interface DeliveriesOptions {
   api: WorkspaceApi | undefined;
   state: WorkspaceState;
   records: Records;
+  drafts: Pick<Drafts, "persistAtOnce">;
   outbox: Outbox;
   stops: Stops;
 }
@@ -31,10 +33,12 @@ export class Deliveries {
 
   /** The message stands in the outbox, and has a chat. Never rejects. */
   async deliver(outgoing: Outgoing, message: Message): Promise<Delivery> {
-    const { state, outbox, stops } = this.#options;
+    const { state, drafts, outbox, stops } = this.#options;
     const { chatId = "" } = outgoing;
     const isSameAccount = state.noteAccount();
     if (!outgoing.waits) await stops.ended(chatId);
+    // After a crash the disk would else have it as a draft like any other, beside the chat that has it already.
+    await drafts.persistAtOnce().catch(() => undefined);
     if (!isSameAccount() || !outbox.has(outgoing)) return "withdrawn";
     outbox.change(outgoing, { isSubmitted: true });
     try {
