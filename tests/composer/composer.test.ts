@@ -103,6 +103,15 @@ test("what the program writes into the text can be undone, and a mention survive
   await expect.poll(mentioned).toEqual([]);
   await page.keyboard.press("Control+v");
   await expect.poll(mentioned).toEqual(["README.md"]);
+
+  // What was sent is no longer there to be undone, nor to come back with what is done again.
+  await page.keyboard.press("Enter");
+  await expect.poll(() => prompt.inputValue()).toBe("");
+  await page.keyboard.type("Next");
+  for (const key of ["z", "z", "z", "z", "Shift+z", "Shift+z"]) {
+    await page.keyboard.press(`Control+${key}`);
+  }
+  expect(await prompt.inputValue()).not.toContain("Read");
 });
 
 test("earlier messages come back with the arrow keys, and each chat keeps its own draft", async () => {

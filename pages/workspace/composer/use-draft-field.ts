@@ -5,6 +5,9 @@ import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx"
 import { replaceText, showChange } from "./field-text.ts";
 import { PromptHistory } from "./prompt-history.ts";
 
+/** In characters: the browser takes much longer to take out more, if that can be undone. */
+const shortText = 4096;
+
 type FieldEvent = SyntheticEvent<HTMLTextAreaElement>;
 
 /**
@@ -18,6 +21,8 @@ export function useDraftField() {
   const field = useRef<HTMLTextAreaElement>(null);
   /** What the field holds. */
   const held = useRef(draft);
+  /** What left the field last. */
+  const gone = useRef("");
   const [history] = useState(() => new PromptHistory());
   const isWriting = useRef(false);
   const isFollowing = useRef(false);
@@ -29,9 +34,10 @@ export function useDraftField() {
       if (!element) return;
       held.current = applyChange(element.value, change);
       history.leave();
+      if (held.current === "") gone.current = element.value;
       isFollowing.current = true;
-      // After a message has gone, the next one begins anew.
-      if (held.current && document.activeElement === element) showChange(element, change);
+      const isUndoable = held.current !== "" || element.value.length < shortText;
+      if (isUndoable && document.activeElement === element) showChange(element, change);
       else element.value = held.current;
       isFollowing.current = false;
     },
@@ -51,6 +57,13 @@ export function useDraftField() {
     onSelect(event);
     if (isFollowing.current) return;
     const { value } = event.currentTarget;
+    const { inputType } = event.nativeEvent as InputEvent;
+    // After a message has gone, the next one begins anew: undoing ends there.
+    if (inputType === "historyUndo" && held.current === "" && value === gone.current) {
+      // The browser first has to note what it has undone.
+      setTimeout(() => document.execCommand("redo"));
+      return;
+    }
     held.current = value;
     if (!isWriting.current) history.leave();
     store.composer.setDraft(value);
