@@ -10,7 +10,7 @@ import type { Drafts } from "../drafts/drafts.ts";
 import type { Notices } from "../notices.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
-import type { ComposerCapture, ComposerSession } from "./composer-session.ts";
+import { type ComposerCapture, type ComposerSession, isPlaceholder } from "./composer-session.ts";
 import { isChatIndependent, isWanted, withReference } from "./references.ts";
 import type { StagedChats } from "./staged-chats.ts";
 
@@ -34,8 +34,24 @@ interface AttachmentsOptions {
   change: (session: ComposerSession, changes: Partial<ComposerSession>) => void;
 }
 
+/** What a message takes along. */
+export interface TakenFiles {
+  attachments: readonly ChatAttachment[];
+  /** Why some of them are missing. */
+  problem?: unknown;
+}
+
+/** Files that are being attached. */
+interface Coming {
+  files: Promise<readonly ChatAttachment[]>;
+  /** Their message has left, and gets them there. */
+  isTaken?: boolean;
+}
+
 interface AttachSteps {
   reportFailure?: boolean;
+  /** Nobody has to choose them first: they belong to the message from now on. */
+  isGiven?: boolean;
   attached?: (
     session: ComposerSession,
     attachments: readonly ChatAttachment[],
@@ -51,6 +67,8 @@ export class Attachments {
   readonly #options: AttachmentsOptions;
   /** By the placeholder that stands in the message meanwhile. */
   readonly #lookups = new WeakMap<ChatAttachment, Promise<ChatAttachment>>();
+  /** What is being attached to each message. */
+  readonly #coming = new Map<ComposerSession, Set<Coming>>();
 
   constructor(options: AttachmentsOptions) {
     this.#options = options;
@@ -65,6 +83,7 @@ export class Attachments {
       async (chatId) => this.#options.api?.chats?.attach?.(chatId, items && [...items]),
       {
         reportFailure,
+        isGiven: items !== undefined,
         attached: (session, attachments, hasNew) => {
           const texts = [session.draft, hasNew ? appendDraft : ""].filter(Boolean);
           this.#options.change(session, { draft: texts.join("\n") });
@@ -107,13 +126,36 @@ export class Attachments {
     await lookup;
   };
 
-  /** The attachments of a message once all that it mentions has been looked up, whatever the composer holds by then. */
-  readonly lookedUp = (attachments: readonly ChatAttachment[]): Promise<ChatAttachment[]> =>
-    Promise.all(attachments.map(async (given) => (await this.#lookups.get(given)) ?? given));
+  /**
+   * The files of a message that leaves the composer now, once all that it mentions has been looked up, and all that
+   * was still being attached is there. Never rejects.
+   */
+  readonly takeFiles = async (
+    session: ComposerSession,
+    given: readonly ChatAttachment[],
+  ): Promise<TakenFiles> => {
+    const coming = [...(this.#coming.get(session) ?? [])].filter(({ isTaken }) => !isTaken);
+    if (coming.length === 0 && !given.some(isPlaceholder)) return { attachments: given };
+    for (const each of coming) each.isTaken = true;
+    const found = await Promise.all(
+      given.map(async (attachment) => (await this.#lookups.get(attachment)) ?? attachment),
+    );
+    const attached = await Promise.allSettled(coming.map(({ files }) => files));
+    const added = attached.flatMap((each) => (each.status === "fulfilled" ? each.value : []));
+    const problem = found.some(({ unavailable }) => unavailable)
+      ? this.#unavailable()
+      : attached.find((each) => each.status === "rejected")?.reason;
+    return { attachments: merged(found, added), problem };
+  };
+
+  #unavailable(): Error {
+    const text = this.#options.translate("drafts.attachmentsUnavailable");
+    return Object.assign(new Error(text), { userFacing: true });
+  }
 
   async #attach(
     ask: (chatId: string) => Promise<readonly ChatAttachment[] | undefined>,
-    { reportFailure = false, attached }: AttachSteps = {},
+    { reportFailure = false, isGiven = false, attached }: AttachSteps = {},
   ): Promise<void> {
     const { api, state, translate, notices, drafts, staged, change } = this.#options;
     if (!api) {
@@ -123,18 +165,33 @@ export class Attachments {
     const capture = this.#options.capture();
     const { session } = capture;
     const isSameAccount = state.noteAccount();
+    const coming: Coming = { files: Promise.resolve([]) };
+    coming.files = staged.use(session, async (chatId) => {
+      const attachments = (await ask(chatId)) ?? [];
+      if (!isSameAccount() || attachments.length === 0) return [];
+      drafts.addKnownAttachments(attachments);
+      if (coming.isTaken) {
+        // They are in the saved draft already, and have to leave it.
+        change(session, {});
+        return attachments;
+      }
+      const known = new Set(session.attachments.map(({ id }) => id));
+      change(session, { attachments: merged(session.attachments, attachments) });
+      attached?.(session, attachments, !attachments.every(({ id }) => known.has(id)));
+      return attachments;
+    });
+    const all = this.#coming.get(session) ?? new Set();
+    if (isGiven) this.#coming.set(session, all.add(coming));
     try {
-      await staged.use(session, async (chatId) => {
-        const attachments = (await ask(chatId)) ?? [];
-        if (!isSameAccount() || attachments.length === 0) return;
-        drafts.addKnownAttachments(attachments);
-        const known = new Set(session.attachments.map(({ id }) => id));
-        change(session, { attachments: merged(session.attachments, attachments) });
-        attached?.(session, attachments, !attachments.every(({ id }) => known.has(id)));
-      });
+      await coming.files;
     } catch (error) {
       if (reportFailure) throw error;
-      if (isSameAccount() && this.#options.isCurrent(capture)) notices.notifyError(error);
+      // The message comes back, and says why.
+      const isTold = coming.isTaken || !this.#options.isCurrent(capture);
+      if (isSameAccount() && !isTold) notices.notifyError(error);
+    } finally {
+      all.delete(coming);
+      if (all.size === 0) this.#coming.delete(session);
     }
   }
 

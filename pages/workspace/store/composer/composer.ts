@@ -21,7 +21,7 @@ import {
 } from "./composer-session.ts";
 import { ComposerSessions } from "./composer-sessions.ts";
 import { focusPrompt } from "./prompt.ts";
-import { attachmentsOf, withoutMention } from "./references.ts";
+import { attachmentsOf, isSameReference, withoutMention } from "./references.ts";
 import { draftToRestore, restoredSession } from "./restored-drafts.ts";
 import { StagedChats } from "./staged-chats.ts";
 import { TextLog } from "./text-log.ts";
@@ -76,7 +76,7 @@ export class Composer {
   readonly attachFiles: Attachments["attachFiles"];
   readonly attachFolder: Attachments["attachFolder"];
   readonly addContextReference: Attachments["addContextReference"];
-  readonly lookedUp: Attachments["lookedUp"];
+  readonly takeFiles: Attachments["takeFiles"];
 
   constructor(options: ComposerOptions) {
     this.#options = options;
@@ -91,7 +91,7 @@ export class Composer {
     this.attachFiles = this.#attachments.attachFiles;
     this.attachFolder = this.#attachments.attachFolder;
     this.addContextReference = this.#attachments.addContextReference;
-    this.lookedUp = this.#attachments.lookedUp;
+    this.takeFiles = this.#attachments.takeFiles;
 
     drafts.addSource(() => this.#sessions.drafts(this.#session));
     state.addRule({
@@ -152,10 +152,14 @@ export class Composer {
   /** Takes away what was sent; what the user has written since stays. */
   readonly complete = ({ session, textRevision, ...sent }: ComposerCapture): void => {
     const place = this.#texts.placeOf(session, sent.draft, textRevision);
-    const sentIds = new Set(sent.attachments.map(({ id }) => id));
+    // What the message mentions may have been found since.
+    const isSent = (attachment: ChatAttachment) =>
+      sent.attachments.some(
+        (other) => other.id === attachment.id || isSameReference(other, attachment),
+      );
     this.#changeText(session, withoutSent(sent.draft, place, session.draft), {
       pending: false,
-      attachments: session.attachments.filter(({ id }) => !sentIds.has(id)),
+      attachments: session.attachments.filter((attachment) => !isSent(attachment)),
       ...(session.workflowMode === sent.workflowMode && { workflowMode: null }),
       ...(session.replyTarget === sent.replyTarget && { replyTarget: null }),
     });

@@ -27,7 +27,7 @@ export function withoutMention(draft: string, token: string): string {
 }
 
 /** Whether two attachments stand for the same mention, one perhaps until the other is found. */
-function isSameReference(one: ChatAttachment, other: ChatAttachment): boolean {
+export function isSameReference(one: ChatAttachment, other: ChatAttachment): boolean {
   const [a, b] = [one.reference, other.reference];
   if (!a || !b) return false;
   const isSameSource = a.kind === b.kind && a.sourceId !== undefined && a.sourceId === b.sourceId;

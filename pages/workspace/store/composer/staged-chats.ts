@@ -32,11 +32,14 @@ export class StagedChats {
   }
 
   /** Gives the chat to `attach`, and deletes it afterwards if nothing has come into it. */
-  async use(session: ComposerSession, attach: (chatId: string) => Promise<void>): Promise<void> {
+  async use<Result>(
+    session: ComposerSession,
+    attach: (chatId: string) => Promise<Result>,
+  ): Promise<Result> {
     const isSameAccount = this.#options.state.noteAccount();
     const release = this.hold(session);
     try {
-      await attach(await this.ensure(session));
+      return await attach(await this.ensure(session));
     } finally {
       release();
       if (isSameAccount()) this.discardEmpty(session);

@@ -51,6 +51,8 @@ export class Drafts {
   #status: "unread" | "unreadable" | "ready" = "unread";
   readonly #saves = new NewestRequest();
   #newest: Promise<void> = Promise.resolve();
+  /** Texts are moving: what is saved now would have them twice, or not at all. */
+  #isMoving = false;
   /** While something is still to be saved: what tells one series of attempts from the next. */
   #retries: object | undefined;
 
@@ -67,8 +69,9 @@ export class Drafts {
   readonly addSource = (entries: Source): void => void this.#sources.push(entries);
 
   readonly addKnownAttachments = (attachments: readonly { id: string }[]): void => {
-    for (const { id } of attachments) this.#known.add(id);
-    this.#hasNewKnown = true;
+    const unknown = attachments.filter(({ id }) => !this.#known.has(id));
+    for (const { id } of unknown) this.#known.add(id);
+    this.#hasNewKnown ||= unknown.length > 0;
   };
 
   /** Rejects when the saved drafts can't be read; what is written meanwhile waits. */
@@ -98,9 +101,20 @@ export class Drafts {
   /** The same for what must not be lost by what is done next: it is on the disk at once. */
   readonly persistAtOnce = (): Promise<void> => this.#save(true);
 
+  /** Moves a text from one draft to another; both changes are saved as one. */
+  readonly move = <Result>(work: () => Result): Result => {
+    this.#isMoving = true;
+    try {
+      return work();
+    } finally {
+      this.#isMoving = false;
+      void this.persistDrafts();
+    }
+  };
+
   #save(atOnce: boolean): Promise<void> {
     const save = this.#options.api?.drafts?.save;
-    if (!save || this.#status === "unread") return this.#newest;
+    if (!save || this.#status === "unread" || this.#isMoving) return this.#newest;
     const entries = this.#sources.flatMap((source) => source());
     if (this.#status === "unreadable") {
       if (entries.some(hasContent)) this.#failed(entries);
@@ -110,6 +124,8 @@ export class Drafts {
     const currentKey = draftKey(this.#options.state.getSnapshot());
     const keys = entries.map(({ key }) => key);
     const changed = entries.filter((entry) => this.#sent.get(entry.key) !== entry);
+    // Those of a message that had left before its files came were forgotten meanwhile.
+    this.addKnownAttachments(changed.flatMap(({ attachments }) => attachments));
     const order = JSON.stringify([currentKey, keys]);
     const fields = this.fields.takeChanges();
     const isNews = changed.length > 0 || order !== this.#sentOrder || fields !== undefined;

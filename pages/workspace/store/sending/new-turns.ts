@@ -1,25 +1,43 @@
 import type { Chats } from "../chats/chats.ts";
-import type { ComposerCapture, ComposerSession } from "../composer/composer-session.ts";
+import type { TakenFiles } from "../composer/attachments.ts";
+import {
+  type ComposerCapture,
+  type ComposerSession,
+  isPlaceholder,
+} from "../composer/composer-session.ts";
 import type { Composer } from "../composer/composer.ts";
 import type { ComposerWork } from "../composer-work.ts";
 import { hasContent } from "../drafts/draft-keys.ts";
+import type { Drafts } from "../drafts/drafts.ts";
 import type { Notices } from "../notices.ts";
 import type { Records } from "../records/records.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import type { Deliveries } from "./deliveries.ts";
 import type { Outbox } from "./outbox.ts";
-import { comingChatId, type Message, type Outgoing, outgoingMessage } from "./outgoing.ts";
+import {
+  comingChatId,
+  type Message,
+  type Outgoing,
+  outgoingMessage,
+  withFiles,
+} from "./outgoing.ts";
 import { viewOf } from "./session-view.ts";
 
 export interface NewTurnsOptions {
   state: WorkspaceState;
   notices: Pick<Notices, "notifyError">;
   records: Pick<Records, "get">;
+  drafts: Pick<Drafts, "move">;
   composer: Composer;
   work: ComposerWork;
   chats: Pick<Chats, "ensureChat">;
   outbox: Outbox;
   deliveries: Deliveries;
+}
+
+interface Letter extends Message {
+  /** All that it takes along, where some of that may still be on its way. */
+  files?: Promise<TakenFiles>;
 }
 
 interface SendOptions {
@@ -46,13 +64,17 @@ export class NewTurns {
     message: Message,
     { waits }: SendOptions = { waits: false },
   ): Promise<void> {
+    const { drafts, composer } = this.#options;
     const { session, clientMessageId: id } = capture;
     const outgoing = this.#outgoing({ session, message, id, waits });
-    const sending = this.#send(outgoing, message, (isUncertain) =>
-      this.#giveBack(capture, outgoing, isUncertain),
-    );
-    this.#options.composer.complete(capture);
-    await sending;
+    const files = composer.takeFiles(session, message.attachments);
+    await drafts.move(() => {
+      const sending = this.#send(outgoing, { ...message, files }, (isUncertain) =>
+        this.#giveBack(capture, outgoing, isUncertain),
+      );
+      composer.complete(capture);
+      return sending;
+    });
   }
 
   /** Sends a text that isn't the user's, or that they have elsewhere; the composer stays as it is. */
@@ -73,7 +95,7 @@ export class NewTurns {
   /** The message is shown before this gives back anything. */
   async #send(
     outgoing: Outgoing,
-    message: Message,
+    message: Letter,
     giveBack: (isUncertain: boolean) => void,
   ): Promise<void> {
     const endWork = this.#begin(outgoing);
@@ -94,21 +116,26 @@ export class NewTurns {
   /** Never rejects. */
   async #bring(
     outgoing: Outgoing,
-    message: Message,
+    message: Letter,
     giveBack: (isUncertain: boolean) => void,
   ): Promise<void> {
     const { state, chats, outbox, deliveries } = this.#options;
     const { session } = outgoing;
     const isSameAccount = state.noteAccount();
-    await this.#last.get(session);
+    const earlier = this.#last.get(session);
+    const { attachments, problem }: TakenFiles = (await message.files) ?? message;
+    const areLate = attachments !== message.attachments;
+    if (areLate && isSameAccount()) this.#addFiles(outgoing, attachments);
+    await earlier;
     if (!isSameAccount() || !outbox.has(outgoing)) return;
     const isNew = session.selected === null;
     let chatId: string | undefined;
     try {
+      if (problem) throw problem;
       chatId = await chats.ensureChat({ session }, (id) => outbox.change(outgoing, { chatId: id }));
       // An earlier message has made it.
       if (outgoing.chatId !== chatId) outbox.change(outgoing, { chatId });
-      const delivery = await deliveries.deliver(outgoing, message);
+      const delivery = await deliveries.deliver(outgoing, { ...message, attachments });
       if (delivery === "arrived" || !isSameAccount()) return;
       if (delivery !== "withdrawn") this.#fail(outgoing, delivery, giveBack);
       const mayHaveArrived = delivery !== "withdrawn" && delivery.isUncertain;
@@ -116,6 +143,13 @@ export class NewTurns {
     } catch (error) {
       if (isSameAccount()) this.#fail(outgoing, { error, isUncertain: false }, giveBack);
     }
+  }
+
+  /** They go wherever their message is by now. */
+  #addFiles(outgoing: Outgoing, attachments: TakenFiles["attachments"]): void {
+    const { composer, outbox } = this.#options;
+    if (outbox.has(outgoing)) outbox.change(outgoing, withFiles(outgoing, attachments));
+    else composer.giveBack(outgoing.session, { draft: "", attachments });
   }
 
   /** Makes room for the message, and keeps its composer busy until the returned function is called. */
@@ -139,23 +173,27 @@ export class NewTurns {
     { error, isUncertain }: { error: unknown; isUncertain: boolean },
     giveBack: (isUncertain: boolean) => void,
   ): void {
-    const { notices, outbox } = this.#options;
+    const { notices, drafts, outbox } = this.#options;
     if (!outbox.has(outgoing)) return;
-    outbox.remove(outgoing);
-    giveBack(isUncertain);
+    drafts.move(() => {
+      outbox.remove(outgoing);
+      giveBack(isUncertain);
+    });
     notices.notifyError(error, outgoing.waits ? undefined : "agent-error");
   }
 
   #giveBack(capture: ComposerCapture, outgoing: Outgoing, isUncertain: boolean): void {
     const { composer } = this.#options;
-    const { session, draft, attachments, workflowMode, replyTarget } = capture;
+    const { session, draft, workflowMode, replyTarget } = capture;
+    const [{ attachments = [] } = {}] = outgoing.turn.items;
     const isFree = !hasContent(session);
     // Together with other words it would be another message, and could arrive twice.
     if (isUncertain && !isFree) {
       composer.keepAside(outgoing.draft);
       return;
     }
-    composer.giveBack(session, { draft, attachments });
+    const files = attachments.filter((attachment) => !isPlaceholder(attachment));
+    composer.giveBack(session, { draft, attachments: files });
     const { id, chatId } = outgoing;
     composer.change(session, {
       workflowMode: session.workflowMode ?? workflowMode,

@@ -15,7 +15,7 @@ import { comingChat, comingChatId, type Outgoing, titleAfter } from "./outgoing.
 export interface OutboxOptions {
   state: WorkspaceState;
   records: Records;
-  drafts: Pick<Drafts, "addSource" | "persistDrafts">;
+  drafts: Pick<Drafts, "addSource" | "persistDrafts" | "move">;
   composer: Pick<Composer, "session" | "arrived">;
 }
 
@@ -86,8 +86,10 @@ export class Outbox {
     // Each comes to stand before those that were written after it.
     for (const each of behind.toReversed()) {
       const listener = this.#listeners.get(each.id);
-      this.remove(each);
-      listener?.("withdrawn");
+      this.#options.drafts.move(() => {
+        this.remove(each);
+        listener?.("withdrawn");
+      });
     }
     return true;
   }

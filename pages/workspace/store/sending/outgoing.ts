@@ -86,6 +86,16 @@ export function pendingDraft(
   };
 }
 
+/** The same message, once all of its files are there. */
+export function withFiles(
+  { turn, draft }: Outgoing,
+  attachments: readonly ChatAttachment[],
+): Pick<Outgoing, "turn" | "draft"> {
+  const items = turn.items.map((item) => ({ ...item, attachments: [...attachments] }));
+  const saved = attachments.map(({ unavailable: _unavailable, ...attachment }) => attachment);
+  return { turn: { ...turn, items }, draft: { ...draft, attachments: saved } };
+}
+
 function turnOf(message: Message, choice: Choice, id: string): TurnRecord {
   const { text, attachments, displayText = text, replyTo, isReview, model } = message;
   const { executionMode = "default" } = choice;

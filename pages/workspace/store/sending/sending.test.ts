@@ -1,3 +1,4 @@
+import type { DraftChanges } from "@zundra/protocol/records/drafts";
 import { expect, test, vi } from "vitest";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
 import { openPageStore } from "../../../../tests/doubles/page-store.ts";
@@ -229,6 +230,20 @@ test("a refusal is told for as long as it is so", async () => {
   expect(notices).toEqual(["general.keyLoading", "general.keyLoading", undefined]);
 });
 
+test("a message is on the disk as one on its way before its chat can have it", async () => {
+  const { main, store, id, write } = await openWithChat();
+  write("Why?");
+  await store.sending.send();
+  const sent = main.asked.findIndex(({ channel }) => channel === "chats:send");
+  const saves = main.asked
+    .slice(0, sent)
+    .flatMap(({ channel, args }) => (channel === "drafts:save" ? [args[0] as DraftChanges] : []));
+  expect(saves.at(-1)?.atOnce).toBe(true);
+  expect(saves.flatMap(({ changed }) => changed)).toContainEqual(
+    expect.objectContaining({ draft: "Why?", pending: true, submissionChatId: id }),
+  );
+});
+
 test("a message on its way is found again after a reload", async () => {
   const { main, store, reopen } = await openPageStore();
   main.answer({ "chats:send": () => new Promise(() => {}) });
@@ -269,4 +284,48 @@ test("another account sees nothing of a message that the last one sent", async (
   release();
   await sending;
   expect(store.getSnapshot()).toMatchObject({ draft: "", chat: null, busy: false, notice: null });
+});
+
+test("files that are still being attached go with the message that they were put into", async () => {
+  const { main, program, store, id, write } = await openWithChat();
+  const release = program.hold("chats:attach");
+  const sending: Promise<void>[] = [];
+  for (const text of ["One", "Two"]) {
+    write(text);
+    void store.composer.attachFiles([`/${text}.png`]);
+    sending.push(store.sending.send());
+    await settled();
+    expect(store.getSnapshot().draft).toBe("");
+  }
+  write("Three");
+  release();
+  await Promise.all(sending);
+  const [turn] = program.chats.get(id).turns;
+  const paths = [turn?.items[0], ...program.chats.queue].map((message) =>
+    message?.attachments?.map(({ path }) => path),
+  );
+  expect(paths).toEqual([["/One.png"], ["/Two.png"]]);
+  expect(store.getSnapshot()).toMatchObject({ draft: "Three", attachments: [] });
+  await settled();
+  expect(program.draftsOf(main).flatMap(({ attachments }) => attachments)).toEqual([]);
+});
+
+test("a file that can't be attached brings its message back, with the others", async () => {
+  const { main, program, store, id, write } = await openWithChat();
+  write("One");
+  await store.composer.attachFiles(["/b.png"]);
+  const refusals: ((reason: Error) => void)[] = [];
+  main.answer({ "chats:attach": () => new Promise((_resolve, refuse) => refusals.push(refuse)) });
+  void store.composer.attachFiles(["/a.png"]);
+  const sending = store.sending.send();
+  await settled();
+  expect(store.getSnapshot().draft).toBe("");
+  refusals[0]?.(new Error("It is too large."));
+  await sending;
+  expect(store.getSnapshot()).toMatchObject({
+    draft: "One",
+    attachments: [{ path: "/b.png" }],
+    notice: { error: true },
+  });
+  expect(program.chats.get(id).turns).toEqual([]);
 });

@@ -9,6 +9,7 @@ import type { Composer } from "../composer/composer.ts";
 import type { Records } from "../records/records.ts";
 import type { ComposerWork } from "../composer-work.ts";
 import { hasContent } from "../drafts/draft-keys.ts";
+import type { Drafts } from "../drafts/drafts.ts";
 import { hasArrived } from "../has-arrived.ts";
 import type { Goals } from "../goals/goals.ts";
 import type { Notices } from "../notices.ts";
@@ -37,6 +38,7 @@ export interface SendingOptions {
   translate: Translate;
   notices: Pick<Notices, "setNotice" | "notifyError">;
   records: Pick<Records, "get" | "whole">;
+  drafts: Pick<Drafts, "move">;
   composer: Composer;
   work: ComposerWork;
   chatList: ChatList;
@@ -95,16 +97,13 @@ export class Sending {
     // A second click comes while the first one is still being looked at.
     if (this.#checking.has(session)) return;
     this.#checking.add(session);
+    const isForAgent = this.#isForAgent(capture).finally(() => this.#checking.delete(session));
     const release = composer.holdAttachmentChat(session);
-    let message: ComposerCapture;
     try {
-      message = { ...capture, attachments: await composer.lookedUp(capture.attachments) };
-      if (!(await this.#isForAgent(message))) return;
+      if (await isForAgent) await this.#sendDraft(capture);
     } finally {
-      this.#checking.delete(session);
       release();
     }
-    await this.#sendDraft(message);
   };
 
   readonly approveAndExecutePlan = async (): Promise<void> => {
