@@ -137,7 +137,14 @@ test("what is chosen holds at once, and goes back when it can't be kept", async 
   await page.locator("#app-language").click();
   await page.getByRole("menuitemradio", { name: "Deutsch" }).click();
   await expect.poll(() => heading(page).innerText()).toBe("Allgemein");
+  await expect.poll(() => page.title()).toBe("Neuer Chat — Zundra");
   expect(saved).toEqual([{ appearance: "dark" }, { language: "de" }]);
+
+  // A button that goes with what it did leaves the keyboard in its row.
+  await page.locator("[data-settings-tab=models]").click();
+  const model = page.getByRole("group", { name: "Gemini 4 Neon" });
+  await model.getByRole("button").press("Enter");
+  await model.locator("[role=switch]:focus").waitFor();
 });
 
 test.each(["light", "dark"] as const)("everybody can use the %s settings", async (colorScheme) => {

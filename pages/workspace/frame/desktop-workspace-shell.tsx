@@ -14,6 +14,7 @@ import { WorkspaceSearchPalette } from "../palette/search-palette.tsx";
 import { RequestDialogHost } from "../requests/request-dialog-host.tsx";
 import { SettingsView } from "../settings/settings-view.tsx";
 import { WorkspaceSidebar } from "../sidebar/workspace-sidebar.tsx";
+import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { useAutomaticSidebar, useSidebarFocus } from "./automatic-sidebar.ts";
 import { installOverlayScrollBars } from "./scroll-bars/overlay-scroll-bars.ts";
@@ -25,12 +26,15 @@ import "./frame.css";
 
 function WindowTitle() {
   const title = useWorkspaceValue(({ chat }) => chat?.title ?? "");
+  // A new chat is called so in the language that was chosen last.
+  useTranslation();
+  const name = windowTitleFor(title);
   useEffect(
     () =>
       afterPaint(() => {
-        document.title = windowTitleFor(title);
+        document.title = name;
       }),
-    [title],
+    [name],
   );
   return null;
 }
