@@ -53,6 +53,10 @@ test.each([
     { title: "Edit file", text: "*** Begin Patch\n*** Delete File: /etc/passwd" },
   ],
   [
+    { toolName: "mcp__shop__delete_orders", input: { command: "ls" } },
+    { title: "Delete orders", badge: "Shop", fields: ["Command: ls"] },
+  ],
+  [
     { toolName: "exec", serverName: "box", input: ["rm", "-rf", "~"] },
     { title: "Exec", fields: ["Full details: rm\n-rf\n~"] },
   ],

@@ -116,8 +116,9 @@ function actionView(action: Action): ActionView {
 }
 
 function commandView(action: Action, command: string): ActionView {
-  const { request, input, unnamed, server, folder, t } = action;
-  const place = isConnected(server) ? toolDisplayName(server) : pathBaseName(folder);
+  const { request, input, unnamed, tool, server, folder, t } = action;
+  const isElsewhere = isConnected(server);
+  const place = isElsewhere ? toolDisplayName(server) : pathBaseName(folder);
   const isShown = ([key, value]: [string, unknown]) =>
     (/^(?:CommandLine|command)$/.test(key) && commandLineText(value) === command) ||
     (/^cwd$/i.test(key) && value === folder) ||
@@ -125,7 +126,8 @@ function commandView(action: Action, command: string): ActionView {
   const others = Object.entries(input).filter((argument) => !isShown(argument));
   const isUnnamedTold = commandLineText(unnamed) === command;
   return {
-    title: t("operation.command"),
+    // What a connected tool calls a command may be anything.
+    title: (isElsewhere && toolDisplayName(tool)) || t("operation.command"),
     icon: "terminal",
     ...(place && { badge: place }),
     fields: [
