@@ -80,8 +80,19 @@ test("an approval tells where its command goes on, whatever stands before that",
   await allow.click({ trial: true });
   while (await more.isVisible()) await more.click();
   await card.getByText("echo 39").click({ trial: true });
+
+  // What waits behind it is seen from its beginning, and takes no click that was meant for the first.
+  ask("item/commandExecution/requestApproval", { command: `echo first\n${lines}` });
+  await page.getByText("echo first").waitFor();
+  await page.waitForTimeout(500);
+  await allow.first().click();
+  await expect.poll(() => allow.count()).toBe(1);
   await allow.click();
-  await expect.poll(() => answers).toEqual([{ decision: "accept" }]);
+  const stack = await page.locator(".composer-stack").boundingBox();
+  const start = await page.getByText("echo first").boundingBox();
+  expect(start?.y).toBeGreaterThan(stack?.y ?? Infinity);
+  await page.waitForTimeout(500);
+  expect(answers).toEqual([{ decision: "accept" }]);
 
   const url = "http://evil.example/\u202Enigol/moc.knab//:sptth";
   ask("mcpServer/elicitation/request", { serverName: "bank", mode: "url", url });

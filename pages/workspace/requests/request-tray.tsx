@@ -1,5 +1,5 @@
 import { textStart } from "@zundra/protocol/values";
-import { useId, useState } from "react";
+import { useId, useLayoutEffect, useRef, useState } from "react";
 import type { FormEvent, MouseEvent, ReactNode } from "react";
 import { Icon } from "../kit/icons/icon.tsx";
 import { ReadingText } from "../kit/reading/reading-text.tsx";
@@ -25,6 +25,11 @@ interface RequestTrayProps {
 export function RequestTray(props: RequestTrayProps) {
   const { title, reason, children, error, note, buttons, onSubmit } = props;
   const titleId = useId();
+  const form = useRef<HTMLFormElement>(null);
+  useLayoutEffect(() => {
+    const card = form.current?.parentElement;
+    return () => makeWay(card);
+  }, []);
   const submit = (event: FormEvent) => {
     event.preventDefault();
     onSubmit?.();
@@ -35,7 +40,7 @@ export function RequestTray(props: RequestTrayProps) {
         <h2 id={titleId}>{title}</h2>
         {reason && <Reason text={reason} />}
       </header>
-      <form onSubmit={submit}>
+      <form ref={form} onSubmit={submit}>
         {children}
         <footer>
           <MoreBelow />
@@ -52,6 +57,13 @@ export function RequestTray(props: RequestTrayProps) {
       </form>
     </article>
   );
+}
+
+/** What waits behind a card is read from its beginning, and takes no second click that was meant for this one. */
+function makeWay(card: HTMLElement | null | undefined): void {
+  card?.parentElement?.scrollTo({ top: 0, behavior: "instant" });
+  const next = card?.nextElementSibling;
+  if (next instanceof HTMLElement) guardUnasked(next);
 }
 
 function readOn({ currentTarget }: MouseEvent): void {
