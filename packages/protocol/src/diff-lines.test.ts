@@ -32,6 +32,12 @@ test.each([
     ["--- a/x", "+++ b/x", "@@ main()", "-a", String.raw`\ No newline at end of file`],
     ["meta", "meta", "hunk", ":", "meta"],
   ],
+  [
+    "a patch whose part is shorter than it says",
+    "patch",
+    ["--- a/x", "+++ b/x", "@@ -1,9 +1,9 @@", "-a", "--- a/y", "+++ b/y", "@@ -5 +5 @@", "--- c"],
+    ["meta", "meta", "hunk", "1:", "meta", "meta", "hunk", "5:"],
+  ],
 ] as const)("%s", (_, form, lines, expected) => {
   const read = readDiffLines(lines.join("\n"), form).map(({ kind, oldNo = "", newNo = "" }) =>
     kind === "meta" || kind === "hunk" ? kind : `${oldNo}:${newNo}`,

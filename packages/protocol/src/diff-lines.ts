@@ -28,15 +28,18 @@ export function readDiffLines(text: string, form: DiffForm = "change"): DiffLine
   /** How many lines of the part are still to come. */
   let left = { oldNo: 0, newNo: 0 };
 
+  const isPartOver = () => left.oldNo <= 0 && left.newNo <= 0;
   const isName = (index: number) => {
     const start = given[index]?.startsWith("+++ ") ? index - 1 : index;
     const [before = "", after = "", part = ""] = given.slice(Math.max(start, 0), start + 3);
     const isPair = before.startsWith("--- ") && after.startsWith("+++ ");
-    return isPair && (form === "patch" || hunk.test(part));
+    if (!isPair) return false;
+    // Whoever writes a patch by hand miscounts its lines; what an agent did was counted by a tool.
+    return form === "patch" ? isPartOver() || hunk.test(part) : isPartOver() && hunk.test(part);
   };
   const isMeta = (line: string, index: number) => {
     if (fileStart.test(line) || noLineEnd.test(line)) return true;
-    return left.oldNo <= 0 && left.newNo <= 0 && (fileNote.test(line) || isName(index));
+    return isName(index) || (isPartOver() && fileNote.test(line));
   };
   /** Counts a line on its sides; before the first part that says where it begins none has a number. */
   const count = (...sides: ("oldNo" | "newNo")[]) => {
