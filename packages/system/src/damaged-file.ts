@@ -34,6 +34,12 @@ export function keepAside(path: string, cause: unknown): DamagedFileError {
   const { dir, name, ext } = parse(path);
   const time = new Date().toISOString().replace(/\..*/, "").replaceAll(":", "-");
   const keptAs = format({ dir, name: `${name}.damaged-${time}`, ext });
-  renameSync(path, keptAs);
+  try {
+    renameSync(path, keptAs);
+  } catch (failure) {
+    // Whoever went on without the file would write over it.
+    const sentence = `${path} can’t be read, and it can’t be put aside.`;
+    throw new Error(`${sentence} Move it somewhere else, then try again.`, { cause: failure });
+  }
   return new DamagedFileError(path, keptAs, cause);
 }
