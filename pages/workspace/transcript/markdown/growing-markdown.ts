@@ -160,15 +160,20 @@ const changedLabels = (before: LinkDefinitions, after: LinkDefinitions): string[
         (label) => before[label]?.href !== after[label]?.href,
       );
 
+/** What may name the target of a link. */
+const bracketed = /\[((?:\\.|[^[\]\\])+)\]/g;
+
 /** The blocks, with those read again that name one of the labels. */
 function withDefinitions(
   blocks: readonly ReadBlock[],
   labels: readonly string[],
   definitions: LinkDefinitions,
 ): ReadBlock[] {
+  const changed = new Set(labels);
   return blocks.map((block) => {
     const raw = block.token.raw.toLowerCase().replace(/\s+/g, " ");
-    if (!labels.some((label) => raw.includes(`[${label}]`))) return block;
+    const named = [...raw.matchAll(bracketed)];
+    if (!named.some(([, label = ""]) => changed.has(label))) return block;
     const [token, ...others] = lexSafely(block.token.raw, definitions);
     const isAlike = token?.type === block.token.type && others.length === 0;
     return isAlike ? { ...block, token } : block;
