@@ -172,9 +172,15 @@ function withDefinitions(
   const changed = new Set(labels);
   return blocks.map((block) => {
     const raw = block.token.raw.toLowerCase().replace(/\s+/g, " ");
-    const named = [...raw.matchAll(bracketed)];
-    if (!named.some(([, label = ""]) => changed.has(label))) return block;
-    const [token, ...others] = lexSafely(block.token.raw, definitions);
+    const named = Array.from(raw.matchAll(bracketed), ([, label = ""]) => label);
+    if (!named.some((label) => changed.has(label))) return block;
+    // Each reading begins with a copy of the targets: thousands for each of thousands of blocks take long.
+    const own: LinkDefinitions = {};
+    for (const label of named) {
+      const definition = Object.hasOwn(definitions, label) && definitions[label];
+      if (definition) own[label] = definition;
+    }
+    const [token, ...others] = lexSafely(block.token.raw, own);
     const isAlike = token?.type === block.token.type && others.length === 0;
     return isAlike ? { ...block, token } : block;
   });
