@@ -7,7 +7,8 @@ type Start = typeof WindowBrowser.start;
 
 const startNormally: Start = (options, unwanted) => WindowBrowser.start(options, unwanted);
 
-const remove = (path: string) => rmSync(path, { recursive: true, force: true });
+/** What a browser has left running may write for a moment after its end. */
+const remove = (path: string) => rmSync(path, { recursive: true, force: true, maxRetries: 5 });
 
 /** A power cut or a cleaner of caches may have left half of them, and our companion is one. */
 const startWithoutWorkers: Start = (options, unwanted) => {
