@@ -55,8 +55,8 @@ await Promise.all(
   }),
 );
 
-/** A browser, an agent and a program each want a core, and about 3 GB between them. */
-const screens = Math.max(1, Math.min(4, availableParallelism() >> 1, totalmem() / 3e9));
+/** A test mostly waits for its browser, agent and program. They want about 3 GB between them. */
+const screens = Math.max(1, Math.min(availableParallelism() - 2, totalmem() / 3e9));
 
 const isFailed = ({ status }) => status === "failed";
 
