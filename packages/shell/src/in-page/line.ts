@@ -50,8 +50,9 @@ async function fetchText(paths: readonly string[]): Promise<string> {
   let text = "";
   for (const path of paths) {
     const response = await fetch(location.origin + path);
-    if (!response.ok) throw new Error("A part of the message is gone.");
-    text += decoder.decode(await response.arrayBuffer());
+    if (!response.ok || !response.body) throw new Error("A part of the message is gone.");
+    const unpacked = response.body.pipeThrough(new DecompressionStream("gzip"));
+    text += decoder.decode(await new Response(unpacked).arrayBuffer());
   }
   return text;
 }

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Session } from "../browser/connection.ts";
 import { blockingCallPath, tooLarge } from "../in-page/messages.ts";
 import { pageOrigin, type PageFiles } from "./page-files.ts";
-import { Parcel } from "./parcels.ts";
+import { inBase64, type Parcel } from "./parcels.ts";
 
 /** A request that the browser holds until we answer it. */
 interface HeldRequest {
@@ -50,12 +50,12 @@ interface NewWindow {
 
 interface Found {
   type: string;
-  content: Parcel;
+  body: Buffer;
 }
 
 const served = (type: string, data: Buffer | string): Found => ({
   type,
-  content: new Parcel(Buffer.from(data)),
+  body: inBase64(Buffer.from(data)),
 });
 
 /** Answers all that pages ask of the program's origin. */
@@ -128,7 +128,7 @@ export class PageServer {
         ...(new URL(held.request.url).searchParams.has(offlineMark) ? [withoutNetwork] : []),
       ],
     };
-    const body = found?.content.body ?? Buffer.alloc(0);
+    const body = found?.body ?? Buffer.alloc(0);
     browser.sendBody("Fetch.fulfillRequest", response, body).catch(() => {
       // What is too long for the browser must not leave the page waiting.
       if (resourceType === "Document") fail();
@@ -146,7 +146,7 @@ export class PageServer {
     const kept = this.#parcels.get(pathname);
     if (kept?.frameId === frameId) {
       this.#parcels.delete(pathname);
-      return { type: "application/octet-stream", content: kept.parcel };
+      return { type: "application/gzip", body: await kept.parcel.body };
     }
     if (pathname.startsWith(newWindowPrefix)) {
       const window = this.#newWindows.get(request.url);
