@@ -93,14 +93,20 @@ test("a start without a browser or a screen fails with what is wrong", async () 
   vi.unstubAllEnvs();
 });
 
-test("a damaged profile costs no start", async () => {
+test("a damaged profile costs no start, and killing the browser costs no profile", async () => {
   const profileFolder = join(home, "fragile");
   const aside = `${profileFolder}-damaged`;
   const browser = join(home, "fragile-browser");
-  const script = `#!/bin/sh\n[ ! -e "${profileFolder}/damage" ] && exec "${findBrowser()}" "$@"`;
+  const script = `#!/bin/sh
+    for kill in first second; do rm "${home}/$kill" 2>/dev/null && kill -KILL $$; done
+    [ ! -e "${profileFolder}/damage" ] && exec "${findBrowser()}" "$@"`;
   writeFileSync(browser, script, { mode: 0o755 });
   const startAndStop = async () => (await startShell({}, { browser, profileFolder })).stop();
   await startAndStop();
+
+  for (const kill of ["first", "second"]) writeFileSync(join(home, kill), "");
+  await startAndStop();
+  expect(existsSync(aside)).toBe(false);
 
   rmSync(join(profileFolder, "Default/Service Worker/ScriptCache"), { recursive: true });
   await startAndStop();

@@ -9,6 +9,11 @@ const answerLimit = 30_000;
 const readyLimit = 10_000;
 const endLimit = 5000;
 
+/** Somebody else ended the browser while it started, which says nothing about its profile. */
+export class KilledBrowserError extends Error {
+  override name = "KilledBrowserError";
+}
+
 /** One run of a browser, from its start to its end. What it is for is its starter's business. */
 export class Browser {
   readonly session: Session;
@@ -40,7 +45,11 @@ export class Browser {
     chmodSync(options.profileFolder, 0o700);
     const launched = await launchBrowser(options);
     const browser = new Browser(launched);
-    const kill = () => launched.process.kill("SIGKILL");
+    let isGivenUp = false;
+    const kill = () => {
+      isGivenUp = true;
+      launched.process.kill("SIGKILL");
+    };
     let late = setTimeout(kill, answerLimit);
     const readVersion = async () => {
       await browser.#readVersion();
@@ -53,8 +62,13 @@ export class Browser {
       const [prepared] = await Promise.all([prepare(browser), readVersion()]);
       return prepared;
     } catch (error) {
+      const wasGone = !isGivenUp && launched.connection.closed;
       kill();
       const { lastWords } = await launched.ended;
+      const { signalCode } = launched.process;
+      if (wasGone && (signalCode === "SIGKILL" || signalCode === "SIGTERM")) {
+        throw new KilledBrowserError("The browser was killed.");
+      }
       const problem = problemIn(lastWords);
       if (problem) throw problem;
       // Many lines, which say little to a user.
