@@ -1,5 +1,5 @@
-import { rmSync, statfsSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { rmSync, statfsSync, statSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import {
   appSupport,
   prepareZundraHome,
@@ -68,8 +68,22 @@ function prepareHome(application: Application): void {
 
 /** What fails for want of space seldom says so; the browser just doesn't start. */
 function problemBehind(error: unknown, home: string): unknown {
-  if (error instanceof StartProblem || canWriteTo(home)) return error;
-  return new StartProblem(noSpace(home));
+  if (error instanceof StartProblem) return error;
+  if (!canWriteTo(home)) return new StartProblem(noSpace(home));
+  const file = fileInPlaceOfFolder(error, home);
+  if (file === undefined) return error;
+  return new StartProblem(
+    `${file} is a file, and Zundra needs a folder there. Move it somewhere else, then start Zundra again.`,
+  );
+}
+
+function fileInPlaceOfFolder(error: unknown, home: string): string | undefined {
+  const { code, path = home } = error as NodeJS.ErrnoException;
+  if (code !== "EEXIST" && code !== "ENOTDIR") return undefined;
+  for (let place = path; place.startsWith(join(home, "/")); place = dirname(place)) {
+    if (statSync(place, { throwIfNoEntry: false })?.isFile()) return place;
+  }
+  return undefined;
 }
 
 const noSpace = (home: string) =>

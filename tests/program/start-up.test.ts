@@ -116,6 +116,12 @@ test("a start that fails says why, and stands in nobody's way", async () => {
   expect(await program.ended).toBe(1);
   expect(program.output).toContain("Zundra data needs attention");
   rmSync(home);
+  mkdirSync(home);
+  writeFileSync(join(home, "chats"), "");
+  const second = await start();
+  expect(await second.ended).toBe(1);
+  expect(second.output).toContain(`${join(home, "chats")} is a file`);
+  rmSync(join(home, "chats"));
   const next = await start();
   await next.pageIsThere();
   expect(await next.quit()).toBe(0);
