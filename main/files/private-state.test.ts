@@ -71,8 +71,7 @@ test("only what this object has read or written is replaced", () => {
 });
 
 test.each<[string, () => void, string, string]>([
-  ["a link", () => link("/etc/hostname"), needsAttention, "is not a regular file"],
-  ["a link to nowhere", () => link("nowhere"), needsAttention, "is not a regular file"],
+  ["a link to nowhere", () => link("nowhere"), "ENOENT", "ENOENT"],
   ["a folder", () => mkdirSync(path, { recursive: true }), needsAttention, "is not a regular file"],
   ["a file of one byte too many", () => fill(maximumBytes + 1), tooLarge, changed],
   ["broken text", () => writeByHand("{"), "JSON", changed],
@@ -84,6 +83,16 @@ test.each<[string, () => void, string, string]>([
   expect(() => state.write({ notes: [] })).toThrow(writeFailure);
   expect(entry()).toEqual(before);
   expect(readdirSync(dirname(path))).toEqual(["state.json"]);
+});
+
+test("a link to a sound file is read, and saving leaves that file as it is", () => {
+  const target = join(folder, "linked.json");
+  writeFileSync(target, '{"notes":["linked"]}');
+  link(target);
+  expect(state.read()).toEqual({ notes: ["linked"] });
+  state.write({ notes: ["new"] });
+  expect(state.read()).toEqual({ notes: ["new"] });
+  expect(readFileSync(target, "utf8")).toBe('{"notes":["linked"]}');
 });
 
 test("a document that is too large or invalid is refused before anything is touched", () => {

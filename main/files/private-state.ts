@@ -1,4 +1,4 @@
-import { lstatSync } from "node:fs";
+import { lstatSync, realpathSync } from "node:fs";
 import { type FileProblem, readCheckedFile, UnsafeFileError } from "@zundra/system/read-file";
 import { makeParentFolders, replaceFile } from "@zundra/system/replace-file";
 
@@ -61,7 +61,7 @@ export class PrivateState<Document> {
 
   #readText(explain: (problem: FileProblem) => string): string {
     try {
-      return readCheckedFile(this.path, { maximumBytes }).bytes.toString();
+      return readCheckedFile(realpathSync(this.path), { maximumBytes }).bytes.toString();
     } catch (error) {
       if (!(error instanceof UnsafeFileError)) throw error;
       throw new Error(explain(error.problem), { cause: error });

@@ -1,4 +1,4 @@
-import { lstatSync } from "node:fs";
+import { lstatSync, realpathSync } from "node:fs";
 import { defaultImageModelId } from "@zundra/protocol/image-models";
 import { defaultModelId, visibleChatModelIds } from "@zundra/protocol/models";
 import type { Preferences } from "@zundra/protocol/records/preferences";
@@ -39,7 +39,7 @@ export class PreferencesFile {
   read(): { patch: PreferencePatch; customized: Customized } | undefined {
     return readOrBeginAnew(this.#path, this.#onProblem, () => {
       if (!lstatSync(this.#path, { throwIfNoEntry: false })) return undefined;
-      const { bytes } = readCheckedFile(this.#path, { maximumBytes });
+      const { bytes } = readCheckedFile(realpathSync(this.#path), { maximumBytes });
       const stored: unknown = JSON.parse(bytes.toString());
       if (!isRecord(stored)) throw new Error("The preferences are no object.");
       return { patch: migrated(stored), customized: customizedIn(stored) };
