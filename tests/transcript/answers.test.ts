@@ -147,6 +147,16 @@ test("a diagram is drawn; a mistake in it shows its source", patience, async () 
   await answer.locator("[data-diagram-state=error]").getByText("Sun -->").waitFor();
 });
 
+test("the days of a plan don't run into each other", patience, async () => {
+  const { answer, say } = shown;
+  await say("");
+  await say(fence("gantt\n  dateFormat YYYY-MM-DD\n  Sow :2027-03-01, 30d"));
+  const plan = answer.getByRole("img", { name: /2027-03-01/ });
+  await plan.waitFor();
+  // It has a line for every second day.
+  expect(await plan.getAttribute("alt")).toContain("2027-03-01, 2027-03-05, 2027-03-09");
+});
+
 test("a picture from the web waits for a click", patience, async () => {
   const { answer, say, requests } = shown;
   await say("![A map](https://example.org/map.png)");

@@ -1,6 +1,7 @@
 import type { Mermaid } from "mermaid";
 import { readDiagramRequest } from "../diagram-messages.ts";
 import type { DiagramRequest, DiagramResult } from "../diagram-messages.ts";
+import { withRoomyAxis } from "./axis-labels.ts";
 import { diagramConfig } from "./diagram-config.ts";
 
 /**
@@ -25,7 +26,8 @@ async function draw(): Promise<void> {
     const type = "zundra:diagram-result";
     try {
       mermaid.initialize(diagramConfig(colours));
-      const { svg } = await mermaid.render("diagram", source);
+      const drawn = await mermaid.render("diagram", source);
+      const svg = drawn.diagramType === "gantt" ? withRoomyAxis(drawn.svg) : drawn.svg;
       if (!latest) reply({ type, id, status: "ready", svg });
     } catch {
       if (!latest) reply({ type, id, status: "error" });
