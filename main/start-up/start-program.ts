@@ -1,5 +1,5 @@
 import { rmSync, statfsSync, statSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join, relative, sep } from "node:path";
 import {
   appSupport,
   prepareZundraHome,
@@ -78,9 +78,11 @@ function problemBehind(error: unknown, home: string): unknown {
 }
 
 function fileInPlaceOfFolder(error: unknown, home: string): string | undefined {
-  const { code, path = home } = error as NodeJS.ErrnoException;
-  if (code !== "EEXIST" && code !== "ENOTDIR") return undefined;
-  for (let place = path; place.startsWith(join(home, "/")); place = dirname(place)) {
+  const { code, path } = error as NodeJS.ErrnoException;
+  if (path === undefined || (code !== "EEXIST" && code !== "ENOTDIR")) return undefined;
+  let place = home;
+  for (const name of relative(home, path).split(sep)) {
+    place = join(place, name);
     if (statSync(place, { throwIfNoEntry: false })?.isFile()) return place;
   }
   return undefined;

@@ -117,11 +117,11 @@ test("a start that fails says why, and stands in nobody's way", async () => {
   expect(program.output).toContain("Zundra data needs attention");
   rmSync(home);
   mkdirSync(home);
-  writeFileSync(join(home, "chats"), "");
+  writeFileSync(join(home, "checkpoints"), "");
   const second = await start();
   expect(await second.ended).toBe(1);
-  expect(second.output).toContain(`${join(home, "chats")} is a file`);
-  rmSync(join(home, "chats"));
+  expect(second.output).toContain(`${join(home, "checkpoints")} is a file`);
+  rmSync(join(home, "checkpoints"));
   const next = await start();
   await next.pageIsThere();
   expect(await next.quit()).toBe(0);
