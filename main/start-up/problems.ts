@@ -1,4 +1,4 @@
-import { DamagedFileError } from "@zundra/system/damaged-file";
+import { DamagedFileError, StuckFileError } from "@zundra/system/damaged-file";
 import { t } from "../texts.ts";
 
 /** Takes what reaches no caller: everything for the log, and for the user what needs attention. */
@@ -10,6 +10,7 @@ export class Problems {
 
   readonly report = (error: unknown): void => {
     console.error(error);
+    if (error instanceof StuckFileError) this.warn(error.message);
     if (!(error instanceof DamagedFileError)) return;
     this.#keptFiles.push(error.keptAs);
     this.#tellAll();

@@ -159,7 +159,7 @@ export function openWorkbench(options: WorkbenchStart) {
     workbench.extensions.curated.ensureCuratedExtensions();
   } catch (error) {
     // The skills of ours stay as they were.
-    console.error(error);
+    onProblem(error);
   }
   // Proving that the tool works takes seconds, which the first window must not wait for.
   const inspectAgents = () => inBackground(core.inspectInstalled());

@@ -12,6 +12,16 @@ export class DamagedFileError extends Error {
   }
 }
 
+/** One of the program's own files can neither be read nor put aside. The message tells the user what to do. */
+export class StuckFileError extends Error {
+  override name = "StuckFileError";
+
+  constructor(path: string, cause: unknown) {
+    const sentence = `${path} can’t be read, and it can’t be put aside.`;
+    super(`${sentence} Move it somewhere else, then try again.`, { cause });
+  }
+}
+
 /**
  * What the program does about a file of its own that `read` fails for: the file is kept aside, under its name and
  * the date, `onProblem` hears of it, and `read` begins anew without it.
@@ -38,8 +48,7 @@ export function keepAside(path: string, cause: unknown): DamagedFileError {
     renameSync(path, keptAs);
   } catch (failure) {
     // Whoever went on without the file would write over it.
-    const sentence = `${path} can’t be read, and it can’t be put aside.`;
-    throw new Error(`${sentence} Move it somewhere else, then try again.`, { cause: failure });
+    throw new StuckFileError(path, failure);
   }
   return new DamagedFileError(path, keptAs, cause);
 }
