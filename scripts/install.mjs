@@ -125,12 +125,25 @@ function hasLibraries() {
   });
 }
 
+/** Three minutes. Each further attempt has three more, for those with a slow line. */
+const installationLimit = 180_000;
+
 function installLibraries() {
   if (hasLibraries()) return;
   console.log("Installing the libraries …");
-  run("npm", ["ci", "--ignore-scripts", "--no-audit", "--no-fund"], {
-    shell: process.platform === "win32",
-  });
+  const args = ["ci", "--ignore-scripts", "--no-audit", "--no-fund"];
+  for (let attempt = 1; ; attempt += 1) {
+    const { status, error } = spawnSync("npm", args, {
+      cwd: root,
+      stdio: "inherit",
+      shell: process.platform === "win32",
+      timeout: installationLimit * attempt,
+    });
+    if (status === 0) return;
+    // When the registry falls silent in the middle, npm waits for ever. It keeps what has come.
+    if (error?.code !== "ETIMEDOUT" || attempt === 4) fail("`npm ci` failed.");
+    console.log("That takes too long. Trying again …");
+  }
 }
 
 /** Windows need a screen: nobody should wait for an installation to hear that there is none. */
