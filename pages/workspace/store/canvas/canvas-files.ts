@@ -94,9 +94,11 @@ export class CanvasFiles {
     const {
       error: _error,
       needsReading: _needsReading,
+      diff: _diff,
       ...known
     } = shown?.id === item.id ? shown : item;
-    const loading: CanvasItem = { ...known, revision, loading: true };
+    const diff = item.diff && { diff: item.diff };
+    const loading: CanvasItem = { ...known, ...diff, revision, loading: true };
     open(loading, mode, { automatic });
     await this.#read(loading, wanted, options, mode);
   };

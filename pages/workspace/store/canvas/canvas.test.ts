@@ -231,6 +231,7 @@ test("files that changed since they were seen are marked, and the one that is sh
   await settled();
   await settled();
   expect([shown()?.content, unseen()]).toEqual(["newer", ["/w/b.ts"]]);
+  expect(shown()?.diff).toContain("+newer");
 
   // It keeps its tab and its lines, also when the tab after it closes.
   store.canvas.openCanvas(tab("c"));
@@ -238,6 +239,20 @@ test("files that changed since they were seen are marked, and the one that is sh
   await settled();
   expect(shown()?.lineRange).toMatchObject({ start: 7 });
   expect(store.getSnapshot().canvasTabs).toHaveLength(1);
+});
+
+test("a file whose change was taken back is read again", async () => {
+  const { main, program, store, id, shown } = await openWithChat();
+  program.chats.send(id, { text: "Change it" });
+  program.chats.item(id, changeOf("/w/a.ts"));
+  program.chats.end(id);
+  await settled();
+  await store.canvas.openCanvasFile(id, "/w/a.ts");
+  main.answer({ "chats:read-file": (_chatId, path) => textFile(path, "as before") });
+  await store.turns.restoreTurn(program.chats.get(id).turns[0]?.id ?? "");
+  await settled();
+  expect(shown()).toMatchObject({ content: "as before", loading: false });
+  expect(shown()).not.toHaveProperty("diff");
 });
 
 test("an item is quoted as a mention with its lines, or with what was selected", async () => {

@@ -12,7 +12,7 @@ type Versions = Readonly<Record<string, string | null>>;
 export interface SeenFilesOptions {
   state: WorkspaceState;
   stored: StoredSettings;
-  /** A newer turn has changed the file that is shown. */
+  /** The file that is shown is another than it was. */
   reload: (item: CanvasItem) => void;
 }
 
@@ -87,10 +87,14 @@ export class SeenFiles {
 
   #reloadChanged(now: WorkspaceSnapshot, before: WorkspaceSnapshot): void {
     const item = shownItem(now);
-    if (now.chat === before.chat || !item?.filePath || item.chatId !== now.selected) return;
+    const { chat, selected } = now;
+    if (!chat || chat === before.chat || chat.id !== selected) return;
+    if (!item?.filePath || item.chatId !== selected) return;
     if (item.history || item.loading || item.error) return;
-    const version = this.versionOf(item.chatId ?? "", item.filePath);
-    if (version && version !== item.revision) this.#options.reload(item);
+    const version = this.versionOf(chat.id, item.filePath);
+    if (version === null || version === item.revision) return;
+    // Without a version its changes were taken back, or are still on their way.
+    if (version || !isArriving(chat)) this.#options.reload(item);
   }
 
   /** All that is there when a chat is opened for the first time counts as seen. */
@@ -103,10 +107,7 @@ export class SeenFiles {
       this.#seen.set(key, stored as Versions);
       return stored as Versions;
     }
-    // The rest of its turns is on its way.
-    if ((chat.turnCount ?? chat.turns.length) > chat.turns.length) {
-      return Object.fromEntries(changedFilesOfChat(chat));
-    }
+    if (isArriving(chat)) return Object.fromEntries(changedFilesOfChat(chat));
     return this.#save(chat, Object.fromEntries(changedFilesOfChat(chat)));
   }
 
@@ -117,6 +118,9 @@ export class SeenFiles {
     return versions;
   }
 }
+
+/** Whether some of its turns are still on their way. */
+const isArriving = ({ turns, turnCount = turns.length }: OpenChat) => turnCount > turns.length;
 
 const keyOf = ({ id, cwd }: OpenChat) =>
   `artifactViewed.v1:${JSON.stringify([id, normalizeWorkspacePath(cwd ?? "")])}`;
