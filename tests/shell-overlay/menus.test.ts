@@ -146,6 +146,8 @@ test("in a right-to-left language submenus open to the left", async () => {
 test("a click beside a menu closes it without reaching the page, and so does the next menu", async () => {
   const first = menus.popUp(window, [item("One")], { x: 10, y: 300 });
   await layerPage.overlay();
+  // The wheel goes to what the browser has drawn last.
+  await page.evaluate("new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 50)))");
   await page.mouse.move(30, 20);
   await page.mouse.wheel(0, 100);
   await page.mouse.click(30, 20);
