@@ -44,7 +44,13 @@ export async function startShell(
     exit: () => ended(),
     ...options,
   });
-  const removeFiles = () => rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  const removeFiles = () => {
+    try {
+      rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+    } catch {
+      // What is left of a browser that has crashed may still write. Its files go with the run.
+    }
+  };
   try {
     await shell.application.start({
       profileFolder: profileFolder ?? join(home, "profile"),
