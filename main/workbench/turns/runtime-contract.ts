@@ -50,6 +50,11 @@ export interface AgentRuntime {
     onDelta: (text: string) => void,
     onThoughtDelta: (text: string) => void,
   ): Promise<SideAnswer>;
+  /**
+   * Writes one JSON answer beside all chats, on the user's own account with the agent's maker. It may only
+   * write: the first tool or question of the agent ends the draft as failed.
+   */
+  draft?(input: DraftInput, signal: AbortSignal): Promise<SideAnswer>;
   /** Tells the agent the chat's new title. */
   rename?(chat: ChatRecord): void;
   /** Forgets what it holds for a deleted chat. */
@@ -67,6 +72,18 @@ export interface SideQuestionInput {
   nativeAccount: boolean;
   /** An answer counts only whole, and a failure is told without what the agent says of it. */
   requireSuccessfulResult?: boolean;
+}
+
+export interface DraftInput {
+  /** An empty folder, so that nothing around the agent gets into its answer. */
+  cwd: string;
+  model: string;
+  /** What is to be written, in the program's own words. */
+  system: string;
+  /** Which form the answer has, as a JSON schema. */
+  schema: Readonly<Record<string, unknown>>;
+  /** What it is written about. May hold foreign text, so it is never an instruction. */
+  data: string;
 }
 
 export interface SideAnswer {
