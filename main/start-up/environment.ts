@@ -21,6 +21,8 @@ export interface TestAddresses {
   gemini?: string | undefined;
   anthropic?: string | undefined;
   openai?: string | undefined;
+  /** An executable in the place of our own engine. */
+  engine?: string | undefined;
 }
 
 /** Reads the environment once, and makes it fit for the programs that will inherit it. */
@@ -42,5 +44,6 @@ function testAddresses(env: NodeJS.ProcessEnv): TestAddresses {
     gemini: env.ZUNDRA_TEST_GEMINI_URL,
     anthropic: env.ZUNDRA_TEST_ANTHROPIC_URL,
     openai: env.ZUNDRA_TEST_OPENAI_URL,
+    engine: env.ZUNDRA_TEST_ENGINE,
   };
 }

@@ -4,6 +4,7 @@ import { shellWords } from "../desktop/shell-words.ts";
 import { inBackground } from "../in-background.ts";
 import { type Fetch, shellManualFetch, systemFetch } from "../network/system-fetch.ts";
 import { sendToWindowWhenReady } from "../open-windows.ts";
+import { absentChannels } from "../page-api/absent-channels.ts";
 import { PageGuard } from "../page-api/guard.ts";
 import type { PageOperations } from "../page-api/handlers.ts";
 import { registerPageApi } from "../page-api/register.ts";
@@ -13,6 +14,7 @@ import { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
 import { holdQuits } from "../shut-down/quitting.ts";
 import { type RunningService, shutdownServices } from "../shut-down/shutdown-services.ts";
+import { zundraAcpDeliverySupportedPlatform } from "../workbench/provisioning/engine-artifacts.ts";
 import { followAccount } from "./account-changes.ts";
 import { openAccounts } from "./accounts.ts";
 import { openBilling } from "./billing.ts";
@@ -190,7 +192,11 @@ export async function runReadySequence(
 function prepareShell({ shell, environment, pageSupport }: ProgramStart): void {
   const { application, network } = shell;
   const cloudService = Boolean(environment.cloudUrl ?? settings.cloud.apiOrigin);
-  pageSupport.bridgeScript = pageBridgeScript({ cloudService, toCome: channelsToCome });
+  const engine = zundraAcpDeliverySupportedPlatform() || Boolean(environment.testAddresses.engine);
+  pageSupport.bridgeScript = pageBridgeScript({
+    cloudService,
+    missing: [...channelsToCome, ...absentChannels({ engine })],
+  });
   pageSupport.words = shellWords;
   if (application.packaged && !environment.certification) application.registerScheme("zundra");
   const shellFetch: Fetch = (input, init) => network.fetch(input, init);

@@ -131,11 +131,11 @@ test("the cloud group is there only with a cloud service, and knows its window",
 });
 
 test("what nobody answers yet isn't there, and neither is a group without anything to ask", () => {
-  const toCome = ["chats:send", "drafts:save", "account:connect", "account:cancel"] as const;
+  const missing = ["chats:send", "drafts:save", "account:connect", "account:cancel"] as const;
   const line = { call: async () => {}, post: () => {}, callBlocking: () => {}, ...facts };
   const { account, chats, drafts } = buildPageApi(
     { ...line, subscribe: () => () => {}, pathForFile: () => "" },
-    pageMembers({ cloudService: false, toCome }),
+    pageMembers({ cloudService: false, missing }),
   );
   expect(["send" in chats, "save" in drafts, account]).toEqual([false, false, undefined]);
   expect(["get" in chats, "pathForFile" in chats, "load" in drafts]).toEqual([true, true, true]);

@@ -18,16 +18,16 @@ export interface PageMembersOptions {
    * `workspaceCloud`.
    */
   cloudService: boolean;
-  /** What nobody answers yet. Pages don't find it, nor what belongs to it alone. */
-  toCome?: readonly AskedChannel[];
+  /** What nobody answers here. Pages don't find it, nor what belongs to it alone. */
+  missing?: readonly AskedChannel[];
 }
 
-export function pageMembers({ cloudService, toCome = [] }: PageMembersOptions): PageMembers {
-  const missing = new Set<string>(toCome);
+export function pageMembers({ cloudService, missing = [] }: PageMembersOptions): PageMembers {
+  const isMissing = new Set<string>(missing);
   const routes = (members: Readonly<Record<string, Member>>): Routes =>
     Object.fromEntries(
       Object.entries(members).flatMap(([name, member]) => {
-        if (member.kind === "local" || missing.has(member.channel)) return [];
+        if (member.kind === "local" || isMissing.has(member.channel)) return [];
         return [[name, { kind: member.kind, channel: member.channel }]];
       }),
     );

@@ -1,0 +1,36 @@
+import type { AskedChannel } from "@zundra/protocol/page-api/types";
+
+/** What this system or build has. Whoever adds a capability that some systems lack enters it here. */
+export interface SystemCapabilities {
+  /** Our own engine, which alone obeys permission rules, customizations and orders to its helpers. */
+  engine: boolean;
+}
+
+const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly AskedChannel[]>> = {
+  engine: [
+    "local-settings:read",
+    "local-settings:save",
+    "customizations:list",
+    "customizations:save",
+    "customizations:remove",
+    "agent-tasks:background",
+    "agent-tasks:action",
+    "agent-tasks:refresh",
+    "google-account:relay-credential",
+    "google-account:prewarm",
+    "google-account:connect",
+    "google-account:refresh",
+    "google-account:usage",
+    "google-account:cancel",
+    "google-account:disconnect",
+  ],
+};
+
+/**
+ * Channels that have an answer, but nothing behind it on this system. Pages don't find them, so that nobody
+ * is offered what nothing obeys.
+ */
+export function absentChannels(has: SystemCapabilities): AskedChannel[] {
+  const capabilities = Object.keys(channelsThatNeed) as (keyof SystemCapabilities)[];
+  return capabilities.flatMap((name) => (has[name] ? [] : channelsThatNeed[name]));
+}
