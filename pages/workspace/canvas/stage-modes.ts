@@ -7,16 +7,23 @@ const drawn: ReadonlySet<ArtifactKind> = new Set(["markdown", "html", "svg", "me
 /** These are drawn from their file, and not from a text. */
 const media: ReadonlySet<ArtifactKind> = new Set(["image", "audio", "video"]);
 
+/** These have a view of their own, and no text. */
+const viewed: ReadonlySet<ArtifactKind> = new Set([
+  "side-question",
+  "schedule",
+  "project",
+  "directory",
+  "web",
+]);
+
 /** Kinds that are more than their text, whether they can be drawn or not. */
 const isText = ({ kind, content }: CanvasItem) =>
-  Boolean(content) &&
-  !media.has(kind) &&
-  !["xlsx", "docx", "pptx", "pdf", "directory"].includes(kind);
+  Boolean(content) && !media.has(kind) && !["xlsx", "docx", "pptx", "pdf"].includes(kind);
 
 /** How an item can be looked at, the best way first; nothing when it can only be named. */
 export function stageModes(item: CanvasItem): CanvasViewMode[] {
   const { kind, diff } = item;
-  if (kind === "side-question") return ["preview"];
+  if (viewed.has(kind)) return ["preview"];
   return [
     ...(media.has(kind) || (drawn.has(kind) && item.content) ? (["preview"] as const) : []),
     ...(diff || (kind === "diff" && item.content) ? (["diff"] as const) : []),

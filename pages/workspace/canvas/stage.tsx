@@ -5,7 +5,7 @@ import { useWorkspace } from "../store/workspace-context.tsx";
 import type { LineRange } from "../paths/tool-paths.ts";
 import type { CanvasItem } from "./canvas-item.ts";
 import { summarizeArtifacts } from "./artifact-groups.ts";
-import { defaultCanvasViewMode } from "./canvas-items.ts";
+import { defaultCanvasViewMode, isSameCanvasItem } from "./canvas-items.ts";
 import { StageContent } from "./stage-content.tsx";
 import { StageFiles } from "./stage-files.tsx";
 import { StageHeader } from "./stage-header.tsx";
@@ -37,6 +37,9 @@ export function Stage({ items }: { items: readonly CanvasItem[] }) {
   const modes = stageModes(item);
   const wanted = canvasViewMode ?? defaultCanvasViewMode(item);
   const mode = modes.includes(wanted) ? wanted : modes[0];
+  const group = summary.allGroups.find(({ files }) =>
+    files.some((file) => isSameCanvasItem(file, item)),
+  );
   const isSideChat = item.kind === "side-question";
   return (
     <div
@@ -49,19 +52,22 @@ export function Stage({ items }: { items: readonly CanvasItem[] }) {
         aria-label={t(isSideChat ? "sideQuestion.title" : "canvas.title")}
       >
         {!canvasExpanded && <StageResizer width={width} />}
-        <StageHeader
-          item={item}
-          mode={mode}
-          modes={modes}
-          summary={summary}
-          selection={selection?.itemId === item.id ? selection : undefined}
-        />
+        {item.kind !== "schedule" && (
+          <StageHeader
+            item={item}
+            mode={mode}
+            modes={modes}
+            summary={summary}
+            selection={selection?.itemId === item.id ? selection : undefined}
+          />
+        )}
         <StageFiles item={item} files={summary.changedFiles} cwd={chat?.cwd} />
         <div className="canvas-body">
           <StageContent
             key={isSideChat ? (item.sideQuestionId ?? item.id) : item.id}
             item={item}
             mode={mode}
+            group={group}
             onSelectRange={(range, text = "") =>
               setSelection(range && { itemId: item.id, range, text })
             }
