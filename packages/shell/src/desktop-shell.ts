@@ -1,4 +1,5 @@
 import type { PageEvent } from "./page-event.ts";
+import type { Views } from "./views.ts";
 
 /**
  * The desktop as the main process sees it. Everything of the program goes through this interface,
@@ -19,6 +20,8 @@ export interface DesktopShell {
   readonly system: SystemServices;
   readonly network: ShellNetwork;
   readonly scripts: ScriptRunner;
+  /** Missing where windows can't hold pages of the web. Known once the browser has started. */
+  readonly views?: Views | undefined;
 }
 
 /** Removes the listener that was added. A second call does nothing. */
