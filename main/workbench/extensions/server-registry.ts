@@ -14,6 +14,8 @@ export interface McpServerRecord {
   url?: string;
   command?: string;
   args?: string[];
+  /** Where it is started; only of a plugin's server, which lies there. */
+  cwd?: string;
   env?: Record<string, string>;
   headers?: Record<string, string>;
   enabled?: boolean;

@@ -94,6 +94,8 @@ export const workbenchEventSchema = z.discriminatedUnion("type", [
 
   // Agents, accounts and usage
   event("agents-updated", {}),
+  /** The list of tool servers, skills and plugins has changed, or more is known of them. */
+  event("extensions-updated", {}),
   event("engine-stopped", { message }),
   event("runtime-preparation", {
     agent: z.enum(["codex", "claude", "zundra"]),

@@ -44,6 +44,25 @@ const pluginSkillSchema = record({
 });
 export type PluginSkill = z.infer<typeof pluginSkillSchema>;
 
+/** What a plugin gives to all agents once it is installed, as the user reads it before. */
+const pluginContentsSchema = record({
+  skills: z.array(record({ name: z.string(), description: z.string() })),
+  /** Each with its whole command, or its address. */
+  servers: z.array(
+    record({
+      name: z.string(),
+      url: z.optional(z.string()),
+      command: z.optional(z.string()),
+      args: z.optional(z.array(z.string())),
+    }),
+  ),
+  /** How many of these stay out. */
+  hooks: z.number(),
+  commands: z.number(),
+  agents: z.number(),
+});
+export type PluginContents = z.infer<typeof pluginContentsSchema>;
+
 const curatedPluginSchema = record({
   id: z.string(),
   icon: z.string(),
@@ -56,15 +75,62 @@ const curatedPluginSchema = record({
   installed: z.boolean(),
   skillIds: z.array(z.string()),
   mcpNames: z.array(z.string()),
+  brings: z.optional(pluginContentsSchema),
 });
 export type CuratedPlugin = z.infer<typeof curatedPluginSchema>;
 
+const looks = z.optional(
+  record({ displayName: z.optional(z.string()), shortDescription: z.optional(z.string()) }),
+);
+
+const marketplacePluginSchema = record({
+  id: z.string(),
+  name: z.string(),
+  marketplacePath: z.optional(z.string()),
+  interface: looks,
+  installed: z.boolean(),
+  /** Only what is "AVAILABLE", or says nothing, can be installed. */
+  availability: z.optional(z.string()),
+  brings: z.optional(pluginContentsSchema),
+});
+export type MarketplacePlugin = z.infer<typeof marketplacePluginSchema>;
+
+const marketplaceSchema = record({
+  name: z.string(),
+  /** Its folder; of a cloned one, the copy on this computer. */
+  path: z.optional(z.string()),
+  interface: looks,
+  isCustomMarketplace: z.optional(z.boolean()),
+  plugins: z.array(marketplacePluginSchema),
+});
+export type Marketplace = z.infer<typeof marketplaceSchema>;
+
+const agentSkillSchema = record({
+  name: z.string(),
+  path: z.string(),
+  enabled: z.boolean(),
+  description: z.optional(z.string()),
+  scope: z.optional(z.string()),
+});
+
+/** What an agent found when it last asked a tool server. */
+const toolServerStatusSchema = record({
+  name: z.string(),
+  url: z.optional(z.string()),
+  /** By name. */
+  tools: z.optional(z.record(z.string(), z.unknown())),
+  /** "notLoggedIn", "oAuth", "bearerToken", "unsupported" or another. */
+  authStatus: z.optional(z.string()),
+});
+export type ToolServerStatus = z.infer<typeof toolServerStatusSchema>;
+
 /** Every skill, tool server and plugin, whichever agent or folder it comes from. */
 export const extensionsSnapshotSchema = record({
-  /** The app-server's own lists, as it gives them; null when it didn't. */
-  skills: z.nullable(z.unknown()),
-  mcp: z.nullable(z.unknown()),
-  plugins: z.nullable(z.unknown()),
+  /** Null is what couldn't be read; `errors` has a sentence for it. */
+  skills: z.nullable(record({ data: z.array(record({ skills: z.array(agentSkillSchema) })) })),
+  /** Without the servers that nobody has asked yet. */
+  mcp: z.nullable(record({ data: z.array(toolServerStatusSchema) })),
+  plugins: z.nullable(record({ marketplaces: z.array(marketplaceSchema) })),
   managedMcp: z.array(managedToolServerSchema),
   sharedSkills: z.array(record({ path: z.string() })),
   runtimeSkills: z.array(catalogueSkillSchema),
@@ -74,6 +140,8 @@ export const extensionsSnapshotSchema = record({
   systemSkills: z.array(z.unknown()),
   curatedPlugins: z.array(curatedPluginSchema),
   officialMcp: z.array(z.unknown()),
+  /** Without it nothing leads to Google Workspace. */
+  googleWorkspaceOffered: z.boolean(),
   googleWorkspaceConnected: z.boolean(),
   /** What could not be loaded, in words. */
   errors: z.array(z.string()),

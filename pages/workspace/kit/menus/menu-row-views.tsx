@@ -1,7 +1,7 @@
-import type { KeyboardEvent, ReactNode } from "react";
+import type { ReactNode } from "react";
 import { AgentIcon } from "../icons/agent-icon.tsx";
-import { isRightToLeft } from "../direction.ts";
 import { Icon } from "../icons/icon.tsx";
+import { turnTabs } from "../turn-tabs.ts";
 import type { HeadingRow, InfoRow, SegmentedRow } from "./menu-items.ts";
 
 export function StatusDot({ status, label }: { status: string; label?: string | undefined }) {
@@ -45,20 +45,6 @@ function DiffCounts({ added, removed }: { added: number; removed: number }) {
       {removed > 0 && <del>−{removed}</del>}
     </span>
   );
-}
-
-/** Left and right lead from tab to tab, and choose at once. */
-function turnTabs(event: KeyboardEvent<HTMLElement>) {
-  if (event.key !== "ArrowLeft" && event.key !== "ArrowRight") return;
-  event.preventDefault();
-  event.stopPropagation();
-  const tab = event.currentTarget;
-  const tabs = [...(tab.parentElement?.querySelectorAll<HTMLElement>('[role="tab"]') ?? [])];
-  const forward = (event.key === "ArrowRight") !== isRightToLeft(tab);
-  const current = tabs.indexOf(tab);
-  const next = tabs.at((current + (forward ? 1 : -1)) % tabs.length);
-  next?.focus();
-  next?.click();
 }
 
 function Tabs({ label, value, options, onChange }: SegmentedRow) {
