@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect } from "react";
 import type { CSSProperties, ReactNode } from "react";
-import type { CanvasItem } from "../canvas/canvas-item.ts";
-import { extractChatArtifacts } from "../canvas/chat-artifacts.ts";
+import { canvasItemsOfChat } from "../canvas/chat-items.ts";
 import { Stage } from "../canvas/stage.tsx";
 import { Composer } from "../composer/composer.tsx";
 import { ConversationView } from "../conversation/conversation-view.tsx";
@@ -88,15 +87,13 @@ function Frame({ children }: { children: ReactNode }) {
   );
 }
 
-const nothingMade: readonly CanvasItem[] = [];
-
 function StageHost() {
   const isOpen = useWorkspaceValue(({ canvasOpen, canvasItem }) => canvasOpen && !!canvasItem);
   return isOpen && <ChatStage />;
 }
 
 function ChatStage() {
-  const items = useWorkspaceValue(({ chat }) => (chat ? extractChatArtifacts(chat) : nothingMade));
+  const items = useWorkspaceValue(canvasItemsOfChat);
   return <Stage items={items} />;
 }
 

@@ -1,5 +1,5 @@
 import { summarizeArtifacts } from "../canvas/artifact-groups.ts";
-import { extractChatArtifacts } from "../canvas/chat-artifacts.ts";
+import { stageItemsOfChat } from "../canvas/chat-items.ts";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { hasCjkIdeographs } from "../kit/menus/menu-items.ts";
@@ -88,8 +88,8 @@ function StageButton() {
   const { store, snapshot } = useWorkspace();
   const { t } = useTranslation();
   const { canvasOpen, canvasItem, canvasTabs, selected } = snapshot;
-  const badgeCount = useWorkspaceValue(({ chat }) =>
-    chat ? summarizeArtifacts(extractChatArtifacts(chat), chat.cwd).badgeCount : 0,
+  const badgeCount = useWorkspaceValue(
+    (now) => summarizeArtifacts(stageItemsOfChat(now), now.chat?.cwd).badgeCount,
   );
   const shown = { canvasOpen, canvasItem, canvasTabs, selected };
   if (badgeCount === 0 && !stageItem(shown)) return null;

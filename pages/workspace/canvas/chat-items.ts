@@ -1,0 +1,79 @@
+import { pathBaseName } from "@zundra/protocol/paths";
+import type { PreviewView } from "@zundra/protocol/records/previews";
+import { pathInList } from "../paths/workspace-paths.ts";
+import { keepUnchanged } from "../store/keep-unchanged.ts";
+import { sideQuestionItem } from "../store/side-questions/side-messages.ts";
+import type { SideQuestion, WorkspaceSnapshot } from "../store/snapshot.ts";
+import type { CanvasItem } from "./canvas-item.ts";
+import { projectPreviewItem } from "./canvas-items.ts";
+import { extractChatArtifacts } from "./chat-artifacts.ts";
+
+type Shown = Pick<WorkspaceSnapshot, "chat" | "selected" | "projectPreviews" | "sideQuestions">;
+
+const nothing: readonly never[] = [];
+
+/** What opens on the stage: what the chat has made, then the projects in its folder with their pages. */
+export function stageItemsOfChat({
+  chat,
+  selected,
+  projectPreviews = nothing,
+}: Omit<Shown, "sideQuestions">): readonly CanvasItem[] {
+  const artifacts = chat ? extractChatArtifacts(chat) : nothing;
+  return projectPreviews.length > 0
+    ? withProjects(artifacts, projectPreviews, selected)
+    : artifacts;
+}
+
+/** All that can be open beside the open chat. The same list while nothing in it has changed. */
+export const canvasItemsOfChat = (snapshot: Shown): readonly CanvasItem[] =>
+  withSideChats(stageItemsOfChat(snapshot), snapshot.sideQuestions, snapshot.selected);
+
+const withProjects = rememberLast(
+  (
+    artifacts: readonly CanvasItem[],
+    previews: readonly PreviewView[],
+    chatId: string | null,
+  ): readonly CanvasItem[] => {
+    const known = artifacts.flatMap(({ filePath }) => filePath ?? []);
+    const projects = previews.flatMap((preview) => {
+      const pages = chatId === null ? [] : preview.entryPaths;
+      return [
+        projectPreviewItem(preview, chatId ?? undefined),
+        ...pages.filter((path) => !pathInList(known, path)).map((path) => pageItem(path, chatId)),
+      ];
+    });
+    return [...artifacts, ...projects];
+  },
+);
+
+const pageItem = (filePath: string, chatId: string | null): CanvasItem => ({
+  id: `file:${chatId}:${filePath}`,
+  kind: "html",
+  title: pathBaseName(filePath) || filePath,
+  filePath,
+  ...(chatId !== null && { chatId }),
+});
+
+const withSideChats = rememberLast(
+  (
+    items: readonly CanvasItem[],
+    sideQuestions: Readonly<Record<string, SideQuestion>>,
+    selected: string | null,
+  ): readonly CanvasItem[] => {
+    const own = Object.values(sideQuestions).filter(({ chatId }) => chatId === selected);
+    return own.length > 0 ? [...items, ...own.map(sideQuestionItem)] : items;
+  },
+);
+
+/** A page shows one chat at a time, so that the last answer is the one that is asked for again. */
+function rememberLast<Given extends readonly unknown[]>(
+  make: (...given: Given) => readonly CanvasItem[],
+): typeof make {
+  let last: { given: Given; items: readonly CanvasItem[] } | undefined;
+  return (...given) => {
+    if (!last || given.some((value, place) => value !== last?.given[place])) {
+      last = { given, items: keepUnchanged(last?.items, make(...given)) };
+    }
+    return last.items;
+  };
+}
