@@ -1,7 +1,13 @@
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
-import type { ChatPermission, ChatScope, ExecutionMode } from "@zundra/protocol/records/choices";
+import type {
+  ChatPermission,
+  ChatScope,
+  ExecutionMode,
+  GoogleBilling,
+} from "@zundra/protocol/records/choices";
+import type { PermissionRules } from "@zundra/protocol/records/extensions";
 import type { ReplyTarget, TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 
 /**
@@ -16,6 +22,11 @@ export interface AgentRuntime {
    * chat another session, one that the agent's present version can go on with.
    */
   prepare(chat: ChatRecord): Promise<AgentReadiness>;
+  /**
+   * Who pays for the chat's next turn on Google's side; the program's own choice where it is absent. Asked once a
+   * turn: the answer holds until its end.
+   */
+  paidBy?(chat: ChatRecord): GoogleBilling | undefined;
   /**
    * Settles when the agent has begun; its events may come earlier. Rejects with the reason when it
    * can't begin, and with an "AbortError" when it was cancelled before.
@@ -55,6 +66,17 @@ export interface AgentRuntime {
    * write: the first tool or question of the agent ends the draft as failed.
    */
   draft?(input: DraftInput, signal: AbortSignal): Promise<SideAnswer>;
+  /** What the agent started besides its answer, and goes on with. */
+  readonly tasks?: AgentTasks;
+  /**
+   * Takes the images that one of the program's own tools has read for the agent. False when it has to get them with
+   * the tool's result, as every agent without this does.
+   */
+  takeImages?(
+    turn: { chatId: string; turnId: string },
+    paths: readonly string[],
+    images: readonly ReadImage[],
+  ): Promise<boolean>;
   /** Tells the agent the chat's new title. */
   rename?(chat: ChatRecord): void;
   /** Forgets what it holds for a deleted chat. */
@@ -62,6 +84,22 @@ export interface AgentRuntime {
   onEvent(listener: (event: RuntimeEvent) => void): () => void;
   /** Ends all turns and children. Can be called twice; the next `send` starts anew. */
   stop(): Promise<void>;
+}
+
+/** Helpers and background commands of the chat's running turn. */
+export interface AgentTasks {
+  /** Tells of them anew, as items. Does nothing when no turn runs. */
+  refresh(chatId: string): Promise<void>;
+  act(chatId: string, workerId: string, action: string, text?: string): Promise<void>;
+  background(chatId: string, taskId: string, action: string): Promise<unknown>;
+}
+
+export interface ReadImage {
+  /** In base64. */
+  data: string;
+  mimeType: string;
+  /** What the agent is told it is. */
+  label: string;
 }
 
 export interface SideQuestionInput {
@@ -98,6 +136,10 @@ export interface AgentReadiness {
   engineVersion?: string | undefined;
   /** Who pays the agent's maker, on an account of the user's. */
   nativeBilling?: TurnRecord["nativeBilling"];
+  /** Under which the chat's record keeps the session, for an agent that has one for each account. */
+  sessionKey?: string | undefined;
+  /** The Google account that pays for the turn. */
+  googleAccountId?: string | undefined;
 }
 
 /** A session that the agent can go on with. */
@@ -167,6 +209,12 @@ export interface RuntimeTurnInput {
   attachments: readonly ChatAttachment[];
   /** The agent works on an account of the user's with its maker, not on Gemini. */
   nativeAccount: boolean;
+  /** The Google account that pays, where the agent can work on one. */
+  googleAccountId?: string;
+  /** What the user always allows, wants to be asked or forbids; for an agent that obeys such rules. */
+  permissionRules?: PermissionRules;
+  /** Neither tools nor anything else that the user has added. */
+  toolsDisabled?: boolean;
   /** Under which name the gateway tells of this turn's web searches. */
   searchOwner?: string;
   /** Further folders that the agent may use; all exist. */

@@ -1,0 +1,121 @@
+import type { PermissionRules } from "@zundra/protocol/records/extensions";
+import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
+
+// What crosses between the runtime and the engine's private home. Who gives what:
+//
+// private-files.ts
+//   privateHome(root: string, place: HomePlace): Promise<string>          its real path, all folders made
+//   privateJson(path: string): Promise<Record<string, unknown> | undefined>
+//   writePrivateJson(path: string, value: object): Promise<void>
+//   inspectFilePath(path: string): Promise<string>                        real path, missing end kept
+//   isIn(root: string, path: string): boolean
+// session-settings.ts
+//   sessionSettings(home: string, turn: SettingsTurn, capabilities: SearchCapabilities): Promise<PermissionRules>
+// media.ts
+//   captureZundraMedia(path, mimeType, displayName, home): Promise<NativeMedia>
+//   captureZundraImage(bytes: Uint8Array, mimeType, displayName, home): Promise<NativeMedia>
+//   validateZundraMedia(media: NativeMedia, home: string): Promise<void>
+//   zundraMediaResource(path, mimeType): Promise<MediaResource>
+// media-registry.ts
+//   loadMedia(home: string, roots: readonly string[]): Promise<MediaRegistry>
+//   saveMedia(home: string, registry: MediaRegistry): Promise<void>
+// lifecycle.ts
+//   new ZundraAcpLifecycle(onEvent: OnHook); start(home: string): Promise<void>; stop(): Promise<void>
+// ../../extensions/engine-home.ts
+//   syncZundraExtensions(home: string, input: {skills: readonly RuntimeSkill[]}): Promise<…>
+//   zundraSkillSources(home: string): Promise<SkillSources>
+//   resolveZundraMcpServers(servers: RuntimeTurnInput["mcpServers"]): Record<string, EngineToolServer>
+//   describeZundraSkillRead(item: TurnItem, home: string, sources: SkillSources): Promise<TurnItem>
+// ../../extensions/engine-notices.ts
+//   zundraNotice(notice: Record<string, unknown>): RuntimeNotice
+
+/** What a private home belongs to. */
+export interface HomePlace {
+  version: string;
+  chatId: string;
+  /** The working folder's real path. */
+  cwd: string;
+  googleAccountId?: string | undefined;
+}
+
+export type SettingsTurn = Pick<
+  RuntimeTurnInput,
+  "permission" | "executionMode" | "readOnly" | "googleAccountId" | "permissionRules"
+>;
+
+export interface SearchCapabilities {
+  googleSearch: boolean;
+  urlContext: boolean;
+}
+
+/** The rules that the engine's own settings have now, the user's and the program's together. */
+export type EnginePermissions = PermissionRules;
+
+/** A file that the engine reads from its home, where nobody changes it. */
+export interface NativeMedia {
+  mimeType: string;
+  displayName: string;
+  path: string;
+  uri: string;
+  sha256: string;
+}
+
+/** A file that stands in the prompt as `token`, until the model is asked. */
+export interface MediaResource {
+  token: string;
+  path: string;
+  mimeType: string;
+  sha256: string;
+}
+
+export interface MediaRegistry {
+  resources: MediaResource[];
+  nativeAssets: NativeMedia[];
+}
+
+export type HookName =
+  "SessionStart" | "PreInvocation" | "PostInvocation" | "PreToolUse" | "PostToolUse" | "Stop";
+
+/** What the engine tells at a fixed point of its work. Only the first two members are checked. */
+export interface HookEvent {
+  event: HookName;
+  conversationId: string;
+  callId?: string;
+  stepIdx?: unknown;
+  tool?: unknown;
+  arguments?: unknown;
+  result?: unknown;
+  failed?: boolean;
+  fullyIdle?: unknown;
+  executionNum?: unknown;
+  terminationReason?: unknown;
+  transcriptPath?: unknown;
+  initialNumSteps?: unknown;
+  model?: unknown;
+  workspacePaths?: unknown;
+}
+
+export interface HookDecision {
+  /** Before a tool is called. */
+  decision?: "allow" | "deny" | "auto_approve";
+  reason?: string;
+  overwrite?: Record<string, unknown>;
+  permissionOverrides?: string[];
+  /** Before the model is asked. */
+  injectSteps?: unknown[];
+  terminationBehavior?: "terminate";
+}
+
+/** The signal fires when the engine no longer waits for the decision. */
+export type OnHook = (
+  event: HookEvent,
+  signal: AbortSignal,
+) => HookDecision | undefined | Promise<HookDecision | undefined>;
+
+/** By the copy's folder: where the skill was copied from. */
+export type SkillSources = Readonly<Record<string, { source: string; hash?: string }>>;
+
+/** A tool server that passed all checks. */
+export type EngineToolServer =
+  | { url: string; headers?: Record<string, string> }
+  | { command: string; args: string[]; env: Record<string, string> };

@@ -1,0 +1,56 @@
+import { run } from "@zundra/system/run";
+import { zundraAcpDeliverySupportedPlatform } from "../provisioning/engine-artifacts.ts";
+import type { RuntimeDependencies } from "../provisioning/runtime-dependencies.ts";
+
+export interface EngineProgram {
+  /** An absolute path. */
+  binary: string;
+  version: string;
+}
+
+/**
+ * Whether this computer has an engine, and which. The only place that knows of systems and of tests: nobody else
+ * asks for the platform.
+ */
+export interface EngineHost {
+  /** There is an engine for this system, whether or not it is installed yet. Never changes while the program runs. */
+  readonly isSupported: boolean;
+  /** The engine to run; nothing while none is installed. */
+  resolve(): Promise<EngineProgram | undefined>;
+}
+
+export interface EngineHostOptions {
+  dependencies: RuntimeDependencies;
+  /** An executable that takes the engine's place in a program under test. */
+  testEngine?: string | undefined;
+}
+
+export function engineHost({ dependencies, testEngine }: EngineHostOptions): EngineHost {
+  if (!testEngine) {
+    return {
+      isSupported: zundraAcpDeliverySupportedPlatform(),
+      resolve: () => dependencies.zundraAcp.resolve(),
+    };
+  }
+  let found: Promise<EngineProgram> | undefined;
+  return {
+    isSupported: true,
+    resolve: () => {
+      found ??= readEngineVersion(testEngine).then((version) => ({ binary: testEngine, version }));
+      // A failure may pass.
+      found.catch(() => (found = undefined));
+      return found;
+    },
+  };
+}
+
+async function readEngineVersion(binary: string): Promise<string> {
+  const { stdout } = await run(binary, ["--version"], {
+    env: { PATH: process.env.PATH },
+    timeoutMs: 15_000,
+    maximumBytes: 4096,
+  });
+  const version = /^agy (\d+\.\d+\.\d+)$/.exec(stdout.toString().trim())?.[1];
+  if (!version) throw new Error("The Zundra engine under test doesn't tell its version.");
+  return version;
+}
