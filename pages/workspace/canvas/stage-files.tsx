@@ -1,7 +1,6 @@
 import { useEffect, useRef } from "react";
 import { pathBaseName } from "@zundra/protocol/paths";
 import { parseUnifiedDiff } from "../activity/changes/unified-diff.ts";
-import { openArtifact } from "../frame/stage-target.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { DiffStats } from "../transcript/code/diff-view.tsx";
@@ -44,7 +43,7 @@ export function StageFiles({ item, files, cwd }: StageFilesProps) {
               className={isActive ? "canvas-file-tab active" : "canvas-file-tab"}
               aria-current={isActive || undefined}
               data-tooltip={filePath}
-              onClick={() => openArtifact(store.canvas, file, store.getSnapshot().selected, "diff")}
+              onClick={() => store.canvas.openCanvasEntry(file, "diff")}
             >
               <span dir="ltr">
                 <span className="canvas-file-tab-dir">{dir && `${dir.replace(/\/$/, "")}/`}</span>

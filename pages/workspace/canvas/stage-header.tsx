@@ -1,4 +1,3 @@
-import { openArtifact } from "../frame/stage-target.ts";
 import { FileIcon } from "../kit/icons/file-icon.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { IconButton } from "../kit/icon-button.tsx";
@@ -107,7 +106,7 @@ function OpenTabs({ item }: { item: CanvasItem }) {
               className="canvas-open-tab-btn"
               aria-current={isActive || undefined}
               data-tooltip={tab.filePath ?? tab.title}
-              onClick={() => !isActive && store.canvas.openCanvas(tab)}
+              onClick={() => !isActive && store.canvas.openCanvasEntry(tab)}
             >
               <TabIcon item={tab} />
               <span className="canvas-title-text" dir="auto">
@@ -157,7 +156,7 @@ function Switcher({ item, summary }: Pick<StageHeaderProps, "item" | "summary">)
     checked: isSameCanvasItem(entry, item),
     middleTruncate: true,
     ...(entry.filePath ? { filePath: entry.filePath } : { icon: artifactItemIcon(entry) }),
-    action: () => openArtifact(store.canvas, entry, store.getSnapshot().selected),
+    action: () => store.canvas.openCanvasEntry(entry),
   }));
   return (
     <button

@@ -1,9 +1,7 @@
 import { previewableArtifactKind } from "../canvas/artifact-kinds.ts";
 import type { CanvasItem } from "../canvas/canvas-item.ts";
-import type { CanvasViewMode } from "../canvas/canvas-items.ts";
 import { extractChatArtifacts } from "../canvas/chat-artifacts.ts";
 import { canvasSurfaceFor } from "../layout-rules.ts";
-import type { Canvas } from "../store/canvas/canvas.ts";
 import type { WorkspaceSnapshot } from "../store/snapshot.ts";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
 
@@ -38,23 +36,5 @@ export function toggleStage({
   const artifacts = snapshot.chat ? extractChatArtifacts(snapshot.chat) : [];
   const target = stageItem(snapshot) ?? artifacts.findLast(isShowpiece) ?? artifacts.at(-1);
   if (isStageShown(snapshot)) canvas.closeCanvas();
-  else if (target) openArtifact(canvas, target, snapshot.selected);
-}
-
-/** Opens what a chat has made: a file as it is now. */
-export function openArtifact(
-  canvas: Canvas,
-  target: CanvasItem,
-  selected: string | null,
-  viewMode?: CanvasViewMode,
-): void {
-  const { filePath, content, kind, diff, title, subtitle, turnId } = target;
-  const chatId = target.chatId ?? selected;
-  if (!filePath || !chatId || content || kind === "image") {
-    canvas.openCanvas(target, viewMode);
-    return;
-  }
-  const known = { diff, title, subtitle, turnId, viewMode };
-  const told = Object.entries(known).filter(([, value]) => value !== undefined);
-  void canvas.openCanvasFile(chatId, filePath, Object.fromEntries(told));
+  else if (target) canvas.openCanvasEntry(target);
 }

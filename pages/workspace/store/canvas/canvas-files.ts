@@ -89,14 +89,15 @@ export class CanvasFiles {
     }
     const mode = viewMode ?? defaultCanvasViewMode(item);
     const revision = seen.versionOf(chatId, wanted.path);
-    const shown = shownItem(state.getSnapshot());
+    const { canvasTabs, canvasItem } = state.getSnapshot();
+    const tabs = canvasItem ? [canvasItem, ...canvasTabs] : canvasTabs;
     // What is read anew stays to be seen meanwhile.
     const {
       error: _error,
       needsReading: _needsReading,
       diff: _diff,
       ...known
-    } = shown?.id === item.id ? shown : item;
+    } = tabs.find((tab) => tab.id === item.id && tab.history === item.history) ?? item;
     const diff = item.diff && { diff: item.diff };
     const loading: CanvasItem = { ...known, ...diff, revision, loading: true };
     open(loading, mode, { automatic });

@@ -1,5 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
 import { pathBaseName } from "@zundra/protocol/paths";
+import { isCanvasKind } from "../../canvas/artifact-kinds.ts";
 import type { CanvasItem } from "../../canvas/canvas-item.ts";
 import {
   type CanvasViewMode,
@@ -92,6 +93,23 @@ export class Canvas {
     // Nobody waits for its file any more, since something else was shown or the canvas was closed.
     this.#open(item.loading ? { ...item, needsReading: true } : item, viewMode);
 
+  /** Opens a tab again, or what a chat has made: a file as it is now. */
+  readonly openCanvasEntry = (entry: CanvasItem, viewMode?: CanvasViewMode): void => {
+    const { api, state } = this.#options;
+    const { filePath, size, diff, title, subtitle, turnId, lineRange, parentDirectory } = entry;
+    const chatId = entry.chatId ?? state.getSnapshot().selected;
+    const mode = viewMode ?? this.#keptMode(entry);
+    if (!filePath || !isFileOfNow(entry) || !chatId || !api?.chats?.readFile) {
+      this.openCanvas(entry, mode);
+      return;
+    }
+    const known = { diff, title, subtitle, turnId, lineRange, parentDirectory, viewMode: mode };
+    const told = Object.entries(known).filter(([, value]) => value !== undefined);
+    // Until it was read once, the path is what somebody called the file.
+    const literalPath = size !== undefined;
+    void this.openCanvasFile(chatId, filePath, { literalPath, ...Object.fromEntries(told) });
+  };
+
   /** Until the program has a browser of its own, the system's opens the address. */
   readonly openBrowserTab = (address: string): void => {
     const { api, notices } = this.#options;
@@ -115,7 +133,7 @@ export class Canvas {
     const next = isShown ? tabAfterClosing(canvasTabs, closed) : canvasItem;
     if (next && canvasOpen) {
       state.commit({ canvasTabs: tabs, ...this.#layout.afterClosing(tabs, next) });
-      if (isShown) this.#showAgain(next);
+      if (isShown) this.openCanvasEntry(next);
       return;
     }
     if (canvasOpen) this.closeCanvas();
@@ -190,20 +208,15 @@ export class Canvas {
     const shown = { canvasItem, canvasViewMode, canvasSwitcherTab: null };
     state.commit({ canvasOpen: true, ...shown, ...sidebar });
     if (canvasItem.sideQuestionId) sideChatShown(canvasItem.sideQuestionId);
+    globalThis.dispatchEvent?.(new Event("zundra:canvas-opened"));
   }
 
-  /** A tab that comes to the front shows what its file is now. */
-  #showAgain(item: CanvasItem): void {
-    const { api, state } = this.#options;
-    const { filePath, diff, title, subtitle, turnId, lineRange } = item;
-    const chatId = item.chatId ?? state.getSnapshot().selected;
-    if (!filePath || !isFileOfNow(item) || !chatId || !api?.chats?.readFile) {
-      this.openCanvas(item);
-      return;
-    }
-    const known = { diff, title, subtitle, turnId, lineRange };
-    const told = Object.entries(known).filter(([, value]) => value !== undefined);
-    void this.openCanvasFile(chatId, filePath, Object.fromEntries(told));
+  /** Whoever goes through changes or code goes on to do so in the next file. */
+  #keptMode({ kind, diff }: CanvasItem): CanvasViewMode | undefined {
+    const { canvasItem, canvasViewMode } = this.#options.state.getSnapshot();
+    if (canvasItem?.history || isCanvasKind(kind)) return undefined;
+    if (canvasViewMode === "diff") return diff ? "diff" : "code";
+    return canvasViewMode === "code" ? "code" : undefined;
   }
 
   /** An agent has changed the file that is shown. */
