@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { ServerResponse } from "node:http";
 import { modelCatalog } from "@zundra/protocol/models";
 import { isRecord } from "@zundra/protocol/values";
@@ -119,6 +120,9 @@ function answerContent(
 const textOf = (content: Content | undefined) =>
   (content?.parts ?? []).map(({ text = "" }) => text).join("\n");
 
+/** Agents that go on with a session know its calls by them, whoever answered before. */
+const newCallId = () => `call-${randomUUID().slice(0, 8)}`;
+
 interface Chunk {
   candidates: { content: Content; finishReason?: string; index: number }[];
   [more: string]: unknown;
@@ -133,7 +137,7 @@ function chunksOf(step: ModelStep, model: string, request: unknown): Chunk[] {
     ...pieces(text).map((piece) => ({ text: piece })),
     ...media.map((inlineData) => ({ inlineData })),
     ...calls.map(({ name, args = {} }, index) => ({
-      functionCall: { id: `call-${index}`, name, args },
+      functionCall: { id: newCallId(), name, args },
       ...(index === 0 && { thoughtSignature }),
     })),
   ];

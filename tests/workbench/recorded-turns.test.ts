@@ -105,6 +105,7 @@ function withoutChance(turns: TurnRecord[], folder: string, root: string): unkno
     .replace(/\d{4}-\d\d-\d\dT[\d:.]+Z/g, "2026-12-24T09:00:00.000Z")
     .replace(/(?<="processId":")\d+/g, "1")
     .replace(/(?<=Tokens":)\d\d+/g, "1000")
+    .replace(/(?<=_call-)[\da-f]{8}/g, "0")
     .replace(byChance, (id) => {
       if (!names.includes(id)) names.push(id);
       return `${names.indexOf(id) + 1}`;
