@@ -4,7 +4,7 @@ import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import type { WebSearchEntry } from "@zundra/protocol/records/web-search";
-import { ZUNDRA_PEER_COORDINATION_INSTRUCTION } from "@zundra/protocol/tool-instructions";
+import { ZUNDRA_PEER_COORDINATION_INSTRUCTION } from "@zundra/protocol/instructions";
 import { ownToolServers } from "@zundra/protocol/tool-names";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import { codexLineOf } from "../agents/chat-routing.ts";

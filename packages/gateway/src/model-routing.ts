@@ -1,5 +1,6 @@
 import { defaultModelId, isAutomaticModel, resolveGeminiModel } from "@zundra/protocol/models";
 import type { ThinkingLevel } from "@zundra/protocol/models";
+import { isRecord } from "@zundra/protocol/values";
 import { getActiveGeminiModels } from "./model-choice.ts";
 
 const risingLevels = ["minimal", "low", "medium", "high", "xhigh"] as const;
@@ -102,3 +103,18 @@ function levelFor(facts: PromptFacts): { level: ThinkingLevel; reason: string } 
   }
   return { level: "medium", reason: "ordinary" };
 }
+
+/** How much text a tool's result holds, in characters, however deep it lies. */
+export function taskTextChars(value: unknown): number {
+  if (typeof value === "string") return value.length;
+  if (typeof value !== "object" || value === null) return 0;
+  return Object.values(value).reduce((sum: number, part) => sum + taskTextChars(part), 0);
+}
+
+/** Whether a tool's result, or the item that shows it, tells of a failure. */
+export const isErrorLikeResult = (value: unknown): boolean =>
+  isRecord(value) &&
+  (value.isError === true ||
+    Boolean(value.error) ||
+    value.status === "failed" ||
+    value.status === "error");
