@@ -1,0 +1,54 @@
+import { writeFileSync } from "node:fs";
+import { checkHome } from "./home.ts";
+import { endGroup } from "./process-group.ts";
+import { Fault, note, noteFault, privateMark } from "./record.ts";
+import { Session } from "./session.ts";
+import { readSetting, settingFile } from "./setting.ts";
+import { checkGroup, checkPayer, checkTurnEnvironment, turnFlags } from "./start.ts";
+import { Wire } from "./wire.ts";
+
+const setting = readSetting();
+const given = process.argv.slice(2);
+
+/** What the program can be started for. More ways come with the sign-in and the terminal. */
+const starts: Record<string, () => void> = {
+  "--version": () => process.stdout.write(`agy ${setting.version}\n`),
+  update: () => {
+    const version = setting.newerVersion ?? setting.version;
+    writeFileSync(settingFile, JSON.stringify({ ...setting, version }));
+  },
+  acp: serveTurn,
+};
+
+function serveTurn(): void {
+  const flags = turnFlags(given);
+  checkGroup();
+  const home = checkTurnEnvironment();
+  const settings = checkHome(home, setting.version, flags);
+  checkPayer(settings.modelProvider);
+  const wire = new Wire({
+    onRequest: (method, params) => session.request(method, params),
+    onNotification: (method, params) => session.notification(method, params),
+    onEnd: (status) => {
+      void session.close().finally(() => {
+        endGroup();
+        note("end", { status });
+        process.exit(status);
+      });
+    },
+  });
+  const session = new Session({ setting, flags, home, settings, wire });
+  wire.start();
+}
+
+process.on("uncaughtException", (error) => {
+  if (error instanceof Fault) noteFault(error);
+  else note("broken", { text: error.stack ?? String(error) });
+  process.stderr.write(`${privateMark} ${error.message}\n`);
+  process.exit(1);
+});
+
+note("start", { arguments: given, folder: process.cwd(), environment: process.env });
+const start = starts[given[0] ?? ""];
+if (!start) throw new Fault(`The engine can't be started so: ${given.join(" ")}`);
+start();

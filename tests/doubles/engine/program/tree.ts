@@ -1,0 +1,23 @@
+import type { EngineSettings } from "./home.ts";
+import type { Setting } from "./setting.ts";
+import type { Tool } from "./tools.ts";
+import type { Wire } from "./wire.ts";
+
+/** What the root and its helpers share. */
+export interface Tree {
+  setting: Setting;
+  home: string;
+  /** The first is the working folder. */
+  roots: string[];
+  settings: EngineSettings;
+  instruction: string;
+  tools: ReadonlyMap<string, OfferedTool>;
+  wire: Wire;
+  /** Fires when the user stops the turn. */
+  signal: AbortSignal;
+}
+
+export interface OfferedTool extends Tool {
+  /** Of a tool server's tool: who offers it, and under which name. */
+  server?: { name: string; tool: string };
+}
