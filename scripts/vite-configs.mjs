@@ -12,6 +12,7 @@ const from = (...parts) => join(root, ...parts);
 const programs = {
   main: from("main/main.ts"),
   "tool-bridge": from("main/workbench/tools/tool-bridge.ts"),
+  "project-preview-vite": from("main/workbench/projects/previews/vite-child.ts"),
 };
 
 /** A module with all that it imports as the text of one classic script. */

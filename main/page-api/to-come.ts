@@ -73,12 +73,6 @@ export const channelsToCome = [
   "chats:share-options",
   "chats:share-publish",
 
-  // projectPreviews
-  "project-preview:list",
-  "project-preview:action",
-  "project-preview:browser",
-  "project-preview:folder",
-
   // extensions
   "extensions:sync-cloud",
   "local-settings:read",

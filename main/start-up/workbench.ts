@@ -3,6 +3,7 @@ import { gatewayDistPath } from "@zundra/gateway/home";
 import { createResearch } from "@zundra/gateway/research/research";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
+import { pageOrigin } from "@zundra/shell/page/page-files";
 import { forwardEvents } from "../event-forwarding.ts";
 import { inBackground } from "../in-background.ts";
 import { resolveEngineProxyEnv } from "../network/child-network-env.ts";
@@ -16,6 +17,7 @@ import { exportOperations } from "../page-api/export-operations.ts";
 import { extensionOperations } from "../page-api/extension-operations.ts";
 import { fileOperations } from "../page-api/file-operations.ts";
 import { goalOperations } from "../page-api/goal-operations.ts";
+import { previewOperations } from "../page-api/preview-operations.ts";
 import { projectOperations } from "../page-api/project-operations.ts";
 import { queueOperations } from "../page-api/queue-operations.ts";
 import { sourceOperations } from "../page-api/source-operations.ts";
@@ -53,6 +55,15 @@ export interface WorkbenchStart {
   drafts: ReturnType<typeof openDrafts>;
   ends: EndsOfWork;
   onProblem: (error: unknown) => void;
+}
+
+/** The origins of the program's pages: the development server's, too, while it serves them. */
+function shownFrom(
+  { application }: DesktopShell,
+  { rendererUrl }: ProgramEnvironment,
+): readonly string[] {
+  if (application.packaged || !rendererUrl) return [pageOrigin];
+  return [pageOrigin, new URL(rendererUrl).origin];
 }
 
 /** Makes the workbench, and what brings it together with windows, accounts and whoever pays. */
@@ -113,6 +124,7 @@ export function openWorkbench(options: WorkbenchStart) {
         extensions: surroundings.extensions,
         repositoryFolder,
       })),
+    pageOrigins: shownFrom(shell, environment),
     onProblem,
   });
   const { store, chats } = workbench;
@@ -146,7 +158,8 @@ export function openWorkbench(options: WorkbenchStart) {
 
   ends.add({
     key: () => workbench.ending.stopInference(),
-    account: () => (workbench.turns.isAnyBusy ? workbench.ending.stop() : undefined),
+    account: () =>
+      workbench.turns.isAnyBusy ? workbench.ending.stop() : workbench.previewServers.stopAll(),
     signOut: async () => {
       attention.clear();
       await workbench.ending.stop();
@@ -193,6 +206,7 @@ export function openWorkbench(options: WorkbenchStart) {
         owners,
         system: shell.system,
       }),
+      previewOperations(workbench.previews, shell.system),
       goalOperations(workbench),
       sourceOperations(store),
       conversationOperations({

@@ -6,6 +6,7 @@ import { fileFamily } from "./families/files.ts";
 import { goalFamily } from "./families/goals.ts";
 import { groundFamily } from "./families/ground.ts";
 import { peerFamily } from "./families/peers.ts";
+import { previewFamily } from "./families/previews.ts";
 import { projectFamily } from "./families/projects.ts";
 import { queueFamily } from "./families/queue.ts";
 import { scheduleFamily } from "./families/schedules.ts";
@@ -26,6 +27,7 @@ export const createWorkbench = (options: WorkbenchOptions): Workbench =>
     extensionFamily,
     fileFamily,
     projectFamily,
+    previewFamily,
     // In this order they hear that a turn has ended: each may send the next message.
     scheduleFamily,
     queueFamily,

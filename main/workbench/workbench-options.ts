@@ -88,6 +88,8 @@ export interface WorkbenchOptions {
   toolGateway?: GatewayFunctions;
   /** Other agents than the real ones, for tests. */
   makeAgents?: (surroundings: AgentSurroundings) => AgentRoom;
+  /** Where the program's pages come from: they alone may show previews of projects in a frame. */
+  pageOrigins?: readonly string[];
   clock?: Clock;
   /** Told of failures that reach no caller: files that can't be read or saved, mostly. */
   onProblem: (error: unknown) => void;

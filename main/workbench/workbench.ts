@@ -18,6 +18,8 @@ import type { Ending } from "./ending.ts";
 import type { Extensions } from "./extensions/extensions.ts";
 import type { ChatFiles } from "./files/chat-files.ts";
 import type { InferenceGate } from "./inference-gate.ts";
+import type { ChatPreviews } from "./projects/previews/chat-previews.ts";
+import type { ProjectPreviews } from "./projects/previews/previews.ts";
 import type { ProjectStore } from "./projects/project-store.ts";
 import type { Projects } from "./projects/projects.ts";
 import type { WorkingFolders } from "./projects/working-folders.ts";
@@ -76,6 +78,10 @@ export interface Workbench {
   projects: Projects;
   /** Where chats may work. */
   folders: WorkingFolders;
+  /** Runs the web projects in the folders of chats and projects. */
+  previews: ChatPreviews;
+  /** The servers of those that run, by their folders. */
+  previewServers: ProjectPreviews;
 
   /** Messages for busy chats. */
   queue: ChatQueue;

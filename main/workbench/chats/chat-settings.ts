@@ -51,6 +51,8 @@ export interface ChatSettingsOptions {
   titled: (chat: ChatRecord) => void;
   /** The chat's thread must be loaded with its new settings. */
   forgetLoaded: (chatId: string) => void;
+  /** The chat works in another folder from now on. */
+  folderLeft: () => void;
 }
 
 type Workspace = Pick<ChatRecord, "scope" | "cwd">;
@@ -81,11 +83,13 @@ export class ChatSettings {
       );
     }
 
+    const hasMoved = workspace.cwd !== chat.cwd || workspace.scope !== chat.scope;
     const marked = applyMarks(chat, changes, new Date().toISOString());
     if (changes.title !== undefined) this.#rename(chat, changes.title);
     if (wasBusy) this.#stage(chat, changes, selection);
     else this.#apply(chat, changes, selection, workspace);
     reports.change(chat, { immediate: true, touch: false, ...(marked && { turn: marked }) });
+    if (hasMoved) this.#options.folderLeft();
   }
 
   async #select(current: ChatSelection, changes: ChatChanges): Promise<ChatSelection> {

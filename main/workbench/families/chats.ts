@@ -46,16 +46,17 @@ export const chatFamily: Family<Members> = {
         emit,
         rename: (chat) => agents.runtimeFor(chat).rename?.(chat),
       }),
-    settings: ({ store, projectStore, reports, selections, agents, turns, titles }) =>
+    settings: (all) =>
       new ChatSettings({
-        store,
-        projects: projectStore,
-        reports,
-        selections,
-        models: agents.models,
-        isBusy: turns.isBusy,
-        titled: titles.titled,
-        forgetLoaded: agents.forgetLoaded,
+        store: all.store,
+        projects: all.projectStore,
+        reports: all.reports,
+        selections: all.selections,
+        models: all.agents.models,
+        isBusy: all.turns.isBusy,
+        titled: all.titles.titled,
+        forgetLoaded: all.agents.forgetLoaded,
+        folderLeft: () => all.previews.releaseUnscopedProjectPreviews(),
       }),
     chats: (all) =>
       new Chats({

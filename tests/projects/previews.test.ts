@@ -1,0 +1,164 @@
+import { spawnSync } from "node:child_process";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { get } from "node:http";
+import { dirname, join } from "node:path";
+import type { PreviewState } from "@zundra/protocol/records/previews";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { WebSocket } from "ws";
+import { ScriptedRuntime } from "../doubles/scripted-runtime.ts";
+import { testWorkbench, type TestWorkbench } from "../doubles/test-workbench.ts";
+import { addFiles, folderWith, install, vitePackage } from "./vite-project.ts";
+
+const pageOrigin = "https://pages.test";
+const files = {
+  "package.json": vitePackage,
+  "index.html": '<!doctype html><title>L</title><script type="module" src="/main.js"></script>',
+  "main.js": 'import.meta.hot?.accept(); document.title = "one";',
+  ".env": "SECRET=1",
+};
+let root = "";
+let bench: TestWorkbench;
+
+beforeAll(() => {
+  root = folderWith(files, "lan terns \u200fנר");
+  install(root, "vite");
+  return () => rmSync(dirname(root), { recursive: true, force: true });
+}, 60_000);
+
+afterEach(async () => {
+  await bench.close();
+  rmSync(join(root, "vite.config.js"), { force: true });
+});
+
+function open() {
+  bench = testWorkbench(new ScriptedRuntime(() => {}), { pageOrigins: [pageOrigin] });
+  const { workbench, events } = bench;
+  const chatId = workbench.chats.create({ scope: "folder", cwd: root }).id;
+  const states = () =>
+    events.flatMap((event) => (event.type === "project-preview" ? [event.state] : []));
+  const become = (status: PreviewState["status"]) =>
+    vi.waitFor(
+      () => {
+        const state = states().at(-1);
+        if (state?.status !== status) throw new Error(`It is ${JSON.stringify(state)}.`);
+        return state;
+      },
+      { timeout: 40_000, interval: 50 },
+    );
+  const act = (action: "start" | "restart" | "stop") =>
+    workbench.previews.action({ chatId }, root, action);
+  return { workbench, chatId, states, become, act };
+}
+
+function ask(url: string, headers: Record<string, string> = {}) {
+  return new Promise<{ status: number; text: string }>((resolve, reject) => {
+    get(url, { agent: false, headers }, (response) => {
+      let text = "";
+      response.setEncoding("utf8").on("data", (part: string) => (text += part));
+      response.on("end", () => resolve({ status: response.statusCode ?? 0, text }));
+    }).on("error", reject);
+  });
+}
+
+/** Dead ones that nobody has buried don't count. */
+function runningAmong(pids: string): string {
+  const { stdout } = spawnSync("ps", ["-o", "stat=", "-p", pids], { encoding: "utf8" });
+  return stdout.replace(/^Z.*\n?/gm, "");
+}
+
+test("a project's own Vite serves its page to this computer alone, and tells of every change", async () => {
+  const { become, act, workbench, chatId } = open();
+  expect(await workbench.previews.list({ chatId }, [])).toMatchObject([
+    { root, mode: "vite", available: true, status: "stopped", revision: 0 },
+  ]);
+  await act("start");
+  const { url = "" } = await become("running");
+  const frame = { "Sec-Fetch-Site": "cross-site", "Sec-Fetch-Dest": "iframe" };
+  expect(await ask(url, { ...frame, Referer: `${pageOrigin}/` })).toMatchObject({ status: 200 });
+  expect(await ask(`${url}main.js`)).toMatchObject({
+    status: 200,
+    text: expect.stringContaining("one") as string,
+  });
+  expect(await ask(`${url}node_modules/vite/dist/client/env.mjs`)).toMatchObject({ status: 200 });
+  for (const [path, headers] of [
+    ["", { ...frame, Referer: "https://elsewhere.test/" }],
+    ["", { Host: `localhost:${new URL(url).port}` }],
+    [".env", {}],
+    ["@fs/etc/hostname", {}],
+    ["main.js", { Origin: "https://elsewhere.test" }],
+  ] as const) {
+    expect({ path, ...(await ask(url + path, headers)) }).toMatchObject({ path, status: 403 });
+  }
+
+  const client = await ask(`${url}@vite/client`);
+  const token = /wsToken = "([^"]+)"/.exec(client.text)?.[1] ?? "";
+  const socket = new WebSocket(`${url.replace("http", "ws")}?token=${token}`, "vite-hmr", {
+    origin: url.slice(0, -1),
+  });
+  const heard: string[] = [];
+  socket.on("message", (data: Buffer) => heard.push(data.toString()));
+  await vi.waitFor(() => expect(heard.join()).toContain("connected"), 10_000);
+  writeFileSync(join(root, "main.js"), files["main.js"].replace("one", "two"));
+  await vi.waitFor(() => expect(heard.join()).toContain("/main.js"), 20_000);
+  socket.close();
+
+  await act("restart");
+  await become("starting");
+  expect((await become("running")).url).toBe(url);
+  await act("stop");
+  await become("stopped");
+  await expect(ask(url)).rejects.toThrow("ECONNREFUSED");
+});
+
+test.each([
+  ["throws", "throw new Error('no')"],
+  ["moves its root", "export default { plugins: [{ config: () => ({ root: '/tmp' }) }] }"],
+  ["ends the process", "process.exit(0)"],
+])("a configuration that %s makes the start fail", async (_name, config) => {
+  const { become, act } = open();
+  writeFileSync(join(root, "vite.config.js"), config);
+  await act("start");
+  expect(await become("failed")).toMatchObject({ error: "start" });
+});
+
+test("a talkative project runs, and leaves no child behind when it is stopped or dies", async () => {
+  const { become, act, workbench } = open();
+  const pidFile = join(root, "child.pid");
+  const config = `
+    import { spawn } from "node:child_process";
+    import { writeFileSync } from "node:fs";
+    const child = spawn("sleep", ["600"], { stdio: "ignore" });
+    writeFileSync(${JSON.stringify(pidFile)}, process.pid + "," + child.pid);
+    for (let line = 0; line < 20000; line += 1) console.log("x".repeat(200));
+    export default {};`;
+  addFiles(root, { "vite.config.js": config });
+  const pids = () => readFileSync(pidFile, "utf8");
+  await act("start");
+  await become("running");
+  await act("stop");
+  await become("stopped");
+  expect(runningAmong(pids())).toBe("");
+
+  await act("start");
+  await become("running");
+  process.kill(parseInt(pids()), "SIGKILL");
+  expect(await become("failed")).toMatchObject({ error: "exit" });
+  expect(runningAmong(pids())).toBe("");
+  expect(workbench.previewServers.active).toBe(false);
+});
+
+test("a project that never starts can be stopped, and ends with the last chat in its folder", async () => {
+  const { become, act, workbench, chatId, states } = open();
+  writeFileSync(
+    join(root, "vite.config.js"),
+    "await new Promise(() => setInterval(() => {}, 1e6))",
+  );
+  await act("start");
+  await act("stop");
+  await become("stopped");
+  expect(states().map(({ status }) => status)).toEqual(["starting", "stopping", "stopped"]);
+
+  await act("start");
+  await workbench.chats.delete(chatId);
+  await become("stopped");
+});
