@@ -5,9 +5,9 @@ import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
 //
 // private-files.ts
 //   privateHome(root: string, place: HomePlace): Promise<string>          its real path, all folders made
-//   privateJson(path: string): Promise<Record<string, unknown> | undefined>
+//   privateJson(path: string): Record<string, unknown> | undefined
 //   writePrivateJson(path: string, value: object): Promise<void>
-//   inspectFilePath(path: string): Promise<string>                        real path, missing end kept
+//   inspectFilePath(path: string): string                                 real path, missing end kept; may throw
 //   isIn(root: string, path: string): boolean
 // session-settings.ts
 //   sessionSettings(home: string, turn: SettingsTurn, capabilities: SearchCapabilities): Promise<PermissionRules>
@@ -25,7 +25,7 @@ import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
 //   syncZundraExtensions(home: string, input: {skills: readonly RuntimeSkill[]}): Promise<…>
 //   zundraSkillSources(home: string): Promise<SkillSources>
 //   resolveZundraMcpServers(servers: RuntimeTurnInput["mcpServers"]): Record<string, EngineToolServer>
-//   describeZundraSkillRead(item: TurnItem, home: string, sources: SkillSources): Promise<TurnItem>
+//   describeZundraSkillRead(item: TurnItem, home: string, sources: SkillSources): TurnItem
 // ../../extensions/engine-notices.ts
 //   zundraNotice(notice: Record<string, unknown>): RuntimeNotice
 

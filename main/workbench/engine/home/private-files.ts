@@ -1,0 +1,159 @@
+import { lstatSync, realpathSync } from "node:fs";
+import { mkdir, realpath } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { isRecord } from "@zundra/protocol/values";
+import { secureRuntimeDirectory } from "@zundra/system/private-folders";
+import { readCheckedFile, UnsafeFileError } from "@zundra/system/read-file";
+import { replaceFileInSteps } from "@zundra/system/replace-file";
+import { sha256 } from "@zundra/system/sha256";
+import { isInside } from "../../../files/inside.ts";
+import type { HomePlace } from "./records.ts";
+
+/** The engine's own folders in its home. */
+export const engineFolders = {
+  config: ".gemini/config",
+  state: ".gemini/antigravity-cli",
+  /** Where the engine keeps its skills, unless it has moved them to the other place and left a link. */
+  skills: ".gemini/antigravity-cli/skills",
+  movedSkills: ".gemini/config/skills",
+} as const;
+
+/** Both become names of folders. */
+const chatName = /^[\w-]{1,128}$/;
+const versionName = /^\d+\.\d+\.\d+$/;
+
+/**
+ * The home in which the engine works for a chat, with all folders that it needs. Conversations never change
+ * between versions, working folders and accounts, so each of them leads to a home of its own.
+ */
+export async function privateHome(root: string, place: HomePlace): Promise<string> {
+  const { version, chatId, cwd, googleAccountId } = place;
+  if (!chatName.test(chatId) || !versionName.test(version)) {
+    throw new Error("Invalid Zundra conversation identity.");
+  }
+  const account = googleAccountId ? `\0google:${googleAccountId}` : "";
+  const above = ["acp", version, chatId, sha256(cwd + account)];
+  const home = join(root, ...above);
+  const { state, config, skills, movedSkills } = engineFolders;
+  const folders = [
+    root,
+    ...above.map((_, index) => join(root, ...above.slice(0, index + 1))),
+    ...["tmp", dirname(state), state, config, movedSkills].map((name) => join(home, name)),
+  ];
+  for (const folder of folders) await ownedDir(folder);
+
+  const ownSkills = join(home, skills);
+  if (!statusOf(ownSkills)?.isSymbolicLink()) await ownedDir(ownSkills);
+  else if (realPathOf(ownSkills) !== realPathOf(join(home, movedSkills))) {
+    throw new Error("Zundra's private skills folder was redirected.");
+  }
+  return realpath(home);
+}
+
+const statusOf = (path: string) => lstatSync(path, { throwIfNoEntry: false });
+
+function realPathOf(path: string): string | undefined {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return undefined;
+  }
+}
+
+async function ownedDir(path: string): Promise<void> {
+  if (!statusOf(path)) {
+    await mkdir(path, { recursive: true, mode: 0o700 });
+    secureRuntimeDirectory(path);
+  }
+  if (!statusOf(path)?.isDirectory()) {
+    throw new Error("Zundra's private agent folder was redirected. Its files were preserved.");
+  }
+}
+
+const largestJson = 2_000_000;
+
+/** What a file of the home says; nothing when it is missing. */
+export function privateJson(path: string): Record<string, unknown> | undefined {
+  const text = privateText(path);
+  return text === undefined ? undefined : parsePrivateJson(text);
+}
+
+function privateText(path: string): string | undefined {
+  try {
+    return readCheckedFile(path, { maximumBytes: largestJson, singleLink: true }).bytes.toString();
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
+    if (!(error instanceof UnsafeFileError)) throw error;
+    throw new Error("Zundra's private agent configuration was redirected or is too large.", {
+      cause: error,
+    });
+  }
+}
+
+function parsePrivateJson(text: string): Record<string, unknown> {
+  const value: unknown = JSON.parse(text);
+  if (!isRecord(value)) throw new Error("Zundra's private agent configuration is invalid.");
+  return value;
+}
+
+const written = (value: object) => JSON.stringify(value, null, 2);
+
+/** Replaces a file of the home in one step. */
+export async function writePrivateJson(path: string, value: object): Promise<void> {
+  await replaceFileInSteps(path, [written(value)]);
+}
+
+const mostAttempts = 5;
+
+/**
+ * Changes a file of the home that others write, too: the user, or the engine. Their changes are never lost, also
+ * when they come at this moment, and a file that has nothing to change stays as it is.
+ */
+export async function changePrivateJson(
+  path: string,
+  change: (value: Record<string, unknown>) => object,
+): Promise<void> {
+  for (let attempt = 1; ; attempt += 1) {
+    const before = privateText(path);
+    const after = written(change(before === undefined ? {} : parsePrivateJson(before)));
+    if (after === before) return;
+    try {
+      const beforeReplace = () => {
+        if (privateText(path) !== before) throw new ChangedMeanwhile();
+      };
+      await replaceFileInSteps(path, [after], { beforeReplace });
+      return;
+    } catch (error) {
+      if (!(error instanceof ChangedMeanwhile) || attempt === mostAttempts) throw error;
+    }
+  }
+}
+
+class ChangedMeanwhile extends Error {
+  override name = "ChangedMeanwhile";
+
+  constructor() {
+    super("Zundra's private agent configuration keeps changing. Try again.");
+  }
+}
+
+/**
+ * The real path of what is there, with the missing rest behind it. Fails when that can't be told: a link whose
+ * target is missing still leads whoever writes through it somewhere else.
+ */
+export function inspectFilePath(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch (error) {
+    const parent = dirname(path);
+    const { code } = error as NodeJS.ErrnoException;
+    const isMissing = code === "ENOENT" || code === "ENOTDIR";
+    if (!isMissing || parent === path || lstatSync(path, { throwIfNoEntry: false })) {
+      throw new Error("Zundra could not resolve the requested path.", { cause: error });
+    }
+    return join(inspectFilePath(parent), basename(path));
+  }
+}
+
+/** Whether a real path is the folder itself or lies below it. */
+export const isIn = (root: string, path: string): boolean => root === path || isInside(root, path);
