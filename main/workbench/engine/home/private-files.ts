@@ -72,27 +72,39 @@ async function ownedDir(path: string): Promise<void> {
 
 const largestJson = 2_000_000;
 
-/** What a file of the home says; nothing when it is missing. */
-export function privateJson(path: string): Record<string, unknown> | undefined {
-  const text = privateText(path);
-  return text === undefined ? undefined : parsePrivateJson(text);
+/** What the user reads of a file that can't be used. */
+interface JsonProblems {
+  redirected: string;
+  invalid: string;
 }
 
-function privateText(path: string): string | undefined {
+const usualProblems: JsonProblems = {
+  redirected: "Zundra's private agent configuration was redirected or is too large.",
+  invalid: "Zundra's private agent configuration is invalid.",
+};
+
+/** What a file of the home says; nothing when it is missing. */
+export function privateJson(
+  path: string,
+  problems = usualProblems,
+): Record<string, unknown> | undefined {
+  const text = privateText(path, problems);
+  return text === undefined ? undefined : parsePrivateJson(text, problems);
+}
+
+function privateText(path: string, { redirected }: JsonProblems): string | undefined {
   try {
     return readCheckedFile(path, { maximumBytes: largestJson, singleLink: true }).bytes.toString();
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
     if (!(error instanceof UnsafeFileError)) throw error;
-    throw new Error("Zundra's private agent configuration was redirected or is too large.", {
-      cause: error,
-    });
+    throw new Error(redirected, { cause: error });
   }
 }
 
-function parsePrivateJson(text: string): Record<string, unknown> {
+function parsePrivateJson(text: string, { invalid }: JsonProblems): Record<string, unknown> {
   const value: unknown = JSON.parse(text);
-  if (!isRecord(value)) throw new Error("Zundra's private agent configuration is invalid.");
+  if (!isRecord(value)) throw new Error(invalid);
   return value;
 }
 
@@ -107,21 +119,22 @@ const mostAttempts = 5;
 
 /**
  * Changes a file of the home that others write, too: the user, or the engine. Their changes are never lost, also
- * when they come at this moment, and a file that has nothing to change stays as it is.
+ * when they come at this moment, and where `change` gives nothing the file stays as it is.
  */
 export async function changePrivateJson(
   path: string,
-  change: (value: Record<string, unknown>) => object,
+  change: (value: Record<string, unknown>) => object | undefined,
+  problems = usualProblems,
 ): Promise<void> {
   for (let attempt = 1; ; attempt += 1) {
-    const before = privateText(path);
-    const after = written(change(before === undefined ? {} : parsePrivateJson(before)));
-    if (after === before) return;
+    const before = privateText(path, problems);
+    const after = change(before === undefined ? {} : parsePrivateJson(before, problems));
+    if (!after || written(after) === before) return;
     try {
       const beforeReplace = () => {
-        if (privateText(path) !== before) throw new ChangedMeanwhile();
+        if (privateText(path, problems) !== before) throw new ChangedMeanwhile();
       };
-      await replaceFileInSteps(path, [after], { beforeReplace });
+      await replaceFileInSteps(path, [written(after)], { beforeReplace });
       return;
     } catch (error) {
       if (!(error instanceof ChangedMeanwhile) || attempt === mostAttempts) throw error;
