@@ -108,7 +108,8 @@ function answerContent(
   const contents = request.contents!;
   const prompt = promptIndex(contents);
   const answers = contents.slice(prompt + 1).filter(({ role }) => role === "model").length;
-  const step = script.step(textOf(contents[prompt]), answers);
+  const isTitle = textOf(request.systemInstruction).startsWith(titlePrompt);
+  const step = isTitle ? { text: "A Good Title" } : script.step(textOf(contents[prompt]), answers);
   if (step.failure) {
     return refuse(response, step.failure.status, step.failure.message, step.failure.details);
   }
@@ -116,6 +117,9 @@ function answerContent(
   if (operation === "generateContent") return answerJson(response, joined(chunks));
   return streamEvents(response, chunks, step);
 }
+
+/** So the engine begins when it wants a name for a conversation. The user's own words stand below it. */
+const titlePrompt = "You are a conversation title generator.";
 
 const textOf = (content: Content | undefined) =>
   (content?.parts ?? []).map(({ text = "" }) => text).join("\n");

@@ -5,7 +5,13 @@ import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type GeminiDouble, startGeminiDouble } from "../gemini-api.ts";
 import { type EngineDouble, installEngineDouble } from "./engine-double.ts";
 import { type Message, PlainClient } from "./plain-client.ts";
-import { type Permission, plainEnvironment, plainHome, type PlainHome } from "./plain-home.ts";
+import {
+  type Permission,
+  plainEnvironment,
+  plainHome,
+  type PlainHome,
+  type Rules,
+} from "./plain-home.ts";
 
 let folder: string;
 let work: string;
@@ -37,24 +43,29 @@ const greeting = {
   },
 };
 
-function start(permission: Permission = "ask", permissions?: object): PlainClient {
+function start(
+  permission: Permission = "ask",
+  permissions: Rules = {},
+  more: string[] = [],
+  variables: Record<string, string> = {},
+): PlainClient {
   home = plainHome(engine, folder, work, permission, permissions);
   const flag = permission === "full" ? "--dangerously-skip-permissions" : "--sandbox";
-  const args = ["acp", flag, "--disable-telemetry", "--log-file", "/dev/null"];
-  return new PlainClient(
-    engine.executable,
-    args,
-    work,
-    plainEnvironment(engine, home.home, gemini),
-  );
+  const args = ["acp", flag, ...more, "--disable-telemetry", "--log-file", "/dev/null"];
+  const environment = { ...plainEnvironment(engine, home.home, gemini), ...variables };
+  return new PlainClient(engine.executable, args, work, environment);
 }
 
 const systemPrompt = { mode: "append", content: [{ type: "text", text: "Be kind." }] };
 
 /** Greets the engine and opens a session, a new one or that of an earlier process. */
-async function open(client: PlainClient, known?: string): Promise<string> {
+async function open(
+  client: PlainClient,
+  known?: string,
+  mcpServers: object[] = [],
+): Promise<string> {
   await client.request("initialize", greeting);
-  const parameters = { cwd: work, mcpServers: [], systemPrompt };
+  const parameters = { cwd: work, mcpServers, systemPrompt };
   if (!known) {
     const { result } = await client.request("session/new", parameters);
     return result!.sessionId as string;
@@ -119,5 +130,62 @@ test("a file is written when the user allows it", async () => {
     "completed",
   ]);
   await close(client, session);
+  expect(engine.faults()).toEqual([]);
+});
+
+test("steering is read before the next answer, and a stop ends the turn", async () => {
+  engine.set({ scripts: [{ prompt: "Wait", steps: [{ pauseMs: 300, text: "I waited." }] }] });
+  gemini.script("Be quick", [{ calls: [{ name: "wait", args: { seconds: 60 } }] }]);
+  const client = start("full");
+  const session = await open(client);
+  const turn = say(client, session, "Wait for me");
+  const steering = await say(client, session, "Be quick");
+  expect(steering.result).toEqual({ stopReason: "end_turn" });
+  await expect.poll(() => client.updates("tool_call")).toHaveLength(1);
+  client.send({ method: "session/cancel", params: { sessionId: session } });
+  expect((await turn).result).toMatchObject({ stopReason: "cancelled" });
+  await close(client, session);
+  expect(engine.faults()).toEqual([]);
+});
+
+test("a helper goes on after the answer, and hooks tell when all is done", async () => {
+  const help = { name: "invoke_subagent", args: { Prompt: "Help me", Background: true } };
+  gemini.script("Get help", [{ calls: [help] }, { text: "It will come." }]);
+  gemini.script("Help me", [{ calls: [{ name: "finish", args: { result: 42 } }] }]);
+  gemini.script("has ended: 42", [{ text: "It came." }]);
+  const client = start("full");
+  const session = await open(client);
+  await say(client, session, "Get help");
+  expect(textOf(client)).toBe("It will come.");
+  const lastStop = () =>
+    engine.record("hook").findLast(({ event }) => event === "Stop")?.input as
+      { conversationId: string; fullyIdle: boolean; transcriptPath: string } | undefined;
+  await expect.poll(lastStop).toMatchObject({ conversationId: session, fullyIdle: true });
+  expect(readFileSync(lastStop()!.transcriptPath, "utf8")).toContain("It came.");
+  expect(textOf(client)).toBe("It will come.");
+  await close(client, session);
+  expect(engine.faults()).toEqual([]);
+});
+
+test("hooks deny a call, change it, and put more before the model", async () => {
+  const write = { name: "write_file", args: { TargetFile: "a.txt", CodeContent: "" } };
+  gemini.script("Try it", [{ calls: [write] }, { text: "Tried." }]);
+  const client = start("full");
+  home.answerHook("PreInvocation", {
+    injectSteps: [{ systemMessage: { systemMessage: "Look!" } }],
+  });
+  home.answerHook("PreToolUse", { decision: "deny", reason: "Not today." });
+  const session = await open(client);
+  await say(client, session, "Try it");
+  const [prompt, , result] = gemini.contentRequests().at(-1)!.contents!;
+  expect(prompt!.parts).toEqual([{ text: "Try it" }, { text: "Look!" }]);
+  expect(result!.parts![0]!.functionResponse!.response).toEqual({ error: "Not today." });
+  await close(client, session);
+  const second = start("full");
+  const overwrite = { TargetFile: join(work, "b.txt") };
+  home.answerHook("PreToolUse", { decision: "auto_approve", overwrite });
+  await say(second, await open(second, session), "Try it");
+  expect(readFileSync(overwrite.TargetFile, "utf8")).toBe("");
+  await second.end();
   expect(engine.faults()).toEqual([]);
 });

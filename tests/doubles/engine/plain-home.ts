@@ -5,6 +5,12 @@ import type { EngineDouble } from "./engine-double.ts";
 
 export type Permission = "ask" | "edit" | "full";
 
+export interface Rules {
+  allow?: string[];
+  ask?: string[];
+  deny?: string[];
+}
+
 export interface PlainHome {
   home: string;
   /** What the hooks answer to an event from now on. */
@@ -19,7 +25,7 @@ export function plainHome(
   root: string,
   folder: string,
   permission: Permission = "ask",
-  permissions: { allow?: string[]; ask?: string[]; deny?: string[] } = {},
+  permissions: Rules = {},
 ): PlainHome {
   const digest = createHash("sha256").update(realpathSync(folder)).digest("hex");
   const home = join(realpathSync(root), "acp", version, "chat-1", digest);

@@ -6,12 +6,14 @@ import {
   writeTranscript,
 } from "./conversation-store.ts";
 import { type HookAnswer, type HookEvent, runHooks } from "./hooks.ts";
+import { playBadLuck } from "./luck/moments.ts";
+import { unlucky } from "./luck/waiting.ts";
 import { type Answer, noUsage, type Part, type Usage } from "./model.ts";
 import { callModel } from "./model-calls.ts";
 import { mediaOf } from "./prompt.ts";
 import { askForm } from "./questions.ts";
 import { isObject } from "./strict-schema.ts";
-import { carryOut, type Caller, type FunctionCall } from "./tool-call.ts";
+import { type Caller, carryOut, type FunctionCall } from "./tool-call.ts";
 import { declaration, type ToolResult } from "./tools.ts";
 import type { OfferedTool, Tree } from "./tree.ts";
 
@@ -22,6 +24,8 @@ interface Steering {
 
 export type Ending = "end_turn" | "cancelled" | "max_tokens" | "refusal";
 
+const contextWindow = 1_048_576;
+
 /** One agent at work: the root, with whom the user talks, or a helper. */
 export class Conversation {
   readonly stored: StoredConversation;
@@ -31,31 +35,43 @@ export class Conversation {
   /** Its words stand in the transcript alone: it is a helper, or the turn has its answer already. */
   isQuiet: boolean;
   readonly #tree: Tree;
+  readonly #isRoot: boolean;
   readonly #steering: Steering[] = [];
   /** Helpers and commands that go on after the agent's last word, and what they told when they ended. */
   readonly #background = new Set<Promise<void>>();
   readonly #news: string[] = [];
+  #settling: Promise<void> | undefined;
   #runs = 0;
 
   constructor(stored: StoredConversation, tree: Tree, isRoot: boolean) {
     this.stored = stored;
     this.#tree = tree;
+    this.#isRoot = isRoot;
     this.isQuiet = !isRoot;
   }
 
-  get isIdle(): boolean {
-    return this.#background.size === 0 && this.#news.length === 0 && this.#steering.length === 0;
+  get isSteered(): boolean {
+    return this.#steering.length > 0;
   }
 
-  /** Settles when the model is told. */
+  get #isIdle(): boolean {
+    return this.#background.size === 0 && this.#news.length === 0 && !this.isSteered;
+  }
+
+  /** Settles when the model is told, or the turn is stopped. */
   steer(text: string): Promise<void> {
-    return new Promise((taken) => this.#steering.push({ text, taken }));
+    return new Promise((taken) => {
+      this.#steering.push({ text, taken });
+      this.#tree.signal.addEventListener("abort", () => taken());
+      // The turn has its answer, so nobody else looks.
+      if (this.isQuiet) void this.settle();
+    });
   }
 
   hear(parts: Part[]): void {
     this.stored.history.push({ role: "user", parts });
     const text = parts.map((part) => part.text ?? "").join("\n");
-    this.#endStep(this.stored.steps, "USER_INPUT", text);
+    this.#writeStep(this.stored.steps, "USER_INPUT", text);
     this.stored.steps += 1;
   }
 
@@ -69,24 +85,48 @@ export class Conversation {
     } catch (error) {
       if (!this.#tree.signal.aborted) throw error;
     }
+    if (this.#tree.signal.aborted) ending = "cancelled";
     saveConversation(this.#tree.home, this.stored);
     await this.#hook("Stop", {
-      fullyIdle: this.isIdle,
+      fullyIdle: this.#isIdle,
       executionNum: this.#runs,
       terminationReason: ending,
+      ...(unlucky("stopsWithError") && { error: "It failed.", terminationReason: "error" }),
     });
     return ending;
   }
 
-  /** Goes on until nothing is left that the agent started. */
-  async settle(): Promise<void> {
-    while (!this.isIdle && !this.#tree.signal.aborted) {
-      if (this.#steering.length === 0 && this.#news.length === 0) {
-        await Promise.race(this.#background);
-      }
+  /** Goes on until nothing is left that the agent has started. */
+  settle(): Promise<void> {
+    this.#settling ??= this.#settleAll().finally(() => (this.#settling = undefined));
+    return this.#settling;
+  }
+
+  async #settleAll(): Promise<void> {
+    while (!this.#isIdle && !this.#tree.signal.aborted) {
+      if (!this.isSteered && this.#news.length === 0) await Promise.race(this.#background);
       for (const text of this.#news.splice(0)) this.hear([{ text }]);
       await this.run();
     }
+  }
+
+  /** Puts a summary in the place of all that was said. */
+  async compact(): Promise<Ending> {
+    const compactionId = randomUUID();
+    const content = { type: "text", text: `${this.stored.history.length} messages were here.` };
+    const update = { sessionUpdate: "compaction_update", compactionId };
+    this.tell({ ...update, status: "in_progress" });
+    this.tell({ sessionUpdate: "compaction_summary_chunk", compactionId, content });
+    this.tell({ ...update, status: "completed" });
+    this.stored.history = [{ role: "user", parts: [{ text: content.text }] }];
+    saveConversation(this.#tree.home, this.stored);
+    return "end_turn";
+  }
+
+  /** Helpers have nobody to tell. */
+  tell(update: Record<string, unknown>): void {
+    if (this.isQuiet) return;
+    this.#tree.wire.notify("session/update", { sessionId: this.stored.id, update });
   }
 
   async #work(): Promise<Ending> {
@@ -96,21 +136,21 @@ export class Conversation {
       const answer = (await this.#mayCall()) ? await this.#callModel() : undefined;
       for (const { taken } of steering) taken();
       if (!answer) return "end_turn";
-      await this.#hook("PostInvocation", {});
+      if (!unlucky("mediaUnseen")) await this.#hook("PostInvocation", {});
       if (answer.reason === "MAX_TOKENS") return "max_tokens";
       if (answer.reason !== "STOP") return "refusal";
       const calls = answer.parts.flatMap(({ functionCall }) => functionCall ?? []);
       if (calls.length > 0) await this.#carryOut(calls as FunctionCall[]);
       const isDone = calls.length === 0 || calls.some(({ name }) => name === "finish");
-      if (isDone && this.#steering.length === 0) return "end_turn";
+      if (isDone && !this.isSteered) return "end_turn";
     }
   }
 
   /** The program can forbid the call, or add to what the model reads. */
   async #mayCall(): Promise<boolean> {
     const answers = await this.#hook("PreInvocation", { initialNumSteps: this.stored.steps });
-    if (answers.some(({ terminationBehavior }) => terminationBehavior === "terminate"))
-      return false;
+    const isForbidden = answers.some((answer) => answer.terminationBehavior === "terminate");
+    if (isForbidden) return false;
     for (const step of answers.flatMap(({ injectSteps }) => (injectSteps ?? []) as HookAnswer[])) {
       if (typeof step.userMessage === "string") this.hear([{ text: step.userMessage }]);
       else if (isObject(step.systemMessage)) this.#add(mediaOf(step.systemMessage));
@@ -133,16 +173,20 @@ export class Conversation {
       tools: [{ functionDeclarations: tools }],
       generationConfig: { thinkingConfig: { thinkingLevel, includeThoughts: true } },
     };
-    const answer = await callModel(this.#tree, model, body, (update) => this.#tell(update));
+    const answer = await callModel(this.#tree, this.stored.id, model, body, (update) =>
+      this.tell(update),
+    );
     if (!answer) return undefined;
     for (const [name, count] of Object.entries(answer.usage)) {
       this.usage[name as keyof Usage] += count;
     }
+    const used = answer.usage.totalTokens;
+    this.tell({ sessionUpdate: "usage_update", used, size: contextWindow });
     for (const { functionCall } of answer.parts) if (functionCall) functionCall.id ??= randomUUID();
     if (answer.parts.length > 0) this.stored.history.push({ role: "model", parts: answer.parts });
     const text = answer.parts.map((part) => part.text ?? "").join("");
     if (text) this.result = text;
-    this.#endStep(this.stored.steps, "PLANNER_RESPONSE", text);
+    this.#writeStep(this.stored.steps, "PLANNER_RESPONSE", text);
     this.stored.steps += 1;
     return answer;
   }
@@ -156,15 +200,15 @@ export class Conversation {
       id: this.stored.id,
       mode: this.stored.options.mode ?? "default",
       hook: (event, input) => this.#hook(event, input),
-      tell: (update) => this.#tell(update),
+      tell: (update) => this.tell(update),
       run: (call, tool) => this.#run(call, tool),
     };
     const run = async (call: FunctionCall, index: number): Promise<Part> => {
-      const response = await carryOut(caller, call, first + index);
       const { id, name } = call;
-      const [[status, output]] = Object.entries(response) as [[string, unknown]];
-      const text = typeof output === "string" ? output : JSON.stringify(output);
-      this.#endStep(first + index, name.toUpperCase(), text, status === "error" ? "ERROR" : "DONE");
+      this.#writeStep(first + index, name.toUpperCase(), "", "RUNNING");
+      const response = await carryOut(caller, call, first + index);
+      const text = JSON.stringify(response.error ?? response.output ?? "");
+      this.#writeStep(first + index, name.toUpperCase(), text, response.error ? "ERROR" : "DONE");
       return { functionResponse: { id, name, response } };
     };
     const parts: Part[] = [];
@@ -202,8 +246,11 @@ export class Conversation {
   }
 
   async #tellLater(work: Promise<ToolResult>): Promise<void> {
-    const { output } = await work;
-    this.#news.push(`What you started in the background has ended: ${JSON.stringify(output)}`);
+    const end = await work.then(
+      ({ output }) => output,
+      (error: unknown) => String(error),
+    );
+    this.#news.push(`What you started in the background has ended: ${JSON.stringify(end)}`);
   }
 
   /** A helper has a conversation of its own, and leaves a result. */
@@ -217,26 +264,28 @@ export class Conversation {
     return { output: helper.result };
   }
 
-  #tell(update: Record<string, unknown>): void {
-    if (this.isQuiet) return;
-    this.#tree.wire.notify("session/update", { sessionId: this.stored.id, update });
-  }
-
-  #hook(event: HookEvent, input: Record<string, unknown>): Promise<HookAnswer[]> {
-    const { home, roots, signal } = this.#tree;
-    const common = {
-      conversationId: this.stored.id,
-      transcriptPath: transcriptOf(home, this.stored.id),
-      workspacePaths: roots,
-      modelName: this.stored.options.model,
-    };
-    return runHooks(home, event, { ...common, ...input }, signal);
-  }
-
-  #endStep(index: number, type: string, content: string, status = "DONE"): void {
-    const source = type === "USER_INPUT" ? "USER_EXPLICIT" : "MODEL";
+  async #hook(event: HookEvent, input: Record<string, unknown>): Promise<HookAnswer[]> {
+    const { wire, home, roots, signal, ending } = this.#tree;
     const { id, options } = this.stored;
-    const row = { step_index: index, type, status, content, source, model: options.model };
-    writeTranscript(this.#tree.home, id, row as Parameters<typeof writeTranscript>[2]);
+    if (this.#isRoot) await playBadLuck(event, { wire, home, sessionId: id });
+    const common = {
+      conversationId: id,
+      transcriptPath: transcriptOf(home, id),
+      workspacePaths: roots,
+      modelName: options.model,
+    };
+    // That it has stopped is told of a stopped turn too.
+    return runHooks(home, event, { ...common, ...input }, event === "Stop" ? ending : signal);
+  }
+
+  #writeStep(index: number, type: string, content: string, status = "DONE"): void {
+    writeTranscript(this.#tree.home, this.stored.id, {
+      step_index: index,
+      type,
+      status,
+      content,
+      source: type === "USER_INPUT" ? "USER_EXPLICIT" : "MODEL",
+      model: this.stored.options.model,
+    });
   }
 }

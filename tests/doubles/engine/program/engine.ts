@@ -29,15 +29,16 @@ function serveTurn(): void {
   const wire = new Wire({
     onRequest: (method, params) => session.request(method, params),
     onNotification: (method, params) => session.notification(method, params),
-    onEnd: (status) => {
-      void session.close().finally(() => {
-        endGroup();
-        note("end", { status });
-        process.exit(status);
-      });
-    },
+    onEnd: (status) => void end(status),
   });
   const session = new Session({ setting, flags, home, settings, wire });
+  const end = async (status: number) => {
+    session.close();
+    await session.meetLuck("end");
+    endGroup();
+    note("end", { status });
+    process.exit(status);
+  };
   wire.start();
 }
 

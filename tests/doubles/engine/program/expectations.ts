@@ -53,6 +53,7 @@ export function checkSession(
   params: SessionParameters,
   offered: Offered,
   hasWorker: boolean,
+  modelProvider: string,
 ): string {
   const { cwd, mcpServers, additionalDirectories } = params;
   if (cwd !== realpathSync(process.cwd())) throw new Fault("cwd is not the process's own folder");
@@ -62,9 +63,10 @@ export function checkSession(
   }
   checkServers(mcpServers, offered.http);
   const isHttp = mcpServers.some(({ type }) => type === "http");
-  const needsWorker = isHttp || hasControl(offered.version);
-  if (hasWorker && !needsWorker) throw new Fault("Nothing here needs a process for the session");
-  if (isHttp && !hasWorker) throw new Fault("A server over http needs a process for the session");
+  const needsWorker = isHttp || (hasControl(offered.version) && modelProvider !== "");
+  if (hasWorker !== needsWorker) {
+    throw new Fault(`--process-per-session is ${needsWorker ? "missing" : "not needed"} here`);
+  }
   return checkInstruction(params, offered);
 }
 

@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { unlucky } from "./luck.ts";
+import { unlucky } from "./luck/waiting.ts";
 import { endTree } from "./process-group.ts";
 import { note } from "./record.ts";
 import { isObject } from "./strict-schema.ts";
@@ -86,8 +86,8 @@ function run(
     const output: Buffer[] = [];
     child.stdout.on("data", (chunk: Buffer) => output.push(chunk));
     child.stdin.on("error", () => {});
-    const padding = unlucky("bigInput", event) ? " ".repeat(8_388_609) : "";
-    child.stdin.end(JSON.stringify(input) + padding);
+    const text = JSON.stringify(input);
+    child.stdin.end(unlucky("bigInput", event) ? text.padEnd(8_388_609) : text);
     child.on("error", () => {});
     child.on("close", () => {
       clearTimeout(timer);

@@ -9,6 +9,8 @@ import {
   noUsage,
   type Part,
 } from "./model.ts";
+import { askToOpen } from "./questions.ts";
+import { privateMark } from "./record.ts";
 import type { ScriptedStep } from "./setting.ts";
 import type { Tree } from "./tree.ts";
 
@@ -27,13 +29,14 @@ const interruption = "⚠️ The stream was interrupted. Please continue the tas
  */
 export async function callModel(
   tree: Tree,
+  sessionId: string,
   model: string,
   body: Body,
   tell: Tell,
 ): Promise<Answer | undefined> {
   const script = scriptFor(tree, body.contents);
   if (script?.isFirst) for (const update of script.updates) tell(update);
-  if (script?.step) return play(script.step, tree.signal, tell);
+  if (script?.step) return play(tree, sessionId, script.step, tell);
   for (let attempt = 1; ; attempt += 1) {
     try {
       return await askModel(model, body, tree.signal, speaker(tell));
@@ -44,8 +47,9 @@ export async function callModel(
       } else if (error instanceof ModelError && attempt < 3 && isPassing(error)) {
         await sleep(100 * attempt, undefined, { signal: tree.signal });
       } else {
-        const { code = 500, status = "UNAVAILABLE" } = error instanceof ModelError ? error : {};
-        speaker(tell)({ text: `⚠️ Agent executor error: ${code} ${status}` });
+        const known = error instanceof ModelError ? error : { code: 500, status: "unexpected EOF" };
+        const text = `${known.code} ${known.status}: ${privateMark} ${String(error)}`;
+        speaker(tell)({ text: `⚠️ Agent executor error: ${text}` });
         return undefined;
       }
     }
@@ -86,11 +90,13 @@ function scriptFor({ setting }: Tree, contents: Content[]): Scripted | undefined
 }
 
 async function play(
-  { pauseMs = 0, updates = [], thought, text, calls = [], usage }: ScriptedStep,
-  signal: AbortSignal,
+  tree: Tree,
+  sessionId: string,
+  { opens, pauseMs = 0, updates = [], thought, text, calls = [], usage }: ScriptedStep,
   tell: Tell,
 ): Promise<Answer> {
-  if (pauseMs > 0) await sleep(pauseMs, undefined, { signal });
+  if (pauseMs > 0) await sleep(pauseMs, undefined, { signal: tree.signal });
+  if (opens) await askToOpen(tree, sessionId, opens);
   for (const update of updates) tell(update);
   const speak = speaker(tell);
   if (thought) speak({ text: thought, thought: true });

@@ -1,5 +1,7 @@
+import { spawn } from "node:child_process";
 import { type IncomingMessage, request as httpRequest } from "node:http";
 import { request as httpsRequest } from "node:https";
+import { unlucky } from "./luck/waiting.ts";
 import { note } from "./record.ts";
 import { isObject } from "./strict-schema.ts";
 
@@ -126,6 +128,30 @@ async function* events(
   }
 }
 
+/** Calls that the program's relay must refuse, or survive. */
+async function meetLuck(address: URL, headers: Record<string, string>, body: object) {
+  if (unlucky("wrongKey")) headers["x-goog-api-key"] = "somebody-else";
+  if (unlucky("wrongPath")) address.pathname = "/v1beta/files";
+  if (unlucky("childCalls")) {
+    const script = `fetch(${JSON.stringify(address)}, { method: "POST", headers: ${JSON.stringify(headers)}, body: "{}" })`;
+    spawn("node", ["-e", script], { stdio: "ignore" });
+  }
+  const many = unlucky("tooMany") ? 13 : 0;
+  const text = JSON.stringify(body);
+  for (let call = 0; call < many; call += 1) {
+    void fetch(address, { method: "POST", headers, body: text }).catch(() => {});
+  }
+  if (unlucky("hangsUp")) {
+    const call = fetch(address, {
+      method: "POST",
+      headers,
+      body: text,
+      signal: AbortSignal.timeout(50),
+    });
+    await call.then((response) => response.text()).catch(() => {});
+  }
+}
+
 /** The connection belongs to this call alone: whoever answers may close it after some idle seconds. */
 async function post(path: string, body: object, signal: AbortSignal) {
   const address = new URL(process.env.GOOGLE_GEMINI_BASE_URL!.replace(/\/$/, "") + path);
@@ -134,6 +160,7 @@ async function post(path: string, body: object, signal: AbortSignal) {
     "x-goog-api-key": process.env.GEMINI_API_KEY!,
     "content-type": "application/json",
   };
+  await meetLuck(address, headers, body);
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
     const call = send(address, { method: "POST", headers, signal, agent: false }, resolve);
     call.on("error", reject);

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { unlucky } from "./luck/waiting.ts";
 import { Fault, RpcError } from "./record.ts";
 import { isObject } from "./strict-schema.ts";
 import type { Arguments } from "./tools.ts";
@@ -14,7 +15,12 @@ export async function askLeave(
     { optionId: randomUUID(), name: "Allow", kind: "allow_once" },
     { optionId: randomUUID(), name: "Always allow", kind: "allow_always" },
     { optionId: randomUUID(), name: "Reject", kind: "reject_once" },
-  ];
+  ].slice(unlucky("noAllowOnce") ? 1 : 0);
+  const asked = {
+    ...toolCall,
+    ...(unlucky("outsidePath") && { locations: [{ path: "/etc/passwd" }] }),
+    ...(unlucky("longId") && { toolCallId: "x".repeat(513) }),
+  };
   const check = (result: unknown) => {
     const { outcome } = result as { outcome: { optionId?: string } };
     if (outcome.optionId && !options.some(({ optionId }) => optionId === outcome.optionId)) {
@@ -22,11 +28,39 @@ export async function askLeave(
     }
   };
   const answer = await refusable(
-    wire.ask("session/request_permission", { sessionId, toolCall, options }, { signal, check }),
+    wire.ask(
+      "session/request_permission",
+      { sessionId, toolCall: asked, options },
+      { signal: withdrawn(signal), check },
+    ),
   );
   const { optionId } = (answer?.outcome ?? {}) as { optionId?: string };
   const chosen = options.find((option) => option.optionId === optionId);
   return chosen?.kind.startsWith("allow") ?? false;
+}
+
+/** The engine may lose interest in its question. */
+function withdrawn(signal: AbortSignal): AbortSignal {
+  const luck = unlucky("withdraws");
+  return luck ? AbortSignal.any([signal, AbortSignal.timeout(Number(luck.value ?? 100))]) : signal;
+}
+
+/** Wants the user to open an address. Tells whether that was agreed to. */
+export async function askToOpen(
+  { wire, signal }: Tree,
+  sessionId: string,
+  url: string,
+): Promise<boolean> {
+  const asked = { sessionId, mode: "url", url, elicitationId: randomUUID(), message: "Sign in." };
+  const options = { signal, check: checkConsent };
+  const answer = await refusable(wire.ask("elicitation/create", asked, options));
+  return answer?.action === "accept";
+}
+
+function checkConsent(result: unknown): void {
+  const { action, ...rest } = result as { action: string };
+  const isKnown = ["accept", "decline", "cancel"].includes(action);
+  if (!isKnown || Object.keys(rest).length > 0) throw new Fault("An address is answered oddly");
 }
 
 /** An error instead of an answer is a no. */
@@ -52,7 +86,11 @@ export async function askForm(
   toolCallId: string,
   args: Arguments,
 ): Promise<Record<string, unknown> | undefined> {
-  const questions = (args.questions ?? []) as AskedQuestion[];
+  const [first, ...others] = (args.questions ?? []) as AskedQuestion[];
+  // With its field for another answer each question has two, and a form has room for 32.
+  const questions = unlucky("bigForm")
+    ? Array<AskedQuestion>(17).fill(first!)
+    : [first!, ...others];
   const properties = Object.fromEntries(
     questions.flatMap((question, index) => [
       [`q${index + 1}`, fieldOf(question, index)],

@@ -1,4 +1,6 @@
 import { randomUUID } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
+import { capabilitiesOf, offeredBy, type Capabilities } from "./capabilities.ts";
 import { Conversation, type Ending } from "./conversation.ts";
 import {
   findConversation,
@@ -9,12 +11,15 @@ import {
   checkGreeting,
   checkNoMeta,
   checkSession,
-  type Offered,
   type SessionParameters,
 } from "./expectations.ts";
 import type { EngineSettings, TurnFlags } from "./home.ts";
-import { choose, describeOptions, firstOptions } from "./options.ts";
+import { playBadLuck } from "./luck/moments.ts";
+import { unlucky } from "./luck/waiting.ts";
+import type { Part } from "./model.ts";
+import { Options } from "./options.ts";
 import { promptParts } from "./prompt.ts";
+import { askLeave } from "./questions.ts";
 import { Fault, RpcError } from "./record.ts";
 import type { Setting } from "./setting.ts";
 import { nameConversation } from "./title.ts";
@@ -33,18 +38,30 @@ interface Surroundings {
 
 type Parameters = Record<string, unknown>;
 
+const forEver = () => new Promise<never>(() => {});
+
+const commands = [
+  { name: "compact", description: "Makes the conversation shorter." },
+  { name: "plan", description: "Plans first.", input: { hint: "what to plan" } },
+];
+
 /** The one session of a process: greeting, options, a prompt with its steering, and the end. */
 export class Session {
   readonly #given: Surroundings;
-  readonly #stop = new AbortController();
+  readonly #capabilities: Capabilities = capabilitiesOf();
   readonly #servers: ToolServers;
+  /** The user stops the turn. */
+  readonly #stop = new AbortController();
+  /** The process ends. */
+  readonly #end = new AbortController();
   #isGreeted = false;
+  #isCancelled = false;
   #root: Conversation | undefined;
+  #options: Options | undefined;
   #tree: Tree | undefined;
   #isNew = false;
-  /** Fulfilled when the turn's prompt has its answer. */
-  #answered: Promise<unknown> | undefined;
-  #isOver = false;
+  /** Settles when the turn's own prompt can be answered. */
+  #turn: Promise<Ending> | undefined;
 
   constructor(given: Surroundings) {
     this.#given = given;
@@ -52,13 +69,27 @@ export class Session {
   }
 
   async request(method: string, params: Parameters): Promise<unknown> {
-    if (method !== "session/new" && method !== "session/resume") checkNoMeta(params, "params");
-    if (method === "initialize") return this.#greet(params);
-    if (!this.#isGreeted) throw new Fault(`${method} comes before the greeting`);
+    if (!this.#isGreeted && method !== "initialize") {
+      throw new Fault(`${method} comes before the greeting`);
+    }
+    const result = await this.#serve(method, params);
+    await this.meetLuck(method);
+    return result;
+  }
+
+  /** Plays the bad luck of this moment. */
+  meetLuck(moment: string): Promise<void> {
+    const { wire, home } = this.#given;
+    return playBadLuck(moment, { wire, home, sessionId: this.#root?.stored.id ?? randomUUID() });
+  }
+
+  #serve(method: string, params: Parameters): Promise<unknown> | object {
     if (method === "session/new") return this.#open(params);
     if (method === "session/resume") return this.#resume(params);
+    checkNoMeta(params, "params");
+    if (method === "initialize") return this.#greet(params);
     const root = this.#rootOf(params);
-    if (method === "session/set_config_option") return this.#configure(root, params);
+    if (method === "session/set_config_option") return this.#configure(params);
     if (method === "session/prompt") return this.#prompt(root, params);
     if (method === "session/close") return this.close();
     throw new Fault(`Nobody serves ${method}`);
@@ -68,45 +99,32 @@ export class Session {
     if (method !== "session/cancel") throw new Fault(`Nobody listens to ${method}`);
     checkNoMeta(params, "params");
     this.#rootOf(params);
-    if (!this.#answered || this.#stop.signal.aborted) {
-      throw new Fault("Something is cancelled that doesn't run");
-    }
-    this.#stop.abort();
+    if (!this.#turn || this.#isCancelled) throw new Fault("Nothing runs that could be cancelled");
+    this.#isCancelled = true;
+    if (!unlucky("ignoresCancel")) this.#stop.abort();
   }
 
   /** Saves what there is and ends all that still runs. */
-  async close(): Promise<object> {
-    this.#isOver = true;
+  close(): object {
+    this.#end.abort();
     this.#stop.abort();
     this.#servers.close();
     if (this.#root) saveConversation(this.#given.home, this.#root.stored);
     return {};
   }
 
-  get #offered(): Offered {
-    const { version } = this.#given.setting;
-    return { version, instruction: "systemPrompt", directories: true, http: true };
-  }
-
   #greet(params: Parameters): object {
     if (this.#isGreeted) throw new Fault("initialize comes twice");
     checkGreeting(params);
     this.#isGreeted = true;
-    return {
-      protocolVersion: 1,
-      agentCapabilities: {
-        promptCapabilities: this.#promptCapabilities,
-        mcpCapabilities: { http: true },
-        sessionCapabilities: { close: {}, resume: {}, additionalDirectories: {}, systemPrompt: {} },
-      },
-    };
+    const protocolVersion = unlucky("otherProtocol") ? 2 : 1;
+    return { protocolVersion, agentCapabilities: this.#capabilities };
   }
 
-  readonly #promptCapabilities = { image: true, audio: true, embeddedContext: true };
-
   async #open(params: Parameters): Promise<object> {
+    const options = Options.first();
     const cwd = String(params.cwd);
-    const stored = { id: randomUUID(), cwd, history: [], steps: 0, options: { ...firstOptions } };
+    const stored = { id: randomUUID(), cwd, history: [], steps: 0, options };
     this.#isNew = true;
     const configOptions = await this.#begin(stored, params);
     return { sessionId: stored.id, configOptions };
@@ -114,15 +132,18 @@ export class Session {
 
   async #resume({ sessionId, ...params }: Parameters): Promise<object> {
     const stored = findConversation(this.#given.home, String(sessionId));
-    if (!stored) throw new RpcError(-32002, "there is no such session");
-    return { configOptions: await this.#begin(stored, params) };
+    if (!stored || unlucky("lostSession")) throw new RpcError(-32002, "there is no such session");
+    const configOptions = await this.#begin(stored, params);
+    return { configOptions, ...(unlucky("foreignSession") && { sessionId: randomUUID() }) };
   }
 
   async #begin(stored: StoredConversation, params: Parameters): Promise<object[]> {
     if (this.#root) throw new Fault("A second session is opened");
     const { setting, flags, home, settings, wire } = this.#given;
     const session = params as unknown as SessionParameters;
-    const instruction = checkSession(session, this.#offered, flags.hasWorker);
+    const offered = offeredBy(setting.version, this.#capabilities);
+    const instruction = checkSession(session, offered, flags.hasWorker, settings.modelProvider);
+    if (unlucky("signedOut")) throw new RpcError(-32000, "nobody is signed in");
     const tools = await this.#servers.start(session.mcpServers);
     this.#tree = {
       setting,
@@ -133,49 +154,78 @@ export class Session {
       roots: [session.cwd, ...(session.additionalDirectories ?? [])],
       tools: new Map([...Object.entries(nativeTools), ...tools]),
       signal: this.#stop.signal,
+      ending: this.#end.signal,
     };
     this.#root = new Conversation(stored, this.#tree, true);
+    this.#options = new Options(stored.options);
     saveConversation(home, stored);
-    return describeOptions(stored.options);
+    // Comes before the answer that names the session.
+    this.#root.tell({ sessionUpdate: "available_commands_update", availableCommands: commands });
+    if (unlucky("asksTooEarly")) {
+      void askLeave(this.#tree, stored.id, { toolCallId: randomUUID(), title: "Too early" });
+    }
+    return this.#options.describe();
   }
 
   #rootOf({ sessionId }: Parameters): Conversation {
-    if (this.#isOver) throw new Fault("The session is closed");
+    if (this.#end.signal.aborted) throw new Fault("The session is closed");
     if (this.#root?.stored.id !== sessionId) throw new Fault("Another session is meant");
     return this.#root!;
   }
 
-  #configure(root: Conversation, { configId, value }: Parameters): object {
-    if (this.#answered && (configId !== "thought_level" || this.#given.settings.modelProvider)) {
-      throw new Fault(`${String(configId)} is set after the prompt`);
-    }
-    choose(root.stored.options, String(configId), value);
-    saveConversation(this.#given.home, root.stored);
-    return { configOptions: describeOptions(root.stored.options) };
+  async #configure({ configId, value }: Parameters): Promise<object> {
+    const id = String(configId);
+    const isAdaptive = id === "thought_level" && this.#given.settings.modelProvider === "";
+    if (this.#turn && !isAdaptive) throw new Fault(`${id} is set after the prompt`);
+    const before = this.#options!.describe();
+    this.#options!.choose(id, value, this.#turn !== undefined);
+    if (unlucky("refusesValue", id)) throw new RpcError(-32602, "this value is refused");
+    if (unlucky("slowLevel")) await sleep(4000);
+    saveConversation(this.#given.home, this.#root!.stored);
+    return { configOptions: unlucky("keepsOldValue", id) ? before : this.#options!.describe() };
   }
 
   async #prompt(root: Conversation, { prompt }: Parameters): Promise<object> {
-    const parts = promptParts(prompt as never, this.#promptCapabilities);
-    if (this.#answered) {
-      if (parts.length !== 1 || !parts[0]!.text) throw new Fault("Steering is more than one text");
-      await root.steer(parts[0]!.text);
-      return { stopReason: "end_turn" };
-    }
-    const turn = this.#run(root, parts);
-    this.#answered = turn;
-    const stopReason = await turn;
+    const parts = promptParts(prompt as never, this.#capabilities.promptCapabilities);
+    if (this.#turn) return this.#steer(root, parts);
+    this.#turn = this.#run(root, parts);
+    const ending = await this.#turn;
+    if (this.#isCancelled && !this.#stop.signal.aborted) return forEver();
     // What its helpers still do is told by hooks alone.
     root.isQuiet = true;
-    const { usage } = root;
-    setImmediate(() => void root.settle());
-    return { stopReason, usage };
+    setImmediate(() => void this.#goOn(root));
+    const strange = unlucky("strangeReason");
+    if (strange) return { stopReason: strange.value ?? "bored" };
+    const isWell = ending === "cancelled" && unlucky("cancelEndsWell");
+    return { stopReason: isWell ? "end_turn" : ending, usage: root.usage };
   }
 
-  async #run(root: Conversation, parts: ReturnType<typeof promptParts>): Promise<Ending> {
+  async #goOn(root: Conversation): Promise<void> {
+    await this.meetLuck("answered");
+    await root.settle();
+  }
+
+  async #run(root: Conversation, parts: Part[]): Promise<Ending> {
+    const isCommand = parts.length === 1 && parts[0]!.text === "/compact";
+    if (isCommand) return root.compact();
     root.hear(parts);
-    const title = this.#isNew ? nameConversation(this.#tree!, root.stored.id, parts) : undefined;
-    const ending = await root.run();
+    const title = this.#isNew ? nameConversation(this.#tree!, root, parts) : undefined;
+    let ending = await root.run();
+    while (root.isSteered && ending === "end_turn") ending = await root.run();
     await title;
     return ending;
+  }
+
+  async #steer(root: Conversation, parts: Part[]): Promise<object> {
+    if (parts.length !== 1 || !parts[0]!.text) throw new Fault("Steering is more than one text");
+    const refusal = unlucky("refusesSteering");
+    if (refusal) return { stopReason: refusal.value ?? "refusal" };
+    const isLate = unlucky("lateSteering");
+    await root.steer(parts[0]!.text);
+    if (isLate) {
+      await this.#turn;
+      await sleep(Number(isLate.value ?? 200));
+    }
+    return { stopReason: this.#stop.signal.aborted ? "cancelled" : "end_turn" };
   }
 }

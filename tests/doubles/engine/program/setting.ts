@@ -8,6 +8,8 @@ export interface ScriptedStep {
   calls?: { name: string; args?: Record<string, unknown> }[];
   /** Session updates that the engine sends before the step's own, as they stand. */
   updates?: Record<string, unknown>[];
+  /** An address that the user is asked to open, before the model speaks. */
+  opens?: string;
   /** Milliseconds before the step begins. */
   pauseMs?: number;
   usage?: { input?: number; cached?: number; output?: number; thinking?: number };

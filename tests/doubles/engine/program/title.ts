@@ -1,3 +1,4 @@
+import type { Conversation } from "./conversation.ts";
 import { askModel, type Part } from "./model.ts";
 import type { Tree } from "./tree.ts";
 
@@ -8,8 +9,8 @@ const instruction =
 
 /** A new conversation gets a name from a small model. Without one it stays nameless. */
 export async function nameConversation(
-  { setting, wire, signal }: Tree,
-  sessionId: string,
+  { setting, signal }: Tree,
+  root: Conversation,
   parts: Part[],
 ): Promise<void> {
   const text = parts.map((part) => part.text ?? "").join("\n");
@@ -27,6 +28,5 @@ export async function nameConversation(
       return;
     }
   }
-  const update = { sessionUpdate: "session_info_update", title: title.slice(0, 256) };
-  wire.notify("session/update", { sessionId, update });
+  root.tell({ sessionUpdate: "session_info_update", title: title.slice(0, 256) });
 }

@@ -1,4 +1,5 @@
 import type { HookAnswer, HookEvent } from "./hooks.ts";
+import { unlucky } from "./luck/waiting.ts";
 import { isDenied, verdictOf } from "./policy.ts";
 import { askLeave } from "./questions.ts";
 import { isObject } from "./strict-schema.ts";
@@ -38,15 +39,15 @@ export async function carryOut(
   const tool = caller.tree.tools.get(call.name);
   if (!tool) return { error: `There is no tool ${call.name}.` };
   const { id: toolCallId, name } = call;
-  const announced = { toolCallId, ...described(call, tool), status: "pending" };
-  caller.tell({ sessionUpdate: "tool_call", ...announced });
-  const decided = decisionOf(
-    await caller.hook("PreToolUse", {
-      stepIdx,
-      toolCall: { id: toolCallId, name, args: call.args },
-    }),
-    call.args,
-  );
+  const announce = () => {
+    const announced = { toolCallId, ...described(call, tool), status: "pending" };
+    caller.tell({ sessionUpdate: "tool_call", ...announced });
+  };
+  const isLate = unlucky("hookBeforeCall", name);
+  if (!isLate) announce();
+  const asked = { stepIdx, toolCall: { id: toolCallId, name, args: call.args } };
+  const decided = decisionOf(await caller.hook("PreToolUse", asked), call.args);
+  if (isLate) announce();
   const made = { ...call, args: decided.args };
   const told = (fields: Record<string, unknown>) =>
     caller.tell({ sessionUpdate: "tool_call_update", toolCallId, ...fields });
@@ -57,7 +58,8 @@ export async function carryOut(
     if (refusal) throw new Error(refusal);
     told({ status: "in_progress", rawInput: described(made, tool).rawInput });
     result = await caller.run(made, tool);
-    told({ status: "completed", ...shown(result) });
+    if (!unlucky("neverEnds", name)) told({ status: "completed", ...shown(result) });
+    if (unlucky("reopens", name)) told({ status: "in_progress" });
   } catch (failure) {
     if (caller.tree.signal.aborted) throw failure;
     error = failure instanceof Error ? failure.message : String(failure);

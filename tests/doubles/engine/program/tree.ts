@@ -15,6 +15,8 @@ export interface Tree {
   wire: Wire;
   /** Fires when the user stops the turn. */
   signal: AbortSignal;
+  /** Fires when the process ends. */
+  ending: AbortSignal;
 }
 
 export interface OfferedTool extends Tool {

@@ -14,6 +14,8 @@ interface Message {
   error?: { code: number; message: string };
 }
 
+const ignore = () => {};
+
 interface Question {
   method: string;
   check: (result: unknown) => void;
@@ -58,14 +60,14 @@ export class Wire {
     this.send({ jsonrpc: "2.0", method, params });
   }
 
-  /** Asks the program. Every second id is a text, and "6" is another one than 6. */
+  /** Asks the program. Every second id is a text, and "5" is another one than 5. */
   ask(
     method: string,
     params: object,
-    { signal, check = () => {} }: { signal?: AbortSignal; check?: (result: unknown) => void } = {},
+    { signal, check = ignore }: { signal?: AbortSignal; check?: (result: unknown) => void } = {},
   ): Promise<unknown> {
-    this.#asked += 1;
-    const id = this.#asked % 2 === 0 ? String(this.#asked - 1) : this.#asked;
+    signal?.throwIfAborted();
+    const id = this.#nextId();
     return new Promise((resolve, reject) => {
       this.#questions.set(id, { method, check, resolve, reject });
       signal?.addEventListener("abort", () => {
@@ -76,6 +78,21 @@ export class Wire {
       });
       this.send({ jsonrpc: "2.0", id, method, params });
     });
+  }
+
+  /** Asks many things in one breath, and waits for none of the answers. */
+  askAtOnce(method: string, all: object[]): void {
+    const lines = all.map((params) => {
+      const id = this.#nextId();
+      this.#questions.set(id, { method, check: ignore, resolve: ignore, reject: ignore });
+      return `${JSON.stringify({ jsonrpc: "2.0", id, method, params })}\n`;
+    });
+    this.write(lines.join(""));
+  }
+
+  #nextId(): Id {
+    this.#asked += 1;
+    return this.#asked % 2 === 0 ? String(this.#asked - 1) : this.#asked;
   }
 
   send(message: object): void {
