@@ -3,7 +3,9 @@ import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { GoalRunner } from "./automation/goal-runner.ts";
 import type { Goals } from "./automation/goals.ts";
 import type { PeerLinks } from "./automation/peer-links.ts";
+import type { ScheduleDrafts } from "./automation/schedule-drafts.ts";
 import type { ScheduleManager } from "./automation/schedule-manager.ts";
+import type { ScheduleRequests } from "./automation/schedule-requests.ts";
 import type { ScheduledRuns } from "./automation/scheduled-runs.ts";
 import type { ChatQueue } from "./chats/chat-queue.ts";
 import type { ChatReports } from "./chats/chat-reports.ts";
@@ -88,6 +90,10 @@ export interface Workbench {
   goals: Goals;
   goalRunner: GoalRunner;
   schedules: ScheduleManager;
+  /** Makes schedules as users ask for them. */
+  scheduleRequests: ScheduleRequests;
+  /** Has models write the prompts of their runs. */
+  scheduleDrafts: ScheduleDrafts;
   /** Lets chats write to each other. */
   peers: PeerLinks;
 

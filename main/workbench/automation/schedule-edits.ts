@@ -133,7 +133,7 @@ function requestOf({ userRequest, prompt }: ScheduledTask): string {
   return userRequest || prompt;
 }
 
-function titleText(text: string): string {
+export function titleText(text: string): string {
   return textStart(text.trim().replace(/\s+/g, " "), maximumTitleLength);
 }
 

@@ -45,6 +45,8 @@ export interface ScheduleManagerOptions {
   root: string;
   /** Gives "queued" when the prompt waits behind other work of the chat, "dispatched" when it was sent. */
   dispatch: (task: ScheduledTask, runId: string) => Promise<"queued" | "dispatched">;
+  /** Nothing runs while nobody is signed in: what is due waits until somebody is. */
+  isSignedIn?: () => boolean;
   tickMs?: number;
   onProblem: (error: unknown) => void;
   clock?: Clock;
@@ -93,6 +95,11 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
       return text === undefined ? noSchedules() : readSchedules(text, this.#clock.now());
     });
     this.#awaitTick();
+  }
+
+  /** Whether tasks run, and new ones are taken. */
+  get isOpen(): boolean {
+    return !this.#isStopped && this.#options.isSignedIn?.() !== false;
   }
 
   /** The next to run comes first, tasks without a next time last. */
@@ -225,10 +232,12 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
     if (this.#isStopped) return;
     this.#planAgain(now);
     this.#lastTick = now;
+    if (!this.isOpen) return;
     const due = [...this.#document.tasks.values()].filter((task) => isDue(task, now));
     for (const { id } of due) {
       const task = this.#document.tasks.get(id);
-      if (!task || !isDue(task, now)) continue;
+      // An earlier one may have taken long to hand over.
+      if (!task || !isDue(task, now) || !this.isOpen) continue;
       const next = laterRun(task, now);
       await this.#fire(task, next === undefined ? used(task) : { ...task, nextRunAt: next });
     }

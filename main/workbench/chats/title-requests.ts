@@ -1,4 +1,3 @@
-import type { Interaction } from "@zundra/gateway/interactions";
 import {
   CONVERSATION_TITLE_MODEL,
   conversationTitleInput,
@@ -7,6 +6,7 @@ import {
 } from "@zundra/protocol/conversation-title";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import { withLimits } from "@zundra/system/limits";
+import { interactionText } from "../google/interaction-text.ts";
 import { interactionsClient } from "../google/interactions-client.ts";
 import type { InferenceGate } from "../inference-gate.ts";
 import type { PayingOptions } from "../workbench-options.ts";
@@ -68,7 +68,7 @@ export class TitleRequests {
       if (response.model) answer.usedModel = response.model;
       if (response.status === "failed") return answer;
       answer.status = "completed";
-      answer.title = parseConversationTitle(textOf(response), prompt);
+      answer.title = parseConversationTitle(interactionText(response), prompt);
     } catch {
       if (controller.signal.aborted) answer.status = "interrupted";
     } finally {
@@ -84,12 +84,4 @@ export class TitleRequests {
       if (chatId === undefined || owner === chatId) controller.abort();
     }
   }
-}
-
-/** What the model said, in one piece. */
-function textOf({ output_text: text, steps = [] }: Interaction): string {
-  if (text) return text;
-  const said = steps.filter(({ type }) => type === "model_output");
-  const parts = said.flatMap(({ content = [] }) => content);
-  return parts.map((part) => (typeof part.text === "string" ? part.text : "")).join("");
 }

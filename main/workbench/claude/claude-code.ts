@@ -70,12 +70,15 @@ export class ClaudeCode implements ClaudeAgent {
       network,
     });
     const account = (this.#account = new ClaudeOwnAccount(native, options.clock));
+    const payer = async () => {
+      const { signedIn, authMethod = "" } = await account.status();
+      if (!signedIn) return undefined;
+      return authMethod.includes("api") ? ("anthropic-api" as const) : ("claude-account" as const);
+    };
     this.#onAccount = new ClaudeRuntime({
       launcher: native,
-      prepare: async () => {
-        const { authMethod = "" } = await account.status();
-        return { nativeBilling: authMethod.includes("api") ? "anthropic-api" : "claude-account" };
-      },
+      prepare: async () => ({ nativeBilling: (await payer()) ?? "claude-account" }),
+      payer,
       onSignedOut: () => account.forget(),
       peerBoundary,
       instructions,

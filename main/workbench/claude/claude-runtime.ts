@@ -1,17 +1,20 @@
 import { rmSync } from "node:fs";
 import { t } from "@zundra/localization/strings";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
+import type { BillingSource } from "@zundra/protocol/schemas";
 import { CancelledError, withLimits } from "@zundra/system/limits";
 import { isUuid } from "../chats/uuid.ts";
 import { agentSessions } from "../turns/agent-sessions.ts";
-import type {
-  AgentReadiness,
-  AgentRuntime,
-  RuntimeEvent,
-  RuntimeTurnInput,
-  SideAnswer,
-  SideQuestionInput,
-  TurnHappening,
+import {
+  type AgentReadiness,
+  type AgentRuntime,
+  type DraftInput,
+  NoAccountError,
+  type RuntimeEvent,
+  type RuntimeTurnInput,
+  type SideAnswer,
+  type SideQuestionInput,
+  type TurnHappening,
 } from "../turns/runtime-contract.ts";
 import { SilentServers } from "../turns/silent-servers.ts";
 import { signedOut } from "./claude-process.ts";
@@ -24,13 +27,15 @@ import {
   turnArguments,
   writeTurnFiles,
 } from "./turn-arguments.ts";
-import { askSideQuestion } from "./side-question.ts";
+import { askSideQuestion, draftQuestion } from "./side-question.ts";
 import { compactMessage } from "./user-message.ts";
 
 export interface ClaudeRuntimeOptions {
   launcher: ClaudeLauncher;
   /** What a turn needs besides the tool; fails with a sentence for the user. */
   prepare: () => Promise<Omit<AgentReadiness, "engineVersion">>;
+  /** Who pays on the user's own account; nothing while nobody is signed in there. */
+  payer?: (() => Promise<AgentReadiness["nativeBilling"]>) | undefined;
   /** The account that the tool works on is no longer signed in. */
   onSignedOut?: (() => void) | undefined;
   peerBoundary?: PeerBoundary | undefined;
@@ -106,6 +111,19 @@ export class ClaudeRuntime implements AgentRuntime {
     onThoughtDelta: (text: string) => void,
   ): Promise<SideAnswer> {
     return askSideQuestion(this.#options.launcher, input, { signal, onDelta, onThoughtDelta });
+  }
+
+  async draft(
+    input: DraftInput,
+    signal: AbortSignal,
+    onAsked: (billing: BillingSource) => void,
+  ): Promise<SideAnswer> {
+    const { payer, launcher } = this.#options;
+    const billing = await payer?.();
+    if (!billing) throw new NoAccountError("Sign in to Claude first.");
+    signal.throwIfAborted();
+    onAsked(billing);
+    return askSideQuestion(launcher, draftQuestion(input), { signal });
   }
 
   onEvent(listener: (event: RuntimeEvent) => void): () => void {

@@ -1,5 +1,5 @@
 import { resolveNativeAutoEffort } from "@zundra/gateway/model-routing";
-import type { SideAnswer, SideQuestionInput } from "../turns/runtime-contract.ts";
+import type { DraftInput, SideAnswer, SideQuestionInput } from "../turns/runtime-contract.ts";
 import type { ClaudeResult } from "./claude-news.ts";
 import { ClaudeProcess, resultError } from "./claude-process.ts";
 import type { ClaudeLauncher } from "./launcher.ts";
@@ -7,8 +7,8 @@ import { modelArguments } from "./turn-arguments.ts";
 
 export interface SideQuestionHearer {
   signal: AbortSignal;
-  onDelta: (text: string) => void;
-  onThoughtDelta: (text: string) => void;
+  onDelta?: (text: string) => void;
+  onThoughtDelta?: (text: string) => void;
 }
 
 /** One answer from a Claude Code without tools, which keeps nothing. */
@@ -34,13 +34,13 @@ export async function askSideQuestion(
   let result: ClaudeResult | undefined;
   const add = (delta: string) => {
     text += delta;
-    onDelta(delta);
+    onDelta?.(delta);
   };
   const process = new ClaudeProcess(start, (news) => {
     if (news.type === "piece" && news.kind === "text") add(news.text);
     if (news.type === "piece" && news.kind === "reasoning") {
       thought += news.text;
-      onThoughtDelta(news.text);
+      onThoughtDelta?.(news.text);
     }
     if (news.type !== "result") return;
     result = news;
@@ -57,6 +57,19 @@ export async function askSideQuestion(
   if (error || result?.isError) throw new Error(error ?? resultError(result, code));
   if (code !== 0 && !text) throw new Error(`Claude Code exited with code ${code}.`);
   return { text, ...(thought && { thought }), usage: result?.usage };
+}
+
+/** The tool has no field for a schema, so the answer's form stands below the data. */
+export function draftQuestion({ cwd, model, system, schema, data }: DraftInput): SideQuestionInput {
+  const form = `Return JSON matching this schema: ${JSON.stringify(schema)}`;
+  return {
+    cwd,
+    model,
+    effort: "low",
+    prompt: `${system}\n\n${data}\n${form}`,
+    nativeAccount: true,
+    requireSuccessfulResult: true,
+  };
 }
 
 function checkSuccess(result: ClaudeResult | undefined, code: number | null): void {

@@ -3,17 +3,20 @@ import { t } from "@zundra/localization/strings";
 import { resolveGeminiModel } from "@zundra/protocol/models";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { BillingSource } from "@zundra/protocol/schemas";
 import { CancelledError, withLimits } from "@zundra/system/limits";
 import { threadStart } from "../permissions/permission-modes.ts";
-import type {
-  AgentReadiness,
-  AgentRuntime,
-  AgentSessions,
-  RuntimeEvent,
-  RuntimeTurnInput,
-  SideAnswer,
-  SideQuestionInput,
-  TurnHappening,
+import {
+  type AgentReadiness,
+  type AgentRuntime,
+  type AgentSessions,
+  type DraftInput,
+  NoAccountError,
+  type RuntimeEvent,
+  type RuntimeTurnInput,
+  type SideAnswer,
+  type SideQuestionInput,
+  type TurnHappening,
 } from "../turns/runtime-contract.ts";
 import { SilentServers } from "../turns/silent-servers.ts";
 import type { AnswerEngine, AppServerMessage } from "./app-server-connection.ts";
@@ -40,6 +43,14 @@ interface ActiveTurn {
 export interface CodexRuntimeOptions extends CodexThreadsOptions {
   /** How long the tool may need for what takes a moment. */
   patienceMs?: number;
+}
+
+/** What is asked in a thread of its own, which nothing is kept of. */
+interface BesideQuestion {
+  place: Parameters<CodexThreads["place"]>[0];
+  thread?: Record<string, unknown>;
+  turn: Record<string, unknown>;
+  onAsked?: () => void;
 }
 
 type Begin = (turn: CodexTurn, context: string) => Promise<void>;
@@ -139,32 +150,60 @@ export class CodexRuntime implements AgentRuntime {
     bindThread(to, line, binding, threadId, engineSeenTurns);
   }
 
-  async askSideQuestion(
+  askSideQuestion(
     { cwd, model, effort, prompt }: SideQuestionInput,
     signal: AbortSignal,
     onDelta: (text: string) => void,
     onThoughtDelta: (text: string) => void,
   ): Promise<SideAnswer> {
+    const side = new SideThread({ onDelta, onThoughtDelta });
+    return this.#askBeside(side, signal, {
+      place: { cwd, extraDirs: [], model },
+      turn: { input: turnInput(prompt, []), effort: effort === "auto" ? "medium" : effort },
+    });
+  }
+
+  async draft(
+    { cwd, model, system, schema, data }: DraftInput,
+    signal: AbortSignal,
+    onAsked: (billing: BillingSource) => void,
+  ): Promise<SideAnswer> {
+    await this.#engine.start();
+    const { account } = (await this.#engine.request("account/read", { refreshToken: false })) as {
+      account?: { type?: string } | null;
+    };
+    if (!account) throw new NoAccountError("Sign in to Codex first.");
+    signal.throwIfAborted();
+    return this.#askBeside(new SideThread({ onlyWrites: true }), signal, {
+      place: { cwd, extraDirs: [], model },
+      thread: { developerInstructions: system, dynamicTools: [] },
+      turn: { input: turnInput(data, []), model, effort: "low", outputSchema: schema },
+      onAsked: () => onAsked(account.type === "apiKey" ? "openai-api" : "codex-account"),
+    });
+  }
+
+  async #askBeside(
+    side: SideThread,
+    signal: AbortSignal,
+    { place, thread: more, turn, onAsked }: BesideQuestion,
+  ): Promise<SideAnswer> {
     await this.#engine.start();
     signal.throwIfAborted();
     const engine = this.#engine;
     const { thread } = (await engine.request("thread/start", {
-      ...(await this.#threads.place({ cwd, extraDirs: [], model })),
+      ...(await this.#threads.place(place)),
       modelProvider: engine.binding.provider,
       ...threadStart(),
       ephemeral: true,
       config: engine.toollessConfig,
+      ...more,
     })) as { thread: { id: string } };
-    const side = new SideThread(onDelta, onThoughtDelta);
-    this.#sideThreads.set(thread.id, side);
     const threadId = thread.id;
+    this.#sideThreads.set(threadId, side);
     try {
       signal.throwIfAborted();
-      await engine.request("turn/start", {
-        threadId,
-        input: turnInput(prompt, []),
-        effort: effort === "auto" ? "medium" : effort,
-      });
+      onAsked?.();
+      await engine.request("turn/start", { threadId, ...turn });
       return await withLimits({ signal }, () => side.answer);
     } finally {
       this.#sideThreads.delete(threadId);
@@ -297,6 +336,7 @@ export class CodexRuntime implements AgentRuntime {
     } else if (turn) {
       turn.hearQuestion(message, answer);
     } else {
+      this.#sideThreads.get(threadId)?.hearQuestion();
       answer({ refusal: "No active chat owns this request" });
     }
   }

@@ -56,12 +56,15 @@ const namespaceTools: readonly OfferedTool[] = [
   },
 ];
 
+/** Who doesn't see that messages can be sent, or work planned, makes do with something that ends with the turn. */
+const isAlwaysSeen = (tool: string) => isPeerToolName(tool) || tool === "schedule_task";
+
 /** The program's own tools as a new thread learns of them. */
 export function toolNamespace(offered: readonly OfferedTool[], line: CodexLine) {
   const tools = offered.map((tool) => ({
     ...tool,
     // The makers' own models look for tools when they need them.
-    ...(line === "codex" && { deferLoading: !isPeerToolName(tool.name) }),
+    ...(line === "codex" && { deferLoading: !isAlwaysSeen(tool.name) }),
   }));
   return {
     type: "namespace",

@@ -1,5 +1,16 @@
+import type { TurnItem } from "@zundra/protocol/records/turn";
 import type { SideAnswer } from "../turns/runtime-contract.ts";
 import type { ThreadNews } from "./thread-news.ts";
+
+/** All that an agent may do in a thread that only writes. */
+const writing = new Set(["userMessage", "agentMessage", "reasoning"]);
+
+export interface SideThreadOptions {
+  onDelta?: (text: string) => void;
+  onThoughtDelta?: (text: string) => void;
+  /** Whatever the agent does besides ends the thread as failed, and only its last message counts. */
+  onlyWrites?: boolean;
+}
 
 /** The answer to one question in a thread of its own. */
 export class SideThread {
@@ -8,14 +19,12 @@ export class SideThread {
   #thought = "";
   #usage: unknown;
   #turnId: string | undefined;
-  readonly #onDelta: (text: string) => void;
-  readonly #onThoughtDelta: (text: string) => void;
+  readonly #options: SideThreadOptions;
   #resolve: (answer: SideAnswer) => void = () => {};
   #reject: (error: Error) => void = () => {};
 
-  constructor(onDelta: (text: string) => void, onThoughtDelta: (text: string) => void) {
-    this.#onDelta = onDelta;
-    this.#onThoughtDelta = onThoughtDelta;
+  constructor(options: SideThreadOptions) {
+    this.#options = options;
     this.answer = new Promise((resolve, reject) => {
       this.#resolve = resolve;
       this.#reject = reject;
@@ -35,16 +44,32 @@ export class SideThread {
     if (news.type === "delta" && news.kind === "text") this.#say(news.delta);
     if (news.type === "delta" && news.kind === "reasoning") {
       this.#thought += news.delta;
-      this.#onThoughtDelta(news.delta);
+      this.#options.onThoughtDelta?.(news.delta);
     }
-    if (news.type === "item" && !news.isNew && news.item.type === "agentMessage" && !this.#text) {
-      this.#say(news.item.text ?? "");
-    }
+    if (news.type === "item") this.#hearItem(news.item, news.isNew);
     if (news.type === "turn-ended") {
       this.#turnId = undefined;
-      if (news.status === "failed") this.fail(new Error(news.error ?? "Side question failed."));
+      const hasFailed = this.#options.onlyWrites
+        ? news.status !== "completed"
+        : news.status === "failed";
+      if (hasFailed) this.fail(new Error(news.error ?? "Side question failed."));
       else this.#resolve({ text: this.#text, thought: this.#thought, usage: this.#usage });
     }
+  }
+
+  /** The agent wants to be allowed something, or to know it. */
+  hearQuestion(): void {
+    if (this.#options.onlyWrites) this.fail(new Error("The agent asked instead of writing."));
+  }
+
+  #hearItem({ type, text = "", phase }: TurnItem, isNew: boolean): void {
+    const { onlyWrites } = this.#options;
+    if (onlyWrites && !writing.has(type)) {
+      this.fail(new Error("The agent used a tool instead of writing."));
+    }
+    if (isNew || type !== "agentMessage") return;
+    if (!onlyWrites && !this.#text) this.#say(text);
+    if (onlyWrites && phase !== "commentary") this.#text = text;
   }
 
   fail(error: Error): void {
@@ -54,6 +79,6 @@ export class SideThread {
   #say(text: string): void {
     if (!text) return;
     this.#text += text;
-    this.#onDelta(text);
+    this.#options.onDelta?.(text);
   }
 }

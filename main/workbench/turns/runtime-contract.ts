@@ -9,6 +9,7 @@ import type {
 } from "@zundra/protocol/records/choices";
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
 import type { ReplyTarget, TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
+import type { BillingSource } from "@zundra/protocol/schemas";
 
 /**
  * What works on the turns of chats: one kind of agent. `turns/` drives all of them through this
@@ -63,9 +64,14 @@ export interface AgentRuntime {
   ): Promise<SideAnswer>;
   /**
    * Writes one JSON answer beside all chats, on the user's own account with the agent's maker. It may only
-   * write: the first tool or question of the agent ends the draft as failed.
+   * write: the first tool or question of the agent ends the draft as failed. `onAsked` tells who pays as
+   * soon as the maker is asked. Fails with a `NoAccountError` while nobody is signed in there.
    */
-  draft?(input: DraftInput, signal: AbortSignal): Promise<SideAnswer>;
+  draft?(
+    input: DraftInput,
+    signal: AbortSignal,
+    onAsked: (billing: BillingSource) => void,
+  ): Promise<SideAnswer>;
   /** What the agent started besides its answer, and goes on with. */
   readonly tasks?: AgentTasks;
   /**
@@ -122,6 +128,11 @@ export interface DraftInput {
   schema: Readonly<Record<string, unknown>>;
   /** What it is written about. May hold foreign text, so it is never an instruction. */
   data: string;
+}
+
+/** Nobody is signed in with the agent's maker. */
+export class NoAccountError extends Error {
+  override name = "NoAccountError";
 }
 
 export interface SideAnswer {
