@@ -4,8 +4,11 @@ import { ChatSettings } from "../chats/chat-settings.ts";
 import { ChatStore } from "../chats/chat-store.ts";
 import { ChatTitles } from "../chats/chat-titles.ts";
 import { Chats } from "../chats/chats.ts";
+import { nothingRecorded } from "../chats/recorded-results.ts";
 import { StagedSelections } from "../chats/staged-selections.ts";
 import { TitleRequests } from "../chats/title-requests.ts";
+import { zundraResponseError } from "../engine/response-errors.ts";
+import { describeRecordedZundraSkillRead } from "../extensions/skill-reads.ts";
 import type { Family } from "./family.ts";
 
 type Members =
@@ -18,11 +21,15 @@ type Members =
   | "titleRequests"
   | "workspaceDirectory";
 
+/** What can still be told of the engine's work in stored turns. */
+const recorded = { ...nothingRecorded, describeRecordedZundraSkillRead, zundraResponseError };
+
 export const chatFamily: Family<Members> = {
   make: {
     workspaceDirectory: ({ options: { root, workspaceDirectory } }) =>
       workspaceDirectory ?? join(root, "workspaces"),
-    store: ({ options: { root, onProblem, clock } }) => new ChatStore(root, { onProblem, clock }),
+    store: ({ options: { root, onProblem, clock } }) =>
+      new ChatStore(root, { recorded, onProblem, clock }),
     selections: ({ options, agents }) =>
       new StagedSelections({
         useZundraRuntime: options.ownEngine?.useZundraRuntime,

@@ -1,5 +1,6 @@
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { ChatStore } from "../chats/chat-store.ts";
+import { hasReadSkillFile } from "../extensions/skill-reads.ts";
 import type { RuntimeSkill } from "../turns/runtime-contract.ts";
 import { Attachments } from "./attachments.ts";
 import { ChatScope } from "./chat-scope.ts";
@@ -40,6 +41,11 @@ export class ChatFiles {
       skills,
       workspaceRoot,
     });
-    this.previews = new Previews({ store, scope, skills });
+    this.previews = new Previews({
+      store,
+      scope,
+      skills,
+      hasReadSkillFile: (chat, path) => hasReadSkillFile(chat, root, path),
+    });
   }
 }

@@ -47,6 +47,8 @@ export interface PreviewsOptions {
   store: ChatStore;
   scope: ChatScope;
   skills: () => readonly RuntimeSkill[];
+  /** An agent has read this file of a skill in the chat. */
+  hasReadSkillFile: (chat: ChatRecord, path: string) => boolean;
 }
 
 /** What pages show of the files of a chat. */
@@ -229,10 +231,13 @@ export class Previews {
   }
 
   /** The texts of skills lie elsewhere, and may be read where an agent works by them. */
-  #skillFile({ cwd = "/" }: ChatRecord, path: string): string | undefined {
+  #skillFile(chat: ChatRecord, path: string): string | undefined {
+    const { skills, hasReadSkillFile } = this.#options;
     try {
-      const real = realpathSync(resolve(cwd, path));
-      const isSkill = this.#options.skills().some((skill) => realSkillFile(skill.path) === real);
+      const real = realpathSync(resolve(chat.cwd ?? "/", path));
+      const isSkill =
+        skills().some((skill) => realSkillFile(skill.path) === real) ||
+        hasReadSkillFile(chat, real);
       return isSkill ? real : undefined;
     } catch {
       return undefined;

@@ -23,8 +23,10 @@ import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
 //   new ZundraAcpLifecycle(onEvent: OnHook); start(home: string): Promise<void>; stop(): Promise<void>
 // ../../extensions/engine-home.ts
 //   syncZundraExtensions(home: string, input: {skills: readonly RuntimeSkill[]}): Promise<…>
-//   zundraSkillSources(home: string): Promise<SkillSources>
+//   zundraSkillSources(home: string): SkillSources
+// ../../extensions/engine-servers.ts
 //   resolveZundraMcpServers(servers: RuntimeTurnInput["mcpServers"]): Record<string, EngineToolServer>
+// ../../extensions/skill-reads.ts
 //   describeZundraSkillRead(item: TurnItem, home: string, sources: SkillSources): TurnItem
 // ../../extensions/engine-notices.ts
 //   zundraNotice(notice: Record<string, unknown>): RuntimeNotice

@@ -77,6 +77,8 @@ export const turnItemSchema = record({
   progressNote: z.optional(z.string()),
   questions: z.optional(z.unknown()),
   internalSkillsDirectory: z.optional(z.boolean()),
+  /** Of which skill a file was read, where agents read copies. */
+  skillReference: z.optional(z.unknown()),
 
   // Web searches
   query: z.optional(z.string()),

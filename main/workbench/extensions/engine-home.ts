@@ -1,0 +1,132 @@
+import { existsSync, lstatSync, mkdirSync, realpathSync, renameSync, rmSync } from "node:fs";
+import { basename, isAbsolute, join } from "node:path";
+import { isRecord } from "@zundra/protocol/values";
+import { sha256 } from "@zundra/system/sha256";
+import { changePrivateJson, engineFolders, privateJson } from "../engine/home/private-files.ts";
+import type { SkillSources } from "../engine/home/records.ts";
+import { type SharedSkill, skillFolder } from "./skill-list.ts";
+import { copySkillTree, fingerprint } from "./skill-trees.ts";
+
+/** What the program has put into a home: skills by their folder there. */
+interface Journal {
+  version: 1;
+  /** Tool servers; they reach the engine with each session, so that no secret lies here. */
+  mcp: Record<string, unknown>;
+  skills: Record<string, { source: string; hash: string }>;
+}
+
+const journalFile = ".zundra-extensions.json";
+/** Copies on their way in or out. What a killed program has left here is nobody's. */
+const stagingFolder = ".zundra-skills";
+
+const problems = {
+  redirected: "Zundra's extension journal was redirected; its files were preserved.",
+  invalid: "Zundra's private extension configuration is invalid; it was preserved.",
+};
+
+/**
+ * Brings the copies of the user's skills in an engine's home up to date. Whatever somebody else has put or changed
+ * there stops this before anything is touched.
+ */
+export async function syncZundraExtensions(
+  home: string,
+  { skills }: { skills: readonly SharedSkill[] },
+): Promise<{ path: string; enabled: true }[]> {
+  const folder = join(home, engineFolders.skills);
+  const journal = readJournal(home);
+  const wanted = await wantedCopies(skills);
+  const outdated = await outdatedCopies(folder, journal, wanted);
+
+  const staging = join(home, stagingFolder);
+  rmSync(staging, { recursive: true, force: true });
+  if (outdated.length > 0) {
+    mkdirSync(staging, { mode: 0o700 });
+    for (const name of outdated) renameSync(join(folder, name), join(staging, name));
+  }
+  // Before the copies, so that those of a killed program are known as our own.
+  await changePrivateJson(
+    join(home, journalFile),
+    () => ({ ...journal, skills: wanted }),
+    problems,
+  );
+  const missing = Object.entries(wanted).filter(([name]) => !isThere(join(folder, name)));
+  if (missing.length > 0) mkdirSync(staging, { recursive: true, mode: 0o700 });
+  for (const [name, { source, hash }] of missing) {
+    const copy = join(staging, `${name}.new`);
+    await copySkillTree(source, copy, hash);
+    renameSync(copy, join(folder, name));
+  }
+  rmSync(staging, { recursive: true, force: true });
+  return Object.keys(wanted).map((name) => ({ path: join(folder, name), enabled: true }));
+}
+
+/** Where the skills in a home come from. */
+export const zundraSkillSources = (home: string): SkillSources => readJournal(home).skills;
+
+const isThere = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+
+function readJournal(home: string): Journal {
+  const {
+    version = 1,
+    mcp = {},
+    skills = {},
+  } = privateJson(join(home, journalFile), problems) ?? {};
+  if (version !== 1) {
+    throw new Error("Unknown Zundra extension journal; private files were preserved.");
+  }
+  if (!isRecord(mcp) || !isRecord(skills)) throw new Error(problems.invalid);
+  return { version, mcp, skills: skills as Journal["skills"] };
+}
+
+/** The folders of copies. */
+export const copyName = /^zundra-[\w-]+-[\da-f]{12}$/;
+
+/** Tells skills with the same name apart, and stays the same when a skill is edited. */
+const copyNameOf = (source: string) =>
+  `zundra-${basename(source).replace(/[^\w-]/g, "-")}-${sha256(source).slice(0, 12)}`;
+
+async function wantedCopies(skills: readonly SharedSkill[]): Promise<Journal["skills"]> {
+  const wanted: Journal["skills"] = {};
+  for (const { path, enabled } of skills) {
+    if (enabled === false) continue;
+    if (!isAbsolute(path)) throw new Error("Shared Zundra skills need an absolute bundle path.");
+    const source = realpathSync(skillFolder(path));
+    if (!existsSync(join(source, "SKILL.md"))) {
+      throw new Error("A shared Zundra skill is missing its SKILL.md bundle.");
+    }
+    wanted[copyNameOf(source)] = { source, hash: await fingerprint(source) };
+  }
+  return wanted;
+}
+
+/** Copies that must go. Fails when anything in the folder isn't as the program has left it. */
+async function outdatedCopies(
+  folder: string,
+  { skills }: Journal,
+  wanted: Journal["skills"],
+): Promise<string[]> {
+  const outdated: string[] = [];
+  for (const [name, copy] of Object.entries(skills)) {
+    if (!copyName.test(name) || typeof copy?.hash !== "string") {
+      throw new Error("Invalid Zundra skill ownership journal; files were preserved.");
+    }
+    if (!isThere(join(folder, name))) continue;
+    if (!(await isAsCopied(join(folder, name), copy.hash))) {
+      throw new Error(
+        "A managed Zundra skill changed concurrently; its files were preserved. Reconcile it before starting this agent.",
+      );
+    }
+    if (wanted[name]?.hash !== copy.hash) outdated.push(name);
+  }
+  if (Object.keys(wanted).some((name) => !(name in skills) && isThere(join(folder, name)))) {
+    throw new Error("An unrelated Zundra skill uses a managed name; it was preserved.");
+  }
+  return outdated;
+}
+
+/** A link in the place of a copy is no copy. */
+async function isAsCopied(path: string, hash: string): Promise<boolean> {
+  if (!lstatSync(path).isDirectory()) return false;
+  const root = realpathSync(path);
+  return (await fingerprint(root)) === hash || (await fingerprint(root, true)) === hash;
+}

@@ -1,0 +1,138 @@
+import { createHash } from "node:crypto";
+import {
+  chmodSync,
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  type Stats,
+} from "node:fs";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { doInSteps, nextStep, type PausingWork, quickBytes } from "@zundra/system/steps";
+import { isInside } from "../../files/inside.ts";
+
+/** Histories, what is installed anew anywhere, and secrets: no part of a skill. */
+const leftOut = new Set([".git", "node_modules", ".env"]);
+
+/** A file or folder of a skill, as whoever follows its links finds it. */
+interface Entry {
+  /** From the skill's folder; "" for that itself. */
+  name: string;
+  path: string;
+  status: Stats;
+  /** What may be done with it. Folders always let their owner write, or nobody could remove a copy. */
+  mode: number;
+}
+
+/** What Python writes beside its sources when it runs them. */
+const isPythonCache = (name: string, path: string) =>
+  name === "__pycache__" &&
+  readdirSync(path, { withFileTypes: true }).every(
+    (entry) => entry.isFile() && entry.name.endsWith(".pyc"),
+  );
+
+/** A skill's folder with all that is in it, each folder before its contents, ordered by name. */
+function* walk(root: string, withCaches: boolean): PausingWork<Entry[]> {
+  const entries: Entry[] = [];
+  const visit = function* (
+    name: string,
+    path: string,
+    above: readonly string[],
+  ): PausingWork<void> {
+    const status = statSync(path);
+    if (!status.isDirectory() && !status.isFile()) throw refusal("an unsupported special file");
+    const mode = (status.mode & 0o777) | (status.isDirectory() ? 0o700 : 0);
+    entries.push({ name, path, status, mode });
+    if (!status.isDirectory()) return;
+    yield;
+    const children = readdirSync(path, { withFileTypes: true });
+    for (const child of children.toSorted((a, b) => (a.name < b.name ? -1 : 1))) {
+      const childPath = join(path, child.name);
+      if (leftOut.has(child.name)) continue;
+      if (!withCaches && child.isDirectory() && isPythonCache(child.name, childPath)) continue;
+      const real = child.isSymbolicLink() ? realpathSync(childPath) : childPath;
+      if (!isInside(root, real) && real !== root) throw refusal("a link outside its bundle");
+      if (above.includes(real)) throw refusal("a cyclic link");
+      yield* visit(name ? join(name, child.name) : child.name, real, [...above, real]);
+    }
+  };
+  yield* visit("", root, [root]);
+  return entries;
+}
+
+const refusal = (what: string) =>
+  new Error(`An imported skill contains ${what}; the original skill was preserved.`);
+
+interface KnownTree {
+  /** Changes with every file in it. */
+  state: string;
+  fingerprint: string;
+}
+
+/** By folder. Reading all skills for each message would take longer than answering it. */
+const known = new Map<string, KnownTree>();
+const mostKnown = 10_000;
+/** A file may change once more within the same tick of its disk's clock. */
+const tickMs = 50;
+
+/**
+ * Tells whether two skills are the same. `root` must be a real path. With caches, it is the fingerprint of what
+ * the folder holds to the last file.
+ */
+export async function fingerprint(root: string, withCaches = false): Promise<string> {
+  const startedAt = Date.now();
+  const entries = await doInSteps(walk(root, withCaches));
+  const state = stateOf(entries);
+  const key = `${root}\0${withCaches}`;
+  const before = known.get(key);
+  if (before?.state === state) return before.fingerprint;
+
+  const digest = createHash("sha256");
+  for (const { name, path, status, mode } of entries) {
+    await nextStep();
+    digest.update(`${name}${mode}`);
+    if (!status.isFile()) continue;
+    digest.update(status.size > quickBytes ? await readFile(path) : readFileSync(path));
+  }
+  const found = digest.digest("hex");
+  const changedAt = Math.max(...entries.map(({ status }) => status.ctimeMs));
+  if (known.size >= mostKnown) known.clear();
+  if (changedAt < startedAt - tickMs) known.set(key, { state, fingerprint: found });
+  return found;
+}
+
+const stateOf = (entries: readonly Entry[]) =>
+  entries
+    .map(({ name, status: { dev, ino, mode, size, mtimeMs, ctimeMs } }) =>
+      [name, dev, ino, mode, size, mtimeMs, ctimeMs].join(":"),
+    )
+    .join("\n");
+
+/**
+ * Copies a skill with what its links lead to, into a folder that isn't there yet. Fails without a trace when it is
+ * no longer the one with this fingerprint.
+ */
+export async function copySkillTree(root: string, target: string, expected: string): Promise<void> {
+  try {
+    const entries = await doInSteps(walk(root, false));
+    for (const { name, path, status, mode } of entries) {
+      await nextStep();
+      const copy = join(target, name);
+      if (status.isDirectory()) mkdirSync(copy, { mode });
+      else copyFileSync(path, copy);
+      // Neither depends on the umask.
+      chmodSync(copy, mode);
+    }
+    if ((await fingerprint(realpathSync(target))) === expected) return;
+    throw new Error(
+      "An imported skill changed while it was being copied; retry after its edit completes.",
+    );
+  } catch (error) {
+    rmSync(target, { recursive: true, force: true });
+    throw error;
+  }
+}
