@@ -38,6 +38,7 @@ beforeEach(() => {
     agents: async () => [],
     applyLanguage: () => void steps.push("language"),
     applyAppearance: () => {},
+    preferencesChanged: () => {},
   });
 });
 afterEach(() => rmSync(folder, { recursive: true }));

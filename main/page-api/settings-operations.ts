@@ -31,6 +31,7 @@ export interface SettingsOperationsOptions {
   /** Makes menus speak the language of the preferences. */
   applyLanguage: () => void;
   applyAppearance: () => void;
+  preferencesChanged: () => void;
 }
 
 export function settingsOperations(options: SettingsOperationsOptions): HandlersOf<"settings"> {
@@ -41,6 +42,7 @@ export function settingsOperations(options: SettingsOperationsOptions): Handlers
     if ("language" in patch) options.applyLanguage();
     dismissUnwanted(patch, notifications);
     options.applyAppearance();
+    options.preferencesChanged();
     windows.broadcast("app:preferences", {
       preferences: preferences.current,
       models: getActiveGeminiModels(),

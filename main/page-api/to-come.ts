@@ -130,10 +130,6 @@ export const channelsToCome = [
   "agent-apps:plan",
   "agent-apps:execute",
 
-  // usage
-  "usage:summary",
-  "usage:import",
-
   // surfaces
   "surfaces:status",
   "surface:apply",

@@ -26,6 +26,7 @@ import { openOutsideApps } from "./outside-apps.ts";
 import type { ProgramStart } from "./prepare-start.ts";
 import { Problems } from "./problems.ts";
 import { openSettings } from "./settings.ts";
+import { openUsage } from "./usage.ts";
 import { openWorkbench } from "./workbench.ts";
 
 export interface ReadySequenceOptions extends ProgramStart {
@@ -131,11 +132,14 @@ export async function runReadySequence(
     ends,
     onProblem,
   });
+  const { usage } = work.workbench;
+  const usageRoom = openUsage({ usage, windows, preferences, identity, ends });
   // To come: the agents' apps and updates; newer pages and versions.
   ends.add(outsideApps.workEnds);
   services.push(
     accounts.service,
     ...payment.services,
+    ...usageRoom.services,
     ...work.services,
     ...outsideApps.services,
     // After a quit that failed, accounts still need it.
@@ -164,8 +168,19 @@ export async function runReadySequence(
     payment,
     notices,
     agents: work.agents,
+    preferencesChanged: usageRoom.followPreferences,
   });
-  const rooms = [desktop, accounts, payment, notices, drafts, work, outsideApps, settingsPages];
+  const rooms = [
+    desktop,
+    accounts,
+    payment,
+    notices,
+    drafts,
+    work,
+    outsideApps,
+    usageRoom,
+    settingsPages,
+  ];
   registerPageApi(
     shell.calls,
     guard,

@@ -22,6 +22,8 @@ export interface SettingsStart {
   payment: ReturnType<typeof openBilling>;
   notices: ReturnType<typeof openNotices>;
   agents: { core: CoreEngine; status: () => Promise<AgentStatus[]> };
+  /** Told after the user has changed any. */
+  preferencesChanged: () => void;
 }
 
 /** Makes what the settings tell of the program, and what they change: preferences, engine, updates. */
@@ -52,6 +54,7 @@ export function openSettings(options: SettingsStart) {
         agents: agents.status,
         applyLanguage,
         applyAppearance,
+        preferencesChanged: options.preferencesChanged,
       }),
       runtimeOperations(primaryRuntime),
       updateOperations(windows, guard),

@@ -1,6 +1,6 @@
 import { isRecord } from "@zundra/protocol/values";
 import { isCount } from "./usage-counters.ts";
-import { safeLabel } from "./usage-event.ts";
+import { safeLabel } from "./usage-labels.ts";
 
 /** How far something was read or counted: numbers, flags and labels, never what was read. */
 export type UsageCheckpoint =

@@ -2,6 +2,7 @@ import { legacyZundra } from "@zundra/protocol/engine-identity";
 import { isRecord } from "@zundra/protocol/values";
 import { sha256 } from "@zundra/system/sha256";
 import { tokens, type UsageCounters } from "./usage-counters.ts";
+import { iso, safeLabel } from "./usage-labels.ts";
 
 export const AGENTS = ["zundra", "codex", "claude", legacyZundra.agent] as const;
 export const PROVIDERS = ["google", "openai", "anthropic", "unknown"] as const;
@@ -79,23 +80,6 @@ export const usageHash = (text: string): string => sha256(text);
 
 export function usageEventId(origin: UsageOrigin, sourceId: string): string {
   return usageHash(`${origin}\0${sourceId}`);
-}
-
-/** Google's and OpenAI's keys, and the head of a web token. */
-const credential = /AIza[\w-]{20}|sk-[\w-]{12}|eyJ[\w-]+\./;
-
-/** A short technical name that can hold neither words of a user nor a secret. */
-export function safeLabel(value: unknown): string | undefined {
-  if (typeof value !== "string" || !/^[A-Za-z0-9][\w.:/-]{0,119}$/.test(value)) return undefined;
-  return credential.test(value) ? undefined : value;
-}
-
-/** A time in the one form that sorts as text and names its month. */
-export function iso(value: unknown): string | undefined {
-  const date = new Date(typeof value === "string" ? value : Number.NaN);
-  if (Number.isNaN(date.getTime())) return undefined;
-  const text = date.toISOString();
-  return text.length === 24 ? text : undefined;
 }
 
 /** Fails for what is no use of an agent; details that we don't know are left out. */

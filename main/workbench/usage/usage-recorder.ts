@@ -2,12 +2,12 @@ import { isRecord } from "@zundra/protocol/values";
 import { reportedTokenCounts } from "./reported-tokens.ts";
 import { eachCounter, tokens, type UsageCounters } from "./usage-counters.ts";
 import {
-  iso,
   type UsageEvent,
   usageHash,
   type UsageOrigin,
   type UsageRecordInput,
 } from "./usage-event.ts";
+import { iso } from "./usage-labels.ts";
 import type { OpenUsage, UsageStore } from "./usage-store.ts";
 
 /** One use of an agent, with the usage report as its runtime gave it. */

@@ -12,16 +12,15 @@ import { isCheckpoint, type UsageCheckpoint } from "./usage-checkpoint.ts";
 import { eachCounter, isCount, tokens, type UsageCounters } from "./usage-counters.ts";
 import {
   AGENTS,
-  iso,
-  safeLabel,
   type UsageEvent,
   usageEvent,
   usageEventId,
   usageHash,
   type UsageRecordInput,
 } from "./usage-event.ts";
+import { iso, safeLabel } from "./usage-labels.ts";
 import { UsageFiles, type UsageMonth, type UsageState } from "./usage-files.ts";
-import { UsageSummarizer } from "./usage-summary.ts";
+import { sharesOf, UsageQuestion, type UsageShare } from "./usage-summary.ts";
 
 const stateName = "state";
 /** How much longer than a save the pause after it is: a month with many events is written less often. */
@@ -61,6 +60,8 @@ export class UsageStore {
   readonly #onProblem: (error: unknown) => void;
   readonly #clock: Clock;
   #ledger: Ledger | undefined;
+  /** Sums by day of the months that were asked for. */
+  readonly #shares = new Map<string, { timeZone: string; shares: Promise<UsageShare[]> }>();
   /** The names of the files that are behind. */
   readonly #changed = new Set<string>();
   /** What still waits for its month to be read. */
@@ -116,6 +117,7 @@ export class UsageStore {
     const recorded = before ? repeated(before, event) : event;
     if (!isDeepStrictEqual(before, recorded)) {
       month.set(event.id, recorded);
+      this.#shares.delete(name);
       this.#saveSoon(name);
     }
     return structuredClone(recorded);
@@ -177,12 +179,23 @@ export class UsageStore {
 
   async summary(options: UsageSummaryOptions = {}): Promise<UsageSummary> {
     const { files, months, state } = this.#open();
-    const summarizer = new UsageSummarizer(options, this.#clock.now());
+    const question = new UsageQuestion(options, this.#clock.now());
+    const shares: UsageShare[] = [];
     for (const name of new Set([...files.monthNames(), ...months.keys()])) {
-      const month = await this.#month(name);
-      await doInSteps(summarizer.add(month.values()));
+      shares.push(...(await this.#sharesOf(name, question)));
     }
-    return summarizer.result(state.coverage);
+    return question.answer(shares, state.coverage);
+  }
+
+  /** Only the months that have changed since the last summary are added up anew. */
+  async #sharesOf(name: string, { timeZone, dayOf }: UsageQuestion): Promise<UsageShare[]> {
+    const month = await this.#month(name);
+    const known = this.#shares.get(name);
+    if (known?.timeZone === timeZone) return known.shares;
+    // What is recorded while we add up takes the sums away again.
+    const shares = doInSteps(sharesOf(month.values(), dayOf));
+    this.#shares.set(name, { timeZone, shares });
+    return shares;
   }
 
   #open(): Ledger {
@@ -265,7 +278,8 @@ function monthBefore(name: string): string {
 
 function repeated(before: UsageEvent, now: UsageEvent): UsageEvent {
   const counters = tokens(largerCounters(before.tokens, now.tokens));
-  return { ...now, occurredAt: before.occurredAt, ...(counters && { tokens: counters }) };
+  const { occurredAt, session } = before;
+  return { ...now, occurredAt, session, ...(counters && { tokens: counters }) };
 }
 
 function largerCounters(a: UsageCounters = {}, b: UsageCounters = {}): UsageCounters {

@@ -13,14 +13,15 @@ import {
   isCalendarDate,
   longestStreak,
 } from "./calendar-days.ts";
-import { AGENTS, PROVIDERS, type UsageEvent } from "./usage-event.ts";
+import { AGENTS, PROVIDERS, type UsageEvent, type UsageOrigin } from "./usage-event.ts";
 import { UsageTally } from "./usage-tally.ts";
 
 const maximumDays = 3660;
 
-/** What was used on one day, of one agent and provider. */
-interface Share {
+/** What was used on one day, of one agent and provider, in our chats or outside of them. */
+export interface UsageShare {
   day: string;
+  origin: UsageOrigin;
   agent: string;
   provider: string;
   tally: UsageTally;
@@ -29,50 +30,59 @@ interface Share {
 /** How many events are added up before others may have their turn. */
 const portion = 200;
 
-/** Adds up what the usage page shows. */
-export class UsageSummarizer {
+/** Adds events up by the days on which they fall for the user. */
+export function* sharesOf(
+  events: Iterable<UsageEvent>,
+  dayOf: (time: string) => string,
+): PausingWork<UsageShare[]> {
+  const shares = new Map<string, UsageShare>();
+  let count = 0;
+  for (const event of events) {
+    count += 1;
+    if (count % portion === 0) yield;
+    const { agent, provider, origin } = event;
+    const day = dayOf(event.occurredAt);
+    const key = `${day} ${origin} ${agent} ${provider}`;
+    let share = shares.get(key);
+    if (!share) {
+      share = { day, origin, agent, provider, tally: new UsageTally() };
+      shares.set(key, share);
+    }
+    share.tally.add(event, day);
+  }
+  return [...shares.values()];
+}
+
+/** What a summary is asked for, once it has been checked. */
+export class UsageQuestion {
   readonly #options: UsageSummaryOptions;
   readonly #now: number;
-  readonly #timeZone: string;
-  readonly #dayOf: (time: string | number) => string;
+  readonly timeZone: string;
+  readonly dayOf: (time: string | number) => string;
   readonly #range: { from: string; to: string };
-  readonly #shares = new Map<string, Share>();
 
   /** Fails with a sentence for the user when the options make no sense. */
   constructor(options: UsageSummaryOptions, now: number) {
     this.#options = options;
     this.#now = now;
-    this.#timeZone = options.timeZone ?? new Intl.DateTimeFormat().resolvedOptions().timeZone;
-    this.#dayOf = daysIn(this.#timeZone);
-    this.#range = dateRange(options, Number(this.#dayOf(now).slice(0, 4)));
+    this.timeZone = options.timeZone ?? new Intl.DateTimeFormat().resolvedOptions().timeZone;
+    this.dayOf = daysIn(this.timeZone);
+    this.#range = dateRange(options, Number(this.dayOf(now).slice(0, 4)));
   }
 
-  *add(events: Iterable<UsageEvent>): PausingWork<void> {
-    const wanted = this.#options;
-    let count = 0;
-    for (const event of events) {
-      count += 1;
-      if (count % portion === 0) yield;
-      const { agent, provider, origin } = event;
-      if (!isAsked(wanted.origin, origin) || !isAsked(wanted.agent, agent)) continue;
-      const day = this.#dayOf(event.occurredAt);
-      const key = `${day} ${agent} ${provider}`;
-      const share = this.#shares.get(key) ?? { day, agent, provider, tally: new UsageTally() };
-      this.#shares.set(key, share);
-      share.tally.add(event, day);
-    }
-  }
-
-  result(coverage: readonly UsageCoverage[]): UsageSummary {
+  answer(all: readonly UsageShare[], coverage: readonly UsageCoverage[]): UsageSummary {
     const { from, to } = this.#range;
-    const today = this.#dayOf(this.#now);
-    const shares = [...this.#shares.values()];
+    const today = this.dayOf(this.#now);
+    const wanted = this.#options;
+    const shares = all.filter(
+      ({ origin, agent }) => isAsked(wanted.origin, origin) && isAsked(wanted.agent, agent),
+    );
     const days = byDay(shares);
     const inRange = shares.filter(({ day }) => day >= from && day <= to);
     const calendar = datesBetween(from, to).map((date) => calendarDay(date, days.get(date) ?? []));
     const years = new Set([today, ...days.keys()].map((day) => Number(day.slice(0, 4))));
     return {
-      range: { from, to, timeZone: this.#timeZone },
+      range: { from, to, timeZone: this.timeZone },
       totals: sumOf(inRange).result(),
       lifetime: sumOf(shares).result(),
       currentStreak: currentStreak(days.keys(), today),
@@ -94,13 +104,17 @@ export class UsageSummarizer {
   }
 }
 
-function byDay(shares: readonly Share[]): Map<string, Share[]> {
-  const days = new Map<string, Share[]>();
-  for (const share of shares) days.set(share.day, [...(days.get(share.day) ?? []), share]);
+function byDay(shares: readonly UsageShare[]): Map<string, UsageShare[]> {
+  const days = new Map<string, UsageShare[]>();
+  for (const share of shares) {
+    const day = days.get(share.day);
+    if (day) day.push(share);
+    else days.set(share.day, [share]);
+  }
   return days;
 }
 
-function sumOf(shares: readonly Share[]): UsageTally {
+function sumOf(shares: readonly UsageShare[]): UsageTally {
   const sum = new UsageTally();
   for (const { tally } of shares) sum.addTally(tally);
   return sum;
@@ -130,7 +144,7 @@ function datesBetween(from: string, to: string): string[] {
   return Array.from({ length: dayNumber(to) - first + 1 }, (_, index) => dateOfDay(first + index));
 }
 
-function calendarDay(date: string, shares: readonly Share[]): UsageCalendarDay {
+function calendarDay(date: string, shares: readonly UsageShare[]): UsageCalendarDay {
   const sum = sumOf(shares);
   const { turns, requests, media, sessions, totalTokens, tokenEvents, unknownTokenEvents } =
     sum.result();

@@ -8,6 +8,7 @@ import { AgentsSettings } from "./agents/agents-settings.tsx";
 import { GeneralSettings } from "./general/general-settings.tsx";
 import { ModelsSettings } from "./models/models-settings.tsx";
 import { NotificationsSettings } from "./notifications-settings.tsx";
+import { UsagePage } from "./usage/usage-page.tsx";
 
 export interface SettingsPage {
   tab: string;
@@ -55,8 +56,18 @@ const pages: readonly Offer[] = [
     keywords:
       "account billing plan credits api key google ai subscription storage 账户 计费 订阅 点数 密钥 云存储",
     textKeys: ["billing.inferenceSource", "general.keyTitle", "general.signOut"],
-    endsGroup: true,
     Page: AccountSettings,
+  },
+  {
+    tab: "usage",
+    icon: "gauge",
+    titleKey: "settings.usage",
+    introKey: "ui.1bdb0db00f57",
+    keywords: "usage quota tokens activity billing 用量 额度 统计",
+    textKeys: ["ui.b3d579bcd88b", "local.usage.outside"],
+    isOffered: ({ api }) => Boolean(api?.usage?.summary),
+    endsGroup: true,
+    Page: UsagePage,
   },
   {
     tab: "integrations",

@@ -88,4 +88,9 @@ export const billing: LanguageCatalog = {
   "usage.webIntro": "Workspace activity and reported token volume across agents.",
   "usage.webFootnote":
     "Aggregated from your cloud workspace sessions, separate from provider billing.",
+  "local.usage.outside": "Include use outside of Zundra",
+  "local.usage.outsideNote":
+    "Adds what Codex and Claude Code did in their own apps and terminals on this computer.",
+  "local.usage.footnote":
+    "Recorded locally on this computer from reported telemetry, separate from provider billing.",
 };

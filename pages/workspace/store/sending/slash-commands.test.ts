@@ -55,7 +55,7 @@ test.each([
   expect(store.getSnapshot()).toMatchObject({ draft: text, notice: { message, error: true } });
 });
 
-test.each(["/rename", "/compact it", "/etc/hosts is empty", "/unknown", "/usage"])(
+test.each(["/rename", "/compact it", "/etc/hosts is empty", "/unknown"])(
   "%s goes to the agent",
   async (text) => {
     const { program, id, write } = await openWithChat();

@@ -53,6 +53,7 @@ const unquoted = (path: string) => /^"([^]*)"$/.exec(path)?.[1] ?? path;
 const settingsPlaces: Readonly<Record<string, readonly [tab: string, section?: string]>> = {
   settings: ["general"],
   config: ["general"],
+  usage: ["usage"],
   quota: ["account", "google-billing"],
   credits: ["account", "zundra-credits"],
 };
