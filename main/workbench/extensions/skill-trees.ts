@@ -14,6 +14,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { doInSteps, nextStep, type PausingWork, quickBytes } from "@zundra/system/steps";
 import { isInside } from "../../files/inside.ts";
+import { KnownStates, stateOf } from "../../files/known-states.ts";
 
 /** Histories, what is installed anew anywhere, and secrets: no part of a skill. */
 const leftOut = new Set([".git", "node_modules", ".env"]);
@@ -67,50 +68,28 @@ function* walk(root: string, withCaches: boolean): PausingWork<Entry[]> {
 const refusal = (what: string) =>
   new Error(`An imported skill contains ${what}; the original skill was preserved.`);
 
-interface KnownTree {
-  /** Changes with every file in it. */
-  state: string;
-  fingerprint: string;
-}
-
-/** By folder. Reading all skills for each message would take longer than answering it. */
-const known = new Map<string, KnownTree>();
-const mostKnown = 10_000;
-/** A file may change once more within the same tick of its disk's clock. */
-const tickMs = 50;
+/** Reading all skills for each message would take longer than answering it. */
+const fingerprints = new KnownStates<string>();
 
 /**
  * Tells whether two skills are the same. `root` must be a real path. With caches, it is the fingerprint of what
  * the folder holds to the last file.
  */
 export async function fingerprint(root: string, withCaches = false): Promise<string> {
-  const startedAt = Date.now();
   const entries = await doInSteps(walk(root, withCaches));
-  const state = stateOf(entries);
-  const key = `${root}\0${withCaches}`;
-  const before = known.get(key);
-  if (before?.state === state) return before.fingerprint;
-
-  const digest = createHash("sha256");
-  for (const { name, path, status, mode } of entries) {
-    await nextStep();
-    digest.update(`${name}${mode}`);
-    if (!status.isFile()) continue;
-    digest.update(status.size > quickBytes ? await readFile(path) : readFileSync(path));
-  }
-  const found = digest.digest("hex");
-  const changedAt = Math.max(...entries.map(({ status }) => status.ctimeMs));
-  if (known.size >= mostKnown) known.clear();
-  if (changedAt < startedAt - tickMs) known.set(key, { state, fingerprint: found });
-  return found;
+  const state = entries.map(({ name, status }) => `${name}:${stateOf(status)}`).join("\n");
+  const changedAt = entries.reduce((last, { status }) => Math.max(last, status.ctimeMs), 0);
+  return fingerprints.find(`${root}\0${withCaches}`, { state, changedAt }, async () => {
+    const digest = createHash("sha256");
+    for (const { name, path, status, mode } of entries) {
+      await nextStep();
+      digest.update(`${name}${mode}`);
+      if (!status.isFile()) continue;
+      digest.update(status.size > quickBytes ? await readFile(path) : readFileSync(path));
+    }
+    return digest.digest("hex");
+  });
 }
-
-const stateOf = (entries: readonly Entry[]) =>
-  entries
-    .map(({ name, status: { dev, ino, mode, size, mtimeMs, ctimeMs } }) =>
-      [name, dev, ino, mode, size, mtimeMs, ctimeMs].join(":"),
-    )
-    .join("\n");
 
 /**
  * Copies a skill with what its links lead to, into a folder that isn't there yet. Fails without a trace when it is

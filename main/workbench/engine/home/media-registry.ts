@@ -1,0 +1,59 @@
+import { join } from "node:path";
+import { isRecord, recordsIn } from "@zundra/protocol/values";
+import { validateZundraMedia } from "./media.ts";
+import { changePrivateJson, inspectFilePath, isIn, privateJson } from "./private-files.ts";
+import type { MediaRegistry, MediaResource, NativeMedia } from "./records.ts";
+
+const registryPath = (home: string) => join(home, ".zundra-media.json");
+
+/**
+ * The files that the conversation in this home has seen. Those outside the chat's folders are no longer its own;
+ * one that was kept and has changed stops the turn.
+ */
+export async function loadMedia(home: string, roots: readonly string[]): Promise<MediaRegistry> {
+  const registry = privateJson(registryPath(home));
+  if (!registry) return { resources: [], nativeAssets: [] };
+  const { format, resources, nativeAssets = [] } = registry;
+  if (format !== 1 || !Array.isArray(resources)) {
+    throw new Error("Zundra's attachment registry uses an unknown format.");
+  }
+  if (!Array.isArray(nativeAssets) || !nativeAssets.every(isRecord)) {
+    throw new Error("Zundra's saved attachments use an unknown format.");
+  }
+  const kept = nativeAssets as unknown as NativeMedia[];
+  await Promise.all(kept.map((media) => validateZundraMedia(media, home)));
+  return {
+    resources: recordsIn(resources).flatMap((resource) => readResource(resource, roots) ?? []),
+    nativeAssets: kept,
+  };
+}
+
+function readResource(
+  { token, path, mimeType, sha256 }: Record<string, unknown>,
+  roots: readonly string[],
+): MediaResource | undefined {
+  const isKnown =
+    typeof path === "string" &&
+    typeof mimeType === "string" &&
+    typeof sha256 === "string" &&
+    /^[\da-f]{64}$/.test(sha256) &&
+    token === `ZUNDRA_ATTACHMENT_${sha256}`;
+  if (!isKnown || !isBelow(roots, path)) return undefined;
+  return { token, path, mimeType, sha256 };
+}
+
+function isBelow(roots: readonly string[], path: string): boolean {
+  try {
+    const real = inspectFilePath(path);
+    return roots.some((root) => isIn(root, real));
+  } catch {
+    return false;
+  }
+}
+
+export async function saveMedia(home: string, registry: MediaRegistry): Promise<void> {
+  const { resources, nativeAssets } = registry;
+  const path = registryPath(home);
+  if (resources.length + nativeAssets.length === 0 && !privateJson(path)) return;
+  await changePrivateJson(path, () => ({ format: 1, resources, nativeAssets }));
+}
