@@ -1,23 +1,29 @@
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { t } from "../texts.ts";
-import type { Extensions } from "../workbench/extensions/extensions.ts";
+import type { Workbench } from "../workbench/workbench.ts";
 import type { Handlers } from "./handlers.ts";
 
 type ExtensionChannel =
+  | "extensions:list"
   | "extensions:add-mcp"
   | "extensions:remove-mcp"
   | "extensions:mcp-enabled"
   | "extensions:mcp-login"
   | "extensions:import-skill"
   | "extensions:remove-skill"
-  | "extensions:skill-enabled";
+  | "extensions:skill-enabled"
+  | "extensions:marketplace"
+  | "extensions:remove-marketplace"
+  | "extensions:install-plugin"
+  | "extensions:uninstall-plugin";
 
 /** The tool servers and skills that the user gives to all agents. */
 export function extensionOperations(
-  extensions: Extensions,
+  { extensions, inventory }: Pick<Workbench, "extensions" | "inventory">,
   { dialogs, system }: Pick<DesktopShell, "dialogs" | "system">,
 ): Handlers<ExtensionChannel> {
   return {
+    "extensions:list": (_page, ask) => inventory.list(ask),
     "extensions:add-mcp": (_page, server) => extensions.addMcp(server),
     "extensions:remove-mcp": (_page, name) => extensions.removeMcp(name),
     "extensions:mcp-enabled": (_page, name, enabled) => extensions.setMcpEnabled(name, enabled),
@@ -35,6 +41,18 @@ export function extensionOperations(
       if (folder) extensions.importSkill(folder);
       return folder !== undefined;
     },
+    async "extensions:marketplace"(page, source) {
+      const title = t("dialog.chooseMarketplace");
+      const [place] = source?.trim()
+        ? [source.trim()]
+        : ((await dialogs.chooseFiles(page.window.window, { title, folders: true })) ?? []);
+      page.checkAccount();
+      if (place) await extensions.addMarketplace(place);
+      return place !== undefined;
+    },
+    "extensions:remove-marketplace": (_page, place) => extensions.removeMarketplace(place),
+    "extensions:install-plugin": (_page, name, path) => extensions.installPlugin(name, path),
+    "extensions:uninstall-plugin": (_page, id) => extensions.uninstallPlugin(id),
     "extensions:remove-skill": (_page, path) => extensions.removeSkill(path),
     "extensions:skill-enabled": (_page, path, enabled) => extensions.setSkillEnabled(path, enabled),
   };

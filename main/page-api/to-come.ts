@@ -80,11 +80,6 @@ export const channelsToCome = [
   "customizations:list",
   "customizations:save",
   "customizations:remove",
-  "extensions:list",
-  "extensions:marketplace",
-  "extensions:remove-marketplace",
-  "extensions:install-plugin",
-  "extensions:uninstall-plugin",
 
   // browser
   "browser:open",

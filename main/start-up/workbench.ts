@@ -219,7 +219,7 @@ export function openWorkbench(options: WorkbenchStart) {
         dialogs: shell.dialogs,
         isAvailable: workbench.files.attachments.isAvailable,
       }),
-      extensionOperations(workbench.extensions, shell),
+      extensionOperations(workbench, shell),
       fileOperations({
         shell,
         life,

@@ -18,6 +18,7 @@ import type { TitleRequests } from "./chats/title-requests.ts";
 import type { CheckpointStore } from "./checkpoints/checkpoint-store.ts";
 import type { Ending } from "./ending.ts";
 import type { Extensions } from "./extensions/extensions.ts";
+import type { Inventory } from "./extensions/inventory/inventory.ts";
 import type { ChatFiles } from "./files/chat-files.ts";
 import type { InferenceGate } from "./inference-gate.ts";
 import type { ChatPreviews } from "./projects/previews/chat-previews.ts";
@@ -74,6 +75,8 @@ export interface Workbench {
   tools: ProgramTools;
   /** The user's tool servers and skills. */
   extensions: Extensions;
+  /** Lists all of them, with what the program itself brings. */
+  inventory: Inventory;
 
   /** What a message carries. */
   files: ChatFiles;

@@ -26,6 +26,9 @@ export const curatedFolders: Readonly<Record<SkillGroup, string>> = {
   plugins: "plugin-skills",
 };
 
+/** Where the program's own bundles come from, as pages call it. */
+export const curatedMarketplace = "zundra-curated";
+
 export interface CuratedInstallationOptions {
   root: string;
   servers: ServerRegistry;
@@ -51,6 +54,43 @@ export class CuratedInstallation {
         (mcpServers.length > 0 && mcpServers.every(({ name }) => isOn(servers, name)))
       );
     });
+  }
+
+  /** False when there is no such bundle. What the user has saved under a server's name stays, and is switched on. */
+  install(id: string): boolean {
+    const bundle = CURATED_PLUGIN_BUNDLES.find((known) => known.id === id);
+    if (!bundle) return false;
+    const { servers } = this.#options;
+    const saved = servers.read();
+    const wanted = bundle.mcpServers.map(({ name, target }) => {
+      const server = Object.hasOwn(saved, name) ? saved[name] : undefined;
+      return [name, { ...(server ?? recordOf(name, target)), enabled: true }] as const;
+    });
+    if (wanted.length > 0) servers.write({ ...saved, ...Object.fromEntries(wanted) });
+    atomicJson(this.#installedPath, [...new Set([...this.#installed(), id])]);
+    return true;
+  }
+
+  /** Its servers are switched off, but for those that another bundle needs. */
+  uninstall(id: string): boolean {
+    const { servers } = this.#options;
+    const active = this.activeBundles();
+    const bundle = active.find((known) => known.id === id);
+    if (!bundle) return false;
+    const saved = servers.read();
+    const others = active.filter((other) => other !== bundle);
+    const isNeeded = (name: string) =>
+      others.some(({ mcpServers }) => mcpServers.some((server) => server.name === name));
+    const off = bundle.mcpServers.flatMap(({ name }) => {
+      const server = Object.hasOwn(saved, name) ? saved[name] : undefined;
+      return server && !isNeeded(name) ? [[name, { ...server, enabled: false }] as const] : [];
+    });
+    if (off.length > 0) servers.write({ ...saved, ...Object.fromEntries(off) });
+    atomicJson(
+      this.#installedPath,
+      this.#installed().filter((other) => other !== id),
+    );
+    return true;
   }
 
   /** A bundle without its server is none. */

@@ -1,16 +1,18 @@
 import { existsSync, mkdirSync, realpathSync, rmSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { t } from "@zundra/localization/strings";
-import type { ToolServerInput } from "@zundra/protocol/records/extensions";
+import type { PluginSkill, ToolServerInput } from "@zundra/protocol/records/extensions";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import { replaceFile } from "@zundra/system/replace-file";
 import { isInside } from "../../files/inside.ts";
 import type { CodexLine } from "../agents/chat-routing.ts";
 import type { CodexExtensions } from "../codex/engine.ts";
 import type { TurnExtensions } from "../turns/turn-neighbours.ts";
-import { CuratedInstallation, curatedFolders } from "./curated-installation.ts";
+import { CuratedInstallation, curatedFolders, curatedMarketplace } from "./curated-installation.ts";
+import { Plugins } from "./plugins/plugins.ts";
+import { PluginSkillSwitches } from "./plugins/skill-switches.ts";
 import { copySkill, syncCodexSkills } from "./private-skills.ts";
-import { type McpServers, ServerRegistry } from "./server-registry.ts";
+import { type McpServerRecord, type McpServers, ServerRegistry } from "./server-registry.ts";
 import { ServerSignIns } from "./server-sign-ins.ts";
 import { mcpServersToml } from "./servers-toml.ts";
 import {
@@ -48,6 +50,8 @@ export interface ExtensionsOptions {
   codex: () => CodexHomes;
   /** Whether an agent is at work in any chat. */
   isAtWork: () => boolean;
+  /** What agents can use has changed. */
+  onChange?: () => void;
   onProblem: (error: unknown) => void;
 }
 
@@ -57,18 +61,22 @@ const lines: readonly CodexLine[] = ["zundra", "codex"];
 export class Extensions implements TurnExtensions, CodexExtensions {
   readonly servers: ServerRegistry;
   readonly curated: CuratedInstallation;
-  readonly #skills: SkillList;
+  readonly plugins: Plugins;
+  readonly skills: SkillList;
+  readonly #switches: PluginSkillSwitches;
   readonly #options: ExtensionsOptions;
 
   constructor(options: ExtensionsOptions) {
     this.#options = options;
     this.servers = new ServerRegistry(options.root, options.onProblem);
-    this.#skills = new SkillList(options.root, options.onProblem);
+    this.skills = new SkillList(options.root, options.onProblem);
     this.curated = new CuratedInstallation({
       root: options.root,
       servers: this.servers,
-      skills: this.#skills,
+      skills: this.skills,
     });
+    this.plugins = new Plugins(options);
+    this.#switches = new PluginSkillSwitches(options.root);
   }
 
   addMcp(input: ToolServerInput): void {
@@ -114,26 +122,26 @@ export class Extensions implements TurnExtensions, CodexExtensions {
     if (!isName || !existsSync(join(folder, "SKILL.md"))) throw new Error(t("error.skillFolder"));
     const [imported, ownSkills] = this.#ownFolders();
     const target = join(imported, name);
-    const skills = this.#skills.read();
+    const skills = this.skills.read();
     const isTaken =
       skills.some((skill) => isThere(skill) && skillName(skill.path) === name) ||
       [target, join(ownSkills, name)].some((path) => existsSync(path));
     if (isTaken) throw new Error(t("error.skillExists"));
     mkdirSync(imported, { recursive: true, mode: 0o700 });
     copySkill(folder, target);
-    this.#skills.write([...skills, { path: target, enabled: true }]);
+    this.skills.write([...skills, { path: target, enabled: true }]);
     this.sync();
   }
 
   /** Deletes what was copied here; a folder of the user's own stays where it is. */
   removeSkill(path: string): void {
     this.#requireIdle();
-    const skills = this.#skills.read();
+    const skills = this.skills.read();
     const removed = skills.filter((skill) => isSameFolder(skill.path, path));
     if (removed.length === 0 || removed.some((skill) => this.#isCurated(skill.path))) {
       throw new Error(t("error.skillUnknown"));
     }
-    this.#skills.write(skills.filter((skill) => !removed.includes(skill)));
+    this.skills.write(skills.filter((skill) => !removed.includes(skill)));
     const ownFolders = this.#ownFolders().flatMap((own) => realPath(own) ?? []);
     for (const folder of removed.flatMap((skill) => realPath(skillFolder(skill.path)) ?? [])) {
       if (ownFolders.some((own) => isInside(own, folder))) rmSync(folder, { recursive: true });
@@ -145,16 +153,90 @@ export class Extensions implements TurnExtensions, CodexExtensions {
     if (typeof enabled !== "boolean") throw new Error(t("error.skillUnknown"));
     this.curated.ensureCuratedExtensions();
     const name = normalizeSkillSlug(path);
-    const skills = this.#skills.read();
-    const meant = skills.filter((skill) => normalizeSkillSlug(skill.path) === name);
-    const [first] = meant;
+    const isMeant = (skill: SharedSkill) => normalizeSkillSlug(skill.path) === name;
+    const skills = this.skills.read();
+    const own = skills.find(isMeant);
+    const first = own ?? this.pluginSkills().find(isMeant);
     if (!first) throw new Error(t("error.skillUnknown"));
-    this.#skills.write(
-      skills.map((skill) => (meant.includes(skill) ? { ...skill, enabled } : skill)),
-    );
+    if (own) {
+      this.skills.write(skills.map((skill) => (isMeant(skill) ? { ...skill, enabled } : skill)));
+    } else {
+      this.#switches.set(first.path, enabled);
+    }
     this.sync();
     const file = join(skillFolder(first.path), "SKILL.md");
     this.#tellCodex("skills/config/write", { path: file, enabled });
+  }
+
+  async addMarketplace(source: string): Promise<void> {
+    this.#requireIdle();
+    await this.plugins.add(source);
+    this.#options.onChange?.();
+  }
+
+  /** Goes with all of its plugins. */
+  async removeMarketplace(place: string): Promise<void> {
+    this.#requireIdle();
+    await this.plugins.remove(place);
+    this.#pluginsChanged();
+  }
+
+  async installPlugin(name: string, marketplacePath: string): Promise<void> {
+    const isCurated = !marketplacePath || marketplacePath === curatedMarketplace;
+    if (isCurated && this.curated.install(name)) {
+      this.#serversChanged();
+      return;
+    }
+    try {
+      await this.plugins.install(name, marketplacePath);
+    } finally {
+      this.#pluginsChanged();
+    }
+  }
+
+  async uninstallPlugin(id: string): Promise<void> {
+    if (this.curated.uninstall(id)) {
+      this.#serversChanged();
+      return;
+    }
+    await this.plugins.uninstall(id);
+    this.#pluginsChanged();
+  }
+
+  /** The skills of installed plugins. Of several that agents would call the same, the first holds. */
+  pluginSkills(): PluginSkill[] {
+    const names = new Set(this.skills.read().map(({ path }) => skillName(path)));
+    const off = this.#switches.read();
+    return this.plugins.installed().flatMap(({ id, title, marketplaceName, skills }) =>
+      skills
+        .filter(({ path }) => !names.has(skillName(path)) && names.add(skillName(path)))
+        .map((skill) => ({
+          ...skill,
+          id: `${id}:${skill.name}`,
+          pluginId: id,
+          pluginTitle: title,
+          marketplaceName,
+          enabled: !off.includes(skill.path),
+        })),
+    );
+  }
+
+  /** What the user has saved takes the place of a plugin's server of the same name. */
+  allServers(): McpServers {
+    const servers = this.plugins.installed().flatMap((plugin) => plugin.servers);
+    return {
+      ...Object.fromEntries(servers.map((server) => [server.name, server])),
+      ...this.servers.read(),
+    };
+  }
+
+  /** Tells which servers the user has signed in to. */
+  signInTest(): (server: McpServerRecord) => boolean {
+    const signIns = this.#signIns();
+    const credentials = signIns.read();
+    return (server) =>
+      signIns.authorize({ ...server, enabled: true, headers: {} }, credentials).headers
+        ?.Authorization !== undefined;
   }
 
   /** Those that are off stay in: every agent passes them over. Headers may hold tokens. */
@@ -163,7 +245,7 @@ export class Extensions implements TurnExtensions, CodexExtensions {
     const signIns = this.#signIns();
     const credentials = signIns.read();
     return Object.fromEntries(
-      Object.entries(this.servers.read()).map(([name, server]) => [
+      Object.entries(this.allServers()).map(([name, server]) => [
         name,
         signIns.authorize(server, credentials),
       ]),
@@ -171,14 +253,15 @@ export class Extensions implements TurnExtensions, CodexExtensions {
   };
 
   /** Without those whose folder is gone, and each name once: no chat may end for that. */
-  readonly effectiveSharedSkills = (): readonly SharedSkill[] => usableSkills(this.#skills.read());
+  readonly effectiveSharedSkills = (): readonly SharedSkill[] =>
+    usableSkills([...this.skills.read(), ...this.pluginSkills()]);
 
-  readonly toolServers = (): string => mcpServersToml(this.servers.read());
+  readonly toolServers = (): string => mcpServersToml(this.allServers());
 
   /** A failure leaves the copies in a tool's home as they are, and holds up neither chats nor changes. */
   readonly syncSkills = (home: string): void => {
     try {
-      syncCodexSkills(home, usableSkills(this.#skills.read()));
+      syncCodexSkills(home, this.effectiveSharedSkills());
     } catch (error) {
       this.#options.onProblem(error);
     }
@@ -188,7 +271,7 @@ export class Extensions implements TurnExtensions, CodexExtensions {
 
   /** The one place that tells the agents' homes of a change. The next turn of each chat sees it. */
   sync({ reloadMcp = false } = {}): void {
-    const { root, codex, onProblem } = this.#options;
+    const { root, codex, onProblem, onChange } = this.#options;
     replaceFile(join(root, "mcp.toml"), this.toolServers());
     this.syncCredentials();
     const homes = codex();
@@ -203,6 +286,12 @@ export class Extensions implements TurnExtensions, CodexExtensions {
     }
     homes.forgetLoaded();
     if (reloadMcp) this.#tellCodex("config/mcpServer/reload", {});
+    onChange?.();
+  }
+
+  #pluginsChanged(): void {
+    this.#switches.forgetMissing();
+    this.sync({ reloadMcp: true });
   }
 
   #serversChanged(): void {

@@ -15,9 +15,10 @@ import {
 } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { isRecord } from "@zundra/protocol/values";
-import { atomicJson } from "@zundra/system/replace-file";
+import { atomicJson, replaceFile } from "@zundra/system/replace-file";
 import { sha256 } from "@zundra/system/sha256";
 import { isInside } from "../../files/inside.ts";
+import { withoutPowers } from "./skill-front-matter.ts";
 import { type SharedSkill, skillFolder, skillName } from "./skill-list.ts";
 
 /** Where an agent's home has its skills, below the home. */
@@ -173,14 +174,18 @@ function install(source: string, target: string, staging: string): void {
   renameSync(staging, target);
 }
 
-/** Copies a skill that somebody gave the user: whole or not at all, and nothing from outside its folder. */
-export function copySkill(source: string, target: string): void {
+/**
+ * Copies a skill that somebody gave the user: whole or not at all, nothing that would act by itself, and
+ * nothing from outside of `around`, which is its own folder or one that it came with.
+ */
+export function copySkill(source: string, target: string, around = source): void {
   const root = realpathSync(source);
+  const border = realpathSync(around);
   for (const { name, status } of entriesOf(root, "")) {
     if (!status.isSymbolicLink()) continue;
     const path = join(root, name);
     const isOwnFile = existsSync(path) && statSync(path).isFile();
-    if (!isOwnFile || !isInside(root, realpathSync(path))) {
+    if (!isOwnFile || !isInside(border, realpathSync(path))) {
       throw new Error("This skill has links that lead out of its folder.");
     }
   }
@@ -192,10 +197,19 @@ export function copySkill(source: string, target: string): void {
       dereference: true,
       filter: (path) => path === root || !leftOut.has(basename(path)),
     });
+    for (const { name, status } of entriesOf(staging, "")) {
+      if (status.isFile() && /^skill\.md$/i.test(basename(name))) disarm(join(staging, name));
+    }
     renameSync(staging, target);
   } finally {
     rmSync(staging, { recursive: true, force: true });
   }
+}
+
+function disarm(path: string): void {
+  const text = readFileSync(path, "utf8");
+  const harmless = withoutPowers(text);
+  if (harmless !== text) replaceFile(path, harmless);
 }
 
 /** Digests by folder, with the state of its files for which they hold. */

@@ -102,9 +102,15 @@ export function recordOf(name: string, target: ServerTarget): McpServerRecord {
 
 const originOf = (url = "") => (URL.canParse(url) ? new URL(url).origin : undefined);
 
+const isServerName = (name: unknown): name is string =>
+  typeof name === "string" && serverName.test(name) && !noNames.includes(name);
+
+/** Whether somebody may give a server this name. */
+export const isFreeServerName = (name: string): boolean =>
+  isServerName(name) && !ownName.test(name);
+
 function checkName(name: unknown): void {
-  const isName = typeof name === "string" && serverName.test(name) && !noNames.includes(name);
-  if (!isName) throw new Error(t("error.mcpName"));
+  if (!isServerName(name)) throw new Error(t("error.mcpName"));
   if (ownName.test(name)) {
     throw new Error(
       "zundra_tools is reserved for the built-in tools. Choose a different MCP server name.",

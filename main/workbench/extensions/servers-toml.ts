@@ -12,7 +12,7 @@ const written = (value: string | readonly string[]) =>
 /** The servers as tables of the Codex tool's configuration. */
 export function mcpServersToml(servers: McpServers): string {
   return Object.entries(servers)
-    .map(([name, { enabled, url, headers, command, args = [], env }]) =>
+    .map(([name, { enabled, url, headers, command, args = [], cwd, env }]) =>
       [
         `[mcp_servers.${name}]`,
         `enabled = ${enabled !== false}`,
@@ -21,6 +21,7 @@ export function mcpServersToml(servers: McpServers): string {
           ? [
               `command = ${written(command)}`,
               `args = ${written(args)}`,
+              ...(cwd ? [`cwd = ${written(cwd)}`] : []),
               ...table(`${name}.env`, env),
             ]
           : []),

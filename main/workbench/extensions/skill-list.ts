@@ -1,10 +1,10 @@
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { isRecord, trimmedText } from "@zundra/protocol/values";
+import { isRecord } from "@zundra/protocol/values";
 import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { readJsonState } from "@zundra/system/json-state";
 import { atomicJson } from "@zundra/system/replace-file";
-import { parse } from "yaml";
+import { type SkillWords, wordsOfSkill } from "./skill-front-matter.ts";
 
 /** A skill that the user has switched on for all agents. */
 export interface SharedSkill {
@@ -77,17 +77,18 @@ export const normalizeSkillSlug = (path: string) => basename(skillFolder(path));
 /** What agents call a skill. */
 export const skillName = (path: string) => normalizeSkillSlug(path).replaceAll(/[^\w-]/g, "-");
 
+/** With the state of the file for which they hold. */
+const knownWords = new Map<string, { state: string; words: SkillWords }>();
+
 /** What a skill says of itself; nothing where it says it wrongly. */
-export function parseSkillFrontmatter(path: string): { name?: string; description?: string } {
-  try {
-    const text = readFileSync(join(skillFolder(path), "SKILL.md"), "utf8");
-    const front = /^---\r?\n([^]*?)\r?\n---/.exec(text)?.[1];
-    const fields: unknown = front === undefined ? undefined : parse(front, { maxAliasCount: 50 });
-    if (!isRecord(fields)) return {};
-    const name = trimmedText(fields.name);
-    const description = trimmedText(fields.description);
-    return { ...(name && { name }), ...(description && { description }) };
-  } catch {
-    return {};
-  }
+export function parseSkillFrontmatter(path: string): SkillWords {
+  const file = join(skillFolder(path), "SKILL.md");
+  const status = statSync(file, { throwIfNoEntry: false });
+  if (!status?.isFile()) return {};
+  const state = [status.ino, status.size, status.mtimeMs, status.ctimeMs].join(":");
+  const known = knownWords.get(file);
+  if (known?.state === state) return known.words;
+  const words = wordsOfSkill(readFileSync(file, "utf8"));
+  knownWords.set(file, { state, words });
+  return words;
 }

@@ -1,7 +1,8 @@
 import { Extensions, noCodexHomes } from "../extensions/extensions.ts";
+import { Inventory } from "../extensions/inventory/inventory.ts";
 import type { Family } from "./family.ts";
 
-export const extensionFamily: Family<"extensions"> = {
+export const extensionFamily: Family<"extensions" | "inventory"> = {
   make: {
     extensions: (all) => {
       const { root, onProblem } = all.options;
@@ -10,7 +11,19 @@ export const extensionFamily: Family<"extensions"> = {
         codex: () => all.agents.codexHomes ?? noCodexHomes(root),
         isAtWork: () => all.turns.isAnyBusy,
         onProblem,
+        onChange: () => all.emit({ type: "extensions-updated" }),
       });
     },
+    inventory: (all) =>
+      new Inventory({
+        root: all.options.root,
+        extensions: all.extensions,
+        codex: () => all.agents.codexHomes ?? noCodexHomes(all.options.root),
+        googleWorkspace: () => ({ isOffered: false, isConnected: false }),
+        onNews: () => all.emit({ type: "extensions-updated" }),
+      }),
+  },
+  join({ ending, extensions }) {
+    ending.add({ stop: () => extensions.plugins.stop() });
   },
 };

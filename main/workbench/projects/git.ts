@@ -1,3 +1,4 @@
+import { dirname } from "node:path";
 import { OutputTooLongError, run } from "@zundra/system/run";
 import { agentChildEnvironment } from "../agent-environment.ts";
 
@@ -38,10 +39,29 @@ export function changeWithGit(folder: string, ...args: string[]): Promise<string
   return runGit(folder, args, untilDoneMs);
 }
 
-async function runGit(folder: string, args: string[], timeoutMs: number): Promise<string> {
+const cloneMs = 120_000;
+
+/** Fetches the newest files of a repository into `folder`, which isn't there yet. Nothing of it runs. */
+export async function cloneWithGit(
+  address: string,
+  folder: string,
+  signal: AbortSignal,
+): Promise<void> {
+  const options = ["--depth=1", "--single-branch", "--no-tags", "--no-recurse-submodules"];
+  const quiet = ["--quiet", "--template=", "--config=core.hooksPath=/dev/null"];
+  const args = ["clone", ...options, ...quiet, "--", address, folder];
+  await runGit(dirname(folder), args, cloneMs, signal);
+}
+
+async function runGit(
+  folder: string,
+  args: string[],
+  timeoutMs: number,
+  signal?: AbortSignal,
+): Promise<string> {
   const env = { ...agentChildEnvironment(), LC_ALL: "C", GIT_TERMINAL_PROMPT: "0" };
   for (const name of repositoryVariables) delete env[name as keyof typeof env];
-  const options = { env, timeoutMs, maximumBytes };
+  const options = { env, timeoutMs, maximumBytes, signal };
   const { code, stdout, stderr } = await run("git", ["-C", folder, ...args], options);
   if (code === 0) return stdout.toString();
   throw new Error(stderr.toString().trim() || `git ended with ${code}.`);

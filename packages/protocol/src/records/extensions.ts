@@ -105,30 +105,25 @@ const marketplaceSchema = record({
 });
 export type Marketplace = z.infer<typeof marketplaceSchema>;
 
-const agentSkillSchema = record({
-  name: z.string(),
-  path: z.string(),
-  enabled: z.boolean(),
-  description: z.optional(z.string()),
-  scope: z.optional(z.string()),
-});
-
 /** What an agent found when it last asked a tool server. */
 const toolServerStatusSchema = record({
   name: z.string(),
   url: z.optional(z.string()),
   /** By name. */
   tools: z.optional(z.record(z.string(), z.unknown())),
-  /** "notLoggedIn", "oAuth", "bearerToken", "unsupported" or another. */
+  /** "notLoggedIn", "oAuth", "bearerToken", "unsupported" or another; absent while nobody has asked. */
   authStatus: z.optional(z.string()),
+  /** It didn't start or answer. */
+  hasFailed: z.optional(z.boolean()),
 });
 export type ToolServerStatus = z.infer<typeof toolServerStatusSchema>;
 
 /** Every skill, tool server and plugin, whichever agent or folder it comes from. */
 export const extensionsSnapshotSchema = record({
-  /** Null is what couldn't be read; `errors` has a sentence for it. */
-  skills: z.nullable(record({ data: z.array(record({ skills: z.array(agentSkillSchema) })) })),
-  /** Without the servers that nobody has asked yet. */
+  /**
+   * What servers said of themselves, and those that came with plugins. Null is what couldn't be read, here and
+   * below: `errors` has a sentence for it.
+   */
   mcp: z.nullable(record({ data: z.array(toolServerStatusSchema) })),
   plugins: z.nullable(record({ marketplaces: z.array(marketplaceSchema) })),
   managedMcp: z.array(managedToolServerSchema),

@@ -50,7 +50,12 @@ export const extensions = {
     [{ kind: customizationKindSchema }, name, revision],
     nothing,
   ),
-  list: call("extensions:list", [], extensionsSnapshotSchema),
+  /** To ask a tool server, an agent has to start it: "new" are those that nobody has asked yet. */
+  list: call(
+    "extensions:list",
+    [{ ask: z.nullish(z.enum(["new", "failed"])) }],
+    extensionsSnapshotSchema,
+  ),
   addMcp: call("extensions:add-mcp", [{ server: input<ToolServerInput>() }], nothing, tracked),
   removeMcp: call("extensions:remove-mcp", [name], nothing),
   /** True once the browser shows the page to sign in. */
@@ -62,7 +67,8 @@ export const extensions = {
     z.boolean(),
     tracked,
   ),
-  removeMarketplace: call("extensions:remove-marketplace", [name], nothing),
+  /** By its folder, or by its name. */
+  removeMarketplace: call("extensions:remove-marketplace", [{ marketplace: path }], nothing),
   installPlugin: call(
     "extensions:install-plugin",
     [name, { marketplacePath: path }],

@@ -1,0 +1,244 @@
+import { dirname, join, resolve } from "node:path";
+import { t } from "@zundra/localization/strings";
+import type {
+  CatalogueSkill,
+  ExtensionsSnapshot,
+  ManagedToolServer,
+  Marketplace,
+  PluginContents,
+  PluginSkill,
+  ToolServerStatus,
+} from "@zundra/protocol/records/extensions";
+import { OFFICIAL_MCP_CONNECTORS } from "../connectors.ts";
+import { CURATED_PLUGIN_BUNDLES, type CuratedPluginBundle } from "../curated-bundles.ts";
+import { curatedFolders } from "../curated-installation.ts";
+import {
+  AGENT_SYSTEM_SKILLS,
+  CURATED_BUILTIN_SKILLS,
+  type CuratedSkill,
+  PRIMARY_RUNTIME_SKILLS,
+  type SkillGroup,
+  skillMarkdown,
+} from "../curated-skills.ts";
+import type { CodexHomes, Extensions } from "../extensions.ts";
+import { type McpServerRecord, type McpServers, recordOf } from "../server-registry.ts";
+import { wordsOfSkill } from "../skill-front-matter.ts";
+import {
+  isThere,
+  normalizeSkillSlug,
+  parseSkillFrontmatter,
+  type SharedSkill,
+  skillFolder,
+} from "../skill-list.ts";
+import { type CheckedServer, ServerChecks } from "./server-checks.ts";
+
+/** Whether there is a way to Google Workspace, and whether the user has taken it. */
+export interface GoogleWorkspaceState {
+  isOffered: boolean;
+  isConnected: boolean;
+}
+
+export interface InventoryOptions {
+  root: string;
+  extensions: Extensions;
+  codex: () => Pick<CodexHomes, "startCodex" | "askCodex">;
+  googleWorkspace: () => GoogleWorkspaceState;
+  /** More is known than when the list was last given. */
+  onNews: () => void;
+}
+
+/** Which servers are asked for their tools: those that nobody has asked yet, or also those that failed. */
+export type ServersToAsk = "new" | "failed";
+
+interface KnownServer extends CheckedServer {
+  server: McpServerRecord;
+  isSignedIn: boolean;
+}
+
+/** Everything that agents can use, in one list. What can't be read costs its own rows and a sentence. */
+export class Inventory {
+  readonly #options: InventoryOptions;
+  readonly #checks: ServerChecks;
+  /** Why no server can be asked. */
+  #problem = "";
+
+  constructor(options: InventoryOptions) {
+    this.#options = options;
+    this.#checks = new ServerChecks((name) => this.#askServer(name), options.onNews);
+  }
+
+  /** Without `ask`, no server is started for it. */
+  async list(ask?: ServersToAsk | null): Promise<ExtensionsSnapshot> {
+    const { extensions } = this.#options;
+    extensions.curated.ensureCuratedExtensions();
+    if (ask) {
+      const on = this.#checked().filter(({ server }) => server.enabled !== false);
+      await this.#checks.ask(on, { again: ask === "failed" });
+    }
+    // Read only now, so that the list tells how things are when it comes.
+    const checked = this.#checked();
+    const saved = extensions.servers.read();
+    const statuses = this.#statuses(checked, saved);
+    const marketplaces = extensions.plugins.list();
+    const { isOffered, isConnected } = this.#options.googleWorkspace();
+    const active = extensions.curated.activeBundles(saved);
+    return {
+      ...this.#skills(active),
+      mcp: { data: statuses },
+      managedMcp: checked
+        .filter(({ name }) => Object.hasOwn(saved, name))
+        .map(({ server, isSignedIn }) => managedServer(server, isSignedIn)),
+      officialMcp: [...OFFICIAL_MCP_CONNECTORS],
+      plugins: { marketplaces },
+      curatedPlugins: CURATED_PLUGIN_BUNDLES.map((bundle) => ({
+        ...looksOf(bundle),
+        installed: active.includes(bundle),
+        skillIds: [bundle.skillId],
+        mcpNames: bundle.mcpServers.map(({ name }) => name),
+        brings: broughtBy(bundle, saved),
+        ...(bundle.oauthId === "google-workspace" && { connected: isConnected }),
+      })),
+      googleWorkspaceOffered: isOffered,
+      googleWorkspaceConnected: isConnected,
+      errors: [...this.#serverProblems(statuses), ...lostMarketplaces(marketplaces)],
+    };
+  }
+
+  #skills(active: readonly CuratedPluginBundle[]) {
+    const { root, extensions } = this.#options;
+    const shared = extensions.skills.read();
+    const pathOf = (group: SkillGroup, id: string) => join(root, curatedFolders[group], id);
+    const fromCatalogue =
+      (group: SkillGroup) =>
+      (skill: CuratedSkill): CatalogueSkill => ({
+        ...skill,
+        ...savedSkill(shared, pathOf(group, skill.id)),
+      });
+    const managed = Object.values(curatedFolders).map((folder) => join(root, folder));
+    return {
+      sharedSkills: shared,
+      runtimeSkills: PRIMARY_RUNTIME_SKILLS.map(fromCatalogue("runtime")),
+      curatedSkills: CURATED_BUILTIN_SKILLS.map(fromCatalogue("builtin")),
+      pluginSkills: [
+        ...active.map(({ id, skillId, titleKey, badgeKey }): PluginSkill => {
+          const skill = savedSkill(shared, pathOf("plugins", skillId));
+          const words = shownWords(skill.path);
+          return {
+            id: skillId,
+            ...words,
+            ...skill,
+            pluginId: id,
+            pluginTitleKey: titleKey,
+            badgeKey,
+          };
+        }),
+        ...extensions.pluginSkills(),
+      ],
+      importedSkills: shared
+        .filter(
+          (skill) => isThere(skill) && !managed.includes(dirname(resolve(skillFolder(skill.path)))),
+        )
+        .map(({ path, enabled }) => ({
+          id: path,
+          ...shownWords(path),
+          path,
+          enabled: enabled !== false,
+        })),
+      systemSkills: [...AGENT_SYSTEM_SKILLS],
+    };
+  }
+
+  #checked(): KnownServer[] {
+    const { extensions } = this.#options;
+    const isAuthorized = extensions.signInTest();
+    return Object.values(extensions.allServers()).map((server) => {
+      const isSignedIn = isAuthorized(server);
+      return { name: server.name, state: JSON.stringify([server, isSignedIn]), server, isSignedIn };
+    });
+  }
+
+  /** A saved server says nothing of itself until somebody has asked it. */
+  #statuses(checked: readonly KnownServer[], saved: McpServers): ToolServerStatus[] {
+    return checked.flatMap((entry) => {
+      const { url, enabled } = entry.server;
+      const status = enabled === false ? undefined : this.#checks.statusOf(entry);
+      if (!status && Object.hasOwn(saved, entry.name)) return [];
+      return [{ name: entry.name, ...(url && { url }), ...status }];
+    });
+  }
+
+  async #askServer(serverName: string): Promise<unknown> {
+    const codex = this.#options.codex();
+    this.#problem = "";
+    try {
+      await codex.startCodex("zundra");
+    } catch (error) {
+      this.#problem = error instanceof Error ? error.message : t("turn.errorTitle");
+      throw error;
+    }
+    const params = { serverName, detail: "toolsAndAuthOnly" };
+    return codex.askCodex("zundra", "mcpServerStatus/list", params);
+  }
+
+  #serverProblems(statuses: readonly ToolServerStatus[]): string[] {
+    const failed = statuses.filter(({ hasFailed }) => hasFailed).map(({ name }) => name);
+    if (failed.length === 0) return [];
+    return this.#problem
+      ? [t("tools.loadError", { section: t("tools.mcpTitle"), detail: this.#problem })]
+      : [t("local.mcp.silent", { names: failed.join(", ") })];
+  }
+}
+
+/** Pages never see the values of variables and headers. */
+function managedServer(server: McpServerRecord, oauthConnected: boolean): ManagedToolServer {
+  const { name, enabled, url, command, args = [], env = {}, headers = {} } = server;
+  return {
+    name,
+    enabled: enabled !== false,
+    ...(url ? { url } : { ...(command && { command }), args }),
+    envKeys: Object.keys(env),
+    headerKeys: Object.keys(headers),
+    oauthConnected,
+  };
+}
+
+/** How a skill of the program's is saved: the user may have switched it off, or have one of its name. */
+function savedSkill(shared: readonly SharedSkill[], folder: string) {
+  const isMeant = ({ path }: SharedSkill) =>
+    normalizeSkillSlug(path) === normalizeSkillSlug(folder);
+  const saved = shared.find(isMeant);
+  return { path: saved?.path ?? folder, enabled: saved?.enabled !== false };
+}
+
+function shownWords(path: string): { name: string; description: string } {
+  const { name = normalizeSkillSlug(path), description = "" } = parseSkillFrontmatter(path);
+  return { name, description };
+}
+
+function looksOf({ mcpServers: _servers, skillId: _skill, ...looks }: CuratedPluginBundle) {
+  return looks;
+}
+
+/** What the user has saved under a server's name is what a bundle would switch on. */
+function broughtBy(
+  { mcpServers, skillId }: CuratedPluginBundle,
+  saved: McpServers,
+): PluginContents {
+  const { name = skillId, description = "" } = wordsOfSkill(skillMarkdown("plugins", skillId));
+  return {
+    skills: [{ name, description }],
+    servers: mcpServers.map((server) => {
+      const own = Object.hasOwn(saved, server.name) ? saved[server.name] : undefined;
+      const { url, command = "", args = [] } = own ?? recordOf(server.name, server.target);
+      return { name: server.name, ...(url ? { url } : { command, args }) };
+    }),
+    hooks: 0,
+    commands: 0,
+    agents: 0,
+  };
+}
+
+const lostMarketplaces = (marketplaces: readonly Marketplace[]): string[] =>
+  marketplaces
+    .filter(({ plugins }) => plugins.some(({ availability }) => availability === "GONE"))
+    .map(({ name, path = "" }) => t("tools.loadError", { section: name, detail: path }));

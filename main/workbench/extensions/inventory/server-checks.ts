@@ -1,0 +1,94 @@
+import type { ToolServerStatus } from "@zundra/protocol/records/extensions";
+import { isRecord, recordsIn, textOf } from "@zundra/protocol/values";
+import { settlesWithin } from "@zundra/system/limits";
+
+/** How long a list waits for servers that nobody has asked yet. */
+const waitMs = 350;
+/** Each is started for its answer. */
+const mostAtOnce = 6;
+
+export interface CheckedServer {
+  name: string;
+  /** Another one means that what was answered holds no more. */
+  state: string;
+}
+
+interface Check {
+  state: string;
+  /** Absent while nobody has answered. */
+  status?: ToolServerStatus;
+}
+
+/**
+ * What the tool servers last said of themselves. An agent has to start a server to ask it, so each is asked
+ * once, and again only when it has changed or when the user wants to know.
+ */
+export class ServerChecks {
+  readonly #askServer: (name: string) => Promise<unknown>;
+  readonly #onLateAnswer: () => void;
+  readonly #checks = new Map<string, Check>();
+  readonly #waiting: (() => void)[] = [];
+  #asked = 0;
+  #watchers = 0;
+
+  constructor(askServer: (name: string) => Promise<unknown>, onLateAnswer: () => void) {
+    this.#askServer = askServer;
+    this.#onLateAnswer = onLateAnswer;
+  }
+
+  /** Settles when all have answered, or a moment later; `onLateAnswer` then tells of each. */
+  async ask(servers: readonly CheckedServer[], { again }: { again: boolean }): Promise<void> {
+    const open = servers.filter((server) => {
+      const check = this.#check(server);
+      return !check || (again && check.status?.hasFailed);
+    });
+    if (open.length === 0) return;
+    this.#watchers += 1;
+    await settlesWithin(Promise.all(open.map((server) => this.#ask(server))), waitMs);
+    this.#watchers -= 1;
+  }
+
+  statusOf(server: CheckedServer): ToolServerStatus | undefined {
+    return this.#check(server)?.status;
+  }
+
+  #check({ name, state }: CheckedServer): Check | undefined {
+    const check = this.#checks.get(name);
+    return check?.state === state ? check : undefined;
+  }
+
+  async #ask({ name, state }: CheckedServer): Promise<void> {
+    const check: Check = { state };
+    this.#checks.set(name, check);
+    if (this.#asked >= mostAtOnce) {
+      await new Promise<void>((resolve) => {
+        this.#waiting.push(resolve);
+      });
+    }
+    this.#asked += 1;
+    try {
+      check.status = statusIn(await this.#askServer(name), name);
+    } catch {
+      check.status = { name, hasFailed: true };
+    } finally {
+      this.#asked -= 1;
+      this.#waiting.shift()?.();
+    }
+    if (this.#watchers === 0) this.#onLateAnswer();
+  }
+}
+
+/** Pages need to know of tools only that they are there. */
+function statusIn(answer: unknown, name: string): ToolServerStatus {
+  const status = recordsIn(isRecord(answer) ? answer.data : []).find(
+    (entry) => entry.name === name,
+  );
+  if (!status) return { name, hasFailed: true };
+  const tools = Object.keys(isRecord(status.tools) ? status.tools : {});
+  return {
+    name,
+    tools: Object.fromEntries(tools.map((tool) => [tool, true])),
+    authStatus: textOf(status.authStatus),
+    ...(status.toolsError && status.authStatus !== "notLoggedIn" ? { hasFailed: true } : {}),
+  };
+}

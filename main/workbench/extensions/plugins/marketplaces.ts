@@ -1,0 +1,161 @@
+import { existsSync, realpathSync } from "node:fs";
+import { mkdir, rename, rm } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { t } from "@zundra/localization/strings";
+import type { Marketplace, MarketplacePlugin } from "@zundra/protocol/records/extensions";
+import { isRecord } from "@zundra/protocol/values";
+import { readOrBeginAnew } from "@zundra/system/damaged-file";
+import { readJsonState } from "@zundra/system/json-state";
+import { atomicJson } from "@zundra/system/replace-file";
+import { sha256 } from "@zundra/system/sha256";
+import { cloneWithGit } from "../../projects/git.ts";
+import { type OfferedPlugin, readMarketplaceFolder } from "./marketplace-folder.ts";
+
+/** A marketplace that the user has added, with what it offered when it was last read. */
+export interface SavedMarketplace extends Omit<Marketplace, "plugins"> {
+  id: string;
+  path: string;
+  /** Of the repository that `path` is a copy of. */
+  address?: string;
+  plugins: Omit<MarketplacePlugin, "installed">[];
+}
+
+/** A marketplace as it is now. */
+export interface ReadMarketplace {
+  saved: SavedMarketplace;
+  offered: OfferedPlugin[];
+}
+
+/** Below the program's data: copies of repositories. */
+const clones = "marketplaces";
+
+/** The places that offer plugins. What they offer is only read, never run. */
+export class Marketplaces {
+  readonly #root: string;
+  readonly #path: string;
+  readonly #onProblem: (error: unknown) => void;
+
+  constructor(root: string, onProblem: (error: unknown) => void) {
+    this.#root = root;
+    this.#path = join(root, "custom-marketplaces.json");
+    this.#onProblem = onProblem;
+  }
+
+  /** In the order in which they were added. */
+  read(): SavedMarketplace[] {
+    return readOrBeginAnew(this.#path, this.#onProblem, () =>
+      readJsonState(this.#path, { empty: () => [], accept: acceptMarketplaces }),
+    ).map((saved) => (saved.address ? { ...saved, path: this.#cloneOf(saved.id) } : saved));
+  }
+
+  /** A folder of the user's, which stays where it is. */
+  async addFolder(folder: string): Promise<void> {
+    const path = realpathSync(folder);
+    const { saved } = await readAt({ id: idOf(path), path, name: basename(path) });
+    this.#put(saved);
+  }
+
+  /** Copies a repository; one that is here already is replaced by its newest state. */
+  async addRepository(given: string, signal: AbortSignal): Promise<void> {
+    const address = withoutSecrets(given);
+    const id = idOf(address);
+    const path = this.#cloneOf(id);
+    const staging = `${path}.copy`;
+    await mkdir(join(this.#root, clones), { recursive: true, mode: 0o700 });
+    await rm(staging, { recursive: true, force: true });
+    try {
+      await cloneWithGit(given, staging, signal).catch((error: unknown) => {
+        signal.throwIfAborted();
+        throw new Error(t("tools.loadError", { section: address, detail: gitSentence(error) }), {
+          cause: error,
+        });
+      });
+      // It may hold a password, and nothing needs it any more.
+      await rm(join(staging, ".git"), { recursive: true, force: true });
+      const name = basename(new URL(address).pathname).replace(/\.git$/, "") || address;
+      const { saved } = await readAt({ id, path: staging, name });
+      await rm(path, { recursive: true, force: true });
+      await rename(staging, path);
+      this.#put({ ...saved, path, address });
+    } finally {
+      await rm(staging, { recursive: true, force: true });
+    }
+  }
+
+  /** Reads again what is offered, and keeps that for the list. */
+  async refresh(marketplace: SavedMarketplace): Promise<ReadMarketplace> {
+    const { id, path, name, address } = marketplace;
+    const { saved, offered } = await readAt({ id, path, name });
+    const next = { ...saved, ...(address && { address }) };
+    this.#write(this.read().map((other) => (other.id === id ? next : other)));
+    return { saved: next, offered };
+  }
+
+  async remove({ id, address }: SavedMarketplace): Promise<void> {
+    this.#write(this.read().filter((other) => other.id !== id));
+    if (address) await rm(this.#cloneOf(id), { recursive: true, force: true });
+  }
+
+  #put(marketplace: SavedMarketplace): void {
+    this.#write([...this.read().filter(({ id }) => id !== marketplace.id), marketplace]);
+  }
+
+  #write(marketplaces: readonly SavedMarketplace[]): void {
+    atomicJson(this.#path, marketplaces);
+  }
+
+  #cloneOf(id: string): string {
+    return join(this.#root, clones, id);
+  }
+}
+
+async function readAt(place: { id: string; path: string; name: string }): Promise<ReadMarketplace> {
+  const { id, path } = place;
+  if (!existsSync(path)) throw new Error(t("error.marketplaceSource"));
+  const { name, title, plugins } = await readMarketplaceFolder(path, place.name);
+  return {
+    saved: {
+      id,
+      name,
+      path,
+      interface: { displayName: title },
+      isCustomMarketplace: true,
+      plugins: plugins.map(({ folder: _folder, entry: _entry, ...plugin }) => ({
+        id: `custom:${id}:${plugin.name}`,
+        ...plugin,
+      })),
+    },
+    offered: plugins,
+  };
+}
+
+const idOf = (place: string) => sha256(place).slice(0, 12);
+
+function withoutSecrets(given: string): string {
+  const address = new URL(given);
+  address.username = "";
+  address.password = "";
+  return address.href;
+}
+
+/** What git says at last, without its own words around it. */
+function gitSentence(error: unknown): string {
+  const lines = (error instanceof Error ? error.message : String(error)).split("\n");
+  const line = lines.findLast((text) => text.startsWith("fatal: ")) ?? lines.at(-1) ?? "";
+  return line.replace(/^fatal: /, "").replaceAll(/\/\/[^/@\s]*@/g, "//");
+}
+
+function acceptMarketplaces(document: unknown): SavedMarketplace[] {
+  if (!Array.isArray(document) || !document.every(isMarketplace))
+    throw new Error("Unknown format.");
+  return document;
+}
+
+const areTexts = (...values: unknown[]) => values.every((value) => typeof value === "string");
+
+const isMarketplace = (entry: unknown): entry is SavedMarketplace =>
+  isRecord(entry) &&
+  areTexts(entry.name, entry.path) &&
+  /^[\da-f]{12}$/.test(String(entry.id)) &&
+  Array.isArray(entry.plugins) &&
+  entry.plugins.every((plugin) => isRecord(plugin) && areTexts(plugin.id, plugin.name));

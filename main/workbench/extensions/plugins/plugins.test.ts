@@ -1,0 +1,213 @@
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { Extensions, noCodexHomes } from "../extensions.ts";
+
+let root: string;
+let extensions: Extensions;
+const onProblem = (error: unknown) => expect.fail(String(error));
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "zundra-plugins-"));
+  const codex = () => noCodexHomes(root);
+  extensions = new Extensions({ root, codex, isAtWork: () => false, onProblem });
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+const given = (...names: string[]) => join(root, "given", ...names);
+
+/** Writes files below a folder: what is no text becomes JSON. */
+function files(contents: Record<string, unknown>): string {
+  for (const [name, content] of Object.entries(contents)) {
+    mkdirSync(dirname(given(name)), { recursive: true });
+    writeFileSync(given(name), typeof content === "string" ? content : JSON.stringify(content));
+  }
+  return given();
+}
+
+const skill = (name: string) => `---\nname: ${name}\ndescription: About ${name}.\n---\n`;
+const plugins = () => extensions.plugins.list().flatMap((marketplace) => marketplace.plugins);
+const skillNames = () => extensions.pluginSkills().map(({ name }) => name);
+
+async function installAll(): Promise<void> {
+  for (const { id, marketplacePath = "" } of plugins()) {
+    await extensions.installPlugin(id, marketplacePath);
+  }
+}
+
+test("a folder with only a SKILL.md becomes one plugin", async () => {
+  await extensions.addMarketplace(files({ "SKILL.md": skill("plums") }));
+  expect(plugins()).toMatchObject([
+    { name: "given", interface: { shortDescription: "1 skill(s)" }, installed: false },
+  ]);
+  await installAll();
+  expect(skillNames()).toEqual(["plums"]);
+});
+
+test("of a marketplace stays what lies in it and can be used", async () => {
+  symlinkSync(root, join(files({ "marketplace.json": "" }), "away"));
+  const sources = {
+    here: "./here",
+    twice: "here",
+    out: "..",
+    linked: "./away",
+    web: { source: "github", repo: "a/b" },
+    empty: "./empty",
+    constructor: { path: "./own" },
+  };
+  await extensions.addMarketplace(
+    files({
+      "marketplace.json": {
+        plugins: [
+          null,
+          7,
+          ...Object.entries(sources).map(([name, source]) => ({ name, source })),
+          { name: "here", source: "./own", description: "Comes too late" },
+        ],
+      },
+      "here/skills/a/SKILL.md": skill("a"),
+      "own/.mcp.json": { constructor: { command: "x" }, mine: { command: "x" } },
+      "empty/commands/a.md": "text",
+    }),
+  );
+  expect(plugins().map(({ name }) => name)).toEqual(["here", "twice", "constructor"]);
+  expect(plugins()[2]?.brings?.servers).toEqual([{ name: "mine", command: "x", args: [] }]);
+});
+
+test.each([
+  [{}, "Choose a local marketplace folder"],
+  [{ "marketplace.json": { plugins: {} } }, "Choose a local marketplace folder"],
+  [{ "marketplace.json": "[" }, "marketplace.json couldn't be loaded"],
+  [{ ".mcp.json": { a: { command: "x", url: "https://example.com" } } }, "Choose a local"],
+])("%j is no marketplace", async (contents, message) => {
+  mkdirSync(given());
+  await expect(extensions.addMarketplace(files(contents))).rejects.toThrow(message);
+  expect(plugins()).toEqual([]);
+});
+
+test.each(["", "relative", "http://example.com/a", "/nowhere", "https://", "ext::sh -c x"])(
+  "nothing is fetched from %j",
+  (source) => expect(extensions.addMarketplace(source)).rejects.toThrow("Choose a local"),
+);
+
+test("servers get whole paths and none of the user's secrets", async () => {
+  const servers = {
+    local: {
+      command: "./run.sh",
+      args: ["${CLAUDE_PLUGIN_ROOT}/b.txt", "a.txt", "stdio", 7],
+      cwd: "data",
+      env: { HERE: "${PLUGIN_ROOT}", KEY: "${SECRET}", "a b": "c" },
+    },
+    remote: {
+      serverUrl: "https://example.com/mcp",
+      headers: { "X-Own": "1", "X-Key": "${SECRET}" },
+      enabled: false,
+    },
+    plain: { url: "http://example.com" },
+    told: { url: "https://example.com/${SECRET}" },
+    zundra_tools: { command: "x" },
+  };
+  const shown = { "data/run.sh": "", "data/a.txt": "", ".mcp.json": { mcpServers: servers } };
+  await extensions.addMarketplace(files(shown));
+  const [{ brings } = {}] = plugins();
+  await installAll();
+  const { local, remote, ...others } = extensions.allServers();
+  const folder = local?.env?.HERE ?? "";
+  expect(existsSync(local?.command ?? "")).toBe(true);
+  expect(local).toEqual({
+    name: "local",
+    command: join(folder, "data/run.sh"),
+    args: [join(folder, "b.txt"), join(folder, "data/a.txt"), "stdio"],
+    cwd: join(folder, "data"),
+    env: { HERE: folder },
+  });
+  expect(remote).toMatchObject({ headers: { "X-Own": "1" }, enabled: false });
+  expect(others).toEqual({});
+  // What the user has read is what runs.
+  expect(brings?.servers[0]).toMatchObject({ command: local?.command, args: local?.args });
+});
+
+test("only what the user has read is installed, and later changes stay away", async () => {
+  await extensions.addMarketplace(files({ ".mcp.json": { a: { command: "one" } } }));
+  const commands = () => Object.values(extensions.allServers()).map(({ command }) => command);
+  files({ ".mcp.json": { a: { command: "two" } } });
+  await expect(installAll()).rejects.toThrow("This plugin has changed");
+  expect(commands()).toEqual([]);
+  await installAll();
+  files({ ".mcp.json": { a: { command: "three" } } });
+  expect(commands()).toEqual(["two"]);
+
+  rmSync(given(), { recursive: true });
+  expect(commands()).toEqual(["two"]);
+  expect(plugins()).toMatchObject([{ installed: true, availability: "GONE" }]);
+  await extensions.uninstallPlugin(plugins()[0]?.id ?? "");
+  await expect(installAll()).rejects.toThrow("Choose a");
+});
+
+test("a saved server and a saved skill hold before a plugin's", async () => {
+  extensions.addMcp({ name: "same", command: "mine" });
+  const contents = { "skills/pdf/SKILL.md": skill("pdf"), ".mcp.json": { same: { command: "x" } } };
+  await extensions.addMarketplace(files(contents));
+  await installAll();
+  expect(extensions.allServers().same?.command).toBe("mine");
+  expect(skillNames()).toEqual([]);
+});
+
+test("after a plugin is removed everything is as before, but for what has changed since", async () => {
+  await extensions.addMarketplace(
+    files({ "skills/a/SKILL.md": skill("a"), "notes.txt": "as made" }),
+  );
+  await installAll();
+  const [{ path } = { path: "" }] = extensions.pluginSkills();
+  extensions.setSkillEnabled(path, false);
+  expect(extensions.effectiveSharedSkills()).toContainEqual(
+    expect.objectContaining({ path, enabled: false }),
+  );
+  const own = join(path, "../../files/notes.txt");
+  appendFileSync(own, ", and mine");
+  const later = Date.now() / 1000 + 10;
+  utimesSync(own, later, later);
+  await extensions.removeMarketplace("given");
+
+  expect(extensions.pluginSkills()).toEqual([]);
+  expect(readdirSync(join(root, "custom-plugins"))).toEqual([]);
+  expect(readFileSync(join(root, "disabled-plugin-skills.json"), "utf8")).toBe("[]");
+  const [saved = ""] = readdirSync(join(root, "saved-plugins"));
+  expect(readdirSync(join(root, "saved-plugins", saved), { recursive: true })).toEqual([
+    "files",
+    "files/notes.txt",
+  ]);
+  expect(existsSync(given("notes.txt"))).toBe(true);
+});
+
+test("a lost list of installed plugins is made anew from their copies", async () => {
+  await extensions.addMarketplace(files({ "SKILL.md": skill("plums") }));
+  await installAll();
+  rmSync(join(root, "installed-custom-plugins.json"));
+  expect(skillNames()).toEqual(["plums"]);
+});
+
+test("a bundle keeps what the user has saved, and is switched off with its server", async () => {
+  const mine = { name: "firebase", command: "npx", args: ["my-firebase"], env: { KEY: "1" } };
+  extensions.addMcp({ ...mine, enabled: false });
+  await extensions.installPlugin("firebase-suite", "zundra-curated");
+  expect(extensions.allServers().firebase).toEqual({ ...mine, enabled: true });
+  const names = () => extensions.effectiveSharedSkills().map(({ path }) => path.split("/").at(-1));
+  expect(names()).toContain("firebase-fullstack");
+  await extensions.uninstallPlugin("firebase-suite");
+  expect(extensions.allServers().firebase).toEqual({ ...mine, enabled: false });
+  expect(names()).not.toContain("firebase-fullstack");
+  await expect(extensions.uninstallPlugin("firebase-suite")).rejects.toThrow("Choose an installed");
+});

@@ -1,0 +1,42 @@
+import { parse } from "yaml";
+import { expect, test } from "vitest";
+import { hooksOfSkill, withoutPowers, wordsOfSkill } from "./skill-front-matter.ts";
+
+const hooks = "hooks:\n  PreToolUse:\n    - hooks:\n        - type: command\n          command: x";
+
+test.each([
+  ["hooks", `name: a\n${hooks}`, { name: "a" }],
+  ["allowed tools, however they are written", "name: a\nAllowed_Tools: Bash", { name: "a" }],
+  [
+    "what YAML can't read",
+    `name: a\ndescription: Use: now\n${hooks}`,
+    { name: "a", description: "Use: now" },
+  ],
+])("a skill loses %s, and nothing else", (_, front, kept) => {
+  const [, left = "", body] =
+    /^---\n([^]*?)---\n([^]*)$/.exec(withoutPowers(`---\n${front}\n---\nText`)) ?? [];
+  expect(parse(left)).toEqual(kept);
+  expect(body).toBe("Text");
+});
+
+test.each(["No front matter", "---\nname: a # as written\nlicense: MIT\n---\r\nText --- more"])(
+  "a harmless skill stays as it is: %j",
+  (text) => expect(withoutPowers(text)).toBe(text),
+);
+
+test.each([
+  "\uFEFF---\nhooks: 1\n---\n",
+  "\n---\nhooks: 1\n---\n",
+  "---\nname: a\n---x\nhooks: 1\n---\n",
+  "---\nhooks: 1\nno end",
+])("whoever reads front matter loosely finds no powers in %j", (text) => {
+  const [, front] = /^---\s*\n([^]*?)---\s*\n/.exec(withoutPowers(text)) ?? [];
+  expect(front).toBeDefined();
+  expect(front).not.toContain("hooks");
+});
+
+test("a skill tells its name, its description and its hooks", () => {
+  const text = `---\nname: " a "\ndescription: ' '\n${hooks}\n---\n`;
+  expect(wordsOfSkill(text)).toEqual({ name: "a" });
+  expect(hooksOfSkill(text)).toBe(1);
+});
