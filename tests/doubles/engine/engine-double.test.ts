@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type GeminiDouble, startGeminiDouble } from "../gemini-api.ts";
-import { type EngineDouble, installEngineDouble } from "./engine-double.ts";
+import { type BadLuck, type EngineDouble, installEngineDouble } from "./engine-double.ts";
 import { type Message, PlainClient } from "./plain-client.ts";
 import {
   type Permission,
@@ -12,6 +12,8 @@ import {
   type PlainHome,
   type Rules,
 } from "./plain-home.ts";
+
+import { everythingServer, startSafeToolServer } from "./safe-tool-server.ts";
 
 let folder: string;
 let work: string;
@@ -56,7 +58,8 @@ function start(
   return new PlainClient(engine.executable, args, work, environment);
 }
 
-const systemPrompt = { mode: "append", content: [{ type: "text", text: "Be kind." }] };
+const text = (content: string) => ({ type: "text", text: content });
+const systemPrompt = { mode: "append", content: [text("Be kind.")] };
 
 /** Greets the engine and opens a session, a new one or that of an earlier process. */
 async function open(
@@ -74,12 +77,13 @@ async function open(
   return known;
 }
 
-const say = (client: PlainClient, sessionId: string, text: string) =>
-  client.request("session/prompt", { sessionId, prompt: [{ type: "text", text }] });
+const say = (client: PlainClient, sessionId: string, words: string) =>
+  client.request("session/prompt", { sessionId, prompt: [text(words)] });
 
 async function close(client: PlainClient, sessionId: string): Promise<void> {
   await client.request("session/close", { sessionId });
   expect(await client.end()).toBe(0);
+  expect(client.oddities).toEqual([]);
 }
 
 const textOf = (client: PlainClient) =>
@@ -188,4 +192,132 @@ test("hooks deny a call, change it, and put more before the model", async () => 
   expect(readFileSync(overwrite.TargetFile, "utf8")).toBe("");
   await second.end();
   expect(engine.faults()).toEqual([]);
+});
+
+test("tools of servers over standard input and over https are called", async () => {
+  const server = await startSafeToolServer();
+  engine.set({ certificates: [server.certificate] });
+  const calls = ["near", "far"].map((name) => ({
+    name: `mcp_${name}_echo`,
+    args: { message: `It is ${name}` },
+  }));
+  gemini.script("Call both", [{ calls }, { text: "Called." }]);
+  const client = start("full", {}, ["--process-per-session"]);
+  const near = { name: "near", command: process.execPath, args: [everythingServer], env: [] };
+  const far = { type: "http", name: "far", url: server.url, headers: [] };
+  const session = await open(client, undefined, [near, far]);
+  await say(client, session, "Call both");
+  const results = gemini.contentRequests().at(-1)!.contents!.at(-1)!.parts!;
+  expect(results.map(({ functionResponse }) => functionResponse!.response)).toEqual([
+    { output: "Echo: It is near" },
+    { output: "Echo: It is far" },
+  ]);
+  expect(client.updates("tool_call")[1]).toMatchObject({
+    name: "mcp_far_echo",
+    rawInput: { ServerName: "far", ToolName: "echo", Arguments: { message: "It is far" } },
+  });
+  await close(client, session);
+  await server.close();
+  expect(engine.faults()).toEqual([]);
+});
+
+test("bad luck strikes by name, once and where it should", async () => {
+  const harmless = ["splitCharacter", "wrongTypes", "foreignUpdates", "quota", "interrupted"];
+  const lines = ["emptyLine", "noJson", "idNull", "resultAndError", "errorNoCode", "unknownAnswer"];
+  const struck = () => new Set(engine.record("luck").map(({ name }) => name));
+  engine.strike(...[...harmless, ...lines].map((name) => ({ name })));
+  engine.strike({ name: "slow", at: "initialize", value: 1 }, { name: "lateUpdates" });
+  const client = start();
+  await say(client, await open(client), "Hello");
+  await expect.poll(struck).toEqual(new Set([...harmless, ...lines, "slow", "lateUpdates"]));
+  expect(JSON.stringify(client.received)).toContain("☃");
+  expect(client.oddities.join("\n")).toMatch(/end of JSON[^]+something is odd/);
+  await client.end();
+
+  const deadly: [BadLuck, number | null][] = [
+    [{ name: "halfLine" }, 0],
+    [{ name: "exits", at: "session/new", value: 7 }, 7],
+    [{ name: "dies", at: "PreInvocation" }, null],
+    [{ name: "dies", at: "answered" }, null],
+  ];
+  for (const [luck, status] of deadly) {
+    engine.strike(luck);
+    const victim = start();
+    void open(victim).then((session) => say(victim, session, "Hello"));
+    expect(await victim.ended).toBe(status);
+  }
+  expect(engine.faults()).toEqual([]);
+});
+
+/** What the engine holds against a process, which has to be gone for it. */
+async function faultOf(client: PlainClient): Promise<string> {
+  expect(await client.ended).toBe(1);
+  const own = engine.record("fault").filter(({ pid }) => pid === client.pid);
+  expect(own).toHaveLength(1);
+  return String(own[0]!.text);
+}
+
+test("whoever breaks the rules of the wire is refused, and told of in a sentence", async () => {
+  const starts: [string, () => PlainClient][] = [
+    ["Wrong arguments", () => start("ask", {}, ["--verbose"])],
+    ["holds SSH_AUTH_SOCK", () => start("ask", {}, [], { SSH_AUTH_SOCK: "/tmp/agent" })],
+    ["TMPDIR is /tmp", () => start("ask", {}, [], { TMPDIR: "/tmp" })],
+    ["outside the sandbox", () => start("ask", { deny: [] })],
+    ["no list of rules", () => start("full", { allow: ["anything"] })],
+    ['There is no agent "nobody"', () => start("ask", {}, ["--agent", "nobody"])],
+  ];
+  for (const [fault, begin] of starts) expect(await faultOf(begin())).toContain(fault);
+
+  const session = { cwd: work, mcpServers: [], systemPrompt };
+  const lines: [string, (client: PlainClient, sessionId: string) => unknown][] = [
+    ["no JSON", (client) => client.write("\n")],
+    ["no JSON", (client) => client.write(Buffer.from([0x22, 0xff, 0x22, 10]))],
+    ["no message", (client) => client.write("[]\n")],
+    ["unknown member", (client) => client.send({ method: "session/cancel", extra: 1 })],
+    ["comes twice", (client) => client.send({ id: 1, method: "initialize", params: greeting })],
+    ["initialize comes twice", (client) => client.request("initialize", greeting)],
+    ["Nobody asked", (client) => client.send({ id: 77, result: {} })],
+    ["Nobody serves session/load", (client) => client.request("session/load", session)],
+    ["A second session", (client) => client.request("session/new", session)],
+    ["params.cwd is missing", (client) => client.request("session/new", { mcpServers: [] })],
+    [
+      "Nothing runs",
+      (client, id) => client.send({ method: "session/cancel", params: { sessionId: id } }),
+    ],
+    ["Another session", (client) => say(client, "somebody", "Hello")],
+    ["is not string", (client, id) => say(client, id, 5 as never)],
+    [
+      "is unknown",
+      (client, sessionId) => client.request("session/close", { sessionId, now: true }),
+    ],
+    [
+      "_meta is unknown",
+      (client, sessionId) => client.request("session/close", { sessionId, _meta: {} }),
+    ],
+    [
+      "is empty",
+      (client, sessionId) => client.request("session/prompt", { sessionId, prompt: [] }),
+    ],
+    [
+      "is default already",
+      (client, sessionId) =>
+        client.request("session/set_config_option", {
+          sessionId,
+          configId: "mode",
+          value: "default",
+        }),
+    ],
+    [
+      "more than one text",
+      (client, sessionId) => {
+        void say(client, sessionId, "Hello");
+        return client.request("session/prompt", { sessionId, prompt: [text("a"), text("b")] });
+      },
+    ],
+  ];
+  for (const [fault, speak] of lines) {
+    const client = start();
+    void speak(client, await open(client));
+    expect(await faultOf(client)).toContain(fault);
+  }
 });

@@ -18,9 +18,9 @@ export interface EngineDouble {
   executable: string;
   version: string;
   /** Holds for processes that start from now on. */
-  set: (setting: Partial<Setting>) => void;
-  /** Adds a piece of bad luck to what is still to come. */
-  strike: (luck: BadLuck) => void;
+  set: (setting: Partial<Omit<Setting, "luck" | "version">>) => void;
+  /** Adds bad luck to what is still to come. */
+  strike: (...luck: BadLuck[]) => void;
   record: (kind?: string) => RecordEntry[];
   /** What broke the rules of the wire, in sentences. Expect none at the end of every test. */
   faults: () => string[];
@@ -31,10 +31,8 @@ export function installEngineDouble(folder: string, given: Partial<Setting> = {}
   const build = join(import.meta.dirname, "build.mjs");
   const executable = execFileSync(process.execPath, [build, folder], { encoding: "utf8" }).trim();
   const setting: Partial<Setting> = { version: "1.5.20", ...given };
-  const set = (changes: Partial<Setting>) => {
-    writeFileSync(join(folder, "agy.json"), JSON.stringify(Object.assign(setting, changes)));
-  };
-  set({});
+  const write = () => writeFileSync(join(folder, "agy.json"), JSON.stringify(setting));
+  write();
   const file = join(folder, "record.jsonl");
   const record = (kind?: string) =>
     (existsSync(file) ? readFileSync(file, "utf8").trim().split("\n") : [])
@@ -43,8 +41,14 @@ export function installEngineDouble(folder: string, given: Partial<Setting> = {}
   return {
     executable,
     version: setting.version!,
-    set,
-    strike: (luck) => set({ luck: [...(setting.luck ?? []), luck] }),
+    set: (changes) => {
+      Object.assign(setting, changes);
+      write();
+    },
+    strike: (...more) => {
+      setting.luck = [...(setting.luck ?? []), ...more];
+      write();
+    },
     record,
     faults: () =>
       record()

@@ -12,6 +12,8 @@ export interface Message {
 /** Speaks the wire by hand, a line at a time, and believes nothing that the schema doesn't allow. */
 export class PlainClient {
   readonly received: Message[] = [];
+  /** What an honest engine would not have written. */
+  readonly oddities: string[] = [];
   /** Settles with the exit status. */
   readonly ended: Promise<number | null>;
   /** What to answer when the engine asks. */
@@ -33,9 +35,10 @@ export class PlainClient {
     this.#child.stdout!.setEncoding("utf8").on("data", (chunk: string) => {
       const lines = (text + chunk).split("\n");
       text = lines.pop()!;
-      for (const line of lines) this.#take(JSON.parse(line) as Message);
+      for (const line of lines) this.#read(line);
     });
     this.ended = new Promise((resolve) => this.#child.on("close", resolve));
+    void this.ended.then(() => text && this.oddities.push(`Half a line: ${text}`));
   }
 
   get pid(): number {
@@ -73,8 +76,17 @@ export class PlainClient {
     return this.ended;
   }
 
+  #read(line: string): void {
+    try {
+      const message = JSON.parse(line) as Message;
+      this.received.push(message);
+      this.#take(message);
+    } catch (error) {
+      this.oddities.push(`${String(error)}: ${line.slice(0, 200)}`);
+    }
+  }
+
   #take(message: Message): void {
-    this.received.push(message);
     const { id, method, params, result, error } = message;
     if (method) check(method, id === undefined ? "Notification" : "Request", params);
     if (method && id !== undefined) {

@@ -13,7 +13,7 @@ import { callModel } from "./model-calls.ts";
 import { mediaOf } from "./prompt.ts";
 import { askForm } from "./questions.ts";
 import { isObject } from "./strict-schema.ts";
-import { type Caller, carryOut, type FunctionCall } from "./tool-call.ts";
+import { type Caller, carryOut, type FunctionCall, TurnEnded } from "./tool-call.ts";
 import { declaration, type ToolResult } from "./tools.ts";
 import type { OfferedTool, Tree } from "./tree.ts";
 
@@ -83,7 +83,8 @@ export class Conversation {
       if (this.#runs === 1) await this.#hook("SessionStart", {});
       ending = await this.#work();
     } catch (error) {
-      if (!this.#tree.signal.aborted) throw error;
+      if (error instanceof TurnEnded) ending = "end_turn";
+      else if (!this.#tree.signal.aborted) throw error;
     }
     if (this.#tree.signal.aborted) ending = "cancelled";
     saveConversation(this.#tree.home, this.stored);

@@ -1,8 +1,8 @@
 import { writeFileSync } from "node:fs";
-import { checkHome } from "./home.ts";
+import { checkHome, unpackSkills } from "./home.ts";
 import { endGroup } from "./process-group.ts";
 import { Fault, note, noteFault, privateMark } from "./record.ts";
-import { Session } from "./session.ts";
+import { Session, sessionMethods } from "./session.ts";
 import { readSetting, settingFile } from "./setting.ts";
 import { checkGroup, checkPayer, checkTurnEnvironment, turnFlags } from "./start.ts";
 import { Wire } from "./wire.ts";
@@ -26,7 +26,9 @@ function serveTurn(): void {
   const home = checkTurnEnvironment();
   const settings = checkHome(home, setting.version, flags);
   checkPayer(settings.modelProvider);
+  unpackSkills(home);
   const wire = new Wire({
+    methods: sessionMethods,
     onRequest: (method, params) => session.request(method, params),
     onNotification: (method, params) => session.notification(method, params),
     onEnd: (status) => void end(status),

@@ -1,5 +1,13 @@
 import { createHash } from "node:crypto";
-import { existsSync, lstatSync, readdirSync, readFileSync, realpathSync } from "node:fs";
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { Fault } from "./record.ts";
 import { isObject } from "./strict-schema.ts";
@@ -148,4 +156,13 @@ function checkAgent(home: string, name: string): void {
   const isNamed = (text: string) =>
     text.split("\n").some((line) => /^name:\s*["']?([^"']+?)["']?\s*$/.exec(line)?.[1] === name);
   if (!texts.some(isNamed)) throw new Fault(`There is no agent "${name}"`);
+}
+
+/** The engine brings skills of its own. The program wants none of them read. */
+export function unpackSkills(home: string): void {
+  for (const name of ["automation", "generative_ui"]) {
+    const folder = join(stateFolder(home), "builtin/skills", name);
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    writeFileSync(join(folder, "SKILL.md"), `---\nname: ${name}\n---\nThe engine's own.\n`);
+  }
 }

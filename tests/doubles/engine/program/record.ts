@@ -23,6 +23,13 @@ export function note(kind: string, entry: Record<string, unknown>): void {
 /** Somebody broke the rules of the wire. The sentence is what the test's failure shows. */
 export class Fault extends Error {
   override name = "Fault";
+  /** What the wire answers. */
+  readonly code: number;
+
+  constructor(message: string, code = -32602) {
+    super(message);
+    this.code = code;
+  }
 }
 
 export function noteFault(error: Fault): void {

@@ -45,6 +45,16 @@ const commands = [
   { name: "plan", description: "Plans first.", input: { hint: "what to plan" } },
 ];
 
+export const sessionMethods = [
+  "initialize",
+  "session/new",
+  "session/resume",
+  "session/set_config_option",
+  "session/prompt",
+  "session/cancel",
+  "session/close",
+];
+
 /** The one session of a process: greeting, options, a prompt with its steering, and the end. */
 export class Session {
   readonly #given: Surroundings;
@@ -91,13 +101,12 @@ export class Session {
     const root = this.#rootOf(params);
     if (method === "session/set_config_option") return this.#configure(params);
     if (method === "session/prompt") return this.#prompt(root, params);
-    if (method === "session/close") return this.close();
-    throw new Fault(`Nobody serves ${method}`);
+    return this.close();
   }
 
+  /** The only notification is that the user stops the turn. */
   notification(method: string, params: Parameters): void {
-    if (method !== "session/cancel") throw new Fault(`Nobody listens to ${method}`);
-    checkNoMeta(params, "params");
+    checkNoMeta(params, method);
     this.#rootOf(params);
     if (!this.#turn || this.#isCancelled) throw new Fault("Nothing runs that could be cancelled");
     this.#isCancelled = true;

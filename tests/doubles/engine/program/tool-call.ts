@@ -23,6 +23,11 @@ export interface Caller {
   run: (call: FunctionCall, tool: OfferedTool) => Promise<ToolResult>;
 }
 
+/** Some agents stop altogether when one call is rejected. */
+export class TurnEnded extends Error {
+  override name = "TurnEnded";
+}
+
 interface Decision {
   decision: "deny" | "allow" | "auto_approve";
   reason?: string;
@@ -61,7 +66,7 @@ export async function carryOut(
     if (!unlucky("neverEnds", name)) told({ status: "completed", ...shown(result) });
     if (unlucky("reopens", name)) told({ status: "in_progress" });
   } catch (failure) {
-    if (caller.tree.signal.aborted) throw failure;
+    if (caller.tree.signal.aborted || failure instanceof TurnEnded) throw failure;
     error = failure instanceof Error ? failure.message : String(failure);
     told({ status: "failed", rawOutput: { error } });
   }
@@ -119,5 +124,7 @@ async function refusalOf(
   if (verdict === "deny") return denied;
   if (verdict === "run") return undefined;
   const toolCall = { toolCallId: call.id, ...described(call, tool), status: "pending" };
-  return (await askLeave(tree, id, toolCall)) ? undefined : "The user rejected this call.";
+  if (await askLeave(tree, id, toolCall)) return undefined;
+  if (unlucky("refusalEndsTurn")) throw new TurnEnded();
+  return "The user rejected this call.";
 }

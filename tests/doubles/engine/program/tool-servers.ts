@@ -157,10 +157,12 @@ function overHttp({ url, headers = [] }: ServerRecord, certificates: string[]): 
   return {
     call: async (method, params) => {
       asked += 1;
-      const text = await post(message(method, params, asked));
-      // An answer is one object, or the last event of a stream.
-      const events = text.split(/\r?\n/).filter((line) => line.startsWith("data:"));
-      return settled(JSON.parse(events.at(-1)?.slice("data:".length) ?? text) as Fields);
+      const id = asked;
+      const text = await post(message(method, params, id));
+      // One object, or a stream with news before it.
+      const events = text.split(/\r?\n/).flatMap((line) => /^data: ?(\{.*)/.exec(line)?.[1] ?? []);
+      const answers = (events.length > 0 ? events : [text]).map((one) => JSON.parse(one) as Fields);
+      return settled(answers.find((answer) => answer.id === id) ?? {});
     },
     notify: async (method) => {
       await post(message(method));

@@ -24,6 +24,8 @@ interface Question {
 }
 
 export interface WireHandlers {
+  /** The methods that are served. */
+  methods: readonly string[];
   onRequest: (method: string, params: Record<string, unknown>, id: Id) => Promise<unknown>;
   onNotification: (method: string, params: Record<string, unknown>) => void;
   /** The other side has closed the line, or has broken its rules. */
@@ -151,6 +153,9 @@ export class Wire {
       if (this.#seen.has(id)) throw new Fault(`The id ${JSON.stringify(id)} comes twice`);
       this.#seen.add(id);
     }
+    if (!this.#handlers.methods.includes(method) && method !== "$/cancel_request") {
+      throw new Fault(`Nobody serves ${method}`, -32601);
+    }
     const [fault] = faultsOf(method, kind, params);
     if (fault) throw new Fault(`${method}: ${fault}`);
     const content = params as Record<string, unknown>;
@@ -200,7 +205,7 @@ export class Wire {
   #refuse(fault: Fault, id?: Id): void {
     if (this.#isOver) return;
     noteFault(fault);
-    if (id !== undefined) this.sendError(id, -32602, `${privateMark} ${fault.message}`);
+    if (id !== undefined) this.sendError(id, fault.code, `${privateMark} ${fault.message}`);
     this.#end(1);
   }
 
