@@ -75,8 +75,6 @@ export const channelsToCome = [
 
   // extensions
   "extensions:sync-cloud",
-  "local-settings:read",
-  "local-settings:save",
   "customizations:list",
   "customizations:save",
   "customizations:remove",

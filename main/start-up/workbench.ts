@@ -17,6 +17,7 @@ import { exportOperations } from "../page-api/export-operations.ts";
 import { extensionOperations } from "../page-api/extension-operations.ts";
 import { fileOperations } from "../page-api/file-operations.ts";
 import { goalOperations } from "../page-api/goal-operations.ts";
+import { permissionOperations } from "../page-api/permission-operations.ts";
 import { previewOperations } from "../page-api/preview-operations.ts";
 import { projectOperations } from "../page-api/project-operations.ts";
 import { queueOperations } from "../page-api/queue-operations.ts";
@@ -220,6 +221,7 @@ export function openWorkbench(options: WorkbenchStart) {
         isAvailable: workbench.files.attachments.isAvailable,
       }),
       extensionOperations(workbench, shell),
+      permissionOperations(workbench.permissionRules),
       fileOperations({
         shell,
         life,

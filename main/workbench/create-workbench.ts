@@ -6,6 +6,7 @@ import { fileFamily } from "./families/files.ts";
 import { goalFamily } from "./families/goals.ts";
 import { groundFamily } from "./families/ground.ts";
 import { peerFamily } from "./families/peers.ts";
+import { permissionFamily } from "./families/permissions.ts";
 import { previewFamily } from "./families/previews.ts";
 import { projectFamily } from "./families/projects.ts";
 import { queueFamily } from "./families/queue.ts";
@@ -25,6 +26,7 @@ export const createWorkbench = (options: WorkbenchOptions): Workbench =>
     agentFamily,
     toolFamily,
     extensionFamily,
+    permissionFamily,
     fileFamily,
     projectFamily,
     previewFamily,

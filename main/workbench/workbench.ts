@@ -21,6 +21,7 @@ import type { Extensions } from "./extensions/extensions.ts";
 import type { Inventory } from "./extensions/inventory/inventory.ts";
 import type { ChatFiles } from "./files/chat-files.ts";
 import type { InferenceGate } from "./inference-gate.ts";
+import type { ZundraLocalSettings } from "./permissions/local-settings.ts";
 import type { ChatPreviews } from "./projects/previews/chat-previews.ts";
 import type { ProjectPreviews } from "./projects/previews/previews.ts";
 import type { ProjectStore } from "./projects/project-store.ts";
@@ -77,6 +78,9 @@ export interface Workbench {
   extensions: Extensions;
   /** Lists all of them, with what the program itself brings. */
   inventory: Inventory;
+
+  /** What our own engine may always do, must ask for, or never does. */
+  permissionRules: ZundraLocalSettings;
 
   /** What a message carries. */
   files: ChatFiles;
