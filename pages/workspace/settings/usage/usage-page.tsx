@@ -73,7 +73,7 @@ function Metrics({ summary: { totals }, year }: { summary: UsageSummary; year: n
       <UsageMetric
         label={t("ui.6cbebfa2c599")}
         count={totals.activeDays}
-        detail={t("usage.inYear", { year })}
+        detail={t("usage.inYear", { year: String(year) })}
       />
     </dl>
   );
