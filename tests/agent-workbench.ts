@@ -25,9 +25,9 @@ export interface BenchOptions extends Pick<WorkbenchOptions, "toolGateway"> {
   capabilities?: Record<string, unknown>;
 }
 
-/** What one of the real agents needs, and what is its own. */
-interface AgentSetup<Maker extends LoopbackService> {
-  /** Stands in for the service of the agent's maker. */
+/** What an agent needs, and what is its own. */
+interface AgentSetup<Maker> extends Pick<WorkbenchOptions, "ownEngine"> {
+  /** Stands in for the service of the agent's maker, where chats can work on that. */
   maker: Maker;
   engines: Partial<WorkbenchOptions["engines"]>;
   makeAgents: (surroundings: AgentSurroundings) => Agents;
@@ -99,14 +99,14 @@ export const claudeWorkbench = (options?: BenchOptions) =>
 
 export type AgentWorkbench = Awaited<ReturnType<typeof codexWorkbench | typeof claudeWorkbench>>;
 
-async function openWorkbench<Maker extends LoopbackService>(
+export async function openWorkbench<Maker extends LoopbackService | undefined>(
   { capabilities, ...more }: BenchOptions = {},
   setUp: (root: string) => Promise<AgentSetup<Maker>>,
 ) {
   const root = testFolder("home");
   const folder = testFolder("project");
   const gemini = await startGeminiDouble();
-  const { maker, engines, makeAgents, sessions, chat } = await setUp(root);
+  const { maker, engines, ownEngine, makeAgents, sessions, chat } = await setUp(root);
   let current = testWorkbench(
     {} as AgentRuntime,
     {
@@ -128,6 +128,7 @@ async function openWorkbench<Maker extends LoopbackService>(
         templatePath: "",
         ...engines,
       },
+      ownEngine,
       makeAgents,
       ...more,
     },
@@ -136,7 +137,7 @@ async function openWorkbench<Maker extends LoopbackService>(
   onTestFinished(async () => {
     await current.close();
     await gemini.close();
-    await maker.close();
+    await maker?.close();
   });
 
   return {

@@ -17,7 +17,10 @@ export interface RealAgent {
 }
 
 /** Half a gigabyte each that should outlast a restart, and that nobody else may exchange. */
-const caches = join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "zundra-tests");
+export const agentCaches = join(
+  process.env.XDG_CACHE_HOME || join(homedir(), ".cache"),
+  "zundra-tests",
+);
 
 /**
  * The real tool of an agent, in the version that the program pins. The first test that asks fetches it;
@@ -25,7 +28,7 @@ const caches = join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "zu
  */
 export async function realAgent(agent: IncludedAgent): Promise<RealAgent> {
   const { packageName, packageVersion, entrypoint = "none" } = pinnedPackage(agent);
-  const cache = join(caches, `${packageName.split("/")[1]}-${packageVersion}`);
+  const cache = join(agentCaches, `${packageName.split("/")[1]}-${packageVersion}`);
   if (!existsSync(cache)) await fetchAgent(agent, `${packageName}@${packageVersion}`, cache);
   return {
     archive: join(cache, `${agent}.tgz`),

@@ -14,7 +14,7 @@ import { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
 import { holdQuits } from "../shut-down/quitting.ts";
 import { type RunningService, shutdownServices } from "../shut-down/shutdown-services.ts";
-import { zundraAcpDeliverySupportedPlatform } from "../workbench/provisioning/engine-artifacts.ts";
+import { hasEngine } from "../workbench/engine/host.ts";
 import { followAccount } from "./account-changes.ts";
 import { openAccounts } from "./accounts.ts";
 import { openBilling } from "./billing.ts";
@@ -207,7 +207,7 @@ export async function runReadySequence(
 function prepareShell({ shell, environment, pageSupport }: ProgramStart): void {
   const { application, network } = shell;
   const cloudService = Boolean(environment.cloudUrl ?? settings.cloud.apiOrigin);
-  const engine = zundraAcpDeliverySupportedPlatform() || Boolean(environment.testAddresses.engine);
+  const engine = hasEngine(environment.testAddresses.engine);
   pageSupport.bridgeScript = pageBridgeScript({
     cloudService,
     missing: [...channelsToCome, ...absentChannels({ engine })],

@@ -28,6 +28,7 @@ import type { ProgramLife } from "../program-life.ts";
 import { Agents } from "../workbench/agents/agents.ts";
 import { WorkspaceSearch } from "../workbench/chats/workspace-search.ts";
 import { ClaudeCode } from "../workbench/claude/claude-code.ts";
+import { engineHost } from "../workbench/engine/host.ts";
 import { makeProbeWorkbench } from "../workbench/codex/startup-probe.ts";
 import { createWorkbench } from "../workbench/create-workbench.ts";
 import { repositoryFolder } from "../workbench/projects/branches.ts";
@@ -81,6 +82,7 @@ export function openWorkbench(options: WorkbenchStart) {
     root: join(home, "runtime-dependencies"),
     networkEnv: engineEnv,
   });
+  const ownEngine = engineHost({ dependencies, testEngine: environment.testAddresses.engine });
   const core = new CoreEngine({
     root: home,
     dependencies,
@@ -97,6 +99,7 @@ export function openWorkbench(options: WorkbenchStart) {
         billing.isCustomKeyPrioritized() ? "google-api" : "zundra-credits",
       getCapabilities: () => ({ ...capabilities(preferences.current), chartRendering: true }),
     },
+    ownEngine,
     account: {
       authorize: () => identity.hasActiveSession,
       getPeerUid: account,

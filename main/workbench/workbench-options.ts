@@ -2,6 +2,7 @@ import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { Clock } from "@zundra/system/clock";
 import type { ChatStore } from "./chats/chat-store.ts";
+import type { EngineHost } from "./engine/host.ts";
 import type { Extensions } from "./extensions/extensions.ts";
 import type { InferenceGate } from "./inference-gate.ts";
 import type { CoreEngine } from "./provisioning/core-engine.ts";
@@ -54,12 +55,6 @@ export interface EngineOptions {
   toolBridge?: { command: string; args: string[] };
 }
 
-/** Our own engine; both are off where it has no build, and "zundra" then works on the Codex tool. */
-export interface OwnEngineOptions {
-  useZundraRuntime?: boolean;
-  useZundraAcp?: boolean;
-}
-
 /** What the agents' room gets of the Workbench. */
 export interface AgentSurroundings {
   options: WorkbenchOptions;
@@ -83,7 +78,8 @@ export interface WorkbenchOptions {
   paying: PayingOptions;
   account: AccountOptions;
   engines: EngineOptions;
-  ownEngine?: OwnEngineOptions;
+  /** The program's own engine. Where this system has none, "zundra" works on the Codex tool. */
+  ownEngine?: EngineHost | undefined;
   /** How the program's own tools reach Google and the web, where tests have another way. */
   toolGateway?: GatewayFunctions;
   /** Other agents than the real ones, for tests. */

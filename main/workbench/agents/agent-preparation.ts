@@ -1,12 +1,15 @@
+import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import type { ChatAgent } from "@zundra/protocol/records/choices";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { CancelledError, isCancellation, withLimits } from "@zundra/system/limits";
+import type { EngineHost } from "../engine/host.ts";
 import type { RuntimePreparationProgress } from "../provisioning/preparation-progress.ts";
 import type { EngineOptions } from "../workbench-options.ts";
 import type { ClaudeAgent } from "./claude-agent.ts";
 
 export interface AgentPreparationOptions extends Pick<EngineOptions, "core" | "dependencies"> {
   claude?: ClaudeAgent | undefined;
+  ownEngine?: EngineHost | undefined;
   emit: (event: WorkbenchEvent) => void;
 }
 
@@ -25,11 +28,11 @@ export class AgentPreparation {
   #waiting = 0;
 
   constructor(options: AgentPreparationOptions) {
-    const { dependencies, core, emit } = options;
+    const { dependencies, core, ownEngine, emit } = options;
     this.#options = options;
     const tell = (progress: RuntimePreparationProgress) => {
       emit({ type: "runtime-preparation", ...progress });
-      if (progress.agent !== "codex") return;
+      if (progress.agent !== "codex" || ownEngine?.isSupported) return;
       emit({ type: "runtime-preparation", ...progress, agent: "zundra" });
     };
     // A fetched Codex tool is tried before anybody can work with it, which takes seconds.
@@ -52,13 +55,18 @@ export class AgentPreparation {
   /** Settles when the agent can work. Ends with the signal, if nobody else waits for the same. */
   prepare(agent: ChatAgent, signal: AbortSignal): Promise<PreparedAgent> {
     signal.throwIfAborted();
-    return agent === "claude" ? this.#prepareClaude(signal) : this.#prepareCodex(signal);
+    if (agent === "claude") return this.#prepareClaude(signal);
+    const { ownEngine } = this.#options;
+    if (ownEngine?.isSupported && isZundraAgent(agent)) return this.#prepareOwn(ownEngine, signal);
+    return this.#prepareCodex(signal);
   }
 
   /** Ends it for all who wait. */
   async cancel(agent: ChatAgent): Promise<void> {
-    const { core, dependencies } = this.#options;
+    const { core, dependencies, ownEngine } = this.#options;
     if (agent === "claude") await dependencies.cancel("claude");
+    else if (ownEngine?.isSupported && isZundraAgent(agent))
+      await dependencies.cancel("zundra-acp");
     else await core?.cancelPreparation();
   }
 
@@ -75,6 +83,18 @@ export class AgentPreparation {
       signal.throwIfAborted();
     }
     if (!found.allowed) throw new Error(found.detail);
+    return { ready: true, version: found.version };
+  }
+
+  async #prepareOwn(engine: EngineHost, signal: AbortSignal): Promise<PreparedAgent> {
+    let found = await engine.resolve();
+    signal.throwIfAborted();
+    if (!found) {
+      await this.#options.dependencies.ensure("zundra-acp", signal);
+      signal.throwIfAborted();
+      found = await engine.resolve();
+    }
+    if (!found) throw new Error("Set up Zundra in Settings to continue.");
     return { ready: true, version: found.version };
   }
 

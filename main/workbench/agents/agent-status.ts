@@ -4,18 +4,21 @@ import type { AgentStatus } from "@zundra/protocol/records/agents";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import type { EngineOptions } from "../workbench-options.ts";
 import type { ClaudeAccount, ClaudeInstallation } from "./claude-agent.ts";
+import type { OwnEngineStatus } from "./own-engine.ts";
 
 export interface AgentFacts {
   engines: Pick<EngineOptions, "core" | "dependencies" | "getCoreBinary">;
   /** Who pays for Gemini. */
   billing: GoogleBilling;
   isCodexSignedIn: boolean;
+  /** Of the program's own engine, where this system has it. */
+  ownEngine?: OwnEngineStatus | undefined;
   claude?: ClaudeInstallation & Partial<ClaudeAccount>;
 }
 
 /** How each agent stands, in the words that settings show. */
 export function agentStatus(facts: AgentFacts): AgentStatus[] {
-  const { engines, billing, isCodexSignedIn, claude } = facts;
+  const { engines, billing, isCodexSignedIn, ownEngine, claude } = facts;
   const gemini = billingSourceLabels[billing] ?? "Google API";
   const codex = {
     ...codexTool(engines),
@@ -23,7 +26,7 @@ export function agentStatus(facts: AgentFacts): AgentStatus[] {
     steering: true,
   };
   return [
-    { id: "zundra", ...codex, signedIn: false, billing: gemini },
+    { id: "zundra", ...codex, ...ownEngine, signedIn: false, billing: gemini },
     {
       id: "codex",
       ...codex,

@@ -13,13 +13,15 @@ import { CodexRuntime } from "../codex/codex-runtime.ts";
 import type { CodexTools } from "../codex/dynamic-tools.ts";
 import { CodexEngine, type CodexExtensions, type CodexGateway } from "../codex/engine.ts";
 import { tidyAfterSandbox } from "../codex/sandbox-leftovers.ts";
+import type { EngineRuntime } from "../engine/engine-runtime.ts";
 import type { AgentRuntime } from "../turns/runtime-contract.ts";
 import type { AgentRoom } from "../turns/turn-neighbours.ts";
 import type { AgentSurroundings } from "../workbench-options.ts";
 import { AgentPreparation } from "./agent-preparation.ts";
 import { agentStatus } from "./agent-status.ts";
-import { type AgentChoice, codexLineOf, type CodexLine } from "./chat-routing.ts";
+import { type AgentChoice, codexLineOf, type CodexLine, isZundraChat } from "./chat-routing.ts";
 import type { ClaudeAgent } from "./claude-agent.ts";
+import { inspectOwnEngine, makeEngineRuntime } from "./own-engine.ts";
 
 /** What other rooms give to the agents. What is missing isn't there yet. */
 export interface AgentParts {
@@ -48,6 +50,8 @@ export class Agents implements AgentRoom {
   readonly #parts: AgentParts;
   readonly #codex: Readonly<Record<CodexLine, Codex>>;
   readonly #account: CodexAccount;
+  /** Missing where this system has no engine. */
+  readonly #engine: EngineRuntime | undefined;
 
   constructor(surroundings: AgentSurroundings, parts: AgentParts = {}) {
     this.#around = surroundings;
@@ -62,7 +66,9 @@ export class Agents implements AgentRoom {
       codex: (refresh) => this.#account.models(refresh),
     };
     const { options, emit } = surroundings;
-    this.preparation = new AgentPreparation({ ...options.engines, claude: parts.claude, emit });
+    const { engines, ownEngine } = options;
+    this.#engine = makeEngineRuntime(options);
+    this.preparation = new AgentPreparation({ ...engines, ownEngine, claude: parts.claude, emit });
     // A program that was killed could not do it any more.
     const latest = surroundings.store.summaries(true).slice(0, 20);
     const folders = latest.flatMap(({ cwd, additionalDirectories = [] }) => [
@@ -74,6 +80,7 @@ export class Agents implements AgentRoom {
 
   runtimeFor = (choice: AgentChoice): AgentRuntime => {
     const { claude } = this.#parts;
+    if (this.#engine && isZundraChat(choice, true)) return this.#engine;
     if (choice.agent !== "claude") return this.#codex[codexLineOf(choice) ?? "zundra"].runtime;
     if (!claude) throw new Error("Claude Code runtime is not running.");
     return claude.runtimeFor(choice);
@@ -97,16 +104,20 @@ export class Agents implements AgentRoom {
 
   async status(): Promise<AgentStatus[]> {
     const { claude } = this.#parts;
-    const { engines, paying } = this.#around.options;
-    const [isCodexSignedIn, claudeInstallation, claudeAccount] = await Promise.all([
-      this.#account.status(),
-      claude?.inspect(),
-      claude?.accountStatus(),
-    ]);
+    const { engines, paying, ownEngine } = this.#around.options;
+    const [ownEngineStatus, isCodexSignedIn, claudeInstallation, claudeAccount] = await Promise.all(
+      [
+        ownEngine?.isSupported ? inspectOwnEngine(ownEngine, engines.dependencies) : undefined,
+        this.#account.status(),
+        claude?.inspect(),
+        claude?.accountStatus(),
+      ],
+    );
     return agentStatus({
       engines,
       billing: paying.getApiBillingSource?.() ?? "google-api",
       isCodexSignedIn,
+      ownEngine: ownEngineStatus,
       ...(claudeInstallation && { claude: { ...claudeInstallation, ...claudeAccount } }),
     });
   }
@@ -147,12 +158,21 @@ export class Agents implements AgentRoom {
   writeCodexConfig = (line: CodexLine): void => this.#codex[line].engine.writeConfig();
 
   async stopInference(): Promise<void> {
-    await allEnded([this.#codex.zundra.runtime.stop(), this.#parts.claude?.stopInference()]);
+    await allEnded([
+      this.#engine?.stop(),
+      this.#codex.zundra.runtime.stop(),
+      this.#parts.claude?.stopInference(),
+    ]);
   }
 
   async stop(): Promise<void> {
     const { zundra, codex } = this.#codex;
-    await allEnded([zundra.runtime.stop(), codex.runtime.stop(), this.#parts.claude?.stop()]);
+    await allEnded([
+      this.#engine?.stop(),
+      zundra.runtime.stop(),
+      codex.runtime.stop(),
+      this.#parts.claude?.stop(),
+    ]);
   }
 
   #makeCodex(line: CodexLine): Codex {
@@ -210,7 +230,8 @@ export class Agents implements AgentRoom {
     const chat = threadId === undefined ? undefined : store.byThread(threadId);
     return {
       ...options.paying.getCapabilities(),
-      automaticThinking: chat?.effort === "auto" && codexLineOf(chat) === "zundra",
+      automaticThinking:
+        chat?.effort === "auto" && codexLineOf(chat, Boolean(this.#engine)) === "zundra",
       artifactDirectory: join(options.root, "artifacts"),
       onWebSearch: this.#parts.onWebSearch ?? this.#around.tools.hearCoreSearch,
     };

@@ -25,16 +25,16 @@ export interface EngineHostOptions {
   testEngine?: string | undefined;
 }
 
+/** Known before anything else of the program is made. */
+export const hasEngine = (testEngine: string | undefined): boolean =>
+  Boolean(testEngine) || zundraAcpDeliverySupportedPlatform();
+
 export function engineHost({ dependencies, testEngine }: EngineHostOptions): EngineHost {
-  if (!testEngine) {
-    return {
-      isSupported: zundraAcpDeliverySupportedPlatform(),
-      resolve: () => dependencies.zundraAcp.resolve(),
-    };
-  }
+  const isSupported = hasEngine(testEngine);
+  if (!testEngine) return { isSupported, resolve: () => dependencies.zundraAcp.resolve() };
   let found: Promise<EngineProgram> | undefined;
   return {
-    isSupported: true,
+    isSupported,
     resolve: () => {
       found ??= readEngineVersion(testEngine).then((version) => ({ binary: testEngine, version }));
       // A failure may pass.

@@ -32,7 +32,7 @@ export const chatFamily: Family<Members> = {
       new ChatStore(root, { recorded, onProblem, clock }),
     selections: ({ options, agents }) =>
       new StagedSelections({
-        useZundraRuntime: options.ownEngine?.useZundraRuntime,
+        useZundraRuntime: options.ownEngine?.isSupported,
         forgetLoaded: agents.forgetLoaded,
       }),
     reports: ({ options: { onProblem, clock }, store, emit, selections }) =>

@@ -23,6 +23,7 @@ export const toolFamily: Family<"tools"> = {
         servers: all.extensions.effectiveMcpServers,
         file: (chatId, path) => all.files.scope.file(chatId, path),
         refusal: new ToolApprovals((...question) => all.requests.ask(...question)).refusal,
+        hasOwnEngine: all.options.ownEngine?.isSupported ?? false,
         emit: all.emit,
       }),
   },
@@ -42,6 +43,10 @@ function toolService(all: Families): ToolService {
     getApiBillingSource: paying.getApiBillingSource,
     getGeminiBaseUrl: paying.getGeminiBaseUrl,
     getCapabilities: paying.getCapabilities,
+    onReadImages: async ({ chatId, turnId }, paths, images) => {
+      const runtime = all.turns.running(chatId)?.runtime;
+      return (await runtime?.takeImages?.({ chatId, turnId }, paths, images)) ?? false;
+    },
     peers: {
       call: ({ chatId, turnId }, name, args, signal) =>
         all.peers.sessions.call(chatId, turnId, name, args, signal),

@@ -41,6 +41,8 @@ export interface TurnToolsOptions {
   file: (chatId: string, path: string) => string;
   /** Why an agent may not make a call; nothing where it may. Asks the user, where the chat wants that. */
   refusal: (equipped: EquippedTurn, tool: string, args: unknown) => Promise<string | undefined>;
+  /** The program's own engine works on the chats of "zundra". */
+  hasOwnEngine: boolean;
   emit: (event: WorkbenchEvent) => void;
 }
 
@@ -124,10 +126,11 @@ export class ProgramTools implements TurnTools {
   /** A gateway tells of a search in a chat on the core Codex tool, of which it knows nothing but the search. */
   readonly hearCoreSearch = (entry: WebSearchEntry): void => {
     if (!entry.id) return;
+    const { hasOwnEngine } = this.#options;
     for (const equipped of this.#turns.values()) {
       const { chat, turn } = equipped;
       const item = turn.items.find(({ id, type }) => type === "webSearch" && id === entry.id);
-      if (!item || codexLineOf(chat) !== "zundra") continue;
+      if (!item || codexLineOf(chat, hasOwnEngine) !== "zundra") continue;
       applyWebSearchItem(item, entry);
       this.#tell(equipped, [item]);
       return;

@@ -8,13 +8,13 @@ import type { AgentSessions, KnownSession } from "./runtime-contract.ts";
  */
 export function agentSessions(keyOf: (choice: AgentChoice) => string): AgentSessions {
   return {
-    find(chat, { engineVersion }) {
-      const entry = chat.agentSessions?.[keyOf(chat)];
+    find(chat, { engineVersion, sessionKey = keyOf(chat) }) {
+      const entry = chat.agentSessions?.[sessionKey];
       return entry && ofVersion(entry, engineVersion);
     },
 
     bind(chat, turn, { sessionId, engineVersion }) {
-      const key = (turn.runtimeSessionKey = keyOf(turn));
+      const key = (turn.runtimeSessionKey ??= keyOf(turn));
       const entry = chat.agentSessions?.[key];
       const recent = entry && ofVersion(entry, engineVersion);
       const seenTurns = recent?.sessionId === sessionId ? recent.seenTurns : 0;

@@ -9,7 +9,7 @@ import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { Effort } from "@zundra/protocol/schemas";
 import { isCancellation } from "@zundra/system/limits";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
-import { isNativeAgent } from "../agents/chat-routing.ts";
+import { type AgentChoice, isNativeAgent } from "../agents/chat-routing.ts";
 import { handoffContext } from "../chats/handoff-context.ts";
 import { LiveTurn } from "./live-turn.ts";
 import { checkContent, type TurnMessage } from "./message.ts";
@@ -56,7 +56,8 @@ export class TurnStart {
     checkModel(choice, message.model);
     if (!isNativeAgent(choice)) {
       gate.assertInferenceAvailable();
-      if (!paying.getKey()) throw new Error(t("error.keyToSend"));
+      const needsKey = this.#billing(chat, choice) !== "google-subscription";
+      if (needsKey && !paying.getKey()) throw new Error(t("error.keyToSend"));
     }
     checkContent(message);
     for (const attachment of message.attachments ?? []) {
@@ -76,7 +77,7 @@ export class TurnStart {
       if (selection && schedule) selections.lend(chat, selection, schedule.runId);
       const kind = kindOf(chat, message);
       const words = wordsOf(chat, message, kind, mail.text);
-      const turn = newTurn(chat, message, kind, words, this.#billing());
+      const turn = newTurn(chat, message, kind, words, this.#billing(chat));
       const runtime = agents.runtimeFor({ agent: turn.agent, model: turn.model });
       const wantsName = titles.begin(chat, words.shown, message.attachments ?? []);
       if (!message.queueId) delete chat.unread;
@@ -100,7 +101,7 @@ export class TurnStart {
     const kind = kindOf(chat, message);
     const before = fieldsOf(chat);
     try {
-      const turn = emptyTurn(chat, this.#billing());
+      const turn = emptyTurn(chat, this.#billing(chat));
       if (kind.workflowKind) turn.workflowKind = kind.workflowKind;
       delete chat.unread;
       const live = this.#save(chat, turn, this.#around.agents.runtimeFor(chat));
@@ -126,7 +127,9 @@ export class TurnStart {
     // Whoever waits for it hears of a failure; there may be nobody.
     mayWrite.catch(() => undefined);
     const readiness = await live.whileStarting(runtime.prepare(chat));
-    if (readiness.nativeBilling) turn.nativeBilling = readiness.nativeBilling;
+    const { nativeBilling, sessionKey, googleAccountId } = readiness;
+    if (nativeBilling) turn.nativeBilling = nativeBilling;
+    if (sessionKey) turn.runtimeSessionKey = sessionKey;
     const access = await live.whileStarting(this.#lease(live));
     if (!isNativeAgent(turn)) gate.assertInferenceAvailable(generation);
 
@@ -142,6 +145,7 @@ export class TurnStart {
         ...(session.engineVersion && { sessionEngineVersion: session.engineVersion }),
       }),
       ...(context && { context }),
+      ...(googleAccountId && { googleAccountId }),
       fullContext: () => handoffContext(earlier),
       ...(access?.searchOwner && { searchOwner: access.searchOwner }),
       mcpServers: {
@@ -165,8 +169,10 @@ export class TurnStart {
     return access;
   }
 
-  #billing() {
-    return this.#around.paying.getApiBillingSource?.() ?? "google-api";
+  #billing(chat: ChatRecord, choice: AgentChoice = chat) {
+    const { agents, paying } = this.#around;
+    const chosen = agents.runtimeFor(choice).paidBy?.(chat);
+    return chosen ?? paying.getApiBillingSource?.() ?? "google-api";
   }
 
   #save(chat: ChatRecord, turn: LiveTurn["turn"], runtime: AgentRuntime): LiveTurn {

@@ -1,0 +1,63 @@
+import { join } from "node:path";
+import { EngineRuntime } from "../engine/engine-runtime.ts";
+import type { EngineHost } from "../engine/host.ts";
+import { directInference } from "../engine/session/inference.ts";
+import { ZundraLocalSettings } from "../permissions/local-settings.ts";
+import type { RuntimeDependencies } from "../provisioning/runtime-dependencies.ts";
+import type { WorkbenchOptions } from "../workbench-options.ts";
+
+/** The program's own engine as an agent of chats; nothing where this system has none. */
+export function makeEngineRuntime(options: WorkbenchOptions): EngineRuntime | undefined {
+  const { root, ownEngine, paying, engines } = options;
+  if (!ownEngine?.isSupported) return undefined;
+  const settings = new ZundraLocalSettings(root);
+  return new EngineRuntime({
+    home: join(root, "runtime", "zundra"),
+    resolve: () => ownEngine.resolve(),
+    startInference: () => directInference(paying),
+    getCapabilities: paying.getCapabilities,
+    getPermissionRules: () => settings.read().permissions,
+    engineEnv: engines.engineEnv,
+    hasMediaKey: () => Boolean(paying.getMediaKey?.() ?? paying.getKey()),
+  });
+}
+
+/** What settings show of the engine, in the place of the Codex tool. */
+export interface OwnEngineStatus {
+  ready: boolean;
+  available: boolean;
+  installed: boolean;
+  canPrepare: boolean;
+  downloadBytes: number;
+  version: string | null;
+  detail: string;
+  permissions: string;
+}
+
+export async function inspectOwnEngine(
+  engine: EngineHost,
+  dependencies: RuntimeDependencies,
+): Promise<OwnEngineStatus> {
+  let version: string | null = null;
+  let detail = "Set up Zundra in Settings to continue.";
+  let isBroken = false;
+  try {
+    version = (await engine.resolve())?.version ?? null;
+    if (version) detail = "Zundra is ready.";
+  } catch (error) {
+    isBroken = true;
+    detail = error instanceof Error ? error.message : detail;
+  }
+  const ready = version !== null;
+  const canPrepare = !ready && !isBroken && dependencies.canPrepare("zundra-acp");
+  return {
+    ready,
+    available: ready || canPrepare,
+    installed: ready || isBroken,
+    canPrepare,
+    downloadBytes: dependencies.downloadBytes("zundra-acp"),
+    version,
+    detail,
+    permissions: "Native tool approvals and workspace file rules; MCP has separate access",
+  };
+}

@@ -1,0 +1,173 @@
+import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import { CancelledError } from "@zundra/system/limits";
+import { agentSessions } from "../turns/agent-sessions.ts";
+import type {
+  AgentReadiness,
+  AgentRuntime,
+  ReadImage,
+  RuntimeEvent,
+  RuntimeTurnInput,
+  TurnHappening,
+} from "../turns/runtime-contract.ts";
+import type { EngineRuntimeOptions } from "./engine-options.ts";
+import type { EngineSession } from "./session/engine-session.ts";
+import { isPathId } from "./session/session-binding.ts";
+import { startSession } from "./session/session-start.ts";
+import { EnginePrompt } from "./turn/engine-prompt.ts";
+import { answerRequest } from "./turn/engine-requests.ts";
+
+/** From the moment in which it is sent until everybody has heard of its end. */
+interface ActiveTurn {
+  start: AbortController;
+  prompt?: EnginePrompt;
+  /** Settles when nothing of it is left. */
+  over: Promise<unknown>;
+}
+
+const refused = { decision: "deny", terminationBehavior: "terminate" } as const;
+const modelId = /^(?:auto|gemini-[a-z0-9][a-z0-9.-]{0,100})$/;
+const effort = /^[\w-]{1,40}$/;
+const agentName = /^[a-zA-Z0-9][\w-]{0,79}$/;
+
+/** Has the program's own engine work on the turns of its chats, each prompt in a process of its own. */
+export class EngineRuntime implements AgentRuntime {
+  readonly choosesEffort = true;
+  readonly compactMessage = "/compact";
+  readonly sessions = agentSessions(() => "zundra-acp");
+  readonly #options: EngineRuntimeOptions;
+  readonly #active = new Map<string, ActiveTurn>();
+  readonly #listeners = new Set<(event: RuntimeEvent) => void>();
+  #stopping: Promise<void> | undefined;
+
+  constructor(options: EngineRuntimeOptions) {
+    this.#options = options;
+  }
+
+  async prepare(_chat: ChatRecord): Promise<AgentReadiness> {
+    const program = await this.#options.resolve();
+    if (!program) throw new Error("Set up Zundra in Settings to continue.");
+    return { engineVersion: program.version };
+  }
+
+  async send(given: RuntimeTurnInput): Promise<void> {
+    const { chatId } = given;
+    checkInput(given);
+    if (this.#stopping) throw new Error("The Zundra runtime is shutting down.");
+    if (this.#active.has(chatId)) throw new Error("Zundra is already running in this chat.");
+    const active: ActiveTurn = { start: new AbortController(), over: Promise.resolve() };
+    this.#active.set(chatId, active);
+    const begun = this.#begin(given, active);
+    active.over = begun.catch(() => undefined);
+    try {
+      const prompt = await begun;
+      active.prompt = prompt;
+      active.over = prompt.run().then((end) => this.#tell(given, end));
+    } catch (error) {
+      this.#active.delete(chatId);
+      if (!active.start.signal.aborted) throw error;
+      throw new CancelledError("The Zundra turn was cancelled before it started.", {
+        cause: error,
+      });
+    }
+  }
+
+  async cancel(chatId: string): Promise<void> {
+    const active = this.#active.get(chatId);
+    if (!active) return;
+    active.start.abort(new CancelledError("Zundra turn cancelled."));
+    active.prompt?.cancel();
+    await active.over;
+  }
+
+  answer(chatId: string, requestId: string, answer: RequestAnswer): void {
+    const prompt = this.#active.get(chatId)?.prompt;
+    if (!prompt?.isActive) throw new Error("This Zundra request is no longer active.");
+    prompt.questions.answer(requestId, answer);
+  }
+
+  async steer(chatId: string, text: string): Promise<void> {
+    const prompt = this.#active.get(chatId)?.prompt;
+    if (!prompt) throw new Error("There is no running Zundra turn to steer.");
+    await prompt.steer(text);
+  }
+
+  async takeImages(
+    { chatId, turnId }: { chatId: string; turnId: string },
+    paths: readonly string[],
+    images: readonly ReadImage[],
+  ): Promise<boolean> {
+    const prompt = this.#active.get(chatId)?.prompt;
+    if (!prompt?.isActive || prompt.input.turnId !== turnId) {
+      throw new Error("This image read has no active owning turn.");
+    }
+    await prompt.modelInput.takeImages(paths, images);
+    return true;
+  }
+
+  onEvent(listener: (event: RuntimeEvent) => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  stop(): Promise<void> {
+    const ends = [...this.#active.keys()].map((chatId) => this.cancel(chatId));
+    this.#stopping ??= Promise.all(ends)
+      .then(() => undefined)
+      .finally(() => (this.#stopping = undefined));
+    return this.#stopping;
+  }
+
+  /** Settles when the engine can have its prompt. */
+  async #begin(given: RuntimeTurnInput, active: ActiveTurn): Promise<EnginePrompt> {
+    const { signal } = active.start;
+    const permissionRules = given.permissionRules ?? this.#options.getPermissionRules?.();
+    const input = { ...given, ...(permissionRules && { permissionRules }) };
+    let prompt: EnginePrompt | undefined;
+    let session: EngineSession | undefined;
+    const request = { input, options: this.#options, signal };
+    try {
+      const started = await startSession({
+        ...request,
+        onRequest: (asked) => answerRequest(prompt, asked),
+        // Nothing may happen before the prompt.
+        onHook: (event, hookSignal) => (prompt ? prompt.hooks.hear(event, hookSignal) : refused),
+        onClose: () => prompt?.noteProgress(),
+      });
+      ({ session } = started);
+      prompt = new EnginePrompt({
+        input,
+        runtime: this.#options,
+        session,
+        contextCarried: started.isLost,
+        tell: (happening) => this.#tell(given, happening),
+      });
+      await prompt.prepare(started.isLost ? input.fullContext() : input.context, signal);
+      await input.mayWrite;
+      signal.throwIfAborted();
+      return prompt;
+    } catch (error) {
+      await session?.retire();
+      throw error;
+    }
+  }
+
+  #tell({ chatId, turnId }: RuntimeTurnInput, happening: TurnHappening): void {
+    if (happening.type === "completed") this.#active.delete(chatId);
+    const event: RuntimeEvent = { ...happening, chatId, turnId };
+    for (const listener of this.#listeners) listener(event);
+  }
+}
+
+/** What becomes part of a path or an argument is looked at once more. */
+function checkInput(input: RuntimeTurnInput): void {
+  const { sessionId, customAgent } = input;
+  const ids = [input.chatId, input.turnId, ...(sessionId === undefined ? [] : [sessionId])];
+  if (!ids.every(isPathId)) throw new Error("Invalid Zundra chat or session identifier.");
+  if (!modelId.test(input.model) || !effort.test(input.effort)) {
+    throw new Error("Invalid Zundra model or thinking level.");
+  }
+  if (customAgent !== undefined && !agentName.test(customAgent)) {
+    throw new Error("Invalid custom agent name.");
+  }
+}

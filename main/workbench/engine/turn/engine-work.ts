@@ -1,0 +1,57 @@
+import type { RuntimeTurnInput, TurnHappening } from "../../turns/runtime-contract.ts";
+import type { EngineRuntimeOptions } from "../engine-options.ts";
+import type { EngineSession } from "../session/engine-session.ts";
+import type { Helpers } from "./helpers.ts";
+import type { OpenQuestions } from "./open-questions.ts";
+import type { ToolCalls } from "./tool-calls.ts";
+import type { ToolScope } from "./tool-scope.ts";
+
+/** A running turn, as those who decide about its tools see it. */
+export interface EngineWork {
+  readonly input: RuntimeTurnInput;
+  readonly options: EngineRuntimeOptions;
+  readonly session: EngineSession;
+  readonly scope: ToolScope;
+  readonly calls: ToolCalls;
+  readonly helpers: Helpers;
+  readonly questions: OpenQuestions;
+  /** The prompt was sent, and nobody has stopped the turn: else nothing is asked or allowed any more. */
+  readonly isActive: boolean;
+  /** The prompt is answered, and the agent works on. */
+  readonly isInBackground: boolean;
+  readonly tell: (happening: TurnHappening) => void;
+  /** For an agent whose question the engine doesn't bring to the user. */
+  readonly addReply: (conversationId: string, text: string) => void;
+}
+
+export const mayOnlyLook = ({ executionMode, readOnly }: RuntimeTurnInput): boolean =>
+  executionMode === "plan" || readOnly;
+
+/** What a runtime that only helps another one may use. */
+export function helperToolAllowed(
+  { helper }: Pick<EngineRuntimeOptions, "helper">,
+  tool: string,
+): boolean {
+  const { nativeTools = [], mcpTools = {} } = helper ?? {};
+  if (nativeTools.includes(tool)) return true;
+  return Object.entries(mcpTools).some(([server, tools]) => {
+    const prefixes = [`mcp__${server}__`, `mcp_${server}__`, `mcp_${server}_`];
+    const prefix = prefixes.find((start) => tool.startsWith(start));
+    const name = tool.slice(prefix?.length);
+    return prefix !== undefined && (tools.includes("*") || tools.includes(name));
+  });
+}
+
+export const helperSubagentAllowed = (
+  { helper }: Pick<EngineRuntimeOptions, "helper">,
+  type: unknown,
+): boolean => !helper?.subagents || helper.subagents.includes(String(type));
+
+/** Tools that would have many agents work at once, past all that the program shows and asks. */
+export const swarmTools: ReadonlySet<unknown> = new Set([
+  "run_workflow",
+  "swarm",
+  "read_board",
+  "post_message",
+  "swarm_wait",
+]);

@@ -1,0 +1,77 @@
+import { lstatSync, realpathSync } from "node:fs";
+import { join, sep } from "node:path";
+import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
+import { engineFolders, inspectFilePath, isIn } from "../home/private-files.ts";
+import type { EngineSession } from "../session/engine-session.ts";
+
+const disabledSkills: readonly (readonly [folder: string, reason: string])[] = [
+  [
+    "generative_ui",
+    "Use Zundra's shared `interactive-widgets` skill (or `render_chart` / `render_dashboard`) instead of upstream `generative_ui`; `<agent-embed>` is not supported in Zundra.",
+  ],
+  [
+    "automation",
+    "Use the zundra_tools MCP `schedule_task` tool for persistent or recurring scheduled tasks instead of upstream `automation`.",
+  ],
+];
+const otherSkills =
+  "Upstream IDE built-in skills are disabled in Zundra; use Zundra's shared skills and zundra_tools instead.";
+
+/** Where the agent of a turn may read and write. */
+export class ToolScope {
+  readonly #session: Pick<EngineSession, "home" | "roots">;
+  readonly #permission: RuntimeTurnInput["permission"];
+
+  constructor(
+    session: Pick<EngineSession, "home" | "roots">,
+    permission: RuntimeTurnInput["permission"],
+  ) {
+    this.#session = session;
+    this.#permission = permission;
+  }
+
+  /** Whether some of the paths lead out of the chat's folders. */
+  isOutside(paths: readonly string[], kind: string | undefined): boolean {
+    if (this.#permission === "full") return false;
+    return paths.some((path) => {
+      const real = unlessItFails(() => inspectFilePath(path));
+      if (real === undefined) return true;
+      const isReadable = kind === "read" && this.isPrivateSkill(path);
+      return !isReadable && !this.#session.roots.some((root) => isIn(root, real));
+    });
+  }
+
+  /** Whether it is a file of a skill that was copied for the agent. */
+  isPrivateSkill(path: string): boolean {
+    const real = unlessItFails(() => inspectFilePath(path));
+    if (real === undefined || !lstatSync(real, { throwIfNoEntry: false })?.isFile()) return false;
+    return [engineFolders.skills, engineFolders.movedSkills].some((name) => {
+      const skills = this.#ownFolder(name);
+      return skills !== undefined && isIn(skills, real);
+    });
+  }
+
+  /** What the agent is to use in place of a skill of the engine's own; nothing for any other file. */
+  disabledSkillReason(path: string): string | undefined {
+    const skills = this.#ownFolder(engineFolders.builtInSkills);
+    const real = unlessItFails(() => inspectFilePath(path));
+    if (skills === undefined || real === undefined || !isIn(skills, real)) return undefined;
+    const folders = real.split(sep);
+    return disabledSkills.find(([folder]) => folders.includes(folder))?.[1] ?? otherSkills;
+  }
+
+  /** A folder of the private home that no link leads out of. */
+  #ownFolder(name: string): string | undefined {
+    const { home } = this.#session;
+    const real = unlessItFails(() => realpathSync(join(home, name)));
+    return real !== undefined && isIn(home, real) ? real : undefined;
+  }
+}
+
+function unlessItFails<Result>(work: () => Result): Result | undefined {
+  try {
+    return work();
+  } catch {
+    return undefined;
+  }
+}

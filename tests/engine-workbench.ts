@@ -1,0 +1,26 @@
+import { join } from "node:path";
+import { Agents } from "../main/workbench/agents/agents.ts";
+import { engineHost } from "../main/workbench/engine/host.ts";
+import type { RuntimeDependencies } from "../main/workbench/provisioning/runtime-dependencies.ts";
+import { type BenchOptions, openWorkbench } from "./agent-workbench.ts";
+import { type EngineDouble, installEngineDouble } from "./doubles/engine/engine-double.ts";
+
+type Setting = Parameters<typeof installEngineDouble>[1];
+
+/** A Workbench in which the program's own engine works: its double, on the double of the Gemini API. */
+export async function engineWorkbench(options: BenchOptions = {}, setting: Setting = {}) {
+  let engine: EngineDouble | undefined;
+  const bench = await openWorkbench(options, async (root) => {
+    engine = installEngineDouble(join(root, "engine"), setting);
+    const dependencies = { on: () => {} } as unknown as RuntimeDependencies;
+    return {
+      maker: undefined,
+      sessions: { gemini: join(root, "runtime/zundra"), maker: "" },
+      engines: { dependencies },
+      ownEngine: engineHost({ dependencies, testEngine: engine.executable }),
+      makeAgents: (surroundings) => new Agents(surroundings),
+      chat: { model: "gemini-4-hydrogen", effort: "medium" },
+    };
+  });
+  return Object.assign(bench, { engine: engine as EngineDouble });
+}

@@ -1,0 +1,76 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { engineWorkbench } from "../engine-workbench.ts";
+
+const write = (path: string, text: string) => ({
+  name: "write_file",
+  args: { TargetFile: path, CodeContent: text },
+});
+const run = (command: string) => ({ name: "run_command", args: { CommandLine: command } });
+
+test("the engine asks before it writes, is stopped, and goes on after a restart", async () => {
+  const bench = await engineWorkbench();
+  const { gemini, folder, engine } = bench;
+  gemini.script("Write the news", [
+    { thought: "I write.", calls: [write("news.txt", "new\n")] },
+    { calls: [write("more.txt", "more\n")] },
+    { text: "One file is written." },
+  ]);
+  gemini.script("Run for ever", [
+    { text: "I run.", calls: [run("echo begun > begun; sleep 33334")] },
+  ]);
+  const chat = bench.chat();
+  let ending = bench.take(chat.id, "Write the news");
+  const { requests } = bench.workbench;
+  let request = await bench.asked();
+  expect(request.params).toMatchObject({
+    toolName: "write_file",
+    changes: [{ path: join(folder, "news.txt") }],
+  });
+  await requests.answer(request.id, { decision: "accept" });
+  request = await bench.asked();
+  await requests.answer(request.id, { decision: "decline" });
+  let turn = await ending;
+  const shown = () => turn.items.map(({ type, status }) => `${type} ${status}`);
+  expect([turn.status, ...shown()]).toEqual([
+    "completed",
+    "userMessage undefined",
+    "reasoning completed",
+    "fileChange completed",
+    "approvalReceipt completed",
+    "fileChange declined",
+    "approvalReceipt completed",
+    "agentMessage completed",
+  ]);
+  expect(readFileSync(join(folder, "news.txt"), "utf8")).toBe("new\n");
+  expect(existsSync(join(folder, "more.txt"))).toBe(false);
+
+  ending = bench.take(chat.id, "Run for ever");
+  request = await bench.asked();
+  await requests.answer(request.id, { decision: "accept" });
+  await vi.waitUntil(() => existsSync(join(folder, "begun")), { timeout: 20_000 });
+  await bench.workbench.steering.interrupt(chat.id);
+  turn = await ending;
+  expect([turn.status, ...shown()]).toEqual([
+    "interrupted",
+    "userMessage undefined",
+    "agentMessage completed",
+    "commandExecution interrupted",
+    "approvalReceipt completed",
+  ]);
+
+  await bench.restart();
+  await bench.take(chat.id, "Go on");
+  const starts = engine
+    .record("received")
+    .map(({ message }) => (message as { method: string }).method);
+  expect(starts.filter((method) => /new|resume/.test(method))).toEqual([
+    "session/new",
+    "session/resume",
+    "session/resume",
+  ]);
+  expect(JSON.stringify(gemini.requests.at(-1)?.body)).toContain("One file is written.");
+  expect(engine.faults()).toEqual([]);
+  expect(bench.problems).toEqual([]);
+});
