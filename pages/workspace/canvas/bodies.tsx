@@ -8,8 +8,11 @@ import type { ArtifactGroup } from "./artifact-groups.ts";
 import { CanvasFrame } from "./canvas-frame.tsx";
 import type { ArtifactKind, CanvasItem } from "./canvas-item.ts";
 import type { CanvasViewMode } from "./canvas-items.ts";
+import { CanvasDirectoryView } from "./directory-view.tsx";
 import { NamedItem } from "./named-item.tsx";
+import { ProjectPreviewView } from "./project-view.tsx";
 import { SideQuestionView } from "./side-question-view.tsx";
+import { CanvasWebView } from "./web-view.tsx";
 
 export interface CanvasBodyProps {
   item: CanvasItem;
@@ -24,9 +27,9 @@ export const canvasBodies: Readonly<Record<ArtifactKind, ComponentType<CanvasBod
     <SideQuestionView questionId={item.sideQuestionId} tabId={item.id} />
   ),
   schedule: NamedItem,
-  project: NamedItem,
-  directory: NamedItem,
-  web: NamedItem,
+  project: ProjectPreviewView,
+  directory: CanvasDirectoryView,
+  web: CanvasWebView,
   html: PageBody,
   svg: PageBody,
   mermaid: ({ item }) => (

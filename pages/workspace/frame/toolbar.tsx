@@ -92,7 +92,8 @@ function StageButton() {
     (now) => summarizeArtifacts(stageItemsOfChat(now), now.chat?.cwd).badgeCount,
   );
   const shown = { canvasOpen, canvasItem, canvasTabs, selected };
-  if (badgeCount === 0 && !stageItem(shown)) return null;
+  const hasItems = useWorkspaceValue((now) => stageItemsOfChat(now).length > 0);
+  if (!hasItems && !stageItem(shown)) return null;
   const isShown = isStageShown(shown);
   const label = t(isShown ? "canvas.close" : "canvas.open");
   return (

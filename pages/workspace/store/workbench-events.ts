@@ -20,6 +20,7 @@ type Families = Pick<
   | "agents"
   | "requests"
   | "goals"
+  | "previews"
   | "sideQuestions"
 >;
 
@@ -39,7 +40,7 @@ const refresh = (reading: Promise<void>) => void reading.catch(() => undefined);
 export function hearWorkbench(event: WorkbenchEvent, options: WorkbenchEventOptions): void {
   const { state, translate, outbox, stops, order, families } = options;
   const { notices, settings, records, chatList, chats, projects } = families;
-  const { agents, requests, goals, sideQuestions } = families;
+  const { agents, requests, goals, previews, sideQuestions } = families;
   switch (event.type) {
     case "chat-updated": {
       const isLate = order.isLate(event);
@@ -73,6 +74,9 @@ export function hearWorkbench(event: WorkbenchEvent, options: WorkbenchEventOpti
     case "queue-updated":
       chats.queueUpdated(event);
       outbox.queueUpdated(event);
+      break;
+    case "project-preview":
+      previews.previewChanged(event.state);
       break;
     case "projects-updated":
       refresh(projects.refreshProjects());

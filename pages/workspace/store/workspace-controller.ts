@@ -16,6 +16,7 @@ import { Links } from "./links.ts";
 import { listen } from "./listening.ts";
 import { Notices } from "./notices.ts";
 import { reportActivity } from "./page-activity.ts";
+import { Previews } from "./previews/previews.ts";
 import { Projects } from "./projects/projects.ts";
 import { NewsOrder } from "./records/news-order.ts";
 import { Records } from "./records/records.ts";
@@ -59,7 +60,7 @@ export interface WorkspaceControllerOptions {
  * - `drafts`: keeps what wasn't sent; `composer`: what is being written, for each chat
  * - `chatList`: the rows of all chats and what the user changes in them; `chats`: which one is shown
  * - `projects`: where chats work; `agents`: who answers
- * - `requests`: approvals and questions; `canvas`: what is open beside the chat
+ * - `requests`: approvals and questions; `canvas`: what is open beside the chat; `previews`: projects that run there
  * - `turns`: stopping, editing and repeating; `goals`, `sideQuestions`; `sending`: new messages, commands
  *
  * A new family has its first fields in `first-snapshot.ts`, what it hears in `listening.ts`, what it
@@ -88,6 +89,7 @@ export class WorkspaceController {
   readonly agents: Agents;
   readonly requests: Requests;
   readonly canvas: Canvas;
+  readonly previews: Previews;
   readonly turns: Turns;
   readonly goals: Goals;
   readonly sideQuestions: SideQuestions;
@@ -182,12 +184,14 @@ export class WorkspaceController {
       },
     }));
     this.requests = new Requests({ ...common, isStopped: stops.has });
+    const previews = (this.previews = new Previews(common));
     const canvas = (this.canvas = new Canvas({
       ...common,
       ui,
       clientProfile,
       records,
       composer,
+      findProjects: previews.refreshProjectPreviews,
       sideChatShown: (id) => this.sideQuestions.select(id),
       sideChatClosed: (id) => this.sideQuestions.forgetSideQuestion(id),
     }));
@@ -302,6 +306,7 @@ export class WorkspaceController {
     this.agents.forgetAccount();
     this.requests.forgetAccount();
     this.canvas.forgetAccount();
+    this.previews.forgetAccount();
     this.#stops.forgetAccount();
     this.#outbox.forgetAccount();
     this.turns.forgetAccount();

@@ -21,7 +21,8 @@ export const previewViewSchema = record({
   ...previewStateFields,
   title: z.string(),
   entryPaths: z.array(z.string()),
-  mode: z.string(),
+  /** Its files as they are, its own development server, or what was built of it. */
+  mode: z.enum(["static", "vite", "build"]),
   /** False when the project's own server is not installed. */
   available: z.boolean(),
 });

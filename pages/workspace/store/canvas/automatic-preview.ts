@@ -1,8 +1,19 @@
+import type { PreviewView } from "@zundra/protocol/records/previews";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { type ArtifactFind, artifactFinds } from "../../canvas/artifact-finds.ts";
 import { pathOfItem } from "../../canvas/artifact-paths.ts";
 import type { CanvasItem } from "../../canvas/canvas-item.ts";
+import { projectPreviewItem } from "../../canvas/canvas-items.ts";
 import { changedFilesOfChat, htmlPageForResources } from "../../canvas/file-changes.ts";
+import {
+  normalizeWorkspacePath,
+  pathInList,
+  previewProjectByRoot,
+  previewProjectForPath,
+  resolveChatPath,
+} from "../../paths/workspace-paths.ts";
+import { classifyHref } from "../../transcript/link-safety.ts";
+import { markdownLinks } from "../../transcript/markdown/markdown-links.ts";
 import { hasEnded } from "../records/turn-news.ts";
 import type { OpenChat, WorkspaceSnapshot } from "../snapshot.ts";
 import { shownItem } from "./canvas-tabs.ts";
@@ -19,18 +30,19 @@ export function finishedTurn(
   return isNews && turn?.status === "completed" ? turn : undefined;
 }
 
-const previewed = /\.(?:x?html?|pptx|xlsx|docx|pdf|svg|[ct]sv)$/i;
-const document = /\.(?:md|markdown)$/i;
+/** What a turn did, as far as there is something to see. */
+export interface TurnWork {
+  turnId: string;
+  /** The files that it changed and left, and those that its answer leads to. */
+  changed: readonly CanvasItem[];
+  linked: readonly CanvasItem[];
+  /** Folders that its answer leads to. */
+  folders: readonly string[];
+  /** Every path that it changed; what it deleted, too. */
+  touched: readonly string[];
+}
 
-/**
- * The one thing that a turn was about, so that it may open by itself: the file that its answer leads to, or else
- * the only one that it made. Nothing when there are several.
- */
-export function resultOfTurn(
-  snapshot: WorkspaceSnapshot,
-  chat: OpenChat,
-  turn: TurnRecord,
-): CanvasItem | undefined {
+export function workOfTurn(chat: OpenChat, turn: TurnRecord): TurnWork {
   const { id: chatId, cwd, scope } = chat;
   const place = { chatId, turnId: turn.id, cwd, scope };
   const versions = changedFilesOfChat(chat);
@@ -39,24 +51,142 @@ export function resultOfTurn(
       .flatMap((item): readonly ArtifactFind[] => artifactFinds(item, place))
       .map(({ item }) => item)
       .filter((item) => item.filePath && versions.get(pathOfItem(item)) !== null);
-
   const answer = turn.items.findLast(
     ({ type, phase, text }) => type === "agentMessage" && phase !== "commentary" && text,
   );
-  const changed = filesOf(turn.items.filter(({ type }) => type === "fileChange"));
-  const linked = distinct(filesOf(answer ? [answer] : []), scope);
-  const candidates = linked.length > 0 ? linked : distinct(changed, scope);
-  if (candidates.length > 1) return undefined;
-  return candidates[0] ?? shownPageOf(snapshot, chat, changed);
+  return {
+    turnId: turn.id,
+    changed: filesOf(turn.items.filter(({ type }) => type === "fileChange")),
+    linked: filesOf(answer ? [answer] : []),
+    folders: linkedFolders(answer?.text ?? "").map((path) => resolveChatPath(path, cwd)),
+    touched: [...changedFilesOfChat({ ...chat, turns: [turn] }).keys()],
+  };
 }
 
-function distinct(items: readonly CanvasItem[], scope: OpenChat["scope"]): CanvasItem[] {
-  const shown = items.filter(
-    ({ filePath = "" }) =>
-      previewed.test(filePath) || (scope === "scratch" && document.test(filePath)),
-  );
-  return [...new Map(shown.map((item) => [pathOfItem(item), item])).values()];
+function linkedFolders(text: string): string[] {
+  if (!text.includes("](")) return [];
+  return markdownLinks(text).flatMap(({ href, isImage }) => {
+    const target = classifyHref(href);
+    const isFolder = target.kind === "file" && !/\.[^./\\]+$/.test(target.value);
+    return isFolder && !isImage ? [target.value] : [];
+  });
 }
+
+const webAsset = new RegExp(
+  String.raw`\.(?:x?html?|css|scss|less|[cm]?js|tsx?|jsx|json|glsl|wgsl|vert|frag|wasm|pck|glb|gltf|svg|png|` +
+    "jpe?g|webp|gif|ico|avif|woff2?|ttf|otf|mp3|wav|ogg|mp4|webm)$",
+  "i",
+);
+
+/** What may have made a project, or changed one. */
+export const projectPathsOf = ({ touched, folders }: TurnWork): string[] => [
+  ...touched.filter((path) => webAsset.test(path)),
+  ...folders,
+];
+
+/**
+ * The one thing that a turn was about, so that it may open by itself: what its answer leads to, or else the only
+ * thing that it made. Nothing when there are several. `root`: the project that the user has looked at.
+ */
+export function resultOfTurn(
+  snapshot: WorkspaceSnapshot,
+  chat: OpenChat,
+  work: TurnWork,
+  root?: string,
+): CanvasItem | undefined {
+  const { projectPreviews = [] } = snapshot;
+  const projects = new ProjectFiles(projectPreviews, chat);
+  const shown = shownItem(snapshot);
+  const chosen = root ?? (shown?.kind === "project" ? shown.projectRoot : undefined);
+  if (chosen) {
+    const project = previewProjectByRoot(projectPreviews, chosen);
+    return project && resultInProject(project, { projects, shown, chatId: chat.id, work });
+  }
+
+  const { changed, linked, folders, turnId } = work;
+  const projectItem = (project: PreviewView): CanvasItem =>
+    projectPreviewItem(project, chat.id, turnId);
+  const candidateOf = (item: CanvasItem): CanvasItem[] => {
+    const project = projects.shownBy(item.filePath ?? "");
+    if (project) return [projectItem(project)];
+    return isPreviewed(item, chat.scope) ? [item] : [];
+  };
+  const linkedProjects = folders.flatMap(
+    (path) => previewProjectByRoot(projectPreviews, path) ?? [],
+  );
+  const led = distinct([...linkedProjects.map(projectItem), ...linked.flatMap(candidateOf)]);
+  const candidates = led.length > 0 ? led : distinct(changed.flatMap(candidateOf));
+  const [found] = candidates;
+  if (candidates.length > 1) return undefined;
+  if (!found) return shownPageOf(snapshot, chat, changed);
+  // A part of a project that nobody has spoken of.
+  return led.length === 0 && projects.surrounds(found) ? undefined : found;
+}
+
+interface InProject {
+  projects: ProjectFiles;
+  shown: CanvasItem | undefined;
+  chatId: string;
+  work: TurnWork;
+}
+
+/** What is looked at stays, and shows what was changed in it. */
+function resultInProject(project: PreviewView, options: InProject): CanvasItem | undefined {
+  const { projects, shown, chatId, work } = options;
+  const { root, status, mode, entryPaths } = project;
+  const isChanged = work.touched.some((path) => projects.servedBy(path) === project);
+  const isLinked =
+    pathInList(work.folders, root) ||
+    work.linked.some(({ filePath = "" }) => pathInList(entryPaths, filePath));
+  if ((!isChanged && !isLinked) || (shown && shown.kind !== "project")) return undefined;
+  if (!shown || !pathInList([root], shown.projectRoot ?? "")) {
+    return projectPreviewItem(project, chatId, work.turnId);
+  }
+  // Vite tells its pages itself.
+  const isStale = isChanged && status === "running" && mode !== "vite";
+  return isStale ? { ...shown, refreshToken: work.turnId } : undefined;
+}
+
+const asset = /\.(?:css|scss|less|[cm]?js|tsx?|jsx|json|glsl|wgsl|vert|frag|wasm|pck|glb|gltf)$/i;
+
+/** To which project a file belongs. */
+class ProjectFiles {
+  readonly #previews: readonly PreviewView[];
+  /** Pages that the chat has made and that are no project's: what lies beside them is theirs. */
+  readonly #pages: readonly string[];
+
+  constructor(previews: readonly PreviewView[], chat: OpenChat) {
+    this.#previews = previews;
+    const entries = previews.flatMap(({ entryPaths }) => entryPaths);
+    this.#pages = [...changedFilesOfChat(chat)].flatMap(([path, version]) =>
+      version !== null && /\.x?html?$/i.test(path) && !pathInList(entries, path) ? [path] : [],
+    );
+  }
+
+  servedBy(path: string): PreviewView | undefined {
+    return previewProjectForPath(this.#previews, path, false, this.#pages);
+  }
+
+  /** Another page of a project is worth a look of its own. */
+  shownBy(path: string): PreviewView | undefined {
+    return previewProjectForPath(this.#previews, path, !asset.test(path), this.#pages);
+  }
+
+  surrounds({ projectRoot, filePath = "" }: CanvasItem): boolean {
+    const path = normalizeWorkspacePath(projectRoot ?? filePath);
+    return this.#previews.some(({ root }) => path.startsWith(`${normalizeWorkspacePath(root)}/`));
+  }
+}
+
+const previewed = /\.(?:x?html?|pptx|xlsx|docx|pdf|svg|[ct]sv)$/i;
+const document = /\.(?:md|markdown)$/i;
+
+const isPreviewed = ({ filePath = "" }: CanvasItem, scope: OpenChat["scope"]) =>
+  previewed.test(filePath) || (scope === "scratch" && document.test(filePath));
+
+const distinct = (items: readonly CanvasItem[]): CanvasItem[] => [
+  ...new Map(items.map((item) => [item.projectRoot ?? pathOfItem(item), item])).values(),
+];
 
 /** The page that is open, when all that was changed belongs to it. */
 function shownPageOf(

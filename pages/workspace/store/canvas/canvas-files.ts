@@ -1,11 +1,15 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { FilePreview } from "@zundra/protocol/records/files";
 import type { CanvasItem } from "../../canvas/canvas-item.ts";
-import { type CanvasViewMode, defaultCanvasViewMode } from "../../canvas/canvas-items.ts";
+import {
+  type CanvasViewMode,
+  defaultCanvasViewMode,
+  projectPreviewItem,
+} from "../../canvas/canvas-items.ts";
 import { fileChangeForPath } from "../../canvas/file-changes.ts";
 import { canvasFileErrorText } from "../../chat-view/error-feedback.ts";
 import { noPreviewText } from "../../paths/reveal-label.ts";
-import { resolveChatPath } from "../../paths/workspace-paths.ts";
+import { previewProjectByRoot, resolveChatPath } from "../../paths/workspace-paths.ts";
 import type { Notices } from "../notices.ts";
 import type { Records } from "../records/records.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
@@ -79,6 +83,11 @@ export class CanvasFiles {
     const { api, state, records, seen, open } = this.#options;
     const canRead = Boolean(api?.chats?.readFile);
     const wanted = wantedFile(path, records.get(chatId), options);
+    const project = options.history || wanted.lineRange ? undefined : this.#projectAt(wanted.path);
+    if (project && chatId === state.getSnapshot().selected) {
+      open(projectPreviewItem(project, chatId, options.turnId), "preview", options);
+      return;
+    }
     const item = fileItem(wanted, chatId, options, canRead);
     const { automatic, history, imageReadId, content, viewMode } = options;
     const isKnown = imageReadId || content !== undefined || history === "change";
@@ -152,6 +161,12 @@ export class CanvasFiles {
       if (isWanted()) notices.setNotice(canvasFileErrorText(error, translate), true);
     }
   };
+
+  /** A folder that can be run is more than its files. */
+  #projectAt(path: string) {
+    const { projectPreviews = [] } = this.#options.state.getSnapshot();
+    return previewProjectByRoot(projectPreviews, path);
+  }
 
   async #read(
     item: CanvasItem,

@@ -1,12 +1,15 @@
 import type { Translate } from "@zundra/localization/strings";
 import { pathBaseName } from "@zundra/protocol/paths";
+import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { isCanvasKind } from "../../canvas/artifact-kinds.ts";
 import type { CanvasItem } from "../../canvas/canvas-item.ts";
 import {
   type CanvasViewMode,
   defaultCanvasViewMode,
   isSameCanvasItem,
+  projectPreviewItem,
 } from "../../canvas/canvas-items.ts";
+import { normalizeWorkspacePath, previewProjectByRoot } from "../../paths/workspace-paths.ts";
 import type { ClientProfile } from "../client-profile.ts";
 import type { Composer } from "../composer/composer.ts";
 import { NewestRequest } from "../newest-request.ts";
@@ -17,7 +20,7 @@ import type { StoredSettings } from "../stored-settings.ts";
 import type { Ui } from "../ui.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
-import { finishedTurn, resultOfTurn } from "./automatic-preview.ts";
+import { finishedTurn, projectPathsOf, resultOfTurn, workOfTurn } from "./automatic-preview.ts";
 import { CanvasFiles } from "./canvas-files.ts";
 import { CanvasLayout } from "./canvas-layout.ts";
 import { canvasTabsRule, shownItem, tabAfterClosing } from "./canvas-tabs.ts";
@@ -38,6 +41,8 @@ export interface CanvasOptions {
   clientProfile: ClientProfile;
   records: Pick<Records, "get">;
   composer: Pick<Composer, "setDraft" | "addContextReference">;
+  /** Looks for projects around these files, and settles when they are known. */
+  findProjects: (paths: readonly string[]) => Promise<unknown>;
   /** The tab of a side chat is shown, or was closed. */
   sideChatShown: (id: string) => void;
   sideChatClosed: (id: string) => void;
@@ -108,6 +113,14 @@ export class Canvas {
     // Until it was read once, the path is what somebody called the file.
     const literalPath = size !== undefined;
     void this.openCanvasFile(chatId, filePath, { literalPath, ...Object.fromEntries(told) });
+  };
+
+  /** The project that the user has looked at last beside this chat. */
+  readonly preferredProjectPreview = (): CanvasItem | undefined => {
+    const { projectPreviews = [], selected } = this.#options.state.getSnapshot();
+    const { root } = this.#choices.current;
+    const project = root === undefined ? undefined : previewProjectByRoot(projectPreviews, root);
+    return project && projectPreviewItem(project, selected ?? undefined);
   };
 
   /** Until the program has a browser of its own, the system's opens the address. */
@@ -203,7 +216,10 @@ export class Canvas {
   ): void {
     const { state, sideChatShown } = this.#options;
     this.#selections.overtake();
-    if (!automatic) this.#choices.save({ manual: true });
+    const { kind, projectRoot } = canvasItem;
+    const isProject = kind === "project";
+    if (!automatic) this.#choices.save({ manual: !isProject, dismissed: false });
+    if (isProject && projectRoot) this.#choices.save({ root: normalizeWorkspacePath(projectRoot) });
     const sidebar = this.#layout.roomFor(canvasItem);
     const shown = { canvasItem, canvasViewMode, canvasSwitcherTab: null };
     state.commit({ canvasOpen: true, ...shown, ...sidebar });
@@ -233,22 +249,35 @@ export class Canvas {
   }
 
   /** Shows what a turn was about, unless the user has something else open or wants nothing. */
-  async #openResult(turn: NonNullable<ReturnType<typeof finishedTurn>>): Promise<void> {
-    const { api, state } = this.#options;
-    const snapshot: WorkspaceSnapshot = state.getSnapshot();
-    const { chat, windowActive } = snapshot;
-    const { manual, dismissed } = this.#choices.current;
-    const isWanted = windowActive !== false && !manual && !dismissed;
-    if (!isWanted || !chat || !api?.chats?.readFile) return;
-    const result = resultOfTurn(snapshot, chat, turn);
-    if (!result?.filePath) return;
-    const { filePath, diff } = result;
-    await this.openCanvasFile(chat.id, filePath, {
-      ...(diff && { diff }),
-      title: result.title,
-      turnId: turn.id,
-      viewMode: "preview",
-      automatic: true,
-    });
+  async #openResult(turn: TurnRecord): Promise<void> {
+    const { api, state, findProjects } = this.#options;
+    const before: WorkspaceSnapshot = state.getSnapshot();
+    const { chat } = before;
+    const isWanted = () => {
+      const { manual, dismissed } = this.#choices.current;
+      return state.getSnapshot().windowActive !== false && !manual && !dismissed;
+    };
+    if (!isWanted() || !chat || !api?.chats?.readFile) return;
+    const work = workOfTurn(chat, turn);
+    const paths = projectPathsOf(work);
+    if (paths.length > 0) await findProjects(paths);
+    const now = state.getSnapshot();
+    const isSameTurn = now.chat?.id === chat.id && now.chat.turns.at(-1)?.id === turn.id;
+    const isSameView = shownItem(now)?.id === shownItem(before)?.id;
+    if (!now.chat || !isSameTurn || !isSameView || !isWanted()) return;
+    const result = resultOfTurn(now, now.chat, work, this.#choices.current.root);
+    if (!result) return;
+    const { filePath, diff, title, refreshToken } = result;
+    if (refreshToken) state.commit({ canvasItem: result });
+    else if (!filePath) this.#open(result, "preview", { automatic: true });
+    else {
+      await this.openCanvasFile(chat.id, filePath, {
+        ...(diff && { diff }),
+        title,
+        turnId: turn.id,
+        viewMode: "preview",
+        automatic: true,
+      });
+    }
   }
 }

@@ -1,3 +1,4 @@
+import { isAbsolutePath } from "@zundra/protocol/paths";
 import { isRecord } from "@zundra/protocol/values";
 import type { StoredSettings } from "../stored-settings.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
@@ -5,9 +6,11 @@ import type { WorkspaceState } from "../workspace-state.ts";
 /** What the user thinks of things that open by themselves. */
 interface PreviewChoice {
   /** The user has opened something, which is to stay. */
-  manual?: true;
+  manual?: boolean;
   /** The user has closed the canvas, which is to stay closed. */
-  dismissed?: true;
+  dismissed?: boolean;
+  /** The project that was looked at last. */
+  root?: string;
 }
 
 /** For each chat whether something may open beside it unasked. */
@@ -23,12 +26,18 @@ export class PreviewChoices {
   get current(): PreviewChoice {
     const key = this.#key;
     const stored = key && this.#stored.read(key);
-    return isRecord(stored) ? stored : {};
+    if (!isRecord(stored)) return {};
+    const { manual, dismissed, root } = stored;
+    return {
+      manual: manual === true,
+      dismissed: dismissed === true,
+      ...(isAbsolutePath(root) && { root }),
+    };
   }
 
   save(choice: PreviewChoice): void {
     const key = this.#key;
-    if (key) this.#stored.save(key, choice);
+    if (key) this.#stored.save(key, { ...this.current, ...choice });
   }
 
   /** A new chat has nothing yet that could open. */
