@@ -31,14 +31,19 @@ export class PlainClient {
       stdio: ["pipe", "pipe", "ignore"],
     });
     this.#child.stdin!.on("error", () => {});
-    let text = "";
+    let pieces: string[] = [];
     this.#child.stdout!.setEncoding("utf8").on("data", (chunk: string) => {
-      const lines = (text + chunk).split("\n");
-      text = lines.pop()!;
-      for (const line of lines) this.#read(line);
+      const [first = "", ...others] = chunk.split("\n");
+      pieces.push(first);
+      for (const line of others) {
+        this.#read(pieces.join(""));
+        pieces = [line];
+      }
     });
     this.ended = new Promise((resolve) => this.#child.on("close", resolve));
-    void this.ended.then(() => text && this.oddities.push(`Half a line: ${text}`));
+    void this.ended.then(() => {
+      if (pieces.join("")) this.oddities.push(`Half a line: ${pieces.join("")}`);
+    });
   }
 
   get pid(): number {

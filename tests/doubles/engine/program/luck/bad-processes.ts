@@ -3,7 +3,8 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { privateMark } from "../record.ts";
 import type { Play } from "./moments.ts";
 
-const forEver = () => new Promise<never>(() => {});
+/** Keeps the process alive too. */
+const forEver = () => new Promise<never>(() => setInterval(() => {}, 60_000));
 
 /** A process that ends too early, too late or not at all. */
 export const badProcesses: Record<string, Play> = {
