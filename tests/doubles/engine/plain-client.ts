@@ -40,9 +40,11 @@ export class PlainClient {
         pieces = [line];
       }
     });
-    this.ended = new Promise((resolve) => this.#child.on("close", resolve));
-    void this.ended.then(() => {
-      if (pieces.join("")) this.oddities.push(`Half a line: ${pieces.join("")}`);
+    this.ended = new Promise((resolve) => {
+      this.#child.on("close", (status) => {
+        if (pieces.join("")) this.oddities.push(`Half a line: ${pieces.join("")}`);
+        resolve(status);
+      });
     });
   }
 

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { join } from "node:path";
 import {
   saveConversation,
   type StoredConversation,
@@ -6,15 +7,16 @@ import {
   writeTranscript,
 } from "./conversation-store.ts";
 import { type HookAnswer, type HookEvent, runHooks } from "./hooks.ts";
+import { stateFolder } from "./home.ts";
 import { playBadLuck } from "./luck/moments.ts";
 import { unlucky } from "./luck/waiting.ts";
-import { type Answer, noUsage, type Part, type Usage } from "./model.ts";
+import { type Answer, countTokens, noUsage, type Part, type Usage } from "./model.ts";
 import { callModel } from "./model-calls.ts";
 import { mediaOf } from "./prompt.ts";
 import { askForm } from "./questions.ts";
 import { isObject } from "./strict-schema.ts";
 import { type Caller, carryOut, type FunctionCall, TurnEnded } from "./tool-call.ts";
-import { declaration, type ToolResult } from "./tools.ts";
+import { type Arguments, declaration, type ToolResult } from "./tools.ts";
 import type { OfferedTool, Tree } from "./tree.ts";
 
 interface Steering {
@@ -120,6 +122,10 @@ export class Conversation {
     this.tell({ sessionUpdate: "compaction_summary_chunk", compactionId, content });
     this.tell({ ...update, status: "completed" });
     this.stored.history = [{ role: "user", parts: [{ text: content.text }] }];
+    const { model = "" } = this.stored.options;
+    const contents = this.stored.history;
+    const used = await countTokens(model, { contents }, this.#tree.signal).catch(() => 0);
+    this.tell({ sessionUpdate: "usage_update", used, size: contextWindow });
     saveConversation(this.#tree.home, this.stored);
     return "end_turn";
   }
@@ -204,8 +210,9 @@ export class Conversation {
       tell: (update) => this.tell(update),
       run: (call, tool) => this.#run(call, tool),
     };
-    const run = async (call: FunctionCall, index: number): Promise<Part> => {
-      const { id, name } = call;
+    const run = async (given: FunctionCall, index: number): Promise<Part> => {
+      const { id, name } = given;
+      const call = { ...given, args: this.#placed(given.args) };
       this.#writeStep(first + index, name.toUpperCase(), "", "RUNNING");
       const response = await carryOut(caller, call, first + index);
       const text = JSON.stringify(response.error ?? response.output ?? "");
@@ -220,6 +227,14 @@ export class Conversation {
     }
     this.stored.history.push({ role: "user", parts });
     saveConversation(this.#tree.home, this.stored);
+  }
+
+  /** A model can't know the conversation's own folder, and writes `{brain}` for it. */
+  #placed(args: Arguments = {}): Arguments {
+    const folder = join(stateFolder(this.#tree.home), "brain", this.stored.id);
+    const placed = (value: unknown) =>
+      typeof value === "string" ? value.replaceAll("{brain}", folder) : value;
+    return Object.fromEntries(Object.entries(args).map(([name, value]) => [name, placed(value)]));
   }
 
   #isHarmless(name: string): boolean {
@@ -269,9 +284,11 @@ export class Conversation {
     const { wire, home, roots, signal, ending } = this.#tree;
     const { id, options } = this.stored;
     if (this.#isRoot) await playBadLuck(event, { wire, home, sessionId: id });
+    const transcript = transcriptOf(home, id);
+    const isFull = unlucky("fullTranscript", event);
     const common = {
       conversationId: id,
-      transcriptPath: transcriptOf(home, id),
+      transcriptPath: isFull ? transcript.replace(/\.jsonl$/, "_full.jsonl") : transcript,
       workspacePaths: roots,
       modelName: options.model,
     };

@@ -47,6 +47,7 @@ export function checkHome(home: string, version: string, flags: TurnFlags): Engi
   const settings = readSettings(home, flags);
   checkPlace(home, version, settings);
   checkHooks(home);
+  checkServers(home);
   if (flags.agent) checkAgent(home, flags.agent);
   const credential = existsSync(join(stateFolder(home), "antigravity-oauth-token"));
   if (credential !== (settings.modelProvider === "")) {
@@ -146,6 +147,14 @@ function checkHooks(home: string): void {
   if (!client || !lstatSync(join(home, client), { throwIfNoEntry: false })?.isFile()) {
     throw new Fault("hooks.json names a program that is not in the home");
   }
+}
+
+/** Tool servers of the program come with each session, since their addresses hold secrets. */
+function checkServers(home: string): void {
+  const file = join(home, ".gemini/config/mcp_config.json");
+  const { mcpServers = {} } = existsSync(file) ? readObject(file) : {};
+  const own = Object.keys(mcpServers as object).find((name) => name.startsWith("zundra_"));
+  if (own) throw new Fault(`mcp_config.json holds ${own}`);
 }
 
 function checkAgent(home: string, name: string): void {

@@ -73,6 +73,27 @@ export async function askModel(
   return answer;
 }
 
+/** The model's answer in one piece. */
+export async function askBriefly(
+  model: string,
+  body: object,
+  signal: AbortSignal,
+): Promise<string> {
+  const { candidates = [] } = await askOnce(model, "generateContent", body, signal);
+  const [first] = candidates as { content?: Content }[];
+  return (first?.content?.parts ?? []).map(({ text = "" }) => text).join("");
+}
+
+export async function countTokens(model: string, body: object, signal: AbortSignal) {
+  return Number((await askOnce(model, "countTokens", body, signal)).totalTokens ?? 0);
+}
+
+async function askOnce(model: string, operation: string, body: object, signal: AbortSignal) {
+  note("model", { model, operation, body });
+  const answer = await post(`/v1beta/models/${model}:${operation}`, body, signal);
+  return JSON.parse(await textOf(answer)) as Record<string, unknown>;
+}
+
 export const noUsage = (): Usage => ({
   inputTokens: 0,
   outputTokens: 0,
@@ -167,9 +188,13 @@ async function post(path: string, body: object, signal: AbortSignal) {
     call.end(JSON.stringify(body));
   });
   if (response.statusCode === 200) return response;
+  throw refusal(response.statusCode!, await textOf(response));
+}
+
+async function textOf(response: IncomingMessage): Promise<string> {
   const chunks: Buffer[] = [];
   for await (const chunk of response) chunks.push(chunk as Buffer);
-  throw refusal(response.statusCode!, Buffer.concat(chunks).toString());
+  return Buffer.concat(chunks).toString();
 }
 
 function refusal(code: number, text: string): ModelError {

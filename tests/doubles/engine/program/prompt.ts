@@ -22,11 +22,20 @@ export interface PromptCapabilities {
 const contextTitle = "Visible conversation context from earlier turns:\n";
 
 /** Looks at a prompt's blocks, and gives what the model reads of them. */
-export function promptParts(blocks: Block[], capabilities: PromptCapabilities): Part[] {
+export function promptParts(
+  blocks: Block[],
+  capabilities: PromptCapabilities,
+  version: string,
+): Part[] {
   if (blocks.length === 0) throw new Fault("A prompt is empty");
   if (blocks.slice(1).some(({ text }) => text?.startsWith(contextTitle))) {
     throw new Fault("The earlier conversation doesn't come first");
   }
+  // All other versions get such files in another way.
+  const isEmbedded = ({ resource }: Block) =>
+    resource &&
+    !(version === "1.5.27" && /^(?:application\/pdf$|video\/)/.test(resource.mimeType!));
+  if (blocks.some(isEmbedded)) throw new Fault(`A file is embedded for version ${version}`);
   return blocks.map((block) => partOf(block, capabilities));
 }
 

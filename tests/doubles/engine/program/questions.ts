@@ -109,12 +109,16 @@ export async function askForm(
   return answer?.action === "accept" ? (answer.content as Record<string, unknown>) : undefined;
 }
 
-/** Choices are written in one of two ways, by turns. */
+/** Choices are written in one of three ways, by turns. */
 function fieldOf({ question, options, is_multi_select: isMany }: AskedQuestion, index: number) {
   const titled = options.map((option, place) => ({ const: `${place + 1}`, title: option }));
   if (isMany) return { type: "array", title: question, items: { anyOf: titled } };
-  const choices = index % 2 === 0 ? { enum: options } : { oneOf: titled };
-  return { type: "string", title: question, ...choices };
+  const forms = [
+    { enum: options },
+    { oneOf: titled },
+    { enum: titled.map((option) => option.const), enumNames: options },
+  ];
+  return { type: "string", title: question, ...forms[index % forms.length] };
 }
 
 interface Field {

@@ -195,7 +195,11 @@ export class Session {
   }
 
   async #prompt(root: Conversation, { prompt }: Parameters): Promise<object> {
-    const parts = promptParts(prompt as never, this.#capabilities.promptCapabilities);
+    const parts = promptParts(
+      prompt as never,
+      this.#capabilities.promptCapabilities,
+      this.#given.setting.version,
+    );
     if (this.#turn) return this.#steer(root, parts);
     this.#turn = this.#run(root, parts);
     const ending = await this.#turn;

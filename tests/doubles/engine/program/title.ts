@@ -1,5 +1,5 @@
 import type { Conversation } from "./conversation.ts";
-import { askModel, type Part } from "./model.ts";
+import { askBriefly, type Part } from "./model.ts";
 import type { Tree } from "./tree.ts";
 
 const model = "gemini-3.1-flash-lite-preview";
@@ -22,8 +22,7 @@ export async function nameConversation(
       generationConfig: { maxOutputTokens: 64 },
     };
     try {
-      const answer = await askModel(model, body, signal, () => {});
-      title = answer.parts.map((part) => part.text ?? "").join("");
+      title = await askBriefly(model, body, signal);
     } catch {
       return;
     }

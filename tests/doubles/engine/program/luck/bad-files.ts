@@ -2,12 +2,16 @@ import {
   appendFileSync,
   copyFileSync,
   linkSync,
+  lstatSync,
+  readdirSync,
   renameSync,
+  rmdirSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { resolve } from "node:path";
+import { join, resolve } from "node:path";
 import { transcriptOf } from "../conversation-store.ts";
+import { stateFolder } from "../home.ts";
 import type { Play } from "./moments.ts";
 
 /** `value` names the file, from the home on. */
@@ -29,6 +33,14 @@ export const badFiles: Record<string, Play> = {
     copyFileSync(file, `${file}.copy`);
     renameSync(`${file}.copy`, file);
   }),
+  /** As the engine does of its own accord: its skills go to the configuration, and a link stays. */
+  movesSkills: ({ home }) => {
+    const [from, to] = [join(stateFolder(home), "skills"), join(home, ".gemini/config/skills")];
+    if (lstatSync(from).isSymbolicLink()) return;
+    for (const name of readdirSync(from)) renameSync(join(from, name), join(to, name));
+    rmdirSync(from);
+    symlinkSync(to, from);
+  },
   badTranscript: ({ home, sessionId }) =>
     writeFileSync(transcriptOf(home, sessionId), "{ half a line", { flag: "a" }),
 };
