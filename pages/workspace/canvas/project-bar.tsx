@@ -68,7 +68,7 @@ export function ProjectPreviewBar({ root, group, item }: ProjectPreviewBarProps)
           onClick={() => void controlProjectPreview(root, isRunning ? "restart" : "start")}
         />
         <IconButton
-          icon="stop"
+          icon="halt"
           label={t("artifact.project.stop")}
           disabled={!isRunning && status !== "starting" && !isStuck}
           onClick={() => void controlProjectPreview(root, "stop")}

@@ -44,7 +44,7 @@ function PreviewFrame({ item, address }: { item: CanvasItem; address: string }) 
         src={address}
         referrerPolicy="origin"
         // oxlint-disable-next-line react/iframe-missing-sandbox -- its origin is another than ours
-        sandbox="allow-scripts allow-same-origin allow-forms allow-popups allow-downloads allow-pointer-lock"
+        sandbox="allow-scripts allow-same-origin allow-forms allow-downloads allow-pointer-lock"
         allow="fullscreen; autoplay; clipboard-write"
       />
     </section>

@@ -172,6 +172,9 @@ const hub: IconNode = [
   ["circle", { cx: 19, cy: 17, r: 2.5 }],
 ];
 
+/** Ends what runs. The filled square is for the one button that stops an agent. */
+const halt: IconNode = [["rect", { x: 5, y: 5, width: 14, height: 14, rx: 2 }]];
+
 /** What the sprite holds. Each drawing fills 24 by 24 and has no colour of its own. */
 export const iconDrawings = {
   alert: TriangleExclamationPoint,
@@ -227,6 +230,7 @@ export const iconDrawings = {
   gear: Settings,
   globe: Globe,
   grid: LayoutGrid,
+  halt,
   hand: Hand,
   image: Image,
   info: Info,

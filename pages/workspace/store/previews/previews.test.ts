@@ -1,0 +1,150 @@
+import type { PreviewView } from "@zundra/protocol/records/previews";
+import type { TurnItem } from "@zundra/protocol/records/turn";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { settled } from "../../../../tests/doubles/manual-clock.ts";
+import { openPageStore } from "../../../../tests/doubles/page-store.ts";
+import { projectPreviewItem } from "../../canvas/canvas-items.ts";
+
+beforeEach(() => {
+  const stored = new Map<string, string>();
+  vi.stubGlobal("localStorage", {
+    getItem: (name: string) => stored.get(name) ?? null,
+    setItem: (name: string, value: string) => stored.set(name, value),
+  });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+const site: PreviewView = {
+  root: "/w/site",
+  title: "site",
+  entryPaths: ["/w/site/index.html"],
+  mode: "static",
+  available: true,
+  status: "stopped",
+  revision: 0,
+};
+const app: PreviewView = {
+  ...site,
+  root: "/w/app",
+  title: "app",
+  entryPaths: ["/w/app/index.html"],
+  mode: "vite",
+};
+
+async function openWithProjects(...projects: PreviewView[]) {
+  const opened = await openPageStore();
+  const { main, program } = opened;
+  const actions: string[] = [];
+  let revision = 0;
+  main.answer({
+    "project-preview:list": () => Promise.resolve(projects),
+    "project-preview:action": (_scope, root, action) => {
+      actions.push(`${action} ${root}`);
+      const known = projects.find((project) => project.root === root) ?? site;
+      return Promise.resolve({ ...known, status: "starting", revision: (revision += 1) });
+    },
+    "chats:read-file": (_chatId, path) => {
+      const name = path.split("/").at(-1) ?? "";
+      return { kind: "text", path, name, ext: ".html", size: 1, content: "x", truncated: false };
+    },
+  });
+  const { id } = program.chats.add({ title: "Lanterns", cwd: "/w", scope: "folder" });
+  const openChat = async (store = opened.store) => {
+    await store.chatList.refreshList();
+    await store.chats.selectChat(id);
+    await settled();
+    return store;
+  };
+  await openChat();
+  return { ...opened, id, actions, openChat };
+}
+
+test("what is looked at starts by itself, but never a program, nor what the user has stopped", async () => {
+  const { store, actions, reopen, openChat } = await openWithProjects(site, app);
+  store.canvas.openCanvas(projectPreviewItem(app));
+  store.canvas.openCanvas(projectPreviewItem(site));
+  store.canvas.openCanvas(projectPreviewItem(site));
+  await settled();
+  expect(actions).toEqual(["start /w/site"]);
+  await store.previews.controlProjectPreview("/w/site", "stop");
+
+  const later = await openChat(await reopen());
+  later.canvas.openCanvas(projectPreviewItem(site));
+  await settled();
+  expect(actions).toEqual(["start /w/site", "stop /w/site"]);
+});
+
+test("the newest news of a project count, whichever way they come", async () => {
+  const { main, program, store } = await openWithProjects(site);
+  const state = () => store.getSnapshot().projectPreviews?.[0];
+  const url = "http://127.0.0.1:7/";
+  const running = { root: "/w/site", status: "running", revision: 5, url } as const;
+  program.tell({ type: "project-preview", state: running });
+  await store.previews.refreshProjectPreviews();
+  expect(state()).toMatchObject({ status: "running", url });
+  program.tell({
+    type: "project-preview",
+    state: { root: "/w/site", status: "stopped", revision: 4 },
+  });
+  expect(state()).toMatchObject({ status: "running" });
+
+  main.answer({ "project-preview:list": () => Promise.reject(new Error("No disk.")) });
+  expect(await store.previews.refreshProjectPreviews()).toHaveLength(1);
+  store.chats.newChat();
+  expect(state()).toBeUndefined();
+});
+
+const changed = (path: string): TurnItem => ({
+  id: path,
+  type: "fileChange",
+  status: "completed",
+  changes: [{ path, kind: "update", diff: `+${path}` }],
+});
+const answer = (text: string): TurnItem => ({ id: text, type: "agentMessage", text });
+
+test.each([
+  ["a change in a project opens it", [changed("/w/site/app.js")], "/w/site"],
+  [
+    "changes in two projects open none",
+    [changed("/w/site/a.js"), changed("/w/app/a.js")],
+    undefined,
+  ],
+  [
+    "a link to one of them decides",
+    [changed("/w/site/a.js"), changed("/w/app/a.js"), answer("See [it](/w/app)")],
+    "/w/app",
+  ],
+  ["a page beside the projects opens itself", [changed("/w/table.html")], "/w/table.html"],
+  ["a document in a project is part of it", [changed("/w/site/notes.pdf")], undefined],
+  [
+    "one that the answer leads to opens",
+    [changed("/w/site/notes.pdf"), answer("[Notes](/w/site/notes.pdf)")],
+    "/w/site/notes.pdf",
+  ],
+])("%s", async (_name, items, expected) => {
+  const { program, store, id } = await openWithProjects(site, app);
+  program.chats.send(id, { text: "Make it" });
+  for (const item of items) program.chats.item(id, item);
+  program.chats.end(id);
+  for (let turn = 0; turn < 4; turn += 1) await settled();
+  const { canvasOpen, canvasItem } = store.getSnapshot();
+  expect(canvasOpen ? (canvasItem?.projectRoot ?? canvasItem?.filePath) : undefined).toBe(expected);
+});
+
+test("a static page that is looked at is loaded again after a change", async () => {
+  const running = { ...site, status: "running", revision: 1, url: "http://127.0.0.1:7/" } as const;
+  const { program, store, id } = await openWithProjects(running);
+  store.canvas.openCanvas(projectPreviewItem(running, id));
+  const take = async (item: TurnItem) => {
+    program.chats.send(id, { text: "Change it" });
+    program.chats.item(id, item);
+    program.chats.end(id);
+    for (let turn = 0; turn < 4; turn += 1) await settled();
+    return store.getSnapshot().canvasItem;
+  };
+  expect(await take(changed("/w/other.md"))).not.toHaveProperty("refreshToken");
+  expect(await take(changed("/w/site/app.js"))).toMatchObject({
+    kind: "project",
+    refreshToken: program.chats.get(id).turns.at(-1)?.id,
+  });
+});
