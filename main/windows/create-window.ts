@@ -11,6 +11,7 @@ import {
   type OpenWindows,
 } from "../open-windows.ts";
 import { offerContextMenu } from "./context-menu.ts";
+import { openLinksOutside } from "./outside-links.ts";
 import { rendererEntry } from "./page-entry.ts";
 import type { PageBundle, PageBundles } from "./page-loader.ts";
 import { minimumSize, visibleWindowBounds } from "./window-bounds.ts";
@@ -64,6 +65,7 @@ export class WindowMaker {
     if (open.account === undefined) this.#keepPlacement(window);
     if (platform === "darwin") this.#outliveWindow(open);
     offerContextMenu(window.contents, shell);
+    openLinksOutside(window.contents, shell.system);
     this.#pages.set(open, this.#openPage(open, request.chatId, placement));
     return open;
   }
