@@ -45,16 +45,6 @@ export const channelsToCome = [
   "agent-tasks:action",
   "agent-tasks:refresh",
 
-  // schedules
-  "schedules:prepare-prompt",
-  "schedules:list",
-  "schedules:create",
-  "schedules:create-text",
-  "schedules:update",
-  "schedules:set-enabled",
-  "schedules:run-now",
-  "schedules:delete",
-
   // googleAccount
   "google-account:relay-credential",
   "google-account:linked-text",

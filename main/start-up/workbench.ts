@@ -21,6 +21,7 @@ import { permissionOperations } from "../page-api/permission-operations.ts";
 import { previewOperations } from "../page-api/preview-operations.ts";
 import { projectOperations } from "../page-api/project-operations.ts";
 import { queueOperations } from "../page-api/queue-operations.ts";
+import { scheduleOperations } from "../page-api/schedule-operations.ts";
 import { sourceOperations } from "../page-api/source-operations.ts";
 import { capabilities } from "../preferences/capabilities.ts";
 import type { PreferenceStore } from "../preferences/preference-store.ts";
@@ -212,6 +213,7 @@ export function openWorkbench(options: WorkbenchStart) {
       }),
       previewOperations(workbench.previews, shell.system),
       goalOperations(workbench),
+      scheduleOperations(workbench),
       sourceOperations(store),
       conversationOperations({
         workbench,

@@ -75,6 +75,7 @@ const usualAnswers: Answers = {
   "drafts:save": () => ({ saved: true }),
   "chats:list": () => [],
   "projects:list": () => [],
+  "schedules:list": () => [],
 };
 
 type Outcome = { value?: unknown; error?: string };

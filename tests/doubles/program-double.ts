@@ -212,6 +212,7 @@ export class ProgramDouble {
       "workspace:search": (query, options) => search.query(query, options),
 
       "projects:list": () => projects,
+      "schedules:list": () => [],
       "projects:add": (folder) => {
         const name = folder.split("/").at(-1) ?? folder;
         const project = { id: `prj_${name}`, name, cwd: folder, createdAt: chats.now() };

@@ -229,9 +229,9 @@ export class ScheduleRequests {
         `${parseProblem} Enter a time and a task, or choose a time in Scheduled tasks.`,
       );
     }
-    const { value: spec, info } = read;
-    const ready = { prompt: spec.prompt, info };
-    return this.store(chatId, { spec, binding, request, key, ready });
+    const { value, info } = read;
+    const ready = { prompt: value.spec.prompt, info };
+    return this.store(chatId, { ...value, binding, request, key, ready });
   }
 
   /** An empty chat that only a schedule keeps gets its name. */

@@ -39,7 +39,7 @@ const scheduleTool = {
         "The instruction for one run, as you would want to read it then: what to do and what to hand over, without the time.",
       ),
       user_request: text("The user's own words that ask for this, quoted exactly."),
-      title: text("A short name. Optional.", { maxLength: 60 }),
+      title: text("Its name in the list: a few words.", { maxLength: 60 }),
       kind: choice(
         "How it runs. With create, and with update when the time changes, give the whole time anew.",
         ["once", "interval", "daily", "weekdays", "weekly", "cron"],

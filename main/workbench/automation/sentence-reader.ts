@@ -13,13 +13,14 @@ import { currentTimeZone } from "./schedule-timing.ts";
 const longestSentence = 2000;
 
 const system = `${SCHEDULE_PROMPT_GUIDANCE}
-Return one JSON object with the fields valid, kind, prompt and scheduleText. Set valid to true only when the sentence names both a time and something to do; never assume a schedule that it doesn't name. Tell when apart from the task: a single run by delaySeconds, or by runAtIso as the local date and time without an offset; a repeat at a fixed interval by intervalSeconds; a rule of the calendar by cronExpression, five standard fields in local time. scheduleText tells the time in a few words of the user's language.`;
+Return one JSON object with the fields valid, kind, title, prompt and scheduleText. Set valid to true only when the sentence names both a time and something to do; never assume a schedule that it doesn't name. Tell when apart from the task: a single run by delaySeconds, or by runAtIso as the local date and time without an offset; a repeat at a fixed interval by intervalSeconds; a rule of the calendar by cronExpression, five standard fields in local time. scheduleText tells the time, and title names the task, each in a few words of the user's language.`;
 
 const schema = {
   type: "object",
   properties: {
     valid: { type: "boolean" },
     kind: { type: "string", enum: ["once", "interval", "cron"] },
+    title: { type: "string" },
     prompt: { type: "string" },
     scheduleText: { type: "string" },
     runAtIso: { type: "string" },
@@ -30,11 +31,17 @@ const schema = {
   required: ["valid"],
 };
 
+export interface ReadSentence {
+  spec: ScheduleSpec;
+  /** "" where the model gave none. */
+  title: string;
+}
+
 /** Has a model find time and task in a sentence; nothing for one that is too long to be one. */
 export function sentenceQuestion(
   sentence: string,
   now: () => number,
-): ScheduleQuestion<ScheduleSpec> | undefined {
+): ScheduleQuestion<ReadSentence> | undefined {
   if (!sentence || sentence.length > longestSentence) return undefined;
   const localTime = new Date(now()).toLocaleString("en-US", {
     dateStyle: "full",
@@ -50,7 +57,9 @@ export function sentenceQuestion(
       if (!prompt || fields?.valid !== true) return undefined;
       const timing = readTiming(fields, now());
       const scheduleText = textOf(fields.scheduleText);
-      return timing && buildStructuredScheduleSpec({ ...timing, scheduleText, prompt }, now());
+      if (!timing) return undefined;
+      const spec = buildStructuredScheduleSpec({ ...timing, scheduleText, prompt }, now());
+      return { spec, title: textOf(fields.title) };
     },
   };
 }

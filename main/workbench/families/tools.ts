@@ -1,5 +1,7 @@
 import { join } from "node:path";
 import { programFolder } from "@zundra/system/program-folder";
+import { systemClock } from "@zundra/system/clock";
+import { scheduleTools } from "../automation/schedule-tools.ts";
 import { gatewayFunctions } from "../tools/gateway-functions.ts";
 import { ToolApprovals } from "../tools/tool-approvals.ts";
 import { ToolService } from "../tools/tool-service.ts";
@@ -47,6 +49,12 @@ function toolService(all: Families): ToolService {
       const runtime = all.turns.running(chatId)?.runtime;
       return (await runtime?.takeImages?.({ chatId, turnId }, paths, images)) ?? false;
     },
+    schedules: scheduleTools(() => ({
+      schedules: all.schedules,
+      scheduleRequests: all.scheduleRequests,
+      store: all.store,
+      clock: all.options.clock ?? systemClock,
+    })),
     peers: {
       call: ({ chatId, turnId }, name, args, signal) =>
         all.peers.sessions.call(chatId, turnId, name, args, signal),

@@ -9,6 +9,7 @@ import { CanvasFrame } from "./canvas-frame.tsx";
 import type { ArtifactKind, CanvasItem } from "./canvas-item.ts";
 import type { CanvasViewMode } from "./canvas-items.ts";
 import { CanvasDirectoryView } from "./directory-view.tsx";
+import { lateView } from "./late-view.tsx";
 import { NamedItem } from "./named-item.tsx";
 import { ProjectPreviewView } from "./project-view.tsx";
 import { SideQuestionView } from "./side-question-view.tsx";
@@ -26,10 +27,12 @@ export const canvasBodies: Readonly<Record<ArtifactKind, ComponentType<CanvasBod
   "side-question": ({ item }) => (
     <SideQuestionView questionId={item.sideQuestionId} tabId={item.id} />
   ),
-  schedule: NamedItem,
   project: ProjectPreviewView,
   directory: CanvasDirectoryView,
   web: CanvasWebView,
+  schedule: lateView(
+    async () => (await import("../schedules/schedule-sidebar.tsx")).ScheduleSidebar,
+  ),
   html: PageBody,
   svg: PageBody,
   mermaid: ({ item }) => (

@@ -1,4 +1,5 @@
 import type { PreviewView } from "@zundra/protocol/records/previews";
+import type { ScheduledTask } from "@zundra/protocol/records/schedules";
 import { expect, test } from "vitest";
 import type { OpenChat, SideQuestion } from "../store/snapshot.ts";
 import { canvasItemsOfChat, stageItemsOfChat } from "./chat-items.ts";
@@ -29,12 +30,13 @@ const preview = (fields: Partial<PreviewView> = {}): PreviewView => ({
 const asked = (fields: Partial<SideQuestion> = {}) =>
   ({ id: "q", chatId: "c", question: "Why?", messages: [], text: "", ...fields }) as SideQuestion;
 
-test("beside a chat are its artifacts, its projects with other pages, and its side chats", () => {
+test("beside a chat are its artifacts, its projects with other pages, its side chats and schedules", () => {
   const snapshot = {
     chat,
     selected: "c",
     projectPreviews: [preview()],
     sideQuestions: { q: asked(), other: asked({ id: "other", chatId: "d" }) },
+    schedules: [{ id: "s", chatId: "c" } as ScheduledTask],
   };
   const items = canvasItemsOfChat(snapshot);
   expect(items.map(({ kind, filePath, id }) => [kind, filePath ?? id])).toEqual([
@@ -42,6 +44,7 @@ test("beside a chat are its artifacts, its projects with other pages, and its si
     ["project", "project-preview:/w/site"],
     ["html", "/w/site/dist/index.html"],
     ["side-question", "side-question:q"],
+    ["schedule", "schedule:c"],
   ]);
 
   const later = {

@@ -1,14 +1,20 @@
+import { itemsForChat } from "@zundra/protocol/chat-list";
 import { pathBaseName } from "@zundra/protocol/paths";
 import type { PreviewView } from "@zundra/protocol/records/previews";
+import type { ScheduledTask } from "@zundra/protocol/records/schedules";
 import { pathInList } from "../paths/workspace-paths.ts";
 import { keepUnchanged } from "../store/keep-unchanged.ts";
+import { scheduleCanvasItem } from "../store/schedules/schedule-tabs.ts";
 import { sideQuestionItem } from "../store/side-questions/side-messages.ts";
 import type { SideQuestion, WorkspaceSnapshot } from "../store/snapshot.ts";
 import type { CanvasItem } from "./canvas-item.ts";
 import { projectPreviewItem } from "./canvas-items.ts";
 import { extractChatArtifacts } from "./chat-artifacts.ts";
 
-type Shown = Pick<WorkspaceSnapshot, "chat" | "selected" | "projectPreviews" | "sideQuestions">;
+type Shown = Pick<
+  WorkspaceSnapshot,
+  "chat" | "selected" | "projectPreviews" | "sideQuestions" | "schedules"
+>;
 
 const nothing: readonly never[] = [];
 
@@ -17,7 +23,7 @@ export function stageItemsOfChat({
   chat,
   selected,
   projectPreviews = nothing,
-}: Omit<Shown, "sideQuestions">): readonly CanvasItem[] {
+}: Omit<Shown, "sideQuestions" | "schedules">): readonly CanvasItem[] {
   const artifacts = chat ? extractChatArtifacts(chat) : nothing;
   return projectPreviews.length > 0
     ? withProjects(artifacts, projectPreviews, selected)
@@ -26,7 +32,11 @@ export function stageItemsOfChat({
 
 /** All that can be open beside the open chat. The same list while nothing in it has changed. */
 export const canvasItemsOfChat = (snapshot: Shown): readonly CanvasItem[] =>
-  withSideChats(stageItemsOfChat(snapshot), snapshot.sideQuestions, snapshot.selected);
+  withSchedules(
+    withSideChats(stageItemsOfChat(snapshot), snapshot.sideQuestions, snapshot.selected),
+    snapshot.schedules,
+    snapshot.selected,
+  );
 
 const withProjects = rememberLast(
   (
@@ -63,6 +73,15 @@ const withSideChats = rememberLast(
     const own = Object.values(sideQuestions).filter(({ chatId }) => chatId === selected);
     return own.length > 0 ? [...items, ...own.map(sideQuestionItem)] : items;
   },
+);
+
+const withSchedules = rememberLast(
+  (
+    items: readonly CanvasItem[],
+    schedules: readonly ScheduledTask[],
+    selected: string | null,
+  ): readonly CanvasItem[] =>
+    itemsForChat(schedules, selected).length > 0 ? [...items, scheduleCanvasItem(selected)] : items,
 );
 
 /** A page shows one chat at a time, so that the last answer is the one that is asked for again. */

@@ -1,3 +1,4 @@
+import { itemsForChat } from "@zundra/protocol/chat-list";
 import { summarizeArtifacts } from "../canvas/artifact-groups.ts";
 import { stageItemsOfChat } from "../canvas/chat-items.ts";
 import { IconButton } from "../kit/icon-button.tsx";
@@ -83,6 +84,37 @@ function SideChatButton() {
   );
 }
 
+/** The chat's work that begins by itself. */
+function ScheduleButton() {
+  const { store } = useWorkspace();
+  const { t } = useTranslation();
+  const count = useWorkspaceValue(
+    ({ schedules, selected }) => itemsForChat(schedules, selected).length,
+  );
+  const isShown = useWorkspaceValue(
+    ({ canvasOpen, canvasItem }) => canvasOpen && canvasItem?.kind === "schedule",
+  );
+  if (count === 0) return null;
+  return (
+    <button
+      type="button"
+      id="scheduleToggleBtn"
+      className="icon-button canvas-toolbar-btn schedule-toolbar-btn"
+      aria-label={t(isShown ? "schedule.closeSidebarCount" : "schedule.openSidebarCount", {
+        count,
+      })}
+      data-tooltip={t(isShown ? "schedule.closeSidebar" : "schedule.openSidebar")}
+      aria-pressed={isShown}
+      onClick={store.schedules.toggleScheduleSidebar}
+    >
+      <Icon name="clock" />
+      <span className="canvas-toolbar-count" aria-hidden="true">
+        {count}
+      </span>
+    </button>
+  );
+}
+
 /** What the agent made, beside the chat. */
 function StageButton() {
   const { store, snapshot } = useWorkspace();
@@ -139,6 +171,7 @@ export function Toolbar() {
       <div className="toolbar-actions">
         {isWaiting && <span className="status-badge waiting">{t("chat.needsInput")}</span>}
         <SideChatButton />
+        <ScheduleButton />
         <StageButton />
         {chatId && (
           <IconButton

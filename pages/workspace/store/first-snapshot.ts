@@ -70,6 +70,7 @@ export function firstSnapshot(
     activeGoal: null,
     goalsByChat: {},
     restoreConflict: null,
+    schedules: [],
 
     draft: "",
     attachments: [],

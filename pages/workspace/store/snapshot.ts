@@ -11,6 +11,7 @@ import type { PreviewView } from "@zundra/protocol/records/previews";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { QueueState } from "@zundra/protocol/records/queue";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
+import type { ScheduledTask } from "@zundra/protocol/records/schedules";
 import type { RestorePlan } from "@zundra/protocol/records/restore-plan";
 import type { ReplyTarget } from "@zundra/protocol/records/turn";
 import type { BillingSource, Effort } from "@zundra/protocol/schemas";
@@ -240,6 +241,13 @@ export interface CanvasState {
   sideQuestionPosition?: { index: number; count: number };
 }
 
+interface ScheduleState {
+  /** Of all chats; the next to run comes first. */
+  schedules: readonly ScheduledTask[];
+  /** The one that is to be seen in the list. */
+  scheduleFocusId?: string | undefined;
+}
+
 interface SettingsState {
   settings: Partial<Omit<SettingsSnapshot, "preferences" | "models">> & {
     preferences: Partial<Preferences>;
@@ -289,6 +297,7 @@ export interface WorkspaceSnapshot
     ComposerState,
     AgentState,
     CanvasState,
+    ScheduleState,
     SettingsState,
     SidebarState {
   notice: Notice | null;

@@ -21,6 +21,7 @@ type Families = Pick<
   | "requests"
   | "goals"
   | "previews"
+  | "schedules"
   | "sideQuestions"
 >;
 
@@ -40,7 +41,7 @@ const refresh = (reading: Promise<void>) => void reading.catch(() => undefined);
 export function hearWorkbench(event: WorkbenchEvent, options: WorkbenchEventOptions): void {
   const { state, translate, outbox, stops, order, families } = options;
   const { notices, settings, records, chatList, chats, projects } = families;
-  const { agents, requests, goals, previews, sideQuestions } = families;
+  const { agents, requests, goals, schedules, previews, sideQuestions } = families;
   switch (event.type) {
     case "chat-updated": {
       const isLate = order.isLate(event);
@@ -67,6 +68,15 @@ export function hearWorkbench(event: WorkbenchEvent, options: WorkbenchEventOpti
       break;
     case "goal-updated":
       goals.goalUpdated(event);
+      break;
+    case "schedules-updated":
+      schedules.schedulesUpdated(event);
+      break;
+    case "schedule-created":
+      schedules.scheduleCreated(event);
+      break;
+    case "schedule-problem":
+      schedules.scheduleProblem(event);
       break;
     case "runtime-preparation":
       agents.preparationProgressed(event);

@@ -24,6 +24,7 @@ import { Requests } from "./requests/requests.ts";
 import { Deliveries } from "./sending/deliveries.ts";
 import { Outbox } from "./sending/outbox.ts";
 import { Refusals } from "./sending/refusals.ts";
+import { Schedules } from "./schedules/schedules.ts";
 import { Sending } from "./sending/sending.ts";
 import { Settings } from "./settings.ts";
 import { SideQuestions } from "./side-questions/side-questions.ts";
@@ -61,6 +62,7 @@ export interface WorkspaceControllerOptions {
  * - `chatList`: the rows of all chats and what the user changes in them; `chats`: which one is shown
  * - `projects`: where chats work; `agents`: who answers
  * - `requests`: approvals and questions; `canvas`: what is open beside the chat; `previews`: projects that run there
+ * - `schedules`: work that begins by itself
  * - `turns`: stopping, editing and repeating; `goals`, `sideQuestions`; `sending`: new messages, commands
  *
  * A new family has its first fields in `first-snapshot.ts`, what it hears in `listening.ts`, what it
@@ -90,6 +92,7 @@ export class WorkspaceController {
   readonly requests: Requests;
   readonly canvas: Canvas;
   readonly previews: Previews;
+  readonly schedules: Schedules;
   readonly turns: Turns;
   readonly goals: Goals;
   readonly sideQuestions: SideQuestions;
@@ -196,6 +199,14 @@ export class WorkspaceController {
       sideChatClosed: (id) => this.sideQuestions.forgetSideQuestion(id),
     }));
 
+    const schedules = (this.schedules = new Schedules({
+      ...common,
+      composer,
+      work,
+      chats,
+      canvas,
+    }));
+
     const outbox = (this.#outbox = new Outbox({ state, records, drafts, composer }));
     const deliveries = new Deliveries({ api, state, records, drafts, outbox, stops });
     const refusals = new Refusals({ state, translate, notices, ui, agents });
@@ -216,6 +227,7 @@ export class WorkspaceController {
       turns,
       goals,
       sideQuestions,
+      schedules,
       projects: this.projects,
       canvas,
       ui,
@@ -268,6 +280,7 @@ export class WorkspaceController {
       () => this.settings.refreshSettings(),
       this.chatList.refreshList,
       this.projects.refreshProjects,
+      this.schedules.refreshScheduleList,
     ];
     const readings = await Promise.allSettled(reads.map((read) => read()));
     await draft;
@@ -307,6 +320,7 @@ export class WorkspaceController {
     this.requests.forgetAccount();
     this.canvas.forgetAccount();
     this.previews.forgetAccount();
+    this.schedules.forgetAccount();
     this.#stops.forgetAccount();
     this.#outbox.forgetAccount();
     this.turns.forgetAccount();

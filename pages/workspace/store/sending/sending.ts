@@ -14,6 +14,7 @@ import { hasArrived } from "../has-arrived.ts";
 import type { Goals } from "../goals/goals.ts";
 import type { Notices } from "../notices.ts";
 import type { Projects } from "../projects/projects.ts";
+import type { Schedules } from "../schedules/schedules.ts";
 import type { SideQuestions } from "../side-questions/side-questions.ts";
 import type { Turns } from "../turns/turns.ts";
 import { isEmptyMessage, userMessageOf } from "../turns/user-message.ts";
@@ -47,6 +48,7 @@ export interface SendingOptions {
   turns: Turns;
   goals: Goals;
   sideQuestions: SideQuestions;
+  schedules: Schedules;
   outbox: Outbox;
   deliveries: Deliveries;
   refusals: Refusals;
@@ -205,7 +207,8 @@ export class Sending {
   }
 
   async #isDoneByMode(capture: ComposerCapture): Promise<boolean> {
-    const { state, translate, notices, composer, turns, goals, sideQuestions } = this.#options;
+    const { state, translate, notices, composer, turns, goals, sideQuestions, schedules } =
+      this.#options;
     const { workflowMode, draft, attachments } = capture;
     const { chat } = state.getSnapshot();
     const isActive = chat !== null && isChatActive(chat);
@@ -213,7 +216,7 @@ export class Sending {
     if (workflowMode === null || workflowMode === "review") return false;
     if (draft.trim() === "") {
       if (workflowMode === "side" && isActive) await turns.stopCurrent();
-    } else if (workflowMode === "schedule") notices.setNotice(translate("common.previewOnly"));
+    } else if (workflowMode === "schedule") await schedules.createScheduleFromText(draft);
     else if (workflowMode === "goal" && isActive) refuse("local.send.goalBusy");
     else if (workflowMode === "goal") await goals.startGoal(draft);
     else if (attachments.length > 0) refuse("local.send.sideAttachments");

@@ -14,6 +14,7 @@ import type { Records } from "../records/records.ts";
 import type { Goals } from "../goals/goals.ts";
 import type { Notices } from "../notices.ts";
 import type { Projects } from "../projects/projects.ts";
+import type { Schedules } from "../schedules/schedules.ts";
 import type { SideQuestions } from "../side-questions/side-questions.ts";
 import type { OpenChat, WorkspaceSnapshot } from "../snapshot.ts";
 import type { Turns } from "../turns/turns.ts";
@@ -37,6 +38,7 @@ export interface SlashCommandsOptions {
   turns: Pick<Turns, "rewindTo">;
   goals: Goals;
   sideQuestions: SideQuestions;
+  schedules: Pick<Schedules, "createScheduleFromText">;
   startImageDraft: () => Promise<void>;
   /** Sends the draft, which is no command any more. */
   sendDraft: () => Promise<void>;
@@ -156,7 +158,7 @@ export class SlashCommands {
   }
 
   #sharedCommands(): Record<string, Command> {
-    const { ui, composer, chats, agents, goals, startImageDraft } = this.#options;
+    const { ui, composer, chats, agents, goals, schedules, startImageDraft } = this.#options;
     const side: Command = (question, word) => this.#askBeside(question, word);
     const changeMode = (executionMode: "default" | "plan") =>
       alone(async () => {
@@ -189,6 +191,11 @@ export class SlashCommands {
         if (objective) return goals.startGoal(objective);
         this.#clear();
         return agents.setWorkflowMode("goal");
+      },
+      schedule: (text) => {
+        if (text) return schedules.createScheduleFromText(text).then(() => true);
+        this.#clear();
+        return agents.setWorkflowMode("schedule");
       },
       review: (instructions) => this.#review(instructions),
       execute: changeMode("default"),
