@@ -1,19 +1,22 @@
 import type { ComponentType } from "react";
 import { useWorkspace } from "../store/workspace-context.tsx";
-import { DiagramView } from "../transcript/diagrams/diagram-view.tsx";
-import { ChatImage } from "../transcript/images/chat-image.tsx";
-import { Markdown } from "../transcript/markdown/markdown.tsx";
 import { LocalMediaPlayer } from "../transcript/media/media-player.tsx";
 import type { ArtifactGroup } from "./artifact-groups.ts";
 import { CanvasFrame } from "./canvas-frame.tsx";
+import { injectChartViewType } from "./chart-view-type.ts";
 import type { ArtifactKind, CanvasItem } from "./canvas-item.ts";
 import type { CanvasViewMode } from "./canvas-items.ts";
 import { CanvasDirectoryView } from "./directory-view.tsx";
 import { lateView } from "./late-view.tsx";
 import { NamedItem } from "./named-item.tsx";
+import { usePanelTools } from "./panel-tools.ts";
+import { DiagramStage, ImageStage } from "./picture-stages.tsx";
 import { ProjectPreviewView } from "./project-view.tsx";
 import { SideQuestionView } from "./side-question-view.tsx";
+import { MarkdownPaper } from "./views/markdown-paper.tsx";
 import { CanvasWebView } from "./web-view.tsx";
+
+const TableView = lateView(async () => (await import("./views/table-view.tsx")).TableView);
 
 export interface CanvasBodyProps {
   item: CanvasItem;
@@ -35,49 +38,34 @@ export const canvasBodies: Readonly<Record<ArtifactKind, ComponentType<CanvasBod
   ),
   html: PageBody,
   svg: PageBody,
-  mermaid: ({ item }) => (
-    <div className="canvas-picture">
-      <DiagramView source={item.content ?? ""} />
-    </div>
-  ),
-  markdown: ({ item }) => (
-    <div className="canvas-markdown-paper">
-      <Markdown text={item.content ?? ""} chatId={item.chatId ?? ""} />
-    </div>
-  ),
-  xlsx: NamedItem,
-  docx: NamedItem,
-  pptx: NamedItem,
-  pdf: NamedItem,
-  csv: NamedItem,
-  json: NamedItem,
+  mermaid: DiagramStage,
+  markdown: ({ item }) => <MarkdownPaper content={item.content ?? ""} chatId={item.chatId ?? ""} />,
+  xlsx: lateView(async () => (await import("./views/spreadsheet-view.tsx")).SpreadsheetView),
+  docx: lateView(async () => (await import("./views/document-view.tsx")).DocumentView),
+  pptx: lateView(async () => (await import("./views/slide-deck-view.tsx")).SlideDeckView),
+  pdf: lateView(async () => (await import("./views/pdf-frame.tsx")).PdfFrame),
+  csv: TableView,
+  json: TableView,
   audio: MediaBody,
   video: MediaBody,
-  image: ({ item }) => (
-    <div className="canvas-picture">
-      <ChatImage
-        chatId={item.chatId ?? ""}
-        source={item.dataUrl ?? item.filePath ?? item.content ?? ""}
-        imageReadId={item.imageReadId}
-        alt={item.title}
-        isAsked
-      />
-    </div>
-  ),
+  image: ImageStage,
   diff: NamedItem,
   code: NamedItem,
 };
 
 function PageBody({ item }: CanvasBodyProps) {
   const { store } = useWorkspace();
-  const { kind, content = "", previewContent } = item;
+  const { view, reloadKey } = usePanelTools();
+  const { kind, content = "", previewContent, chartType } = item;
+  const isPage = kind !== "svg";
+  const source = (isPage && previewContent) || content;
   return (
     <CanvasFrame
-      kind={kind === "svg" ? "svg" : "html"}
-      source={previewContent ?? content}
+      kind={isPage ? "html" : "svg"}
+      source={injectChartViewType(source, chartType)}
       viewport="desktop"
-      zoom={100}
-      reloadKey={0}
+      zoom={view.zoom}
+      reloadKey={reloadKey}
       fragment={item.previewFragment}
       item={item}
       onNavigate={(href) => void store.canvas.openCanvasHtmlLink(item, href)}
@@ -88,7 +76,7 @@ function PageBody({ item }: CanvasBodyProps) {
 function MediaBody({ item }: CanvasBodyProps) {
   const { kind, chatId = "", filePath = "", dataUrl, title } = item;
   return (
-    <div className="canvas-picture">
+    <div className="canvas-media-stage">
       <LocalMediaPlayer
         chatId={chatId}
         path={filePath}

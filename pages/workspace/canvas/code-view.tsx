@@ -1,7 +1,21 @@
-import { memo, type MouseEvent, useEffect, useRef, useState } from "react";
+import {
+  memo,
+  type MouseEvent,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import type { LineRange } from "../paths/tool-paths.ts";
-import { highlightCodeLines, useHighlighter } from "../transcript/code/highlight.tsx";
-import { ScrollGroup } from "../transcript/scroll-group.tsx";
+import {
+  codeLines,
+  drawNodes,
+  highlightCode,
+  useHighlighter,
+} from "../transcript/code/highlight.tsx";
+import { rowWindow, type ScrollView, useScrollView } from "./scroll-view.ts";
 
 interface CodeViewProps {
   content: string;
@@ -29,55 +43,115 @@ export function rangeAfterClick(
   return range?.start === line && range.end === undefined ? undefined : { start: line };
 }
 
-/** A text with the numbers of its lines, which can be selected by them. */
+const lineHeight = 20;
+/** In characters. What is longer is coloured by the line, when it is seen. */
+const mostColouredAtOnce = 80_000;
+/** Of one line, in characters: no screen is as wide, and a browser doesn't draw more. */
+const longestLine = 20_000;
+
+/** Draws a line by its place in the text. */
+function useColouredLines(content: string, language?: string): (index: number) => ReactNode[] {
+  const isThere = useHighlighter();
+  return useMemo(() => {
+    if (content.length <= mostColouredAtOnce) {
+      // Its colours may come later than the text.
+      const nodes = codeLines(content, isThere ? language : undefined);
+      return (index) => drawNodes(nodes[index] ?? []);
+    }
+    const lines = content.split("\n");
+    return (index) => highlightCode((lines[index] ?? "").slice(0, longestLine));
+  }, [content, language, isThere]);
+}
+
+/** In characters of the code's font, as which tabs count eight and ideographs two. */
+function columnsOf(line: string): number {
+  const tabs = line.includes("\t") ? 7 * (line.split("\t").length - 1) : 0;
+  // oxlint-disable-next-line no-control-regex -- all that is no ASCII may be wide
+  const isWide = /[^\u0000-\u024f]/.test(line);
+  return Math.min(longestLine, tabs + line.length * (isWide ? 2 : 1));
+}
+
+/** A text with the numbers of its lines, which can be selected by them. Only lines near the view are drawn. */
 export const CodeView = memo(function CodeView(props: CodeViewProps) {
   const { content, label, language, lineRange, startLine = 1, onSelectRange } = props;
-  useHighlighter();
-  const place = useRef<HTMLDivElement>(null);
-  // Remembered by the highlighter, whose colours may come later than the text.
-  const lines = highlightCodeLines(content, language);
-  const wanted = `${lineRange?.start}-${lineRange?.end}\n${content}`;
+  const pane = useRef<HTMLDivElement>(null);
+  const lines = useMemo(() => content.split("\n"), [content]);
+  const width = useMemo(() => widestLine(lines), [lines]);
+  const draw = useColouredLines(content, language);
+  const wanted = `${lineRange?.start}-${lineRange?.end}\n${content.length}`;
   const [selected, setSelected] = useState({ wanted, range: lineRange });
   const range = selected.wanted === wanted ? selected.range : lineRange;
+  const count = lines.length;
+  const select = useCallback(
+    (view: ScrollView) => ({ ...rowWindow(view, lineHeight, count) }),
+    [count],
+  );
+  const { first, end } = useScrollView(pane, select);
 
   const start = lineRange?.start;
   useEffect(() => {
-    place.current?.querySelector(`[data-line="${start}"]`)?.scrollIntoView({ block: "center" });
+    const { current } = pane;
+    if (!current || start === undefined) return;
+    const top = (start - startLine + 0.5) * lineHeight;
+    current.scrollTop = top - current.clientHeight / 2;
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another text has its lines elsewhere
-  }, [start, wanted]);
+  }, [start, startLine, wanted]);
 
-  const select = (event: MouseEvent, line: number) => {
+  const mark = (event: MouseEvent, line: number) => {
     const next = rangeAfterClick(range, line, event.shiftKey);
     setSelected({ wanted, range: next });
     if (!next) onSelectRange?.();
     else {
       const [from, to] = [next.start - startLine, (next.end ?? next.start) - startLine];
-      const text = content.split("\n").slice(from, to + 1);
-      onSelectRange?.(next, text.join("\n"));
+      onSelectRange?.(next, lines.slice(from, to + 1).join("\n"));
     }
   };
   const isMarked = (line: number) =>
     range !== undefined && line >= range.start && line <= (range.end ?? range.start);
 
   return (
-    <ScrollGroup label={label} className="canvas-code-scroll">
-      <div ref={place} className="canvas-code" data-language={language}>
-        {lines.map((line, index) => {
-          const number = index + startLine;
+    <div
+      ref={pane}
+      // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- a fieldset is for forms
+      role="group"
+      className="canvas-code-scroll"
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- so that arrow keys scroll it
+      tabIndex={0}
+      aria-label={label}
+    >
+      <div
+        className="canvas-code"
+        data-language={language}
+        style={{
+          height: count * lineHeight,
+          minWidth: `calc(${width}ch + 76px)`,
+          paddingTop: first * lineHeight,
+        }}
+      >
+        {lines.slice(first, end).map((_line, index) => {
+          const number = first + index + startLine;
           return (
             <pre
               key={number}
               data-line={number}
               className={isMarked(number) ? "code-line is-highlighted" : "code-line"}
             >
-              <button type="button" tabIndex={-1} onClick={(event) => select(event, number)}>
+              <button type="button" tabIndex={-1} onClick={(event) => mark(event, number)}>
                 {number}
               </button>
-              <span>{line}</span>
+              <span>{draw(first + index)}</span>
             </pre>
           );
         })}
       </div>
-    </ScrollGroup>
+    </div>
   );
 });
+
+/** Of the longest line. */
+function widestLine(lines: readonly string[]): number {
+  let most = 0;
+  // Only these can be wider than what was found already.
+  for (const line of lines) if (line.length * 2 > most) most = Math.max(most, columnsOf(line));
+  return most;
+}

@@ -2,16 +2,14 @@ import type { PreviewView } from "@zundra/protocol/records/previews";
 import { FileIcon } from "../kit/icons/file-icon.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { IconButton } from "../kit/icon-button.tsx";
-import { useMenuHost } from "../kit/menus/menu-host.tsx";
-import type { MenuItem } from "../kit/menus/menu-items.ts";
 import { previewProjectByRoot } from "../paths/workspace-paths.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import type { ArtifactGroup } from "./artifact-groups.ts";
-import { artifactItemIcon } from "./artifact-kinds.ts";
 import { displayPathParts } from "./artifact-paths.ts";
 import type { CanvasItem } from "./canvas-item.ts";
-import { isSameCanvasItem, projectPreviewItem } from "./canvas-items.ts";
+import { projectPreviewItem } from "./canvas-items.ts";
+import { usePanelTools } from "./panel-tools.ts";
 import { modeTexts, statusTexts } from "./project-texts.ts";
 import "./view-bar.css";
 import "./project-view.css";
@@ -97,20 +95,12 @@ interface ProjectFilesProps extends Pick<ProjectPreviewBarProps, "group" | "item
 function ProjectFiles({ preview, group, item }: ProjectFilesProps) {
   const { store } = useWorkspace();
   const { t } = useTranslation();
-  const { openMenu } = useMenuHost();
+  const { openProjectFiles } = usePanelTools();
   const files = (group?.files ?? []).filter(({ kind }) => kind !== "project");
   if (files.length === 0) return null;
 
   const isProject = item.kind === "project";
   const { base, rel } = displayPathParts(item.filePath, preview.root) ?? {};
-  const rows = files.map((file): MenuItem => ({
-    id: file.id,
-    label: displayPathParts(file.filePath, preview.root)?.rel ?? file.title,
-    checked: isSameCanvasItem(file, item),
-    middleTruncate: true,
-    ...(file.filePath ? { filePath: file.filePath } : { icon: artifactItemIcon(file) }),
-    action: () => store.canvas.openCanvasEntry(file),
-  }));
   const showProject = () => {
     if (isProject) return;
     const chatId = item.chatId ?? store.getSnapshot().selected ?? undefined;
@@ -132,7 +122,7 @@ function ProjectFiles({ preview, group, item }: ProjectFilesProps) {
         data-tooltip={
           isProject ? t("artifact.project.files") : (rel ?? t("artifact.project.files"))
         }
-        onClick={(event) => openMenu(event.currentTarget, rows)}
+        onClick={(event) => openProjectFiles(event.currentTarget)}
       >
         {isProject ? (
           <>

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useLayoutEffect } from "react";
 import type { CSSProperties, ReactNode } from "react";
+import { CanvasPanel } from "../canvas/canvas-panel.tsx";
 import { canvasItemsOfChat } from "../canvas/chat-items.ts";
-import { Stage } from "../canvas/stage.tsx";
 import { Composer } from "../composer/composer.tsx";
 import { ConversationView } from "../conversation/conversation-view.tsx";
 import { ExportDialogHost } from "../dialogs/export-dialog.tsx";
@@ -87,14 +87,14 @@ function Frame({ children }: { children: ReactNode }) {
   );
 }
 
-function StageHost() {
+function CanvasHost() {
   const isOpen = useWorkspaceValue(({ canvasOpen, canvasItem }) => canvasOpen && !!canvasItem);
-  return isOpen && <ChatStage />;
+  return isOpen && <ChatCanvas />;
 }
 
-function ChatStage() {
+function ChatCanvas() {
   const items = useWorkspaceValue(canvasItemsOfChat);
-  return <Stage items={items} />;
+  return <CanvasPanel items={items} />;
 }
 
 function SearchHost() {
@@ -131,7 +131,7 @@ export function DesktopWorkspaceShell() {
               <Composer />
             </div>
           </ChatWorkspace>
-          <StageHost />
+          <CanvasHost />
         </main>
       </Frame>
       <WindowTitle />

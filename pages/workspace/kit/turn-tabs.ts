@@ -4,7 +4,8 @@ import { isRightToLeft } from "./direction.ts";
 /** Left and right lead from tab to tab, Home and End to the first and the last, and choose at once. */
 export function turnTabs(event: KeyboardEvent<HTMLElement>): void {
   const tab = event.currentTarget;
-  const tabs = [...(tab.parentElement?.querySelectorAll<HTMLElement>('[role="tab"]') ?? [])];
+  const list = tab.closest('[role="tablist"]');
+  const tabs = [...(list?.querySelectorAll<HTMLElement>('[role="tab"]') ?? [])];
   const at = tabs.indexOf(tab);
   const forward = isRightToLeft(tab) ? -1 : 1;
   const places: Record<string, number> = {

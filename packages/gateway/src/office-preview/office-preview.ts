@@ -4,6 +4,8 @@ export interface OfficeSheet {
   headers: string[];
   /** Each as long as `headers`. */
   rows: string[][];
+  /** There are more rows or columns. */
+  truncated?: boolean;
 }
 
 export interface OfficeTable {

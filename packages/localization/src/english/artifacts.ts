@@ -7,6 +7,8 @@ export const artifacts: LanguageCatalog = {
   "artifact.changeSnapshot": "Change snapshot",
   "artifact.latestUnavailable": "Latest file unavailable · showing saved content",
   "local.canvas.beginning": "Large file · showing its beginning",
+  "local.canvas.tableCut":
+    "Showing the first {count} rows. Show the file in its folder to see all of them.",
   "local.canvas.otherFile": "{asked} not found · showing {shown}",
   "artifact.projects": "Project previews",
   "artifact.project.preview": "Project preview",

@@ -42,7 +42,7 @@ const fill = ({ chats }: ProgramDouble) =>
     ],
   });
 
-test("the stage leads from one changed file to the next, and each can be read and quoted", async () => {
+test("the canvas leads from one changed file to the next, and each can be read and quoted", async () => {
   const { page, main } = await openWindow(browser, { fill, path: "index.html?chat=chat" });
   main.answer({
     "chats:read-file": (_chat, path) => {
@@ -54,12 +54,13 @@ test("the stage leads from one changed file to the next, and each can be read an
   });
   await page.getByRole("button", { name: "Open Artifacts" }).click();
   const stage = page.getByRole("complementary", { name: "Artifacts" });
-  const files = stage.getByRole("navigation", { name: "Files" });
+  const files = stage.getByRole("tablist", { name: "Files" });
   await files.getByText("notes.md").click();
   await stage.getByRole("tab", { name: "Preview" }).click();
   await stage.getByRole("heading", { name: "new notes.md" }).waitFor();
 
-  await files.getByText("read.py").click();
+  await stage.getByRole("tab", { name: "read.py" }).click();
+  await stage.getByRole("tab", { name: "Diff" }).click();
   await stage.getByText("new read.py").waitFor();
   expect(await stage.getByText("line 20").count()).toBe(0);
   await stage.getByRole("button", { name: /^Show \d+ unchanged lines$/ }).click();
