@@ -18,7 +18,7 @@ const sources: Readonly<Record<string, string>> = {
 const scripts = /^(?:|module|(?:text|application)\/(?:java|ecma)script)$/;
 
 /** Characters that are read in one go. */
-const portion = 32 * 1024;
+const portion = 8 * 1024;
 
 /**
  * The addresses of what a page loads, as they are written; nothing when the page sets a base address, to which all

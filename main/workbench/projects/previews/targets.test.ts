@@ -90,7 +90,7 @@ test("only what a page really loads counts", async () => {
     <style><img src="rest.png">`;
   const found = ["a.css", "main.js", "last.png"];
   expect(await htmlResourceReferences(html)).toEqual(found);
-  const long = " ".repeat(32 * 1024 - html.indexOf("main.js") - 3);
+  const long = " ".repeat(8 * 1024 - html.indexOf("main.js") - 3);
   expect(await htmlResourceReferences(long + html)).toEqual(found);
 });
 

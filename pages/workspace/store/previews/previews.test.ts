@@ -1,4 +1,5 @@
 import type { PreviewView } from "@zundra/protocol/records/previews";
+import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
@@ -92,6 +93,22 @@ test("the newest news of a project count, whichever way they come", async () => 
   expect(await store.previews.refreshProjectPreviews()).toHaveLength(1);
   store.chats.newChat();
   expect(state()).toBeUndefined();
+});
+
+test("a project that is removed before its first chat takes its tab with it", async () => {
+  const { main, program, store } = await openWithProjects(site);
+  const project = { id: "p", name: "w", cwd: "/w", createdAt: "2026-01-01" };
+  let projects: ProjectRecord[] = [project];
+  main.answer({ "projects:list": () => projects });
+  await store.projects.refreshProjects();
+  store.projects.useProject("p");
+  await settled();
+  store.canvas.openCanvas(projectPreviewItem(site));
+  expect(store.getSnapshot()).toMatchObject({ canvasOpen: true, projectPreviews: [site] });
+  projects = [{ ...project, state: "removed" }];
+  program.tell({ type: "projects-updated" });
+  await settled();
+  expect(store.getSnapshot()).toMatchObject({ canvasOpen: false, canvasItem: null });
 });
 
 const changed = (path: string): TurnItem => ({

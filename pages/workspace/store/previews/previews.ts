@@ -50,6 +50,12 @@ export class Previews {
           void this.refreshProjectPreviews(now.chat ? filesOf(now.chat) : []);
         }
         const item = shownItem(now);
+        // The project in which the next chat was to work has gone, and what runs in it with it.
+        const isLeft = !previewFolder(now) && previewFolder(before) && now.selected === null;
+        if (item?.kind === "project" && isLeft) {
+          options.state.commit({ canvasOpen: false, canvasItem: null, canvasViewMode: null });
+          return;
+        }
         const isNews = item !== shownItem(before) || now.projectPreviews !== before.projectPreviews;
         if (isNews && item?.kind === "project" && item.projectRoot) {
           this.ensureProjectPreview(item.projectRoot);
