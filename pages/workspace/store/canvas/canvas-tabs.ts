@@ -37,9 +37,9 @@ function tabsAfter(
   isOtherChat: boolean,
   { canvasItem }: SnapshotPatch,
 ): readonly CanvasItem[] {
-  const { canvasTabs: tabs, selected } = next;
+  const { canvasTabs: tabs, selected, projectPreviews } = next;
   if (canvasItem === null) return tabs.length > 0 ? [] : tabs;
-  if (canvasItem) return upsertCanvasTab(tabs, canvasItem, selected);
+  if (canvasItem) return upsertCanvasTab(tabs, canvasItem, selected, projectPreviews);
   const item = shownItem(next);
   if (item && tabs.length === 0) return [item];
   if (!isOtherChat || selected === null) return tabs;

@@ -137,12 +137,12 @@ export class Canvas {
 
   readonly closeCanvasTab = (item: CanvasItem): void => {
     const { state, sideChatClosed } = this.#options;
-    const { canvasTabs, canvasItem, canvasOpen } = state.getSnapshot();
-    const closed = canvasTabs.find((tab) => isSameCanvasItem(tab, item));
+    const { canvasTabs, canvasItem, canvasOpen, projectPreviews } = state.getSnapshot();
+    const closed = canvasTabs.find((tab) => isSameCanvasItem(tab, item, projectPreviews));
     if (item.sideQuestionId) sideChatClosed(item.sideQuestionId);
     if (!closed) return;
     const tabs = canvasTabs.filter((tab) => tab !== closed);
-    const isShown = canvasItem !== null && isSameCanvasItem(canvasItem, closed);
+    const isShown = canvasItem !== null && isSameCanvasItem(canvasItem, closed, projectPreviews);
     const next = isShown ? tabAfterClosing(canvasTabs, closed) : canvasItem;
     if (next && canvasOpen) {
       state.commit({ canvasTabs: tabs, ...this.#layout.afterClosing(tabs, next) });
