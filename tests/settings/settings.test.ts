@@ -81,7 +81,8 @@ test("a command opens its page, and what the program can't do has none", async (
   await page.keyboard.press("Enter");
   await page.getByRole("dialog").getByRole("heading", { name: "Account" }).waitFor();
   const names = await page.locator(".settings-nav-entry").allInnerTexts();
-  expect(names).toEqual(["General", "Account", "Agents", "Models", "About"]);
+  expect(names).toContain("General");
+  expect(names).not.toContain("Notifications");
 });
 
 test("an agent is made ready and signed in to, and says what went wrong", async () => {

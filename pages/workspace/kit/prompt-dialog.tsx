@@ -4,6 +4,7 @@ import { friendlyErrorText } from "../chat-view/error-feedback.ts";
 import { useTranslation } from "../store/language.tsx";
 import { Dialog } from "./dialog.tsx";
 import { IconButton } from "./icon-button.tsx";
+import { Icon, type IconName } from "./icons/icon.tsx";
 
 export interface PromptDialogOptions {
   title: string;
@@ -19,21 +20,25 @@ export interface PromptDialogOptions {
   confirm?: string | undefined;
   /** Without it there is nothing to confirm. A failure is shown, and the dialog stays open. */
   submit?: ((value: string) => unknown) | undefined;
+  /** There is nothing to submit yet. */
+  isIncomplete?: boolean;
+  /** Another way to the same; the dialog stays open when it was given up. */
+  other?: { icon: IconName; label: string; act: () => Promise<boolean> };
 }
 
-/** Awaits the submit; while it runs, nothing closes the dialog. */
-function useSubmit(submit: PromptDialogOptions["submit"], close: () => void) {
+/** Awaits what is done; while it runs, nothing closes the dialog. */
+function useSubmit(close: () => void) {
   const { t } = useTranslation();
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState("");
 
-  async function run(value: string) {
+  async function run(act: () => unknown) {
     if (busy) return;
     setBusy(true);
     setError("");
     try {
-      await submit?.(value);
-      close();
+      if ((await act()) === false) setBusy(false);
+      else close();
     } catch (failure) {
       setError(friendlyErrorText(failure, t));
       setBusy(false);
@@ -52,6 +57,7 @@ export function PromptDialog({
   close: () => void;
 }) {
   const { title, message, content, label, initial = "", placeholder, confirm, submit } = options;
+  const { isIncomplete = false, other } = options;
   const tone = options.danger ? "danger" : (options.tone ?? "default");
   const { t } = useTranslation();
   const id = useId();
@@ -59,14 +65,16 @@ export function PromptDialog({
   const field = useRef<HTMLInputElement>(null);
   // Whoever gives a new name types over the old one.
   useLayoutEffect(() => field.current?.select(), []);
-  const { busy, error, run } = useSubmit(submit, close);
+  const { busy, error, run } = useSubmit(close);
   const closeUnlessBusy = () => {
     if (!busy) close();
   };
 
   const onSubmit = (event: FormEvent) => {
     event.preventDefault();
-    void run(value);
+    void run(async () => {
+      await submit?.(value);
+    });
   };
 
   return (
@@ -107,6 +115,17 @@ export function PromptDialog({
           </p>
         )}
         <div className="prompt-actions">
+          {other && (
+            <button
+              type="button"
+              className="button prompt-aside"
+              disabled={busy}
+              onClick={() => void run(other.act)}
+            >
+              <Icon name={other.icon} />
+              {other.label}
+            </button>
+          )}
           <button
             data-autofocus={label === undefined || undefined}
             type="button"
@@ -117,7 +136,11 @@ export function PromptDialog({
             {t("common.cancel")}
           </button>
           {submit && (
-            <button type="submit" className={`button primary ${tone}`} disabled={busy}>
+            <button
+              type="submit"
+              className={`button primary ${tone}`}
+              disabled={busy || isIncomplete}
+            >
               {confirm ?? t("common.save")}
             </button>
           )}

@@ -4,7 +4,7 @@ import "./settings-rows.css";
 
 interface SettingsGroupProps {
   id?: string;
-  title?: string;
+  title?: ReactNode;
   note?: ReactNode;
   /** What can be done with the whole group. */
   action?: ReactNode;
@@ -31,6 +31,8 @@ interface SettingsRowProps {
   id?: string;
   /** Where its buttons are called like those of other rows, tells whoever hears the page whose they are. */
   name?: string;
+  /** What it is about is switched off. */
+  isInactive?: boolean;
   /** What kind of thing it is about. */
   icon?: ReactNode;
   title?: ReactNode;
@@ -39,10 +41,15 @@ interface SettingsRowProps {
   children?: ReactNode;
 }
 
-export function SettingsRow({ id, name, icon, title, ...props }: SettingsRowProps) {
+export function SettingsRow({ id, name, isInactive, icon, title, ...props }: SettingsRowProps) {
   const { description, control, children } = props;
   return (
-    <div id={id} className="settings-row" role={name && "group"} aria-label={name}>
+    <div
+      id={id}
+      className={isInactive ? "settings-row is-inactive" : "settings-row"}
+      role={name && "group"}
+      aria-label={name}
+    >
       {icon}
       <div className="settings-row-main">
         {title && <div className="settings-row-title">{title}</div>}

@@ -1,5 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
 import { isAbsolutePath } from "@zundra/protocol/paths";
+import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
 import type { IconName } from "../kit/icons/icon.tsx";
 import type { WorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { settingsPages } from "../settings/pages.tsx";
@@ -8,10 +9,10 @@ import { stageItem } from "../frame/stage-target.ts";
 import type { Ui } from "../store/ui.ts";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
 
-/** Something to do, or a place of the settings. */
+/** Something to do, a place of the settings, or something that agents can use. */
 export interface PaletteEntry {
   id: string;
-  section: "actions" | "settings";
+  section: "actions" | "settings" | "mcp" | "skills" | "plugins";
   title: string;
   icon: IconName;
   shortcut?: string;
@@ -154,24 +155,88 @@ export function paletteActions({ store, menus, t, close }: EntryTools): PaletteE
     }));
 }
 
-/** Every page of the settings. */
-export function settingsEntries({
-  store,
-  t,
-  close,
-}: Pick<EntryTools, "t" | "close"> & {
+type SettingsTools = Pick<EntryTools, "t" | "close"> & {
   store: Pick<WorkspaceController, "api"> & { ui: Pick<Ui, "setUi"> };
-}): PaletteEntry[] {
-  return settingsPages(store).map(({ tab, icon, titleKey, keywords, textKeys = [] }, index) => ({
+};
+
+const opening =
+  ({ store, close }: SettingsTools, settingsTab: string) =>
+  () => {
+    close();
+    store.ui.setUi({ settingsOpen: true, settingsTab, settingsSection: null });
+  };
+
+/** Every page of the settings. */
+export function settingsEntries(tools: SettingsTools): PaletteEntry[] {
+  const { store, t } = tools;
+  const places = settingsPages(store).flatMap(({ views = [], textKeys = [], ...page }) => [
+    { ...page, textKeys },
+    // The first stands for the whole page.
+    ...views
+      .slice(1)
+      .map((view) => ({ ...view, tab: view.view, titleKey: view.labelKey, textKeys: [] })),
+  ]);
+  return places.map(({ tab, icon, titleKey, keywords, textKeys }, index) => ({
     id: `settings:${tab}`,
     section: "settings",
     title: t(titleKey),
     icon,
     ...(index === 0 && { shortcut: "⌘," }),
     keywords: [t("settings.title"), keywords, ...textKeys.map((key) => t(key))].join(" "),
-    run: () => {
-      close();
-      store.ui.setUi({ settingsOpen: true, settingsTab: tab, settingsSection: null });
-    },
+    run: opening(tools, tab),
   }));
+}
+
+/** What agents can use leads to where it is listed. Of two of one name, the first does. */
+export function extensionEntries(
+  list: ExtensionsSnapshot | undefined,
+  tools: SettingsTools,
+): PaletteEntry[] {
+  if (!list) return [];
+  const { t } = tools;
+  const told = (items: readonly { titleKey: string; descKey: string }[]) =>
+    items.map(({ titleKey, descKey }) => ({ name: t(titleKey), description: t(descKey) }));
+  const marketplaces = list.plugins?.marketplaces ?? [];
+  const installed = marketplaces.flatMap(({ plugins }) =>
+    plugins.filter((plugin) => plugin.installed),
+  );
+  const sections = [
+    ["mcp", "plug", [...list.managedMcp, ...(list.mcp?.data ?? [])]],
+    [
+      "skills",
+      "sparkle",
+      [...list.importedSkills, ...list.pluginSkills, ...told(list.curatedSkills)],
+    ],
+    [
+      "plugins",
+      "puzzle",
+      [
+        ...told(list.curatedPlugins.filter((bundle) => bundle.installed)),
+        ...installed.map(({ name, interface: looks }) => ({
+          name: looks?.displayName ?? name,
+          description: looks?.shortDescription,
+        })),
+      ],
+    ],
+  ] as const;
+  return sections.flatMap(([section, icon, items]) => {
+    const names = new Set<string>();
+    return (items as readonly Listed[])
+      .filter(({ name }) => !names.has(name.toLowerCase()) && names.add(name.toLowerCase()))
+      .map(({ name, description, url, command }) => ({
+        id: `ext:${section}:${name}`,
+        section,
+        title: name,
+        icon,
+        keywords: [t(`settings.${section}`), description ?? url ?? command].join(" "),
+        run: opening(tools, section),
+      }));
+  });
+}
+
+interface Listed {
+  name: string;
+  description?: string | undefined;
+  url?: string | undefined;
+  command?: string | undefined;
 }

@@ -6,6 +6,9 @@ import { type PaletteRow, rowKey, SearchResultRow } from "./result-rows.tsx";
 const groupTitles: Readonly<Record<PaletteRow["section"], string>> = {
   actions: "search.quickActions",
   settings: "settings.title",
+  mcp: "settings.mcp",
+  skills: "settings.skills",
+  plugins: "settings.plugins",
   chats: "search.chat",
   attachment: "search.attachment",
   project: "shell.projects",

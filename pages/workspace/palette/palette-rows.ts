@@ -64,10 +64,10 @@ export function paletteRows({
   );
   if (category !== "all") return found.map(resultRow);
   if (!query.trim()) return beginning(entries, found);
-  const some = (section: PaletteEntry["section"]) =>
-    entries.filter((entry) => entry.section === section).slice(0, 4);
+  const some = (...sections: PaletteEntry["section"][]) =>
+    entries.filter(({ section }) => sections.includes(section)).slice(0, 4);
   return [
     ...grouped(found.map(resultRow)),
-    ...[...some("actions"), ...some("settings")].map(entryRow),
+    ...[...some("actions"), ...some("settings"), ...some("mcp", "skills", "plugins")].map(entryRow),
   ];
 }

@@ -1,6 +1,7 @@
+import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
 import type { SearchReply, SearchResult } from "@zundra/protocol/records/search";
 import { expect, test } from "vitest";
-import { type PaletteEntry, settingsEntries } from "./palette-entries.ts";
+import { extensionEntries, type PaletteEntry, settingsEntries } from "./palette-entries.ts";
 import { matchingEntries, paletteRows, type RowsInput } from "./palette-rows.ts";
 import { rowKey, searchResultMeta } from "./result-rows.tsx";
 import { queryTest, splitByQuery } from "./search-terms.ts";
@@ -93,4 +94,27 @@ test.each([
   const projects = [{ id: "p", name: "Web", cwd: "/web", createdAt: "" }];
   const told = searchResultMeta({ ...result("chat", "r"), ...fields }, projects, (key) => key);
   expect(told).toBe(meta);
+});
+
+test("what agents can use is found by its name, each once", () => {
+  const store = { api: undefined, ui: { setUi: () => undefined } };
+  const server = {
+    name: "Soil",
+    enabled: true,
+    envKeys: [],
+    headerKeys: [],
+    oauthConnected: false,
+  };
+  const list = {
+    managedMcp: [{ ...server, command: "measure" }],
+    mcp: { data: [{ name: "soil" }] },
+    plugins: null,
+    importedSkills: [],
+    pluginSkills: [],
+    curatedSkills: [],
+    curatedPlugins: [],
+  } as unknown as ExtensionsSnapshot;
+  const found = extensionEntries(list, { store, t: (key) => key, close: () => undefined });
+  expect(matchingEntries(found, "measure").map(({ id }) => id)).toEqual(["ext:mcp:Soil"]);
+  expect(found).toHaveLength(1);
 });

@@ -6,9 +6,10 @@ import { Dialog } from "../kit/dialog.tsx";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
+import { useExtensionsInventory } from "../settings/tools/use-extensions-inventory.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
-import { paletteActions, settingsEntries } from "./palette-entries.ts";
+import { extensionEntries, paletteActions, settingsEntries } from "./palette-entries.ts";
 import { PaletteList } from "./palette-list.tsx";
 import { categories, type Category, matchingEntries, paletteRows } from "./palette-rows.ts";
 import type { PaletteRow } from "./result-rows.tsx";
@@ -142,10 +143,15 @@ export function WorkspaceSearchPalette({ close }: { close: () => void }) {
   const { reply, isCurrent, isLoading, hasFailed } = useSearch(question, offset, attempt);
   const current = isCurrent ? reply : undefined;
 
+  const extensions = useExtensionsInventory();
   const all = useMemo(() => {
     const tools = { store, menus, t, close };
-    return [...paletteActions(tools), ...settingsEntries(tools)];
-  }, [store, menus, t, close]);
+    return [
+      ...paletteActions(tools),
+      ...settingsEntries(tools),
+      ...extensionEntries(extensions, tools),
+    ];
+  }, [store, menus, t, close, extensions]);
   const entries = matchingEntries(all, text);
   const rows = paletteRows({ category, query: text, entries, reply, isCurrent });
   const place = Math.max(0, Math.min(active, rows.length - 1));

@@ -8,6 +8,11 @@ import { AgentsSettings } from "./agents/agents-settings.tsx";
 import { GeneralSettings } from "./general/general-settings.tsx";
 import { ModelsSettings } from "./models/models-settings.tsx";
 import { NotificationsSettings } from "./notifications-settings.tsx";
+import type { SubnavItem } from "./settings-subnav.tsx";
+import { McpSettings } from "./tools/mcp-settings.tsx";
+import { PluginsSettings } from "./tools/plugins-settings.tsx";
+import { SkillsSettings } from "./tools/skills-settings.tsx";
+import { ToolsSettings } from "./tools/tools-settings.tsx";
 import { UsagePage } from "./usage/usage-page.tsx";
 
 export interface SettingsPage {
@@ -20,6 +25,15 @@ export interface SettingsPage {
   textKeys?: readonly string[];
   /** The list goes on after a gap. */
   endsGroup?: true;
+  Page?: ComponentType;
+  /** In its place, several pages under the same title. Links name them as they name a page. */
+  views?: readonly SettingsViewEntry[];
+}
+
+/** One of several pages under one title. */
+export interface SettingsViewEntry extends SubnavItem {
+  icon: IconName;
+  keywords: string;
   Page: ComponentType;
 }
 
@@ -85,8 +99,45 @@ const pages: readonly Offer[] = [
     introKey: "models.intro",
     keywords: "models gemini hydrogen neon thinking reasoning 模型 思考",
     textKeys: ["models.chatTitle", "models.imageTitle"],
-    endsGroup: true,
     Page: ModelsSettings,
+  },
+  {
+    tab: "tools",
+    icon: "package",
+    titleKey: "settings.toolsAndSkills",
+    keywords: "tools capabilities built-in web search image chart 工具 能力",
+    isOffered: ({ api }) => Boolean(api?.extensions?.list),
+    endsGroup: true,
+    views: [
+      {
+        view: "capabilities",
+        labelKey: "settings.capabilities",
+        icon: "package",
+        keywords: "",
+        Page: ToolsSettings,
+      },
+      {
+        view: "skills",
+        labelKey: "settings.skills",
+        icon: "sparkle",
+        keywords: "skills custom import workflow 技能 扩展",
+        Page: SkillsSettings,
+      },
+      {
+        view: "mcp",
+        labelKey: "settings.mcp",
+        icon: "plug",
+        keywords: "mcp server connector oauth stdio https 服务器 连接器",
+        Page: McpSettings,
+      },
+      {
+        view: "plugins",
+        labelKey: "settings.plugins",
+        icon: "puzzle",
+        keywords: "plugins marketplace bundle 插件 市场",
+        Page: PluginsSettings,
+      },
+    ],
   },
   {
     tab: "about",

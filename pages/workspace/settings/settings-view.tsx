@@ -6,7 +6,8 @@ import { Icon } from "../kit/icons/icon.tsx";
 import { PageHeader } from "../kit/page-pieces.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
-import { pageForTab, type SettingsPage, settingsPages } from "./pages.tsx";
+import { pageForTab, type SettingsPage, settingsPages, type SettingsViewEntry } from "./pages.tsx";
+import { settingsPanelId, SettingsSubnav } from "./settings-subnav.tsx";
 import { useFreshSettings } from "./use-fresh-settings.ts";
 import { useSectionInView } from "./use-section-in-view.ts";
 import "./settings.css";
@@ -39,13 +40,38 @@ function SettingsWindow() {
         {shown && (
           <>
             <PageHeader title={t(shown.titleKey)} intro={shown.introKey && t(shown.introKey)} />
-            <div id="settings-view-panel" className="settings-page">
-              <shown.Page />
-            </div>
+            {shown.views ? (
+              <Views views={shown.views} active={snapshot.settingsTab} />
+            ) : (
+              <div id={settingsPanelId} className="settings-page">
+                {shown.Page && <shown.Page />}
+              </div>
+            )}
           </>
         )}
       </div>
     </Dialog>
+  );
+}
+
+/** One of several pages under one title; a link that names none leads to the first. */
+function Views({ views, active }: { views: readonly SettingsViewEntry[]; active: string }) {
+  const { t } = useTranslation();
+  const shown = views.find(({ view }) => view === active) ?? views[0];
+  if (!shown) return null;
+  return (
+    <>
+      <SettingsSubnav items={views} active={shown.view} />
+      <div
+        key={shown.view}
+        id={settingsPanelId}
+        className="settings-page"
+        role="tabpanel"
+        aria-label={t(shown.labelKey)}
+      >
+        <shown.Page />
+      </div>
+    </>
   );
 }
 

@@ -111,6 +111,7 @@ export function firstSnapshot(
       [legacyZundra.agent]: ["apiKey"],
     },
     surfaces: [],
+    extensionsError: "",
     settingsOpen: false,
     settingsTab: "general",
     settingsSection: null,

@@ -1,3 +1,4 @@
+import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
 import type { AgentModel, RuntimeSetup, SurfaceStatus } from "@zundra/protocol/records/agents";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ChatListRow, ChatRecord } from "@zundra/protocol/records/chat";
@@ -262,6 +263,10 @@ interface SettingsState {
   agentAuth: Readonly<Record<string, AuthSource>>;
   agentAuthSources: Readonly<Record<string, readonly AuthSource[]>>;
   surfaces: readonly SurfaceStatus[];
+  /** What agents can use; absent until something has shown it. */
+  extensions?: ExtensionsSnapshot | undefined;
+  /** Why it can't be read. */
+  extensionsError: string;
   settingsOpen: boolean;
   settingsTab: string;
   settingsSection: string | null;

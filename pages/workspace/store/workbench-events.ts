@@ -23,6 +23,7 @@ type Families = Pick<
   | "previews"
   | "schedules"
   | "sideQuestions"
+  | "extensions"
 >;
 
 interface WorkbenchEventOptions {
@@ -92,8 +93,12 @@ export function hearWorkbench(event: WorkbenchEvent, options: WorkbenchEventOpti
       refresh(projects.refreshProjects());
       break;
     case "agents-updated":
+      families.extensions.changed();
       refresh(settings.refreshSurfaces());
       refresh(settings.refreshSettings());
+      break;
+    case "extensions-updated":
+      families.extensions.changed();
       break;
     case "key-updated":
       refresh(settings.refreshSettings());

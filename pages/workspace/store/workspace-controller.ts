@@ -10,6 +10,7 @@ import type { ClientProfile } from "./client-profile.ts";
 import { ComposerWork } from "./composer-work.ts";
 import { Composer } from "./composer/composer.ts";
 import { Drafts } from "./drafts/drafts.ts";
+import { Extensions } from "./extensions/extensions.ts";
 import { firstSnapshot, rememberedLayout } from "./first-snapshot.ts";
 import { Goals } from "./goals/goals.ts";
 import { Links } from "./links.ts";
@@ -57,6 +58,7 @@ export interface WorkspaceControllerOptions {
  * function that it is given.
  *
  * - `account`, `notices`, `settings`, `ui`: who uses the page, what it says, how it looks
+ * - `extensions`: the tool servers, skills and plugins of all agents
  * - `records`: the chats that were read, and how they go on
  * - `drafts`: keeps what wasn't sent; `composer`: what is being written, for each chat
  * - `chatList`: the rows of all chats and what the user changes in them; `chats`: which one is shown
@@ -81,6 +83,7 @@ export class WorkspaceController {
   readonly account: Account;
   readonly notices: Notices;
   readonly settings: Settings;
+  readonly extensions: Extensions;
   readonly ui: Ui;
   readonly records: Records;
   readonly drafts: Drafts;
@@ -133,6 +136,7 @@ export class WorkspaceController {
       ...common,
       changeModel: (model) => this.agents.changeChat({ model }),
     });
+    this.extensions = new Extensions(common);
     const ui = (this.ui = new Ui(common));
 
     const records = (this.records = new Records({
@@ -310,6 +314,7 @@ export class WorkspaceController {
     this.#stored.account = undefined;
     this.#work.forgetAccount();
     this.settings.forgetAccount();
+    this.extensions.forgetAccount();
     this.drafts.forgetAccount();
     this.composer.forgetAccount(firstSnapshot(this.api, this.#stored));
     this.records.forgetAccount();

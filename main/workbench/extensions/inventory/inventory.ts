@@ -30,7 +30,7 @@ import {
   type SharedSkill,
   skillFolder,
 } from "../skill-list.ts";
-import { type CheckedServer, ServerChecks } from "./server-checks.ts";
+import { type CheckedServer, NobodyAsksError, ServerChecks } from "./server-checks.ts";
 
 /** Whether there is a way to Google Workspace, and whether the user has taken it. */
 export interface GoogleWorkspaceState {
@@ -169,23 +169,31 @@ export class Inventory {
 
   async #askServer(serverName: string): Promise<unknown> {
     const codex = this.#options.codex();
-    this.#problem = "";
     try {
       await codex.startCodex("zundra");
+      this.#tellProblem("");
     } catch (error) {
-      this.#problem = error instanceof Error ? error.message : t("turn.errorTitle");
-      throw error;
+      this.#tellProblem(error instanceof Error ? error.message : t("turn.errorTitle"));
+      throw new NobodyAsksError("No agent can start the server.", { cause: error });
     }
     const params = { serverName, detail: "toolsAndAuthOnly" };
     return codex.askCodex("zundra", "mcpServerStatus/list", params);
   }
 
+  #tellProblem(problem: string): void {
+    if (problem === this.#problem) return;
+    this.#problem = problem;
+    this.#options.onNews();
+  }
+
   #serverProblems(statuses: readonly ToolServerStatus[]): string[] {
     const failed = statuses.filter(({ hasFailed }) => hasFailed).map(({ name }) => name);
-    if (failed.length === 0) return [];
-    return this.#problem
-      ? [t("tools.loadError", { section: t("tools.mcpTitle"), detail: this.#problem })]
-      : [t("local.mcp.silent", { names: failed.join(", ") })];
+    return [
+      ...(this.#problem
+        ? [t("tools.loadError", { section: t("tools.mcpTitle"), detail: this.#problem })]
+        : []),
+      ...(failed.length > 0 ? [t("local.mcp.silent", { names: failed.join(", ") })] : []),
+    ];
   }
 }
 

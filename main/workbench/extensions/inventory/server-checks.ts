@@ -3,9 +3,14 @@ import { isRecord, recordsIn, textOf } from "@zundra/protocol/values";
 import { settlesWithin } from "@zundra/system/limits";
 
 /** How long a list waits for servers that nobody has asked yet. */
-const waitMs = 350;
+const usualWaitMs = 350;
 /** Each is started for its answer. */
 const mostAtOnce = 6;
+
+/** Nobody is there who could ask. */
+export class NobodyAsksError extends Error {
+  override name = "NobodyAsksError";
+}
 
 export interface CheckedServer {
   name: string;
@@ -26,14 +31,20 @@ interface Check {
 export class ServerChecks {
   readonly #askServer: (name: string) => Promise<unknown>;
   readonly #onLateAnswer: () => void;
+  readonly #waitMs: number;
   readonly #checks = new Map<string, Check>();
   readonly #waiting: (() => void)[] = [];
   #asked = 0;
   #watchers = 0;
 
-  constructor(askServer: (name: string) => Promise<unknown>, onLateAnswer: () => void) {
+  constructor(
+    askServer: (name: string) => Promise<unknown>,
+    onLateAnswer: () => void,
+    waitMs = usualWaitMs,
+  ) {
     this.#askServer = askServer;
     this.#onLateAnswer = onLateAnswer;
+    this.#waitMs = waitMs;
   }
 
   /** Settles when all have answered, or a moment later; `onLateAnswer` then tells of each. */
@@ -44,7 +55,7 @@ export class ServerChecks {
     });
     if (open.length === 0) return;
     this.#watchers += 1;
-    await settlesWithin(Promise.all(open.map((server) => this.#ask(server))), waitMs);
+    await settlesWithin(Promise.all(open.map((server) => this.#ask(server))), this.#waitMs);
     this.#watchers -= 1;
   }
 
@@ -68,7 +79,11 @@ export class ServerChecks {
     this.#asked += 1;
     try {
       check.status = statusIn(await this.#askServer(name), name);
-    } catch {
+    } catch (error) {
+      if (error instanceof NobodyAsksError) {
+        if (this.#checks.get(name) === check) this.#checks.delete(name);
+        return;
+      }
       check.status = { name, hasFailed: true };
     } finally {
       this.#asked -= 1;

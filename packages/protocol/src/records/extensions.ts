@@ -79,6 +79,15 @@ const curatedPluginSchema = record({
 });
 export type CuratedPlugin = z.infer<typeof curatedPluginSchema>;
 
+/** A server that can be switched on by its id. */
+const connectorSchema = record({
+  id: z.string(),
+  icon: z.string(),
+  titleKey: z.string(),
+  descKey: z.string(),
+});
+export type Connector = z.infer<typeof connectorSchema>;
+
 const looks = z.optional(
   record({ displayName: z.optional(z.string()), shortDescription: z.optional(z.string()) }),
 );
@@ -132,9 +141,12 @@ export const extensionsSnapshotSchema = record({
   curatedSkills: z.array(catalogueSkillSchema),
   pluginSkills: z.array(pluginSkillSchema),
   importedSkills: z.array(skillSchema),
-  systemSkills: z.array(z.unknown()),
+  /** What an agent brings itself. */
+  systemSkills: z.array(
+    record({ id: z.string(), agent: z.string(), titleKey: z.string(), descKey: z.string() }),
+  ),
   curatedPlugins: z.array(curatedPluginSchema),
-  officialMcp: z.array(z.unknown()),
+  officialMcp: z.array(connectorSchema),
   /** Without it nothing leads to Google Workspace. */
   googleWorkspaceOffered: z.boolean(),
   googleWorkspaceConnected: z.boolean(),

@@ -58,6 +58,11 @@ const settingsPlaces: Readonly<Record<string, readonly [tab: string, section?: s
   usage: ["usage"],
   quota: ["account", "google-billing"],
   credits: ["account", "zundra-credits"],
+  tools: ["capabilities"],
+  skills: ["skills"],
+  mcp: ["mcp"],
+  plugin: ["plugins"],
+  plugins: ["plugins"],
 };
 
 /** What can be said to the program in place of the agent: words that begin with "/". */

@@ -1,0 +1,15 @@
+import { assistantErrorText } from "../../kit/assistant-error-text.ts";
+import { useTranslation } from "../../store/language.tsx";
+
+/** A dialog then tells a failure as it is: what was typed wrongly, or why something can't be had. */
+export function useOwnWords() {
+  const { t } = useTranslation();
+  return async <Result>(act: () => Promise<Result>): Promise<Result> => {
+    try {
+      return await act();
+    } catch (failure) {
+      const text = assistantErrorText(failure, t);
+      throw Object.assign(new Error(text, { cause: failure }), { userFacing: true });
+    }
+  };
+}

@@ -1,0 +1,127 @@
+import { AxeBuilder } from "@axe-core/playwright";
+import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
+import type { Browser } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import type { MainProcess } from "../doubles/main-process.ts";
+import { openWindow } from "../frame/window.ts";
+import { launchBrowser } from "../headless-browser.ts";
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+afterAll(() => browser.close());
+afterEach(() => Promise.all(browser.contexts().map((context) => context.close())));
+
+const contents = { skills: [], servers: [], hooks: 0, commands: 0, agents: 0 };
+const list: ExtensionsSnapshot = {
+  mcp: { data: [{ name: "frost", url: "https://frost.example/mcp", authStatus: "notLoggedIn" }] },
+  managedMcp: [
+    {
+      name: "soil",
+      enabled: true,
+      command: "node",
+      envKeys: ["KEY"],
+      headerKeys: [],
+      oauthConnected: false,
+    },
+  ],
+  officialMcp: [],
+  plugins: {
+    marketplaces: [
+      {
+        name: "allotment",
+        path: "/allotment",
+        plugins: [
+          {
+            id: "beds",
+            name: "beds",
+            marketplacePath: "/allotment",
+            installed: false,
+            brings: {
+              ...contents,
+              skills: [{ name: "weeding", description: "Tells weeds from seedlings." }],
+              servers: [{ name: "beds", command: "node", args: ["a b", "rm\u202Etxt"] }],
+              hooks: 1,
+            },
+          },
+        ],
+      },
+    ],
+  },
+  curatedPlugins: [],
+  sharedSkills: [],
+  runtimeSkills: [],
+  curatedSkills: [],
+  pluginSkills: [],
+  importedSkills: [{ id: "a", name: "letters", description: "", path: "/a", enabled: true }],
+  systemSkills: [],
+  googleWorkspaceOffered: false,
+  googleWorkspaceConnected: false,
+  errors: [],
+};
+
+async function openTools(answers: Parameters<MainProcess["answer"]>[0]) {
+  const fill = (_program: unknown, main: MainProcess) =>
+    main.answer({ "extensions:list": () => list, ...answers });
+  const { page, main } = await openWindow(browser, { fill });
+  await page.keyboard.press("Control+,");
+  const dialog = page.getByRole("dialog").first();
+  await dialog.getByRole("button", { name: "Tools & Skills" }).click();
+  return { page, main, dialog };
+}
+
+test("the keyboard leads through the pages of tools, which everybody can use", async () => {
+  const { page, dialog } = await openTools({});
+  await dialog.getByRole("tab", { name: "Capabilities" }).focus();
+  for (const [key, name] of [
+    ["ArrowLeft", "Plugins"],
+    ["Home", "Capabilities"],
+    ["ArrowRight", "Skills"],
+    ["ArrowRight", "MCP"],
+  ] as const) {
+    await page.keyboard.press(key);
+    await dialog.getByRole("tabpanel", { name }).waitFor();
+    expect(await dialog.getByRole("tab", { name }).evaluate((tab) => tab.matches(":focus"))).toBe(
+      true,
+    );
+    const { violations } = await new AxeBuilder({ page }).include(".settings").analyze();
+    expect(violations).toEqual([]);
+  }
+  await dialog
+    .getByRole("group", { name: "frost" })
+    .getByRole("button", { name: "Connect" })
+    .waitFor();
+});
+
+test("a switch that can't be turned goes back, and says why", async () => {
+  const { dialog } = await openTools({
+    "extensions:mcp-enabled": () => Promise.reject(new Error("That didn’t work.")),
+  });
+  await dialog.getByRole("tab", { name: "MCP" }).click();
+  const soil = dialog.getByRole("switch", { name: "soil" });
+  await soil.click();
+  await dialog.getByRole("alert").getByText("That didn’t work.").waitFor();
+  expect(await soil.isChecked()).toBe(true);
+});
+
+test("a plugin shows all that it brings, to the last letter, before it is installed", async () => {
+  const { page, main, dialog } = await openTools({ "extensions:install-plugin": () => undefined });
+  await dialog.getByRole("tab", { name: "Plugins" }).click();
+  await dialog
+    .getByRole("group", { name: "beds" })
+    .getByRole("button", { name: "Install" })
+    .click();
+  const question = page.getByRole("dialog", { name: "Install beds?" });
+  expect(await question.locator("code > span").allTextContents()).toEqual([
+    "node",
+    "a b",
+    "rm\\u202etxt",
+  ]);
+  await question.getByText("Stays out: Hooks (1)").waitFor();
+  expect(main.howOften("extensions:install-plugin")).toBe(0);
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await question.waitFor({ state: "detached" });
+  expect(main.asked.at(-2)).toMatchObject({ args: ["beds", "/allotment"] });
+});
