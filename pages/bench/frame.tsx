@@ -85,4 +85,36 @@ function paletteTime(): number {
   return time * 2;
 }
 
-Object.assign(globalThis, { renameTime, moveTime, paletteTime });
+const tasks = Array.from({ length: 100 }, (_none, index) => ({
+  id: `task-${index}`,
+  chatId: "chat-1",
+  title: `Task ${index}`,
+  prompt: `Read sensor ${index} and say what is new.`,
+  cwd: "/home/ada",
+  agent: "zundra" as const,
+  model: "",
+  effort: "medium" as const,
+  permission: "ask" as const,
+  kind: "cron" as const,
+  scheduleText: "Daily",
+  cronExpression: `${index % 60} 9 * * *`,
+  enabled: index % 3 > 0,
+  nextRunAt: index % 3 > 0 ? minutesAgo(-index) : null,
+  runCount: 1,
+  createdAt: minutesAgo(1e6),
+}));
+
+const shownTasks = () => document.querySelectorAll(".schedule-row").length;
+
+/** The list of a chat with a hundred schedules opens. */
+async function schedulesTime(): Promise<number> {
+  store.ui.setUi({ selected: "chat-1", schedules: tasks });
+  store.schedules.openScheduleSidebar();
+  while (shownTasks() < tasks.length) await new Promise(requestAnimationFrame);
+  const time = timeOf(20, (turn) => store.ui.setUi({ canvasOpen: turn % 2 === 0 }));
+  if (shownTasks() < tasks.length) throw new Error("The list doesn't show all tasks.");
+  store.ui.setUi({ canvasOpen: false });
+  return time * 2;
+}
+
+Object.assign(globalThis, { renameTime, moveTime, paletteTime, schedulesTime });

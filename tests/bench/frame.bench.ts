@@ -21,5 +21,6 @@ const withManyChats = (what: string, script: string, limit: number): Benchmark =
 export default [
   withManyChats("show the search with its actions", "paletteTime()", frame),
   withManyChats("change one row of the sidebar", "renameTime()", 2),
+  withManyChats("open a list of 100 schedules", "schedulesTime()", 50),
   withManyChats("bring a row of the sidebar to its top", "moveTime()", frame),
 ] satisfies Benchmark[];

@@ -1,4 +1,5 @@
 import type { Translate } from "@zundra/localization/strings";
+import { itemsForChat } from "@zundra/protocol/chat-list";
 import { isAbsolutePath } from "@zundra/protocol/paths";
 import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
 import type { IconName } from "../kit/icons/icon.tsx";
@@ -6,21 +7,26 @@ import type { WorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { settingsPages } from "../settings/pages.tsx";
 import { chatProjectContext } from "../projects/chat-project-context.ts";
 import { stageItem } from "../frame/stage-target.ts";
+import { joined, scheduleSummary } from "../schedules/schedule-rows.ts";
+import { documentLanguage } from "../store/language-preference.ts";
+import { focusPrompt } from "../store/composer/prompt.ts";
 import type { Ui } from "../store/ui.ts";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
 
-/** Something to do, a place of the settings, or something that agents can use. */
+/** Something to do, a place of the settings, work that begins by itself, or something that agents can use. */
 export interface PaletteEntry {
   id: string;
-  section: "actions" | "settings" | "mcp" | "skills" | "plugins";
+  section: "actions" | "settings" | "schedules" | "mcp" | "skills" | "plugins";
   title: string;
+  /** Stands behind the title. */
+  meta?: string;
   icon: IconName;
   shortcut?: string;
   /** What it is also found by. */
   keywords: string;
   /** It shows before anything is typed. */
   isPrimary?: boolean;
-  run: () => void;
+  run: () => unknown;
 }
 
 interface EntryTools {
@@ -44,6 +50,7 @@ export function paletteActions({ store, menus, t, close }: EntryTools): PaletteE
   const hasTurns = selected !== null && (chat?.turns.length ?? 0) > 0;
   const isDark = document.documentElement.dataset.theme === "dark";
   const folder = chatProjectContext(snapshot)?.cwd;
+  const hasSchedules = itemsForChat(snapshot.schedules, selected).length > 0;
 
   const actions: Action[] = [
     {
@@ -80,6 +87,18 @@ export function paletteActions({ store, menus, t, close }: EntryTools): PaletteE
       icon: "bell",
       keywords: "unread notifications filter chats 未读 通知 筛选",
       act: () => ui.setUi({ unreadOnly: !unreadOnly }),
+    },
+    {
+      id: "schedules",
+      title: t("schedule.title"),
+      icon: "clock",
+      isOffered: Boolean(api?.schedules?.createText),
+      keywords: "scheduled tasks timer reminder recurring cron 定时任务 提醒",
+      act() {
+        if (hasSchedules) return store.schedules.openScheduleSidebar();
+        store.agents.setWorkflowMode("schedule");
+        return focusPrompt();
+      },
     },
     {
       id: "code-search",
@@ -153,6 +172,35 @@ export function paletteActions({ store, menus, t, close }: EntryTools): PaletteE
         act();
       },
     }));
+}
+
+/** The scheduled tasks of all chats. */
+export function scheduleEntries({
+  store,
+  t,
+  close,
+}: Pick<EntryTools, "store" | "t" | "close">): PaletteEntry[] {
+  const { schedules, chats } = store.getSnapshot();
+  return schedules.map((task) => {
+    const { id, chatId, title, prompt, enabled } = task;
+    const { frequency, detail } = scheduleSummary(task, t, documentLanguage());
+    const chat = chats.find((row) => row.id === chatId);
+    const chatTitle = chat && (chat.title || t("chat.untitled"));
+    const meta = joined(enabled ? "" : t("schedule.paused"), frequency, detail, chatTitle);
+    return {
+      id: `schedule:${id}`,
+      section: "schedules",
+      title: title || t("schedule.title"),
+      meta,
+      icon: "clock",
+      keywords: `${prompt} ${meta} schedule task 定时任务`,
+      async run() {
+        close();
+        await store.chats.selectChat(chatId);
+        store.schedules.openScheduleSidebar(chatId, id);
+      },
+    };
+  });
 }
 
 type SettingsTools = Pick<EntryTools, "t" | "close"> & {

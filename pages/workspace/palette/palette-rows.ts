@@ -3,8 +3,25 @@ import type { PaletteEntry } from "./palette-entries.ts";
 import type { PaletteRow } from "./result-rows.tsx";
 import { queryTest } from "./search-terms.ts";
 
-export const categories = ["all", "chats", "project", "attachment", "actions"] as const;
+export const categories = [
+  "all",
+  "chats",
+  "project",
+  "attachment",
+  "schedules",
+  "actions",
+] as const;
 export type Category = (typeof categories)[number];
+
+/** What needs no search: the page knows it itself. */
+export const isLocalCategory = (category: Category): category is "actions" | "schedules" =>
+  category === "actions" || category === "schedules";
+
+export const entriesIn = (
+  category: "actions" | "schedules",
+  entries: readonly PaletteEntry[],
+): PaletteEntry[] =>
+  entries.filter(({ section }) => (section === "schedules") === (category === "schedules"));
 
 type Results = readonly SearchResult[];
 
@@ -26,7 +43,11 @@ function beginning(entries: readonly PaletteEntry[], results: Results): PaletteR
   const first = (kind: SearchResult["kind"], count: number) =>
     results.filter((result) => result.kind === kind).slice(0, count);
   const recent = [...first("chat", 5), ...first("attachment", 4), ...first("project", 4)];
-  return [...entries.filter(({ isPrimary }) => isPrimary).map(entryRow), ...recent.map(resultRow)];
+  return [
+    ...entries.filter(({ isPrimary }) => isPrimary).map(entryRow),
+    ...recent.map(resultRow),
+    ...entriesIn("schedules", entries).slice(0, 2).map(entryRow),
+  ];
 }
 
 export const matchingEntries = (
@@ -54,7 +75,7 @@ export function paletteRows({
   reply,
   isCurrent,
 }: RowsInput): PaletteRow[] {
-  if (category === "actions") return entries.map(entryRow);
+  if (isLocalCategory(category)) return entriesIn(category, entries).map(entryRow);
   const matches = queryTest(query);
   const found = (reply?.results ?? []).filter(
     (result) =>
@@ -68,6 +89,11 @@ export function paletteRows({
     entries.filter(({ section }) => sections.includes(section)).slice(0, 4);
   return [
     ...grouped(found.map(resultRow)),
-    ...[...some("actions"), ...some("settings"), ...some("mcp", "skills", "plugins")].map(entryRow),
+    ...[
+      ...some("schedules").slice(0, 3),
+      ...some("actions"),
+      ...some("settings"),
+      ...some("mcp", "skills", "plugins"),
+    ].map(entryRow),
   ];
 }

@@ -63,13 +63,14 @@ function keyCap(shortcut: string, language: string): string {
 
 function EntryContent({ entry, query }: { entry: PaletteEntry; query: string }) {
   const { locale } = useTranslation();
-  const { icon, title, shortcut } = entry;
+  const { icon, title, meta, shortcut } = entry;
   return (
     <>
       <Icon name={icon} />
       <span className="search-row-title">
         <SearchHighlight text={title} query={query} />
       </span>
+      {meta && <span className="search-row-meta">{meta}</span>}
       {shortcut && <kbd className="search-row-meta">{keyCap(shortcut, locale)}</kbd>}
     </>
   );

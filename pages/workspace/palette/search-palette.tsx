@@ -8,10 +8,23 @@ import { Icon } from "../kit/icons/icon.tsx";
 import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { useExtensionsInventory } from "../settings/tools/use-extensions-inventory.ts";
 import { useTranslation } from "../store/language.tsx";
-import { useWorkspace } from "../store/workspace-context.tsx";
-import { extensionEntries, paletteActions, settingsEntries } from "./palette-entries.ts";
+import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
+import {
+  extensionEntries,
+  type PaletteEntry,
+  paletteActions,
+  scheduleEntries,
+  settingsEntries,
+} from "./palette-entries.ts";
 import { PaletteList } from "./palette-list.tsx";
-import { categories, type Category, matchingEntries, paletteRows } from "./palette-rows.ts";
+import {
+  categories,
+  type Category,
+  entriesIn,
+  isLocalCategory,
+  matchingEntries,
+  paletteRows,
+} from "./palette-rows.ts";
 import type { PaletteRow } from "./result-rows.tsx";
 import { useSearch } from "./use-search.ts";
 import "./search.css";
@@ -23,6 +36,7 @@ const categoryTitles: Readonly<Record<Category, string>> = {
   chats: "search.chat",
   project: "shell.projects",
   attachment: "search.attachment",
+  schedules: "schedule.title",
   actions: "search.actions",
 };
 
@@ -41,8 +55,12 @@ interface PartProps {
   change: (changes: Partial<Wish>) => void;
 }
 
-function countOf(category: Category, reply: SearchReply | undefined, entries: number): number {
-  if (category === "actions") return entries;
+function countOf(
+  category: Category,
+  reply: SearchReply | undefined,
+  entries: readonly PaletteEntry[],
+): number {
+  if (isLocalCategory(category)) return entriesIn(category, entries).length;
   if (!reply || category === "all") return 0;
   const { chat, message, attachment, project } = reply.counts;
   return { chats: chat + message, attachment, project }[category];
@@ -50,15 +68,17 @@ function countOf(category: Category, reply: SearchReply | undefined, entries: nu
 
 interface TabsProps extends PartProps {
   reply: SearchReply | undefined;
-  entryCount: number;
+  entries: readonly PaletteEntry[];
 }
 
-function Tabs({ wish, change, reply, entryCount }: TabsProps) {
+function Tabs({ wish, change, reply, entries }: TabsProps) {
   const { t } = useTranslation();
+  const hasSchedules = useWorkspaceValue(({ schedules }) => schedules.length > 0);
+  const offered = categories.filter((category) => category !== "schedules" || hasSchedules);
   return (
     <div className="search-tabs" role="toolbar" aria-label={t("search.filters")}>
-      {categories.map((category) => {
-        const count = wish.text.trim() ? countOf(category, reply, entryCount) : 0;
+      {offered.map((category) => {
+        const count = wish.text.trim() ? countOf(category, reply, entries) : 0;
         return (
           <button
             key={category}
@@ -86,7 +106,7 @@ function Footer({ wish, change, reply }: PartProps & { reply: SearchReply | unde
     <footer className="search-footer">
       <span>↑↓ {t("search.navigate")}</span>
       <span>⏎ {t("search.open")}</span>
-      {category !== "actions" && (
+      {!isLocalCategory(category) && (
         <>
           {missing > 0 && <span>{t("search.incomplete", { count: missing })}</span>}
           <span className="search-footer-filters">
@@ -137,7 +157,7 @@ export function WorkspaceSearchPalette({ close }: { close: () => void }) {
     text,
     // Whoever looks for a word wants to find it.
     includeArchived: includeArchived || text.trim() !== "",
-    kind: category === "all" || category === "actions" ? undefined : category,
+    kind: category === "all" || isLocalCategory(category) ? undefined : category,
     agent,
   };
   const { reply, isCurrent, isLoading, hasFailed } = useSearch(question, offset, attempt);
@@ -147,6 +167,7 @@ export function WorkspaceSearchPalette({ close }: { close: () => void }) {
   const all = useMemo(() => {
     const tools = { store, menus, t, close };
     return [
+      ...scheduleEntries(tools),
       ...paletteActions(tools),
       ...settingsEntries(tools),
       ...extensionEntries(extensions, tools),
@@ -155,7 +176,7 @@ export function WorkspaceSearchPalette({ close }: { close: () => void }) {
   const entries = matchingEntries(all, text);
   const rows = paletteRows({ category, query: text, entries, reply, isCurrent });
   const place = Math.max(0, Math.min(active, rows.length - 1));
-  const isLocal = category === "actions";
+  const isLocal = isLocalCategory(category);
   // The first results may be none, and others follow.
   const isSettled = isLocal || hasFailed || (isCurrent && (rows.length > 0 || !isLoading));
 
@@ -232,7 +253,7 @@ export function WorkspaceSearchPalette({ close }: { close: () => void }) {
           </button>
         )}
       </div>
-      <Tabs wish={wish} change={change} reply={current} entryCount={entries.length} />
+      <Tabs wish={wish} change={change} reply={current} entries={entries} />
       <PaletteList
         rows={rows}
         active={place}

@@ -94,7 +94,11 @@ function RequestFields({ state }: PartProps) {
   const [isNamed, setIsNamed] = useState(form.title !== "");
   const request = useRef<HTMLTextAreaElement>(null);
   const name = useRef<HTMLInputElement>(null);
-  useEffect(() => request.current?.focus({ preventScroll: true }), []);
+  useEffect(() => {
+    const field = request.current;
+    field?.focus({ preventScroll: true });
+    field?.setSelectionRange(field.value.length, field.value.length);
+  }, []);
   const addName = (
     <button
       type="button"

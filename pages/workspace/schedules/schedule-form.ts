@@ -85,15 +85,27 @@ export function formatScheduleTime(
 ): string {
   const date = new Date(time ?? "");
   if (Number.isNaN(date.getTime())) return "";
-  const isThisYear = date.getFullYear() === new Date(now).getFullYear();
-  return date.toLocaleString(language, {
-    ...(!isThisYear && { year: "numeric" }),
-    month: "short",
-    day: "numeric",
-    hour: "2-digit",
-    minute: "2-digit",
-    hourCycle: "h23",
-  });
+  return formatOf(language, date.getFullYear() === new Date(now).getFullYear()).format(date);
+}
+
+/** For all rows that are drawn at once. A format keeps the time zone in which it was made, so none lives longer. */
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+function formatOf(language: string, isThisYear: boolean): Intl.DateTimeFormat {
+  const key = `${language} ${isThisYear}`;
+  const format =
+    formats.get(key) ??
+    new Intl.DateTimeFormat(language, {
+      ...(!isThisYear && { year: "numeric" }),
+      month: "short",
+      day: "numeric",
+      hour: "2-digit",
+      minute: "2-digit",
+      hourCycle: "h23",
+    });
+  if (formats.size === 0) queueMicrotask(() => formats.clear());
+  formats.set(key, format);
+  return format;
 }
 
 type Timed = Pick<ScheduledTask, "kind"> &

@@ -1,4 +1,3 @@
-import { scheduleRunTurn } from "@zundra/protocol/chat-list";
 import type { ScheduledTask, ScheduleRun } from "@zundra/protocol/records/schedules";
 import { memo, type ReactNode, useEffect, useRef, useState } from "react";
 import { modelDisplayName } from "../chat-view/models.ts";
@@ -9,6 +8,7 @@ import { documentLanguage } from "../store/language-preference.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { scheduleActions } from "./schedule-actions.ts";
+import { hasRunTurn } from "./run-turns.ts";
 import { formatScheduleTime } from "./schedule-form.ts";
 import {
   bindingText,
@@ -135,7 +135,7 @@ function RunLink({ taskId, chatId, run, children }: RunLinkProps) {
   const { store } = useWorkspace();
   const { t } = useTranslation();
   const isThere = useWorkspaceValue(
-    ({ chat }) => chat?.id === chatId && scheduleRunTurn(chat.turns, taskId, run) !== undefined,
+    ({ chat }) => chat?.id === chatId && hasRunTurn(chat.turns, taskId, run),
   );
   if (!isThere) return null;
   const label = t(run.status === "completed" ? "schedule.viewResult" : "schedule.viewRun");

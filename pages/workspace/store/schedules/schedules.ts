@@ -3,12 +3,14 @@ import { itemsForChat, scheduleRunTurn } from "@zundra/protocol/chat-list";
 import { errorMarker } from "@zundra/protocol/error-markers";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { ScheduledTask, StructuredScheduleInput } from "@zundra/protocol/records/schedules";
+import { joined, scheduleSummary } from "../../schedules/schedule-rows.ts";
 import type { Canvas } from "../canvas/canvas.ts";
 import type { Chats } from "../chats/chats.ts";
 import type { ComposerWork } from "../composer-work.ts";
 import type { ComposerCapture } from "../composer/composer-session.ts";
 import type { Composer } from "../composer/composer.ts";
 import { keepUnchanged } from "../keep-unchanged.ts";
+import { documentLanguage } from "../language-preference.ts";
 import type { Notices } from "../notices.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
@@ -299,7 +301,9 @@ export class Schedules {
     if (capture.selected === null) await chats.ensureChat(capture);
     if (!composer.isCurrent(capture) || !isListed()) return;
     this.openScheduleSidebar(task.chatId, task.id);
-    const { title, scheduleText: when, promptInfo, alreadyScheduled } = task;
+    const { title, promptInfo, alreadyScheduled } = task;
+    const { frequency, detail } = scheduleSummary(task, translate, documentLanguage());
+    const when = task.kind === "once" ? detail : joined(frequency, detail);
     const key = alreadyScheduled
       ? "schedule.alreadyScheduled"
       : promptInfo?.source === "original"
