@@ -15,15 +15,26 @@ type ExtensionChannel =
   | "extensions:marketplace"
   | "extensions:remove-marketplace"
   | "extensions:install-plugin"
-  | "extensions:uninstall-plugin";
+  | "extensions:uninstall-plugin"
+  | "customizations:list"
+  | "customizations:save"
+  | "customizations:remove";
 
 /** The tool servers and skills that the user gives to all agents. */
 export function extensionOperations(
-  { extensions, inventory }: Pick<Workbench, "extensions" | "inventory">,
+  {
+    extensions,
+    inventory,
+    customizations,
+  }: Pick<Workbench, "extensions" | "inventory" | "customizations">,
   { dialogs, system }: Pick<DesktopShell, "dialogs" | "system">,
 ): Handlers<ExtensionChannel> {
   return {
     "extensions:list": (_page, ask) => inventory.list(ask),
+    "customizations:list": () => customizations.list(),
+    "customizations:save": (_page, entry) => customizations.save(entry),
+    "customizations:remove": (_page, kind, name, revision) =>
+      customizations.remove(kind, name, revision),
     "extensions:add-mcp": (_page, server) => extensions.addMcp(server),
     "extensions:remove-mcp": (_page, name) => extensions.removeMcp(name),
     "extensions:mcp-enabled": (_page, name, enabled) => extensions.setMcpEnabled(name, enabled),

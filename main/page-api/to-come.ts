@@ -65,9 +65,6 @@ export const channelsToCome = [
 
   // extensions
   "extensions:sync-cloud",
-  "customizations:list",
-  "customizations:save",
-  "customizations:remove",
 
   // browser
   "browser:open",

@@ -17,6 +17,7 @@ import type { StagedSelections } from "./chats/staged-selections.ts";
 import type { TitleRequests } from "./chats/title-requests.ts";
 import type { CheckpointStore } from "./checkpoints/checkpoint-store.ts";
 import type { Ending } from "./ending.ts";
+import type { ZundraCustomizations } from "./extensions/customizations/customizations.ts";
 import type { Extensions } from "./extensions/extensions.ts";
 import type { Inventory } from "./extensions/inventory/inventory.ts";
 import type { ChatFiles } from "./files/chat-files.ts";
@@ -78,6 +79,8 @@ export interface Workbench {
   extensions: Extensions;
   /** Lists all of them, with what the program itself brings. */
   inventory: Inventory;
+  /** What the user has written for our own engine. */
+  customizations: ZundraCustomizations;
 
   /** What our own engine may always do, must ask for, or never does. */
   permissionRules: ZundraLocalSettings;

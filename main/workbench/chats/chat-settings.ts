@@ -46,6 +46,8 @@ export interface ChatSettingsOptions {
   reports: ChatReports;
   selections: StagedSelections;
   models: AccountModels;
+  /** Whether a custom agent of that name can lead a chat. Our own engine alone knows them. */
+  canLead: (customAgent: string) => boolean;
   isBusy: (chatId: string) => boolean;
   /** The user has named the chat: nobody else does any more. */
   titled: (chat: ChatRecord) => void;
@@ -115,9 +117,10 @@ export class ChatSettings {
     if (changes.executionMode !== undefined) {
       next.executionMode = checkExecutionMode(changes.executionMode);
     }
-    // Our own engine alone knows custom agents.
-    if (changes.customAgent) throw new Error("Choose an enabled custom main agent.");
-    if (changes.customAgent !== undefined) next.customAgent = undefined;
+    if (changes.customAgent && !this.#options.canLead(changes.customAgent)) {
+      throw new Error("Choose an enabled custom main agent.");
+    }
+    if (changes.customAgent !== undefined) next.customAgent = changes.customAgent || undefined;
     return next;
   }
 

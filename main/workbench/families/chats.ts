@@ -60,6 +60,8 @@ export const chatFamily: Family<Members> = {
         reports: all.reports,
         selections: all.selections,
         models: all.agents.models,
+        canLead: (name) =>
+          all.options.ownEngine?.isSupported === true && all.customizations.primaryAgent(name),
         isBusy: all.turns.isBusy,
         titled: all.titles.titled,
         forgetLoaded: all.agents.forgetLoaded,

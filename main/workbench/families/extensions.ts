@@ -1,8 +1,10 @@
+import { join } from "node:path";
+import { ZundraCustomizations } from "../extensions/customizations/customizations.ts";
 import { Extensions, noCodexHomes } from "../extensions/extensions.ts";
 import { Inventory } from "../extensions/inventory/inventory.ts";
 import type { Family } from "./family.ts";
 
-export const extensionFamily: Family<"extensions" | "inventory"> = {
+export const extensionFamily: Family<"extensions" | "inventory" | "customizations"> = {
   make: {
     extensions: (all) => {
       const { root, onProblem } = all.options;
@@ -14,6 +16,7 @@ export const extensionFamily: Family<"extensions" | "inventory"> = {
         onChange: () => all.emit({ type: "extensions-updated" }),
       });
     },
+    customizations: ({ options }) => new ZundraCustomizations(join(options.root, "customizations")),
     inventory: (all) =>
       new Inventory({
         root: all.options.root,

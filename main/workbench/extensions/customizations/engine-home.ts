@@ -1,0 +1,99 @@
+import { lstatSync, mkdirSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import type { Customization } from "@zundra/protocol/records/extensions";
+import { replaceFile } from "@zundra/system/replace-file";
+import { sha256 } from "@zundra/system/sha256";
+import {
+  changePrivateJson,
+  engineFolders,
+  privateJson,
+  writePrivateJson,
+} from "../../engine/home/private-files.ts";
+
+/** Below the engine's settings: what we wrote there last. */
+const journals = "zundra-customizations";
+
+const journalProblems = {
+  redirected: "The customization journal was redirected.",
+  invalid: "The customization journal is invalid.",
+};
+const hookProblems = {
+  redirected: "The runtime hook configuration was redirected.",
+  invalid: "The runtime hooks file is invalid.",
+};
+
+/**
+ * Writes the user's agents, rules and hooks to where the engine finds them. There are others' files, too, and the
+ * engine and the user may change ours: only what is still as we wrote it is replaced or taken away.
+ */
+export async function writeToHome(home: string, entries: readonly Customization[]): Promise<void> {
+  const config = join(home, engineFolders.config);
+  ownFolder(join(config, journals), "The runtime customization snapshot was redirected.");
+  await writeTexts(config, entries);
+  await writeHooks(config, entries.find(({ kind }) => kind === "hooks")?.content);
+}
+
+function ownFolder(path: string, redirected: string): void {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  if (!status) mkdirSync(path, { recursive: true, mode: 0o700 });
+  else if (!status.isDirectory()) throw new Error(redirected);
+}
+
+async function writeTexts(config: string, entries: readonly Customization[]): Promise<void> {
+  const journal = join(config, journals, ".files.json");
+  const before = privateJson(journal, journalProblems) ?? {};
+  for (const kind of ["agents", "rules"]) {
+    ownFolder(join(config, kind), "The runtime customization folder was redirected.");
+  }
+  const texts = new Map(
+    entries
+      .filter(({ kind }) => kind !== "hooks")
+      .map(({ kind, name, content }) => [`${kind}/zundra-${name}.md`, content]),
+  );
+  for (const [place, content] of texts) {
+    const hash = hashAt(join(config, place));
+    if (hash === undefined || hash === before[place] || hash === sha256(content)) continue;
+    throw new Error(
+      "A runtime customization changed outside the editor. Its contents were preserved.",
+    );
+  }
+  for (const [place, content] of texts) {
+    const path = join(config, place);
+    if (hashAt(path) !== sha256(content)) replaceFile(path, content);
+  }
+  for (const [place, hash] of Object.entries(before)) {
+    const isOurs = /^(?:agents|rules)\/zundra-[\w-]+\.md$/.test(place) && !texts.has(place);
+    if (isOurs && hashAt(join(config, place)) === hash) rmSync(join(config, place));
+  }
+  await writePrivateJson(
+    journal,
+    Object.fromEntries([...texts].map(([place, content]) => [place, sha256(content)])),
+  );
+}
+
+/** Nothing without a file. What is no plain file of one name is nobody's we know. */
+function hashAt(path: string): string | undefined {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  if (!status) return undefined;
+  return status.isFile() && status.nlink === 1 ? sha256(readFileSync(path, "utf8")) : "";
+}
+
+async function writeHooks(config: string, content = "{}"): Promise<void> {
+  const journal = join(config, journals, ".hooks.json");
+  const before = privateJson(journal, hookProblems) ?? {};
+  const own = JSON.parse(content) as Record<string, unknown>;
+  const merge = (hooks: Record<string, unknown>) => {
+    const others = Object.entries(hooks).filter(
+      ([name, hook]) =>
+        !isDeepStrictEqual(hook, before[name]) && !isDeepStrictEqual(hook, own[name]),
+    );
+    if (others.some(([name]) => Object.hasOwn(own, name))) {
+      throw new Error("A runtime hook with this name already exists. Rename the customization.");
+    }
+    const merged = { ...Object.fromEntries(others), ...own };
+    return Object.keys({ ...hooks, ...merged }).length > 0 ? merged : undefined;
+  };
+  await changePrivateJson(join(config, "hooks.json"), merge, hookProblems);
+  await writePrivateJson(journal, own);
+}
