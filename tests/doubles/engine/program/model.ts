@@ -181,7 +181,7 @@ async function post(path: string, body: object, signal: AbortSignal) {
     "x-goog-api-key": process.env.GEMINI_API_KEY!,
     "content-type": "application/json",
   };
-  await meetLuck(address, headers, body);
+  if (path.includes("stream")) await meetLuck(address, headers, body);
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
     const call = send(address, { method: "POST", headers, signal, agent: false }, resolve);
     call.on("error", reject);

@@ -119,6 +119,12 @@ export const badLines: Record<string, Play> = {
   /** So many in one breath. */
   manyQuestions: ({ wire, sessionId }, value) =>
     wire.askAtOnce("elicitation/create", Array(Number(value ?? 65)).fill(question(sessionId))),
+  /** One more than may be open at a time, and so short that they arrive in one piece. */
+  manyCalls: ({ wire }, value) =>
+    wire.askAtOnce(
+      "odd/call",
+      Array.from({ length: Number(value ?? 129) }, () => ({})),
+    ),
   flood,
   wrongTypes: ({ wire, sessionId }) =>
     wire.write(
