@@ -90,7 +90,7 @@ async function wantedCopies(skills: readonly SharedSkill[]): Promise<Journal["sk
   for (const { path, enabled } of skills) {
     if (enabled === false) continue;
     if (!isAbsolute(path)) throw new Error("Shared Zundra skills need an absolute bundle path.");
-    const source = realpathSync(skillFolder(path));
+    const source = realpathSync.native(skillFolder(path));
     if (!existsSync(join(source, "SKILL.md"))) {
       throw new Error("A shared Zundra skill is missing its SKILL.md bundle.");
     }
@@ -127,6 +127,6 @@ async function outdatedCopies(
 /** A link in the place of a copy is no copy. */
 async function isAsCopied(path: string, hash: string): Promise<boolean> {
   if (!lstatSync(path).isDirectory()) return false;
-  const root = realpathSync(path);
+  const root = realpathSync.native(path);
   return (await fingerprint(root)) === hash || (await fingerprint(root, true)) === hash;
 }

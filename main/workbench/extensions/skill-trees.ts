@@ -55,7 +55,7 @@ function* walk(root: string, withCaches: boolean): PausingWork<Entry[]> {
       const childPath = join(path, child.name);
       if (leftOut.has(child.name)) continue;
       if (!withCaches && child.isDirectory() && isPythonCache(child.name, childPath)) continue;
-      const real = child.isSymbolicLink() ? realpathSync(childPath) : childPath;
+      const real = child.isSymbolicLink() ? realpathSync.native(childPath) : childPath;
       if (!isInside(root, real) && real !== root) throw refusal("a link outside its bundle");
       if (above.includes(real)) throw refusal("a cyclic link");
       yield* visit(name ? join(name, child.name) : child.name, real, [...above, real]);
@@ -101,12 +101,15 @@ export async function copySkillTree(root: string, target: string, expected: stri
     for (const { name, path, status, mode } of entries) {
       await nextStep();
       const copy = join(target, name);
-      if (status.isDirectory()) mkdirSync(copy, { mode });
-      else copyFileSync(path, copy);
-      // Neither depends on the umask.
-      chmodSync(copy, mode);
+      if (status.isFile()) {
+        copyFileSync(path, copy);
+      } else {
+        mkdirSync(copy);
+        // Whatever the umask says.
+        chmodSync(copy, mode);
+      }
     }
-    if ((await fingerprint(realpathSync(target))) === expected) return;
+    if ((await fingerprint(realpathSync.native(target))) === expected) return;
     throw new Error(
       "An imported skill changed while it was being copied; retry after its edit completes.",
     );
