@@ -1,4 +1,5 @@
 import { type OfficeExtension, readOfficeFile } from "@zundra/gateway/office-preview";
+import type { Unpacker } from "@zundra/gateway/office-preview/archive";
 
 interface Order {
   bytes: Uint8Array;
@@ -7,14 +8,18 @@ interface Order {
 
 // The build makes one script of this module, to run in a thread, and a script can't import these.
 const { parentPort } = process.getBuiltinModule("node:worker_threads");
-const { inflateRawSync } = process.getBuiltinModule("node:zlib");
+const { createInflateRaw, inflateRawSync } = process.getBuiltinModule("node:zlib");
+const { Readable } = process.getBuiltinModule("node:stream");
 
-const inflate = (data: Uint8Array, size: number) =>
-  inflateRawSync(data, { maxOutputLength: Math.max(1, size) });
+const unpacker: Unpacker = {
+  inflate: (data, size) => inflateRawSync(data, { maxOutputLength: Math.max(1, size) }),
+  inflateInPieces: (data) =>
+    Readable.from([data]).compose(createInflateRaw({ chunkSize: 128 * 1024 })),
+};
 
 async function answer({ bytes, extension }: Order): Promise<object> {
   try {
-    return { preview: await readOfficeFile(bytes, extension, inflate) };
+    return { preview: await readOfficeFile(bytes, extension, unpacker) };
   } catch (error) {
     return { error: String(error) };
   }

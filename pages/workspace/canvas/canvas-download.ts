@@ -1,3 +1,4 @@
+import type { OfficeSheet } from "@zundra/gateway/office-preview/office-preview";
 import { pathBaseName } from "@zundra/protocol/paths";
 import type { ArtifactKind, CanvasItem } from "./canvas-item.ts";
 
@@ -27,6 +28,16 @@ export function downloadName({ kind, title, language, filePath }: CanvasItem): s
 
 /** Of these the page knows only what it shows, and not the file. */
 const previewedOnly: ReadonlySet<ArtifactKind> = new Set(["xlsx", "docx", "pptx"]);
+
+/** Of a workbook the text holds one sheet, and of that so many rows. */
+const mostSheetRows = 500;
+
+/** Whether the item's text is all that there is of it. */
+export function isTextWhole({ kind, truncated, sheets = [] }: CanvasItem): boolean {
+  if (kind !== "xlsx") return !truncated;
+  const [sheet, ...others] = sheets as readonly OfficeSheet[];
+  return others.length === 0 && !sheet?.truncated && (sheet?.rows.length ?? 0) <= mostSheetRows;
+}
 
 /** Whether all of the item is here to be saved: half a file would pass for the whole. */
 export function canDownload(item: CanvasItem, canReadMedia: boolean): boolean {

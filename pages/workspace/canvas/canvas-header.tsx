@@ -15,6 +15,7 @@ import {
   zoomed,
 } from "../transcript/images/lightbox-zoom.ts";
 import { CanvasActions } from "./canvas-action-buttons.tsx";
+import { isTextWhole } from "./canvas-download.ts";
 import type { CanvasItem } from "./canvas-item.ts";
 import { OpenTabs } from "./open-tabs.tsx";
 import type { PanelModel } from "./panel-model.ts";
@@ -186,7 +187,7 @@ function CopyControl({ model: { item, mode } }: { model: PanelModel }) {
   if (kind === "image") return <CopyImageButton item={item} />;
   if (kind === "mermaid") return content && <DiagramCopyButtons source={content} />;
   const isDiff = mode === "diff" && diff !== undefined;
-  const text = isDiff ? diff : item.truncated ? "" : content;
+  const text = isDiff ? diff : isTextWhole(item) ? content : "";
   if (!text) return null;
   const isSource = mode === "code" || kind === "html" || kind === "svg";
   const isCode = kind === "code" || kind === "diff";

@@ -4,6 +4,13 @@ export type OfficeArchive = ReadonlyMap<string, string>;
 /** Unpacks raw deflate data. Fails when more comes out than `size`. */
 export type Inflate = (data: Uint8Array, size: number) => Uint8Array | Promise<Uint8Array>;
 
+/** Whoever runs the readers brings what unpacks. */
+export interface Unpacker {
+  inflate: Inflate;
+  /** Gives raw deflate data piece by piece, and works no further than it is read. */
+  inflateInPieces: (data: Uint8Array) => AsyncIterable<Uint8Array>;
+}
+
 export const largestOfficeFile = 16 * 1024 * 1024;
 
 /** Bytes of the text parts, unpacked. */
@@ -20,7 +27,8 @@ const endMark = 0x06054b50;
 const entryMark = 0x02014b50;
 const localMark = 0x04034b50;
 
-interface Member {
+/** A text part that is still packed. */
+export interface Member {
   name: string;
   method: number;
   packedSize: number;
@@ -39,22 +47,32 @@ export async function readZipArchive(
   inflate: Inflate,
   limits = previewLimits,
 ): Promise<OfficeArchive> {
-  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const archive = new Map<string, string>();
   let total = 0;
-  for (const member of membersOf(bytes, view)) {
+  for (const member of officeMembers(bytes).values()) {
     total += member.size;
     if (member.size > limits.member || total > limits.total) {
       throw new LargeArchiveError("The texts of this Office file are too large.");
     }
-    if (archive.has(member.name)) throw new Error("Invalid Office member");
-    const content = await readMember(bytes, view, member, inflate);
-    archive.set(member.name, new TextDecoder().decode(content));
+    archive.set(member.name, await readMember(bytes, member, inflate));
   }
   return archive;
 }
 
-function* membersOf(bytes: Uint8Array, view: DataView): Generator<Member> {
+/** The text parts of an office file, by their path in it. */
+export function officeMembers(bytes: Uint8Array): ReadonlyMap<string, Member> {
+  const members = new Map<string, Member>();
+  for (const member of listMembers(bytes, viewOf(bytes))) {
+    if (members.has(member.name)) throw new Error("Invalid Office member");
+    members.set(member.name, member);
+  }
+  return members;
+}
+
+const viewOf = ({ buffer, byteOffset, byteLength }: Uint8Array) =>
+  new DataView(buffer, byteOffset, byteLength);
+
+function* listMembers(bytes: Uint8Array, view: DataView): Generator<Member> {
   const end = findEnd(view);
   const count = view.getUint16(end + 10, true);
   if (count > mostEntries) throw new Error("Office archive has too many entries");
@@ -87,17 +105,54 @@ function findEnd(view: DataView): number {
   throw new Error("Invalid Office archive");
 }
 
-async function readMember(
-  bytes: Uint8Array,
-  view: DataView,
-  { method, packedSize, size, header }: Member,
-  inflate: Inflate,
-): Promise<Uint8Array> {
+/** The data of a part, as it is packed. */
+function packedData(bytes: Uint8Array, { packedSize, header }: Member): Uint8Array {
+  const view = viewOf(bytes);
   const start = header + 30 + view.getUint16(header + 26, true) + view.getUint16(header + 28, true);
   if (start + packedSize > bytes.length) throw new Error("Truncated Office member");
-  const packed = bytes.subarray(start, start + packedSize);
+  return bytes.subarray(start, start + packedSize);
+}
+
+const isPacked = ({ method }: Member): boolean => {
   if (method !== 0 && method !== 8) throw new Error("Unsupported Office compression");
-  const content = method === 0 ? packed : await inflate(packed, size);
-  if (content.length !== size) throw new Error("Invalid Office size");
-  return content;
+  return method === 8;
+};
+
+export async function readMember(
+  bytes: Uint8Array,
+  member: Member,
+  inflate: Inflate,
+): Promise<string> {
+  const data = packedData(bytes, member);
+  const content = isPacked(member) ? await inflate(data, member.size) : data;
+  if (content.length !== member.size) throw new Error("Invalid Office size");
+  return new TextDecoder().decode(content);
+}
+
+/** The beginning of a part, unpacked no further than needed. */
+export interface Beginning {
+  text: string;
+  isWhole: boolean;
+}
+
+/** `isEnough` is asked with each new piece of the text. Nothing after `most` bytes is read. */
+export async function readBeginning(
+  bytes: Uint8Array,
+  member: Member,
+  { inflateInPieces }: Unpacker,
+  most: number,
+  isEnough: (piece: string) => boolean,
+): Promise<Beginning> {
+  const data = packedData(bytes, member);
+  const content = isPacked(member) ? inflateInPieces(data) : [data];
+  const decoder = new TextDecoder();
+  const pieces: string[] = [];
+  let size = 0;
+  for await (const part of content) {
+    size += part.length;
+    const piece = decoder.decode(part, { stream: true });
+    pieces.push(piece);
+    if (size >= most || isEnough(piece)) return { text: pieces.join(""), isWhole: false };
+  }
+  return { text: pieces.join(""), isWhole: true };
 }

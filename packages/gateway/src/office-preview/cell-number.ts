@@ -20,9 +20,12 @@ export function formatCellNumber(
     return `${fixed(number * 100, digits).replace(/\.0+$/, "")}%`;
   }
   if (formatId >= 18 && formatId <= 21) return clock(number, formatId % 2 === 1);
+  const { hasDay, hasTime, isDuration } = partsOf(formatId, formatCode);
+  if (isDuration) return duration(number).replace(/\.\d+$/, "");
+  if (hasTime && !hasDay) return clock(number, code.includes("s"));
   const day = number + (isFrom1904 ? daysTo1904 : 0);
   const date = isDate(number, formatId, code) ? dateText(day) : undefined;
-  if (date) return date;
+  if (date) return hasTime ? `${date} ${clock(number, code.includes("s"))}` : date;
 
   const isCurrency = (formatId >= 5 && formatId <= 8) || formatId === 42 || formatId === 44;
   const symbol = /[$¥€£]/.exec(code)?.[0] ?? (isCurrency ? "$" : "");

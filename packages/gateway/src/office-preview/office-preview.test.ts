@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { Unpacker } from "./archive.ts";
 import { formatCellNumber } from "./cell-number.ts";
 import { documentWithNotes } from "./document.ts";
 import { readOfficeFile } from "./index.ts";
@@ -7,10 +8,13 @@ import { spreadsheetText } from "./spreadsheet-text.ts";
 import { attributeOf, elementsOf } from "./xml-text.ts";
 
 // The readers need nothing of Node; only these tests do.
-const { deflateRawSync, inflateRawSync } = process.getBuiltinModule("node:zlib");
+const { createInflateRaw, deflateRawSync, inflateRawSync } = process.getBuiltinModule("node:zlib");
+const { Readable } = process.getBuiltinModule("node:stream");
 
-const inflate = (data: Uint8Array, size: number) =>
-  inflateRawSync(data, { maxOutputLength: Math.max(1, size) });
+const unpacker: Unpacker = {
+  inflate: (data, size) => inflateRawSync(data, { maxOutputLength: Math.max(1, size) }),
+  inflateInPieces: (data) => Readable.from([data]).compose(createInflateRaw()),
+};
 
 interface Member {
   name: string;
@@ -61,7 +65,7 @@ test("a workbook shows its cells as a spreadsheet does", async () => {
     { name: "xl/styles.xml", text: styles },
     { name: "xl/worksheets/sheet1.xml", text: sheet },
   ]);
-  expect(await readOfficeFile(file, ".xlsx", inflate)).toEqual({
+  expect(await readOfficeFile(file, ".xlsx", unpacker)).toEqual({
     sheets: [
       {
         name: "Sheet 1",
@@ -71,6 +75,26 @@ test("a workbook shows its cells as a spreadsheet does", async () => {
     ],
     content: '東京,Column 2,"A & B, ""x"""\n2023-03-15,TRUE,"€1,234.50"',
   });
+});
+
+test("a long workbook is unpacked only as far as it is shown", async () => {
+  const rows = Array.from(
+    { length: 1500 },
+    (_, row) => `<row><c t="s"><v>${row}</v></c><c><v>${row}</v></c></row>`,
+  );
+  const words = rows.map((_row, row) => `<si><t>word ${row}</t></si>`);
+  // More than anybody unpacks, and no workbook any more.
+  const rest = "<".repeat(17 * 1024 * 1024);
+  const file = zip([
+    { name: "xl/worksheets/sheet1.xml", text: rows.join("") + rest },
+    { name: "xl/sharedStrings.xml", text: words.join("") + rest },
+  ]);
+  const preview = await readOfficeFile(file, ".xlsx", unpacker);
+  const [sheet] = "sheets" in preview ? preview.sheets : [];
+  expect(sheet?.truncated).toBe(true);
+  expect(sheet?.rows).toHaveLength(999);
+  expect(sheet?.rows.at(-1)).toEqual(["word 999", "999"]);
+  expect(preview.content.split("\n")).toHaveLength(501);
 });
 
 const run = (text: string, marks = "") => `<w:r><w:rPr>${marks}</w:rPr><w:t>${text}</w:t></w:r>`;
@@ -92,7 +116,7 @@ test("a document reads as Markdown, a presentation as slides", async () => {
       text: '<w:style w:styleId="berschrift2"><w:name w:val="heading 2"/></w:style>',
     },
   ]);
-  expect(await readOfficeFile(text, ".docx", inflate)).toEqual({
+  expect(await readOfficeFile(text, ".docx", unpacker)).toEqual({
     content:
       "## Plan\n\n- ***very*** soon\n\n**Hello** worldName:\tAnn\n\n| a\\|b |\n| --- |\n| 1 2 |",
   });
@@ -113,7 +137,7 @@ test("a document reads as Markdown, a presentation as slides", async () => {
       text: '<Relationship Target="../notesSlides/notesSlide1.xml"/>',
     },
   ]);
-  expect(await readOfficeFile(slides, ".pptx", inflate)).toMatchObject({
+  expect(await readOfficeFile(slides, ".pptx", unpacker)).toMatchObject({
     slides: [
       { title: "Hello", bullets: ["One"] },
       { title: "Only a point", notes: "Smile" },
@@ -145,7 +169,7 @@ test.each<[string, readonly Member[]]>([
   ["more than it says", [{ name: "word/document.xml", text: "x".repeat(9999), size: 10 }]],
   ["more than anybody could read", [{ name: "a.xml", text: "", size: 17 * 1024 * 1024 }]],
 ])("an archive with %s is refused", async (_what, members) => {
-  await expect(readOfficeFile(zip(members), ".docx", inflate)).rejects.toThrow(
+  await expect(readOfficeFile(zip(members), ".docx", unpacker)).rejects.toThrow(
     /Office|larger than/,
   );
 });
@@ -154,6 +178,8 @@ test.each([
   ["0.25", 9, undefined, "25%"],
   ["0.125", 0, "0.0%", "12.5%"],
   ["0.39583333", 20, undefined, "09:30"],
+  ["0.39583333", 168, "hh:mm:ss\\ AM/PM", "09:30:00"],
+  ["45000.5", 169, "yyyy\\-mm\\-dd hh:mm", "2023-03-15 12:00"],
   ["45000", 0, "[$-409]d mmm yyyy", "2023-03-15"],
   ["-5", 5, undefined, "$-5"],
   ["1234", 4, undefined, "1,234.00"],

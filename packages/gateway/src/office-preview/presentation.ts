@@ -76,12 +76,15 @@ function readSlide(index: number, path: string, archive: OfficeArchive): OfficeS
   };
 }
 
-/** The texts on a slide or its notes. Its number is none: after a move it is still the old one. */
+/** What programs write on all slides alike. Their numbers are still the old ones after a move. */
+const ofAllSlides: ReadonlySet<string> = new Set(["sldnum", "dt", "ftr", "hdr"]);
+
+/** The texts on a slide or its notes. */
 function shapesOf(xml: string): { kind: string; texts: string[] }[] {
   return Array.from(elementsOf(xml, "sp"), ({ content }) => ({
     kind: attributeOf(firstElement(content, "ph")?.attributes ?? "", "type")?.toLowerCase() ?? "",
     texts: paragraphsOf(content),
-  })).filter(({ kind }) => kind !== "sldnum");
+  })).filter(({ kind }) => !ofAllSlides.has(kind));
 }
 
 function paragraphsOf(xml: string): string[] {

@@ -51,7 +51,7 @@ function readStrings(xml: string): string[] {
   );
 }
 
-function listSheets(archive: OfficeArchive): { name: string; path: string }[] {
+export function listSheets(archive: OfficeArchive): { name: string; path: string }[] {
   const parts = relatedParts(archive, "xl/workbook.xml");
   const listed = [...elementsOf(archive.get("xl/workbook.xml") ?? "", "sheet")]
     .map(({ attributes }, index) => {

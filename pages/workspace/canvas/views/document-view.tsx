@@ -4,6 +4,14 @@ import { Markdown } from "../../transcript/markdown/markdown.tsx";
 import type { CanvasBodyProps } from "../bodies.tsx";
 import "./documents.css";
 
+/**
+ * The reader marks headings, lists, tables and emphasis. All else that would be a mark in Markdown is a sign that the
+ * author wrote. In a word or an address an underscore marks nothing.
+ */
+const ownSign = /[<`[~$]|&(?=#?\w+;)|\\(?!\|)|(?<!\w)_|_(?!\w)|^[>+]/gm;
+const withPlainSigns = (content: string) =>
+  content.replace(ownSign, (sign) => `&#${sign.charCodeAt(0)};`);
+
 /** The words of an office document. */
 export function DocumentView({ item }: CanvasBodyProps) {
   const { t } = useTranslation();
@@ -17,7 +25,7 @@ export function DocumentView({ item }: CanvasBodyProps) {
           <span dir="auto">{title}</span>
           <span className="badge">{t("canvas.kind.docx")}</span>
         </header>
-        <Markdown text={content} chatId={chatId} />
+        <Markdown text={withPlainSigns(content)} chatId={chatId} />
       </article>
     </div>
   );
