@@ -101,6 +101,9 @@ const paintAfterScript = {
   },
 };
 
+/** Scripts that pages run beside themselves: `pages/sandboxes/NAME.ts` becomes `assets/NAME.js`. */
+const backgroundScripts = ["office-preview-worker", "voice-input-worklet"];
+
 /**
  * Pages for what must not touch the program: `pages/sandboxes/NAME/NAME.html` becomes one file,
  * `assets/NAME.html`. Its scripts, ours or a package's, stand in it, and where its policy says
@@ -143,6 +146,10 @@ function sandboxPages() {
       for (const name of names) {
         const source = await pageOf(name, this);
         this.emitFile({ type: "asset", fileName: `assets/${name}.html`, source });
+      }
+      for (const name of backgroundScripts) {
+        const source = await classicScript(join(folder, `${name}.ts`), this);
+        this.emitFile({ type: "asset", fileName: `assets/${name}.js`, source });
       }
     },
     configureServer(server) {

@@ -75,6 +75,19 @@ test("the canvas leads from one changed file to the next, and each can be read a
   await stage.waitFor({ state: "detached" });
 });
 
+test("an office file is read beside the page", async () => {
+  const { page } = await openWindow(browser);
+  // An archive without anything in it.
+  const answers = await page.evaluate(`Promise.all([".docx", ".doc"].map((ext) =>
+    new Promise((resolve) => {
+      const worker = new Worker("assets/office-preview-worker.js");
+      worker.onmessage = ({ data }) => resolve(data);
+      const { buffer } = Uint8Array.from([0x50, 0x4b, 5, 6, ...Array(18).fill(0)]);
+      worker.postMessage({ ext, bytes: buffer }, [buffer]);
+    })))`);
+  expect(answers).toEqual([{ ok: true, value: { content: "" } }, { ok: false }]);
+});
+
 test("a side chat answers beside the conversation, and can be gone on with", async () => {
   const { page, main } = await openWindow(browser, { fill, path: "index.html?chat=chat" });
   const asked: unknown[] = [];
