@@ -21,6 +21,7 @@ export const extensionFamily: Family<"extensions" | "inventory" | "customization
       new Inventory({
         root: all.options.root,
         extensions: all.extensions,
+        customizations: all.customizations,
         codex: () => all.agents.codexHomes ?? noCodexHomes(all.options.root),
         googleWorkspace: () => ({ isOffered: false, isConnected: false }),
         onNews: () => all.emit({ type: "extensions-updated" }),

@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { extensionsSnapshotSchema } from "@zundra/protocol/records/extensions";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { ZundraCustomizations } from "../customizations/customizations.ts";
 import { Extensions, noCodexHomes } from "../extensions.ts";
 import { Inventory } from "./inventory.ts";
 import { NobodyAsksError, ServerChecks } from "./server-checks.ts";
@@ -49,12 +50,25 @@ test("whoever answers late holds up nobody, and is told of", async () => {
   expect(checks.statusOf(late)).toMatchObject({ name: "late" });
 });
 
-test("without an agent everything else is listed, with one sentence and no secret", async () => {
+const openInventory = () => {
   const root = mkdtempSync(join(tmpdir(), "zundra-inventory-"));
   onTestFinished(() => rmSync(root, { recursive: true, force: true }));
   const codex = () => noCodexHomes(root);
   const extensions = new Extensions({ root, codex, isAtWork: () => false, onProblem });
-  const inventory = new Inventory({ root, extensions, codex, googleWorkspace, onNews: () => {} });
+  const customizations = new ZundraCustomizations(join(root, "customizations"));
+  const inventory = new Inventory({
+    root,
+    extensions,
+    customizations,
+    codex,
+    googleWorkspace,
+    onNews: () => {},
+  });
+  return { root, extensions, customizations, inventory };
+};
+
+test("without an agent everything else is listed, with one sentence and no secret", async () => {
+  const { extensions, inventory } = openInventory();
   extensions.addMcp({ name: "soil", command: "node", env: { KEY: "secret-1" } });
   extensions.addMcp({ name: "far", url: "https://a.example", headers: { "X-Key": "secret-2" } });
   extensions.setMcpEnabled("firebase", true);
@@ -68,4 +82,29 @@ test("without an agent everything else is listed, with one sentence and no secre
   ]);
   expect(list.pluginSkills).toMatchObject([{ id: "firebase-fullstack", enabled: true }]);
   expect(list.importedSkills).toEqual([]);
+});
+
+test("the cloud gets the user's own skills, rules and remote servers, and no link", async () => {
+  const { root, extensions, customizations, inventory } = openInventory();
+  extensions.curated.ensureCuratedExtensions();
+  extensions.addMcp({ name: "soil", command: "node" });
+  extensions.addMcp({ name: "far", url: "https://a.example", headers: { "X-Key": "1" } });
+  const content = "---\ntrigger: manual\n---\nText";
+  customizations.save({ kind: "rules", name: "tidy", content });
+  const given = join(root, "plums");
+  mkdirSync(join(given, "more"), { recursive: true });
+  writeFileSync(join(given, "SKILL.md"), "---\nname: Plums\n---\n");
+  writeFileSync(join(given, "more/notes.md"), "blue");
+  extensions.importSkill(given);
+
+  const { entries, remoteMcp, paths } = await inventory.cloudExtensionSnapshot();
+  expect(entries).toMatchObject([{ kind: "skill", name: "Plums" }, { id: "rule-tidy" }]);
+  expect(entries[0]?.files).toContainEqual({ path: "more/notes.md", data: btoa("blue") });
+  expect(remoteMcp).toEqual([
+    { name: "far", url: "https://a.example", enabled: true, headers: { "X-Key": "1" } },
+  ]);
+  const copy = join(root, "imported-skills/plums");
+  expect(Object.values(paths)).toEqual([copy]);
+  symlinkSync(root, join(copy, "away"));
+  await expect(inventory.cloudExtensionSnapshot()).rejects.toThrow("not a regular file");
 });

@@ -20,6 +20,7 @@ import {
   type SkillGroup,
   skillMarkdown,
 } from "../curated-skills.ts";
+import type { ZundraCustomizations } from "../customizations/customizations.ts";
 import type { CodexHomes, Extensions } from "../extensions.ts";
 import { type McpServerRecord, type McpServers, recordOf } from "../server-registry.ts";
 import { wordsOfSkill } from "../skill-front-matter.ts";
@@ -30,6 +31,7 @@ import {
   type SharedSkill,
   skillFolder,
 } from "../skill-list.ts";
+import { cloudExtensionSnapshot, type CloudExtensionSnapshot } from "./cloud-extensions.ts";
 import { type CheckedServer, NobodyAsksError, ServerChecks } from "./server-checks.ts";
 
 /** Whether there is a way to Google Workspace, and whether the user has taken it. */
@@ -41,6 +43,7 @@ export interface GoogleWorkspaceState {
 export interface InventoryOptions {
   root: string;
   extensions: Extensions;
+  customizations: Pick<ZundraCustomizations, "list">;
   codex: () => Pick<CodexHomes, "startCodex" | "askCodex">;
   googleWorkspace: () => GoogleWorkspaceState;
   /** More is known than when the list was last given. */
@@ -102,6 +105,17 @@ export class Inventory {
       googleWorkspaceConnected: isConnected,
       errors: [...this.#serverProblems(statuses), ...lostMarketplaces(marketplaces)],
     };
+  }
+
+  /** What the account's cloud workspace gets of it. */
+  cloudExtensionSnapshot(): Promise<CloudExtensionSnapshot> {
+    const { root, extensions, customizations } = this.#options;
+    return cloudExtensionSnapshot({
+      root,
+      skills: extensions.skills.read(),
+      customizations: customizations.list(),
+      servers: Object.values(extensions.servers.read()),
+    });
   }
 
   #skills(active: readonly CuratedPluginBundle[]) {
