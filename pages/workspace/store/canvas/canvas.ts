@@ -40,7 +40,7 @@ export interface CanvasOptions {
   ui: Pick<Ui, "setUi">;
   clientProfile: ClientProfile;
   records: Pick<Records, "get">;
-  composer: Pick<Composer, "setDraft" | "addContextReference">;
+  composer: Pick<Composer, "session" | "setDraft" | "addContextReference">;
   /** Looks for projects around these files, and settles when they are known. */
   findProjects: (paths: readonly string[]) => Promise<unknown>;
   /** The tab of a side chat is shown, or was closed. */
@@ -64,9 +64,9 @@ export class Canvas {
 
   constructor(options: CanvasOptions) {
     this.#options = options;
-    const { state, stored } = options;
+    const { state } = options;
     state.addRule(canvasTabsRule);
-    this.#choices = new PreviewChoices(state, stored);
+    this.#choices = new PreviewChoices(options);
     const seen = (this.#seen = new SeenFiles({ ...options, reload: (item) => this.#reload(item) }));
     const layout = (this.#layout = new CanvasLayout(options));
     const files = new CanvasFiles({

@@ -1,5 +1,6 @@
 import { isAbsolutePath } from "@zundra/protocol/paths";
 import { isRecord } from "@zundra/protocol/values";
+import type { Composer } from "../composer/composer.ts";
 import type { StoredSettings } from "../stored-settings.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 
@@ -13,21 +14,29 @@ interface PreviewChoice {
   root?: string;
 }
 
+export interface PreviewChoicesOptions {
+  state: WorkspaceState;
+  stored: StoredSettings;
+  /** Its session stays the same object when a new chat becomes a real one. */
+  composer: Pick<Composer, "session">;
+}
+
 /** For each chat whether something may open beside it unasked. */
 export class PreviewChoices {
-  readonly #state: WorkspaceState;
-  readonly #stored: StoredSettings;
+  readonly #options: PreviewChoicesOptions;
+  /** Those of chats that didn't exist yet. */
+  readonly #ofNewChats = new WeakMap<object, PreviewChoice>();
 
-  constructor(state: WorkspaceState, stored: StoredSettings) {
-    this.#state = state;
-    this.#stored = stored;
+  constructor(options: PreviewChoicesOptions) {
+    this.#options = options;
   }
 
   get current(): PreviewChoice {
+    const { stored, composer } = this.#options;
     const key = this.#key;
-    const stored = key && this.#stored.read(key);
-    if (!isRecord(stored)) return {};
-    const { manual, dismissed, root } = stored;
+    const own = key && stored.read(key);
+    if (!isRecord(own)) return this.#ofNewChats.get(composer.session) ?? {};
+    const { manual, dismissed, root } = own;
     return {
       manual: manual === true,
       dismissed: dismissed === true,
@@ -35,14 +44,16 @@ export class PreviewChoices {
     };
   }
 
-  save(choice: PreviewChoice): void {
+  save(change: PreviewChoice): void {
+    const { stored, composer } = this.#options;
+    const choice = { ...this.current, ...change };
     const key = this.#key;
-    if (key) this.#stored.save(key, { ...this.current, ...choice });
+    if (key) stored.save(key, choice);
+    else this.#ofNewChats.set(composer.session, choice);
   }
 
-  /** A new chat has nothing yet that could open. */
   get #key(): string | undefined {
-    const { selected } = this.#state.getSnapshot();
+    const { selected } = this.#options.state.getSnapshot();
     return selected === null ? undefined : `previewChoice.v1:${selected}`;
   }
 }

@@ -148,6 +148,24 @@ test.each([
   expect(canvasOpen ? (canvasItem?.projectRoot ?? canvasItem?.filePath) : undefined).toBe(expected);
 });
 
+test("what was closed beside a new chat stays closed when its first turn ends", async () => {
+  const { main, program, store } = await openWithProjects(site);
+  store.chats.newChat();
+  store.canvas.openCanvas(projectPreviewItem(site));
+  store.canvas.closeCanvas();
+  const { id } = program.chats.add({ title: "Later", cwd: "/w", scope: "folder" });
+  main.answer({ "chats:create": () => structuredClone(program.chats.get(id)) });
+  store.composer.setDraft("Make it");
+  await store.sending.send();
+  await settled();
+  expect(store.getSnapshot().selected).toBe(id);
+  program.chats.item(id, changed("/w/site/app.js"));
+  await settled();
+  program.chats.end(id);
+  for (let turn = 0; turn < 4; turn += 1) await settled();
+  expect(store.getSnapshot().canvasOpen).toBe(false);
+});
+
 test("a static page that is looked at is loaded again after a change", async () => {
   const running = { ...site, status: "running", revision: 1, url: "http://127.0.0.1:7/" } as const;
   const { program, store, id } = await openWithProjects(running);
