@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import { type GeminiDouble, startGeminiDouble } from "../gemini-api.ts";
 import { type BadLuck, type EngineDouble, installEngineDouble } from "./engine-double.ts";
 import { type Message, PlainClient } from "./plain-client.ts";
@@ -196,6 +196,7 @@ test("hooks deny a call, change it, and put more before the model", async () => 
 
 test("tools of servers over standard input and over https are called", async () => {
   const server = await startSafeToolServer();
+  onTestFinished(server.close);
   engine.set({ certificates: [server.certificate] });
   const calls = ["near", "far"].map((name) => ({
     name: `mcp_${name}_echo`,
@@ -217,7 +218,6 @@ test("tools of servers over standard input and over https are called", async () 
     rawInput: { ServerName: "far", ToolName: "echo", Arguments: { message: "It is far" } },
   });
   await close(client, session);
-  await server.close();
   expect(engine.faults()).toEqual([]);
 });
 
