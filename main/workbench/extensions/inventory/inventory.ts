@@ -9,6 +9,7 @@ import type {
   PluginSkill,
   ToolServerStatus,
 } from "@zundra/protocol/records/extensions";
+import { mapInSteps } from "@zundra/system/steps";
 import { OFFICIAL_MCP_CONNECTORS } from "../connectors.ts";
 import { CURATED_PLUGIN_BUNDLES, type CuratedPluginBundle } from "../curated-bundles.ts";
 import { curatedFolders } from "../curated-installation.ts";
@@ -78,7 +79,9 @@ export class Inventory {
       const on = this.#checked().filter(({ server }) => server.enabled !== false);
       await this.#checks.ask(on, { again: ask === "failed" });
     }
-    // Read only now, so that the list tells how things are when it comes.
+    // What many skills say of themselves takes a while to read at first.
+    await mapInSteps(extensions.skills.read(), ({ path }) => parseSkillFrontmatter(path));
+    // The rest is read at once, so that the list tells how things are when it comes.
     const checked = this.#checked();
     const saved = extensions.servers.read();
     const statuses = this.#statuses(checked, saved);
