@@ -14,7 +14,7 @@ import type { EngineRuntimeOptions } from "./engine-options.ts";
 import type { EngineSession } from "./session/engine-session.ts";
 import { isPathId } from "./session/session-binding.ts";
 import { startSession } from "./session/session-start.ts";
-import { EnginePrompt } from "./turn/engine-prompt.ts";
+import { compactMessage, EnginePrompt } from "./turn/engine-prompt.ts";
 import { answerRequest } from "./turn/engine-requests.ts";
 
 /** From the moment in which it is sent until everybody has heard of its end. */
@@ -33,7 +33,7 @@ const agentName = /^[a-zA-Z0-9][\w-]{0,79}$/;
 /** Has the program's own engine work on the turns of its chats, each prompt in a process of its own. */
 export class EngineRuntime implements AgentRuntime {
   readonly choosesEffort = true;
-  readonly compactMessage = "/compact";
+  readonly compactMessage = compactMessage;
   readonly sessions = agentSessions(() => "zundra-acp");
   readonly #options: EngineRuntimeOptions;
   readonly #active = new Map<string, ActiveTurn>();

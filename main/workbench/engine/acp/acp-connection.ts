@@ -38,12 +38,15 @@ export interface AcpRequestOptions {
   signal?: AbortSignal | undefined;
   /** 0 waits for ever. */
   timeoutMs?: number;
+  /** Called before anything is heard that the agent wrote after its answer. */
+  onAnswer?: () => void;
 }
 
 interface Pending {
   method: string;
   resolve: (result: unknown) => void;
   reject: (reason: Error) => void;
+  onAnswer: (() => void) | undefined;
   cleanup: () => void;
 }
 
@@ -127,7 +130,7 @@ export class ZundraAcpConnection {
   }
 
   request(method: string, params?: unknown, options: AcpRequestOptions = {}): Promise<unknown> {
-    const { signal, timeoutMs = REQUEST_TIMEOUT_MS } = options;
+    const { signal, timeoutMs = REQUEST_TIMEOUT_MS, onAnswer } = options;
     return new Promise((resolve, reject) => {
       if (!this.running) throw this.#failure ?? new Error(texts.stopped);
       if (this.#pending.size >= MAX_PENDING) throw new Error(texts.pending);
@@ -146,7 +149,7 @@ export class ZundraAcpConnection {
         disarm?.();
         signal?.removeEventListener("abort", cancel);
       };
-      this.#pending.set(id, { method, resolve, reject, cleanup });
+      this.#pending.set(id, { method, resolve, reject, onAnswer, cleanup });
       try {
         this.#write(line);
       } catch (error) {
@@ -205,9 +208,12 @@ export class ZundraAcpConnection {
         }
         void this.#serve(message);
         break;
-      case "result":
-        this.#take(message.id)?.resolve(message.result);
+      case "result": {
+        const pending = this.#take(message.id);
+        pending?.onAnswer?.();
+        pending?.resolve(message.result);
         break;
+      }
       case "refusal": {
         const pending = this.#take(message.id);
         pending?.reject(new ZundraAcpError(message.code, pending.method));

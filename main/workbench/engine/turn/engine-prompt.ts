@@ -17,7 +17,7 @@ import { withSkillRead } from "./skill-reads.ts";
 import { TextStream } from "./text-stream.ts";
 import { ToolCalls } from "./tool-calls.ts";
 import { ToolScope } from "./tool-scope.ts";
-import { TurnHooks } from "./turn-hooks.ts";
+import { endedEarly, TurnHooks } from "./turn-hooks.ts";
 import { TurnUpdates } from "./turn-updates.ts";
 
 export interface EnginePromptOptions {
@@ -28,6 +28,9 @@ export interface EnginePromptOptions {
   contextCarried: boolean;
   tell: (happening: TurnHappening) => void;
 }
+
+/** Makes the agent's memory of the chat shorter. */
+export const compactMessage = "/compact";
 
 type Completed = Extract<TurnHappening, { type: "completed" }>;
 
@@ -58,7 +61,11 @@ export class EnginePrompt implements EngineWork {
   #model: ModelChoice | undefined;
   #isOpen = false;
   #isCancelled = false;
+  /** The prompt is answered. */
+  #isAnswered = false;
   #isInBackground = false;
+  /** The transcript shows something of it. */
+  #hasWorked = false;
   /** What the agent has said over the line since its prompt was answered. */
   #lateText = "";
   /** Further messages that the engine has not answered yet. */
@@ -110,8 +117,8 @@ export class EnginePrompt implements EngineWork {
       tell: this.tell,
     });
     session.onUpdate = (update) => {
-      // How the work ends after a stop says nothing about the work.
-      if (this.isActive) updates.hear(update);
+      // How the work ends after a stop says nothing about the work, and what follows the end belongs to nobody.
+      if (this.isActive && (this.#isInBackground || !this.#isAnswered)) updates.hear(update);
     };
   }
 
@@ -127,6 +134,7 @@ export class EnginePrompt implements EngineWork {
     if (happening.type === "delta" && happening.kind === "text" && this.#isInBackground) {
       this.#lateText += happening.delta;
     }
+    this.#hasWorked ||= happening.type === "item";
     if (happening.type !== "item") this.#tell(happening);
     else this.#tell({ ...happening, item: withSkillRead(happening.item, this.session) });
   };
@@ -163,7 +171,12 @@ export class EnginePrompt implements EngineWork {
     let usage: Record<string, unknown> | undefined;
     try {
       const params = { sessionId, prompt: this.#content };
-      const answer = await connection.request("session/prompt", params, { timeoutMs: 0 });
+      const onAnswer = () => {
+        this.#isAnswered = true;
+        this.#isInBackground = this.hooks.isRootBusy || this.#steering > 0;
+      };
+      const waiting = { timeoutMs: 0, onAnswer };
+      const answer = await connection.request("session/prompt", params, waiting);
       const stopReason = isRecord(answer) ? answer.stopReason : undefined;
       usage = usageOf(answer);
       if (stopReason === "end_turn") await this.#finishWork();
@@ -172,6 +185,10 @@ export class EnginePrompt implements EngineWork {
       end = endAfter(error, this.#isCancelled);
     }
     this.#disarmStop?.();
+    this.#isInBackground = false;
+    // An agent that may not ask its model ends without a word.
+    const hasWorked = this.#hasWorked || input.prompt === compactMessage;
+    if (end.status === "completed" && !hasWorked) this.#failure ??= endedEarly;
     if (this.#failure !== undefined) end = { status: "failed", error: this.#failure };
     if (end.status === "completed" && this.modelInput.isUnseen) {
       const error = "Zundra did not confirm that the attachment reached the model.";
@@ -252,8 +269,7 @@ export class EnginePrompt implements EngineWork {
   async #finishWork(): Promise<void> {
     await this.#deliverables.publish();
     this.#text.close();
-    if (!this.hooks.isRootBusy && this.#steering === 0) return;
-    this.#isInBackground = true;
+    if (!this.#isInBackground) return;
     const lastStep = (await this.hooks.transcript()).at(-1)?.step_index ?? -1;
     await this.#waitForIdle();
     if (this.#isCancelled) return;

@@ -18,7 +18,8 @@ const failures: Readonly<Record<string, string>> = {
 
 /** What it means why the engine stopped. */
 export function endOf(stopReason: unknown, isCancelled: boolean): PromptEnd {
-  if (stopReason === "cancelled") return { status: "interrupted" };
+  const hasStopped = stopReason === "cancelled" || (isCancelled && stopReason === "end_turn");
+  if (hasStopped) return { status: "interrupted" };
   if (isCancelled) {
     const error = "The Zundra agent ended without confirming cancellation.";
     return { status: "failed", error };

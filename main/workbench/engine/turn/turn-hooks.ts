@@ -18,6 +18,7 @@ export interface TurnHooksOptions {
   onProgress: () => void;
 }
 
+export const endedEarly = "Zundra ended before this request could complete.";
 const changedAttachment =
   "A saved Zundra attachment is missing or has changed. Reattach it before continuing.";
 
@@ -125,7 +126,7 @@ export class TurnHooks {
     this.#isRootIdle = fullyIdle;
     this.#transcript = path;
     if (failed || /error|failed/.test(textOf(terminationReason))) {
-      onFailure("Zundra ended before this request could complete.");
+      onFailure(endedEarly);
     }
   }
 

@@ -60,7 +60,7 @@ export class TurnUpdates {
       }
       case "plan":
         text.close();
-        this.#showPlan(update);
+        if (Array.isArray(update.entries)) this.#showPlan(update.entries);
         break;
       case "compaction_update":
       case "compaction_summary_chunk":
@@ -77,7 +77,7 @@ export class TurnUpdates {
     tell({ type: "item", item: { ...item, result: { content: [block] } } });
   }
 
-  #showPlan({ entries }: Fields): void {
+  #showPlan(entries: unknown[]): void {
     const { turnId, tell } = this.#options;
     const plan = recordsIn(entries).map(({ content, status, priority }) => ({
       step: textOf(content),
@@ -109,7 +109,7 @@ export class TurnUpdates {
       item: {
         id: `${turnId}-compact-${id}`,
         type: "contextCompaction",
-        status: shown ?? known.status,
+        status: shown ?? "inProgress",
         text: known.summary,
         // The engine's own words for it may hold parts of the conversation.
         ...(known.error !== undefined && { error: "Zundra could not shorten this conversation." }),
