@@ -1,7 +1,9 @@
+const noLineEnd = "\n\\ No newline at end of file";
+
 /** The lines that differ, as one part of a diff without the lines around it. "" where nothing does. */
 export function diffText(before: string | undefined, after: string): string {
-  const old = before === undefined ? [] : before.split("\n");
-  const now = after.split("\n");
+  const old = linesOf(before ?? "");
+  const now = linesOf(after);
   const shorter = Math.min(old.length, now.length);
   let start = 0;
   while (start < shorter && old[start] === now[start]) start += 1;
@@ -17,4 +19,11 @@ export function diffText(before: string | undefined, after: string): string {
     ...removed.map((line) => `-${line}`),
     ...added.map((line) => `+${line}`),
   ].join("\n");
+}
+
+function linesOf(text: string): string[] {
+  if (text === "") return [];
+  const lines = text.split("\n");
+  const last = lines.pop();
+  return last === "" ? lines : [...lines, `${last}${noLineEnd}`];
 }

@@ -70,6 +70,7 @@ export class EnginePrompt implements EngineWork {
   #lateText = "";
   /** Further messages that the engine has not answered yet. */
   #steering = 0;
+  #waitingForModel: (() => void)[] = [];
   /** Why the turn fails at its end, whatever the engine says of it. */
   #failure: string | undefined;
   #wake: () => void = () => undefined;
@@ -108,6 +109,7 @@ export class EnginePrompt implements EngineWork {
       modelInput: this.modelInput,
       onFailure,
       onProgress: this.noteProgress,
+      onModelCall: () => this.#waitingForModel.splice(0).forEach((resolve) => resolve()),
     });
     const updates = new TurnUpdates({
       turnId,
@@ -229,13 +231,19 @@ export class EnginePrompt implements EngineWork {
     });
   }
 
-  /** Settles when the engine has taken the text. */
+  /** Settles when the text is on its way to the model, or refused. */
   async steer(text: string): Promise<void> {
     if (!this.isActive) throw new Error("There is no running Zundra turn to steer.");
     if (this.questions.size > 0) {
       throw new Error("Answer the pending approval or form before steering this Zundra turn.");
     }
     if (text.trim() === "") return;
+    // The engine answers only when all is done, but the next call of its model has the text.
+    const isTaken = new Promise<void>((resolve) => this.#waitingForModel.push(resolve));
+    await Promise.race([this.#sendFurther(text), isTaken]);
+  }
+
+  async #sendFurther(text: string): Promise<void> {
     const { connection, id: sessionId } = this.session;
     const params = { sessionId, prompt: [{ type: "text", text }] };
     this.#steering += 1;

@@ -16,6 +16,8 @@ export interface TurnHooksOptions {
   onFailure: (message: string) => void;
   /** Something has happened on which the end of the turn may have waited. */
   onProgress: () => void;
+  /** The chat's own model is about to be asked. */
+  onModelCall: () => void;
 }
 
 export const endedEarly = "Zundra ended before this request could complete.";
@@ -113,10 +115,11 @@ export class TurnHooks {
   }
 
   #noteRoot(event: HookEvent): void {
-    const { modelInput, onFailure } = this.#options;
+    const { modelInput, onFailure, onModelCall } = this.#options;
     const { transcriptPath, initialNumSteps, fullyIdle, failed, terminationReason } = event;
     const path = typeof transcriptPath === "string" ? transcriptPath : undefined;
     if (event.event === "PostInvocation") modelInput.seen();
+    if (event.event === "PreInvocation") onModelCall();
     if (event.event === "PreInvocation" && this.#firstStep === undefined) {
       if (!Number.isSafeInteger(initialNumSteps)) return;
       this.#firstStep = initialNumSteps as number;

@@ -1,0 +1,127 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type EngineDouble, installEngineDouble } from "../doubles/engine/engine-double.ts";
+import { type GeminiDouble, startGeminiDouble } from "../doubles/gemini-api.ts";
+import { RunningProgram } from "../program/running-program.ts";
+import { Person } from "./person.ts";
+
+const prompt = "Ask Zundra to build, fix, or explain";
+
+let home: string;
+let garden: string;
+let gemini: GeminiDouble;
+let engine: EngineDouble;
+let program: RunningProgram;
+let ada: Person;
+
+async function start(): Promise<void> {
+  program = await RunningProgram.start(join(home, ".zundra"), [], { HOME: home });
+  ada = new Person(program);
+  await program.pageIsThere();
+}
+
+beforeAll(async () => {
+  const caches = join(homedir(), ".cache");
+  mkdirSync(caches, { recursive: true });
+  home = mkdtempSync(join(caches, "zundra-engine-road-"));
+  garden = join(home, "Garden");
+  mkdirSync(garden);
+  writeFileSync(join(garden, "beds.txt"), "carrots\nbeans\n");
+  gemini = await startGeminiDouble();
+  engine = installEngineDouble(join(home, "engine"));
+  process.env.ZUNDRA_TEST_GEMINI_URL = gemini.url;
+  process.env.ZUNDRA_TEST_ENGINE = engine.executable;
+  await start();
+});
+afterAll(async () => {
+  delete process.env.ZUNDRA_TEST_ENGINE;
+  await program.quit();
+  await gemini.close();
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+});
+
+const run = (command: string) => ({ name: "run_command", args: { CommandLine: command } });
+const write = (path: string, text: string) => ({
+  name: "write_file",
+  args: { TargetFile: path, CodeContent: text },
+});
+
+/** What the person has done stays for the test after it, as it does in life. */
+test("the program's own engine does a piece of work in a folder", async () => {
+  await program.signIn("Ada");
+  await ada.clicks("Add API key");
+  await ada.clicks("API key");
+  await ada.types(gemini.key);
+  await ada.clicks("Save key");
+  await ada.sees("API key verified");
+  await ada.presses("Escape");
+  await ada.clicks("New project");
+  await ada.chooses("Garden");
+  await ada.sees("Gemini 4 Hydrogen");
+
+  const beds = { name: "read_file", args: { AbsolutePath: join(garden, "beds.txt") } };
+  const question = { question: "Which bed comes first?", options: ["Carrots", "Beans"] };
+  gemini.script("Plan the spring", [
+    { thought: "I read first.", calls: [beds] },
+    { calls: [{ name: "ask_question", args: { questions: [question] } }] },
+    { calls: [run("rm beds.txt")] },
+    { calls: [write("plan.txt", "beans first\n"), run("sort beds.txt > sorted.txt")] },
+    { text: "The **plan** is written." },
+  ]);
+  await ada.clicks(prompt);
+  await ada.types("Plan the spring");
+  await ada.clicks("Send");
+  await ada.isAsked("Which bed comes first?");
+  await ada.clicks("Beans");
+  await ada.clicks("Send");
+  await ada.isAsked("rm beds.txt");
+  await ada.clicks("Deny");
+  await ada.isAsked("sort beds.txt > sorted.txt");
+  await ada.clicks("Allow");
+  await ada.sees("The plan is written.");
+  await ada.seesNoMore("Working…");
+  expect(existsSync(join(garden, "beds.txt"))).toBe(true);
+  expect(readFileSync(join(garden, "plan.txt"), "utf8")).toBe("beans first\n");
+  expect(engine.faults()).toEqual([]);
+});
+
+test("the engine is steered and stopped, its work is taken back, and it goes on after a restart", async () => {
+  gemini.script("Look for weeds", [
+    { text: "I write them down.", calls: [write("weeds.txt", "dandelion\n")] },
+    { text: "I wait for rain.", calls: [run("until [ -e rain ]; do sleep 0.1; done")] },
+  ]);
+  gemini.script("Only among the beans", [{ text: "I look further", ending: "hangs" }]);
+  await ada.clicks(prompt);
+  await ada.types("Look for weeds");
+  await ada.presses("Return");
+  await ada.isAsked("until [ -e rain ]");
+  await ada.clicks("Allow");
+  await ada.seesNoMore("Needs your input");
+  await ada.clicks(prompt);
+  await ada.types("Only among the beans");
+  await ada.presses("Return");
+  await ada.clicks("Add to this turn 1");
+  writeFileSync(join(garden, "rain"), "");
+  await ada.sees("I look further");
+  await ada.seesNoMore("After this reply");
+  expect(JSON.stringify(gemini.contentRequests().at(-1))).toContain("Only among the beans");
+  await ada.clicks("Stop");
+  await ada.sees("Stopped");
+  await ada.clicks("Restore checkpoint");
+  await ada.sees("Restored checkpoint");
+  expect(existsSync(join(garden, "weeds.txt"))).toBe(false);
+  expect(existsSync(join(garden, "plan.txt"))).toBe(true);
+
+  gemini.script("Go on", [{ text: "I go on." }]);
+  await program.kill();
+  await start();
+  await ada.sees("The plan is written.");
+  await ada.clicks(prompt);
+  await ada.presses("ctrl+a");
+  await ada.types("Go on");
+  await ada.presses("Return");
+  await ada.sees("I go on.");
+  expect(engine.faults()).toEqual([]);
+});
