@@ -112,6 +112,7 @@ export class Extensions implements TurnExtensions, CodexExtensions {
   signInEnded(): void {
     this.syncCredentials();
     this.#tellCodex("config/mcpServer/reload", {});
+    this.#options.onChange?.();
   }
 
   importSkill(directory: string): void {

@@ -108,3 +108,15 @@ test("the cloud gets the user's own skills, rules and remote servers, and no lin
   symlinkSync(root, join(copy, "away"));
   await expect(inventory.cloudExtensionSnapshot()).rejects.toThrow("not a regular file");
 });
+
+test("what can't be read costs its own rows and one sentence", async () => {
+  const { extensions, inventory } = openInventory();
+  extensions.addMcp({ name: "soil", command: "node" });
+  vi.spyOn(extensions.skills, "read").mockImplementation(() => {
+    throw new Error("The disk is gone.");
+  });
+  const { managedMcp, importedSkills, errors } = await inventory.list();
+  expect(managedMcp).toHaveLength(1);
+  expect(importedSkills).toEqual([]);
+  expect(errors).toEqual(["Built-in skills couldn't be loaded: The disk is gone."]);
+});

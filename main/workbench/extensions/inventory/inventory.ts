@@ -74,28 +74,45 @@ export class Inventory {
   /** Without `ask`, no server is started for it. */
   async list(ask?: ServersToAsk | null): Promise<ExtensionsSnapshot> {
     const { extensions } = this.#options;
-    extensions.curated.ensureCuratedExtensions();
+    const problems: string[] = [];
+    /** Fails for nothing: what can't be read is missing, and told. */
+    const read = <Result>(titleKey: string, otherwise: Result, source: () => Result): Result => {
+      try {
+        return source();
+      } catch (error) {
+        const detail = error instanceof Error ? error.message : t("turn.errorTitle");
+        problems.push(t("tools.loadError", { section: t(titleKey), detail }));
+        return otherwise;
+      }
+    };
+    read("tools.skillsTitle", undefined, () => extensions.curated.ensureCuratedExtensions());
+    const readServers = () => read("tools.mcpTitle", [], () => this.#servers());
     if (ask) {
-      const on = this.#checked().filter(({ server }) => server.enabled !== false);
+      const on = readServers().filter(({ server }) => server.enabled !== false);
       await this.#checks.ask(on, { again: ask === "failed" });
     }
+    const shared = read("tools.skillsTitle", [], () => extensions.skills.read());
     // What many skills say of themselves takes a while to read at first.
-    await mapInSteps(extensions.skills.read(), ({ path }) => parseSkillFrontmatter(path));
+    await mapInSteps(shared, ({ path }) => parseSkillFrontmatter(path));
     // The rest is read at once, so that the list tells how things are when it comes.
-    const checked = this.#checked();
-    const saved = extensions.servers.read();
-    const statuses = this.#statuses(checked, saved);
-    const marketplaces = extensions.plugins.list();
-    const { isOffered, isConnected } = this.#options.googleWorkspace();
+    const servers = readServers();
+    const saved = read("tools.mcpTitle", {}, () => extensions.servers.read());
+    const statuses = this.#statuses(servers, saved);
+    const marketplaces = read("tools.pluginsTitle", null, () => extensions.plugins.list());
     const active = extensions.curated.activeBundles(saved);
+    const { isOffered, isConnected } = this.#options.googleWorkspace();
     return {
-      ...this.#skills(active),
+      ...this.#skills(shared),
+      pluginSkills: [
+        ...active.map((bundle) => this.#bundleSkill(bundle, shared)),
+        ...read("tools.skillsTitle", [], () => extensions.pluginSkills()),
+      ],
       mcp: { data: statuses },
-      managedMcp: checked
+      managedMcp: servers
         .filter(({ name }) => Object.hasOwn(saved, name))
         .map(({ server, isSignedIn }) => managedServer(server, isSignedIn)),
       officialMcp: [...OFFICIAL_MCP_CONNECTORS],
-      plugins: { marketplaces },
+      plugins: marketplaces && { marketplaces },
       curatedPlugins: CURATED_PLUGIN_BUNDLES.map((bundle) => ({
         ...looksOf(bundle),
         installed: active.includes(bundle),
@@ -106,7 +123,13 @@ export class Inventory {
       })),
       googleWorkspaceOffered: isOffered,
       googleWorkspaceConnected: isConnected,
-      errors: [...this.#serverProblems(statuses), ...lostMarketplaces(marketplaces)],
+      errors: [
+        ...new Set([
+          ...problems,
+          ...this.#serverProblems(statuses),
+          ...lostMarketplaces(marketplaces ?? []),
+        ]),
+      ],
     };
   }
 
@@ -121,40 +144,23 @@ export class Inventory {
     });
   }
 
-  #skills(active: readonly CuratedPluginBundle[]) {
-    const { root, extensions } = this.#options;
-    const shared = extensions.skills.read();
-    const pathOf = (group: SkillGroup, id: string) => join(root, curatedFolders[group], id);
+  #skills(shared: readonly SharedSkill[]) {
+    const { root } = this.#options;
     const fromCatalogue =
       (group: SkillGroup) =>
       (skill: CuratedSkill): CatalogueSkill => ({
         ...skill,
-        ...savedSkill(shared, pathOf(group, skill.id)),
+        ...savedSkill(shared, join(root, curatedFolders[group], skill.id)),
       });
     const managed = Object.values(curatedFolders).map((folder) => join(root, folder));
+    const isImported = ({ path }: SharedSkill) =>
+      !managed.includes(dirname(resolve(skillFolder(path))));
     return {
-      sharedSkills: shared,
+      sharedSkills: [...shared],
       runtimeSkills: PRIMARY_RUNTIME_SKILLS.map(fromCatalogue("runtime")),
       curatedSkills: CURATED_BUILTIN_SKILLS.map(fromCatalogue("builtin")),
-      pluginSkills: [
-        ...active.map(({ id, skillId, titleKey, badgeKey }): PluginSkill => {
-          const skill = savedSkill(shared, pathOf("plugins", skillId));
-          const words = shownWords(skill.path);
-          return {
-            id: skillId,
-            ...words,
-            ...skill,
-            pluginId: id,
-            pluginTitleKey: titleKey,
-            badgeKey,
-          };
-        }),
-        ...extensions.pluginSkills(),
-      ],
       importedSkills: shared
-        .filter(
-          (skill) => isThere(skill) && !managed.includes(dirname(resolve(skillFolder(skill.path)))),
-        )
+        .filter((skill) => isThere(skill) && isImported(skill))
         .map(({ path, enabled }) => ({
           id: path,
           ...shownWords(path),
@@ -165,7 +171,14 @@ export class Inventory {
     };
   }
 
-  #checked(): KnownServer[] {
+  #bundleSkill(bundle: CuratedPluginBundle, shared: readonly SharedSkill[]): PluginSkill {
+    const { id, skillId, titleKey, badgeKey } = bundle;
+    const skill = savedSkill(shared, join(this.#options.root, curatedFolders.plugins, skillId));
+    const words = shownWords(skill.path);
+    return { id: skillId, ...words, ...skill, pluginId: id, pluginTitleKey: titleKey, badgeKey };
+  }
+
+  #servers(): KnownServer[] {
     const { extensions } = this.#options;
     const isAuthorized = extensions.signInTest();
     return Object.values(extensions.allServers()).map((server) => {
@@ -175,8 +188,8 @@ export class Inventory {
   }
 
   /** A saved server says nothing of itself until somebody has asked it. */
-  #statuses(checked: readonly KnownServer[], saved: McpServers): ToolServerStatus[] {
-    return checked.flatMap((entry) => {
+  #statuses(servers: readonly KnownServer[], saved: McpServers): ToolServerStatus[] {
+    return servers.flatMap((entry) => {
       const { url, enabled } = entry.server;
       const status = enabled === false ? undefined : this.#checks.statusOf(entry);
       if (!status && Object.hasOwn(saved, entry.name)) return [];
