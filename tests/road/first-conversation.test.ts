@@ -153,6 +153,52 @@ test("a person steers the agent, lets a message wait, stops it, and takes the wo
   expect(existsSync(join(garden, "plan.txt"))).toBe(true);
 });
 
+test("work that was planned begins by itself, and is changed, paused and deleted", async () => {
+  const weeding = {
+    valid: true,
+    kind: "cron",
+    cronExpression: "0 9 * * 1-5",
+    title: "Weeding",
+    prompt: "Weed the beds.",
+  };
+  gemini.script("every weekday at nine", [{ text: JSON.stringify(weeding) }]);
+  gemini.script("Weed the beds.", [{ text: "The beds are clean." }]);
+  gemini.script('water the beans\\"', [{ text: '{"prompt":"Water them well."}' }]);
+  gemini.script("Water them well.", [{ text: "The beans have water." }]);
+  await ada.clicks(prompt);
+  await ada.presses("ctrl+a");
+  await ada.types("/schedule every weekday at nine weed the beds");
+  await ada.presses("Return");
+  await ada.sees("Weekdays · 09:00");
+  await ada.clicks("Actions for Weeding");
+  await ada.clicks("Run now");
+  await ada.sees("The beds are clean.");
+
+  await ada.clicks("Actions for Weeding");
+  await ada.clicks("Edit task");
+  await ada.clicks("Time: 09:00");
+  await ada.clicks("18:00");
+  await ada.clicks("Save");
+  await ada.sees("Weekdays · 18:00");
+  await ada.clicks("Actions for Weeding");
+  await ada.clicks("Pause");
+  await ada.sees("Scheduled task paused.");
+
+  await ada.clicks("Instructions");
+  await ada.types("in 6s water the beans");
+  await ada.presses("Return");
+  await ada.sees("The beans have water.");
+  for (const task of ["Weeding", "water the beans"]) {
+    await ada.clicks(`Actions for ${task}`);
+    await ada.clicks("Delete");
+    await ada.sees(`Delete “${task}”?`);
+    await ada.clicks("Delete");
+    await ada.seesNoMore(`Delete “${task}”?`);
+  }
+  await ada.seesNoMore("Scheduled tasks");
+  expect(await program.inPage("zundra.schedules.list()")).toEqual([]);
+});
+
 test("two windows work at once, and what runs in a closed one comes to its end", async () => {
   gemini.script("Count the beans", [
     { text: "I count beans.", calls: [waitFor("beans")] },

@@ -1,5 +1,6 @@
 import type { ScheduledTask, ScheduleRun } from "@zundra/protocol/records/schedules";
 import { memo, type ReactNode, useEffect, useRef, useState } from "react";
+import { friendlyErrorText } from "../chat-view/error-feedback.ts";
 import { modelDisplayName } from "../chat-view/models.ts";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
@@ -146,7 +147,7 @@ const folded = (text: string) => text.trim().replace(/\s+/g, " ");
 
 function Details({ task, label }: { task: ScheduledTask; label: string }) {
   const { t } = useTranslation();
-  const { prompt, title, promptInfo, preparingPrompt, lastError, runs = [] } = task;
+  const { prompt, title, promptInfo, preparingPrompt, lastError, lastStatus, runs = [] } = task;
   const note = promptOriginalNote(promptInfo, t);
   const noteLine = note && <p className="schedule-prompt-note">{note}</p>;
   const words = (
@@ -173,7 +174,8 @@ function Details({ task, label }: { task: ScheduledTask; label: string }) {
         ))}
       {lastError && (
         <p role="alert" dir="auto">
-          {lastError}
+          {/* What a service or an agent says of its failure is for nobody's eyes. */}
+          {lastStatus === "failed" ? friendlyErrorText(lastError, t) : lastError}
         </p>
       )}
       {runs.length > 1 && <EarlierRuns task={task} runs={runs.slice(0, -1).toReversed()} />}

@@ -150,7 +150,8 @@ export class Schedules {
     if (!task) return;
     const { lastStatus, lastError } = task;
     const key = lastStatus === "queued" ? "schedule.queuedNotice" : "schedule.startedNotice";
-    notices.setNotice(lastError || translate(key), lastStatus === "failed");
+    if (lastStatus === "failed") notices.notifyError(new Error(lastError));
+    else notices.setNotice(translate(key));
   };
 
   readonly toggleSchedule = async (id: string, enabled: boolean): Promise<void> => {
