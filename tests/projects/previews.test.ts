@@ -110,6 +110,22 @@ test("a project's own Vite serves its page to this computer alone, and tells of 
   await expect(ask(url)).rejects.toThrow("ECONNREFUSED");
 });
 
+const configure = (plugin: string) =>
+  writeFileSync(join(root, "vite.config.js"), `export default { plugins: [{ ${plugin} }] }`);
+
+test("a configuration that changes later counts, too, and can't lead out of the folder either", async () => {
+  const { become, act } = open();
+  configure("name: 'none'");
+  await act("start");
+  const { url = "" } = await become("running");
+  const answers = (answer: object) =>
+    vi.waitFor(async () => expect(await ask(url)).toMatchObject(answer), 20_000);
+  configure("name: 'mark', transformIndexHtml: () => 'marked'");
+  await answers({ status: 200, text: expect.stringContaining("marked") as string });
+  configure("name: 'away', config: () => ({ root: '/tmp' })");
+  await answers({ status: 403 });
+});
+
 test.each([
   ["throws", "throw new Error('no')"],
   ["moves its root", "export default { plugins: [{ config: () => ({ root: '/tmp' }) }] }"],
