@@ -125,3 +125,31 @@ test("a plugin shows all that it brings, to the last letter, before it is instal
   await question.waitFor({ state: "detached" });
   expect(main.asked.at(-2)).toMatchObject({ args: ["beds", "/allotment"] });
 });
+
+test("rules for Zundra are written line by line, and a wrong one is told", async () => {
+  const permissions = { allow: [], ask: [], deny: ["command(rm)"] };
+  const fill = (_program: unknown, main: MainProcess) =>
+    main.answer({
+      "local-settings:read": () => ({ permissions, revision: "1" }),
+      "local-settings:save": ({ allow }) => {
+        if (allow.length === 0) throw new Error("Use action(target) for each permission rule.");
+        return { permissions, revision: "2" };
+      },
+    });
+  const { page, main } = await openWindow(browser, { fill });
+  await page.keyboard.press("Control+,");
+  await page.getByRole("button", { name: "Agents" }).click();
+  await page.getByRole("button", { name: "Edit" }).click();
+  const dialog = page.getByRole("dialog", { name: "Advanced tool permissions" });
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("\n\n write_file(secrets)");
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await dialog.getByRole("alert").getByText("Use action(target)").waitFor();
+  await dialog.getByLabel("Allow").fill("mcp(*)");
+  const { violations } = await new AxeBuilder({ page }).include("dialog, [role=dialog]").analyze();
+  expect(violations).toEqual([]);
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await dialog.waitFor({ state: "detached" });
+  const rules = { allow: ["mcp(*)"], ask: [], deny: ["command(rm)", "write_file(secrets)"] };
+  expect(main.asked.at(-1)).toMatchObject({ args: [rules, "1"] });
+});
