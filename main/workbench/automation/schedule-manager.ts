@@ -23,12 +23,13 @@ import {
   inOrder,
   inTimeZone,
   isUnderWay,
-  keptReceipts,
   keptRuns,
   noSchedules,
+  receiptKey,
   readSchedules,
   type ScheduleDocument,
   withNextRuns,
+  withReceipt,
   withoutPreparation,
   writeSchedules,
 } from "./schedule-records.ts";
@@ -47,6 +48,8 @@ export interface ScheduleManagerOptions {
   dispatch: (task: ScheduledTask, runId: string) => Promise<"queued" | "dispatched">;
   /** Nothing runs while nobody is signed in: what is due waits until somebody is. */
   isSignedIn?: () => boolean;
+  /** For a moment no agent can begin, as while a key is changed. What is due waits for it, too. */
+  isHeld?: () => boolean;
   tickMs?: number;
   onProblem: (error: unknown) => void;
   clock?: Clock;
@@ -232,12 +235,12 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
     if (this.#isStopped) return;
     this.#planAgain(now);
     this.#lastTick = now;
-    if (!this.isOpen) return;
+    if (!this.#mayRun) return;
     const due = [...this.#document.tasks.values()].filter((task) => isDue(task, now));
     for (const { id } of due) {
       const task = this.#document.tasks.get(id);
       // An earlier one may have taken long to hand over.
-      if (!task || !isDue(task, now) || !this.isOpen) continue;
+      if (!task || !isDue(task, now) || !this.#mayRun) continue;
       const next = laterRun(task, now);
       await this.#fire(task, next === undefined ? used(task) : { ...task, nextRunAt: next });
     }
@@ -253,6 +256,10 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
     if (!this.#isStopped) return;
     this.#isStopped = false;
     this.#awaitTick();
+  }
+
+  get #mayRun(): boolean {
+    return this.isOpen && !this.#options.isHeld?.();
   }
 
   #awaitTick(): void {
@@ -384,16 +391,4 @@ function isDue(task: ScheduledTask, now: number): boolean {
 /** A task that runs once is paused by its run. */
 function used(task: ScheduledTask): ScheduledTask {
   return { ...task, enabled: false, nextRunAt: null };
-}
-
-function receiptKey(chatId: string, submissionKey: string): string {
-  return `${chatId}:${submissionKey}`;
-}
-
-function withReceipt(
-  receipts: ReadonlyMap<string, string>,
-  key: string,
-  taskId: string,
-): ReadonlyMap<string, string> {
-  return new Map([...new Map(receipts).set(key, taskId)].slice(-keptReceipts));
 }

@@ -14,7 +14,7 @@ import {
 } from "./schedule-timing.ts";
 
 export const keptRuns = 12;
-export const keptReceipts = 2048;
+const keptReceipts = 2048;
 
 /** What `schedules.json` holds. */
 export interface ScheduleDocument {
@@ -214,4 +214,16 @@ export function withoutPreparation(task: ScheduledTask, lastError: string): Sche
 
 export function isUnderWay(run: ScheduleRun): boolean {
   return run.status === "queued" || run.status === "running";
+}
+
+export function receiptKey(chatId: string, submissionKey: string): string {
+  return `${chatId}:${submissionKey}`;
+}
+
+export function withReceipt(
+  receipts: ReadonlyMap<string, string>,
+  key: string,
+  taskId: string,
+): ReadonlyMap<string, string> {
+  return new Map([...new Map(receipts).set(key, taskId)].slice(-keptReceipts));
 }

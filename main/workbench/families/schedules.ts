@@ -9,11 +9,12 @@ type Members = "schedules" | "scheduledRuns" | "scheduleDrafts" | "scheduleReque
 
 export const scheduleFamily: Family<Members> = {
   make: {
-    schedules: ({ options: { root, clock, onProblem, account }, scheduledRuns }) =>
+    schedules: ({ options: { root, clock, onProblem, account }, scheduledRuns, gate }) =>
       new ScheduleManager({
         root,
         dispatch: scheduledRuns.dispatch,
         isSignedIn: () => account.authorize?.() !== false,
+        isHeld: () => !gate.isOpen,
         onProblem,
         clock,
       }),
