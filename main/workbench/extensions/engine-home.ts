@@ -1,4 +1,5 @@
-import { existsSync, lstatSync, mkdirSync, realpathSync, renameSync, rmSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, realpathSync, renameSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { basename, isAbsolute, join } from "node:path";
 import { isRecord } from "@zundra/protocol/values";
 import { sha256 } from "@zundra/system/sha256";
@@ -38,7 +39,7 @@ export async function syncZundraExtensions(
   const outdated = await outdatedCopies(folder, journal, wanted);
 
   const staging = join(home, stagingFolder);
-  rmSync(staging, { recursive: true, force: true });
+  await rm(staging, { recursive: true, force: true });
   if (outdated.length > 0) {
     mkdirSync(staging, { mode: 0o700 });
     for (const name of outdated) renameSync(join(folder, name), join(staging, name));
@@ -56,7 +57,7 @@ export async function syncZundraExtensions(
     await copySkillTree(source, copy, hash);
     renameSync(copy, join(folder, name));
   }
-  rmSync(staging, { recursive: true, force: true });
+  await rm(staging, { recursive: true, force: true });
   return Object.keys(wanted).map((name) => ({ path: join(folder, name), enabled: true }));
 }
 

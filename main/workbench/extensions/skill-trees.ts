@@ -6,11 +6,10 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
-  rmSync,
   statSync,
   type Stats,
 } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { copyFile, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { doInSteps, nextStep, type PausingWork, quickBytes } from "@zundra/system/steps";
 import { isInside } from "../../files/inside.ts";
@@ -102,7 +101,8 @@ export async function copySkillTree(root: string, target: string, expected: stri
       await nextStep();
       const copy = join(target, name);
       if (status.isFile()) {
-        copyFileSync(path, copy);
+        if (status.size > quickBytes) await copyFile(path, copy);
+        else copyFileSync(path, copy);
       } else {
         mkdirSync(copy);
         // Whatever the umask says.
@@ -114,7 +114,7 @@ export async function copySkillTree(root: string, target: string, expected: stri
       "An imported skill changed while it was being copied; retry after its edit completes.",
     );
   } catch (error) {
-    rmSync(target, { recursive: true, force: true });
+    await rm(target, { recursive: true, force: true });
     throw error;
   }
 }

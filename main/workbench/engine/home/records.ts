@@ -1,36 +1,6 @@
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
 import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
 
-// What crosses between the runtime and the engine's private home. Who gives what:
-//
-// private-files.ts
-//   privateHome(root: string, place: HomePlace): Promise<string>          its real path, all folders made
-//   privateJson(path: string): Record<string, unknown> | undefined
-//   writePrivateJson(path: string, value: object): Promise<void>
-//   inspectFilePath(path: string): string                                 real path, missing end kept; may throw
-//   isIn(root: string, path: string): boolean
-// session-settings.ts
-//   sessionSettings(home: string, turn: SettingsTurn, capabilities: SearchCapabilities): Promise<PermissionRules>
-// media.ts
-//   captureZundraMedia(path, mimeType, displayName, home): Promise<NativeMedia>
-//   captureZundraImage(bytes: Uint8Array, mimeType, displayName, home): Promise<NativeMedia>
-//   validateZundraMedia(media: NativeMedia, home: string): Promise<void>
-//   zundraMediaResource(path, mimeType): Promise<MediaResource>
-// media-registry.ts
-//   loadMedia(home: string, roots: readonly string[]): Promise<MediaRegistry>
-//   saveMedia(home: string, registry: MediaRegistry): Promise<void>
-// lifecycle.ts
-//   new ZundraAcpLifecycle(onEvent: OnHook); start(home: string): Promise<void>; stop(): Promise<void>
-// ../../extensions/engine-home.ts
-//   syncZundraExtensions(home: string, input: {skills: readonly RuntimeSkill[]}): Promise<…>
-//   zundraSkillSources(home: string): SkillSources
-// ../../extensions/engine-servers.ts
-//   resolveZundraMcpServers(servers: RuntimeTurnInput["mcpServers"]): Record<string, EngineToolServer>
-// ../../extensions/skill-reads.ts
-//   describeZundraSkillRead(item: TurnItem, home: string, sources: SkillSources): TurnItem
-// ../../extensions/engine-notices.ts
-//   zundraNotice(notice: Record<string, unknown>): RuntimeNotice
-
 /** What a private home belongs to. */
 export interface HomePlace {
   version: string;
