@@ -17,7 +17,7 @@ import { BeforeGrowth } from "./scroll/before-growth.ts";
 import { useConversationScroll } from "./scroll/use-conversation-scroll.ts";
 import { TurnView } from "./turn/turn-view.tsx";
 import { useDrawnTurns } from "./use-drawn-turns.ts";
-import { WelcomeBlock } from "./welcome-block.tsx";
+import { WelcomeBlock } from "./welcome/welcome-block.tsx";
 import "./conversation.css";
 
 const noTurns: readonly TurnRecord[] = [];

@@ -1,5 +1,6 @@
 import { Icon } from "../../kit/icons/icon.tsx";
-import { SettingsGroup } from "../../kit/settings-rows.tsx";
+import { Card, Switch } from "../../kit/page-pieces.tsx";
+import { SettingsGroup, SettingsRow } from "../../kit/settings-rows.tsx";
 import { themeOptions } from "../../store/appearance.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { usePreferences } from "../use-preferences.ts";
@@ -13,35 +14,50 @@ function systemDescription(): string {
 
 export function AppearanceSettings() {
   const { t } = useTranslation();
-  const [{ appearance = "system" }, change] = usePreferences();
+  const [{ appearance = "system", dailyVignette = true }, change] = usePreferences();
   return (
-    <SettingsGroup id="general-appearance" title={t("general.theme")}>
-      <div className="theme-options" role="radiogroup" aria-label={t("general.theme")}>
-        {themeOptions.map(({ value, label, description }) => (
-          <label key={value} className="theme-option">
-            <input
-              type="radio"
-              name="appearance"
-              className="visually-hidden"
-              checked={value === appearance}
-              onChange={() => change({ appearance: value })}
+    <>
+      <SettingsGroup id="general-appearance" title={t("general.theme")}>
+        <div className="theme-options" role="radiogroup" aria-label={t("general.theme")}>
+          {themeOptions.map(({ value, label, description }) => (
+            <label key={value} className="theme-option">
+              <input
+                type="radio"
+                name="appearance"
+                className="visually-hidden"
+                checked={value === appearance}
+                onChange={() => change({ appearance: value })}
+              />
+              <span className="theme-swatch" aria-hidden="true">
+                {(value === "system" ? (["light", "dark"] as const) : [value]).map((tone) => (
+                  <AppearanceScene key={tone} tone={tone} />
+                ))}
+              </span>
+              <span className="theme-option-title">
+                {t(label)}
+                {value === appearance && <Icon name="check" />}
+              </span>
+              <span className="settings-note">
+                {t(value === "system" ? systemDescription() : description)}
+              </span>
+            </label>
+          ))}
+        </div>
+      </SettingsGroup>
+      <Card>
+        <SettingsRow
+          title={t("appearance.dailyVignette")}
+          description={t("appearance.dailyVignetteDesc")}
+          control={
+            <Switch
+              label={t("appearance.dailyVignette")}
+              checked={dailyVignette}
+              onChange={(isOn) => change({ dailyVignette: isOn })}
             />
-            <span className="theme-swatch" aria-hidden="true">
-              {(value === "system" ? (["light", "dark"] as const) : [value]).map((tone) => (
-                <AppearanceScene key={tone} tone={tone} />
-              ))}
-            </span>
-            <span className="theme-option-title">
-              {t(label)}
-              {value === appearance && <Icon name="check" />}
-            </span>
-            <span className="settings-note">
-              {t(value === "system" ? systemDescription() : description)}
-            </span>
-          </label>
-        ))}
-      </div>
-    </SettingsGroup>
+          }
+        />
+      </Card>
+    </>
   );
 }
 
