@@ -50,12 +50,8 @@ export function ProjectPreviewBar({ root, group, item }: ProjectPreviewBarProps)
         {isBusy ? <span className="spinner" /> : <span className={`menu-status-dot ${status}`} />}
         {t(statusTexts[status])}
       </output>
-      <span
-        className="artifact-project-address"
-        dir={isRunning ? "ltr" : undefined}
-        data-tooltip={isRunning ? url : root}
-      >
-        {address}
+      <span className="artifact-project-address" data-tooltip={isRunning ? url : root}>
+        <bdi dir={isRunning ? "ltr" : undefined}>{address}</bdi>
       </span>
       <ProjectFiles preview={preview} group={group} item={item} />
       <div className="canvas-bar-group">
