@@ -112,7 +112,7 @@ const riskyArguments: ReadonlyMap<string, RegExp> = new Map(
     ri: / -(?:r|fo)/i,
     find: / -delete\b/,
     rsync: /\w:(?![\\])| --del/,
-    git: /^(?: -\S+| \S+=\S+)* (?:push|clean|send-email|-C)\b| --(?:git-dir|work-tree)\b/,
+    git: /^(?: -\S+| [^\s=-][^\s=]*=\S*)* (?:push|clean|send-email|-C)\b| --(?:git-dir|work-tree)\b/,
     hg: / push\b/,
     jj: / push\b/,
     gh: / release (?:create|upload|delete)\b| repo (?:delete|create)\b/,
