@@ -21,6 +21,8 @@ export interface TestAddresses {
   gemini?: string | undefined;
   anthropic?: string | undefined;
   openai?: string | undefined;
+  /** Google's sign-in, and the user's documents, mail and calendar there. */
+  google?: string | undefined;
   /** An executable in the place of our own engine. */
   engine?: string | undefined;
 }
@@ -44,6 +46,7 @@ function testAddresses(env: NodeJS.ProcessEnv): TestAddresses {
     gemini: env.ZUNDRA_TEST_GEMINI_URL,
     anthropic: env.ZUNDRA_TEST_ANTHROPIC_URL,
     openai: env.ZUNDRA_TEST_OPENAI_URL,
+    google: env.ZUNDRA_TEST_GOOGLE_URL,
     engine: env.ZUNDRA_TEST_ENGINE,
   };
 }

@@ -43,6 +43,7 @@ import type { Desktop } from "./desktop.ts";
 import type { openDrafts } from "./drafts.ts";
 import type { EndsOfWork } from "./ends-of-work.ts";
 import type { ProgramEnvironment } from "./environment.ts";
+import { googleWorkspaceOptions } from "./google-workspace.ts";
 import type { openNotices } from "./notices.ts";
 
 export interface WorkbenchStart {
@@ -113,6 +114,11 @@ export function openWorkbench(options: WorkbenchStart) {
       templatePath: join(gatewayDistPath, "../resources/codex-model-template.json"),
       testAddresses: environment.testAddresses,
     },
+    googleWorkspace: googleWorkspaceOptions(
+      identity,
+      shell.application.resourcesFolder,
+      environment.testAddresses.google,
+    ),
     toolGateway: gatewayFunctions(
       createResearch({
         isProxied: async (address) => {

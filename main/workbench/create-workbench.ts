@@ -4,6 +4,7 @@ import { extensionFamily } from "./families/extensions.ts";
 import { bringTogether } from "./families/family.ts";
 import { fileFamily } from "./families/files.ts";
 import { goalFamily } from "./families/goals.ts";
+import { googleFamily } from "./families/google.ts";
 import { groundFamily } from "./families/ground.ts";
 import { peerFamily } from "./families/peers.ts";
 import { permissionFamily } from "./families/permissions.ts";
@@ -26,6 +27,7 @@ export const createWorkbench = (options: WorkbenchOptions): Workbench =>
     agentFamily,
     toolFamily,
     extensionFamily,
+    googleFamily,
     permissionFamily,
     fileFamily,
     projectFamily,

@@ -4,6 +4,7 @@ import type { Clock } from "@zundra/system/clock";
 import type { ChatStore } from "./chats/chat-store.ts";
 import type { EngineHost } from "./engine/host.ts";
 import type { Extensions } from "./extensions/extensions.ts";
+import type { GoogleWorkspaceOptions } from "./google/workspace-connection.ts";
 import type { InferenceGate } from "./inference-gate.ts";
 import type { CoreEngine } from "./provisioning/core-engine.ts";
 import type { RuntimeDependencies } from "./provisioning/runtime-dependencies.ts";
@@ -80,6 +81,8 @@ export interface WorkbenchOptions {
   engines: EngineOptions;
   /** The program's own engine. Where this system has none, "zundra" works on the Codex tool. */
   ownEngine?: EngineHost | undefined;
+  /** Absent where the build has no client at Google. */
+  googleWorkspace?: GoogleWorkspaceOptions | undefined;
   /** How the program's own tools reach Google and the web, where tests have another way. */
   toolGateway?: GatewayFunctions;
   /** Other agents than the real ones, for tests. */

@@ -21,6 +21,7 @@ import type { ZundraCustomizations } from "./extensions/customizations/customiza
 import type { Extensions } from "./extensions/extensions.ts";
 import type { Inventory } from "./extensions/inventory/inventory.ts";
 import type { ChatFiles } from "./files/chat-files.ts";
+import type { GoogleWorkspaceConnection } from "./google/workspace-connection.ts";
 import type { InferenceGate } from "./inference-gate.ts";
 import type { ZundraLocalSettings } from "./permissions/local-settings.ts";
 import type { ChatPreviews } from "./projects/previews/chat-previews.ts";
@@ -81,6 +82,9 @@ export interface Workbench {
   inventory: Inventory;
   /** What the user has written for our own engine. */
   customizations: ZundraCustomizations;
+
+  /** The user's own documents, mail and calendar at Google. */
+  googleWorkspace: GoogleWorkspaceConnection;
 
   /** What our own engine may always do, must ask for, or never does. */
   permissionRules: ZundraLocalSettings;

@@ -153,3 +153,26 @@ test("rules for Zundra are written line by line, and a wrong one is told", async
   const rules = { allow: ["mcp(*)"], ask: [], deny: ["command(rm)", "write_file(secrets)"] };
   expect(main.asked.at(-1)).toMatchObject({ args: [rules, "1"] });
 });
+
+test("Google Workspace is connected from the account's page, where the build can", async () => {
+  let isConnected = false;
+  const google = () => ({
+    ...list,
+    googleWorkspaceOffered: true,
+    googleWorkspaceConnected: isConnected,
+  });
+  const { page, dialog } = await openTools({
+    "extensions:list": google,
+    "extensions:mcp-login": () => {
+      isConnected = true;
+      return true;
+    },
+  });
+  await dialog.getByRole("button", { name: "Account", exact: true }).click();
+  const row = dialog.getByRole("group", { name: "Google Workspace" });
+  await row.getByRole("button", { name: "Connect" }).click();
+  await row.getByText("Connected", { exact: true }).waitFor();
+  await row.getByRole("button", { name: "Reconnect" }).waitFor();
+  const { violations } = await new AxeBuilder({ page }).include(".settings").analyze();
+  expect(violations).toEqual([]);
+});

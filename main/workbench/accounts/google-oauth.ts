@@ -5,9 +5,7 @@ import type { Fetch } from "../../network/system-fetch.ts";
 import { normalizeScopes } from "./google-scopes.ts";
 import { post } from "./post.ts";
 import { type GoogleGrant, tokenSchema } from "./session-record.ts";
-import type { SignInConfiguration } from "./sign-in-configuration.ts";
-
-type GoogleClient = SignInConfiguration["googleClient"];
+import type { GoogleClient } from "./sign-in-configuration.ts";
 
 export interface GoogleQuestion {
   redirectUri: string;
@@ -38,9 +36,9 @@ const answerSchema = z.object({
 export class GoogleOAuth {
   readonly #settings: Settings["google"];
   readonly #fetch: Fetch;
-  readonly #client: () => GoogleClient;
+  readonly #client: () => GoogleClient | undefined;
 
-  constructor(settings: Settings["google"], fetch: Fetch, client: () => GoogleClient) {
+  constructor(settings: Settings["google"], fetch: Fetch, client: () => GoogleClient | undefined) {
     this.#settings = settings;
     this.#fetch = fetch;
     this.#client = client;
@@ -103,7 +101,7 @@ export class GoogleOAuth {
     }
   }
 
-  #knownClient(): NonNullable<GoogleClient> {
+  #knownClient(): GoogleClient {
     const client = this.#client();
     if (!client) throw new Error("Google OAuth client configuration is unavailable.");
     return client;

@@ -2,11 +2,17 @@ import { readFileSync } from "node:fs";
 import type { Settings } from "@zundra/protocol/settings";
 import * as z from "zod";
 
+/** The program's registration with Google. */
+export interface GoogleClient {
+  id: string;
+  secret: string;
+}
+
 /** How this program is known to the identity platform and, with a client of its own, to Google. */
 export interface SignInConfiguration {
   /** What the sign-in page may know. */
   web: { apiKey: string; authDomain: string; projectId: string; appId: string };
-  googleClient?: { id: string; secret: string };
+  googleClient?: GoogleClient;
 }
 
 const fileSchema = z.object({
@@ -17,6 +23,21 @@ const fileSchema = z.object({
   googleClientId: z.string().optional(),
   googleClientSecret: z.string().optional(),
 });
+
+const clientSchema = z.object({
+  googleClientId: z.string().min(1),
+  googleClientSecret: z.string().min(1),
+});
+
+/** The client alone, which doesn't depend on who answers for accounts. Most builds have none. */
+export function readGoogleClient(path: string): GoogleClient | undefined {
+  try {
+    const file = clientSchema.parse(JSON.parse(readFileSync(path, "utf8")));
+    return { id: file.googleClientId, secret: file.googleClientSecret };
+  } catch {
+    return undefined;
+  }
+}
 
 /** Reads the configuration, which has to belong to the identity project that the program was built for. */
 export function readSignInConfiguration(

@@ -48,6 +48,8 @@ export const noCodexHomes = (root: string): CodexHomes => ({
 export interface ExtensionsOptions {
   root: string;
   codex: () => CodexHomes;
+  /** Gives the address at which it goes on. */
+  signInToGoogle?: () => Promise<string>;
   /** Whether an agent is at work in any chat. */
   isAtWork: () => boolean;
   /** What agents can use has changed. */
@@ -99,8 +101,8 @@ export class Extensions implements TurnExtensions, CodexExtensions {
 
   /** Begins a sign-in to a remote server; gives the address at which it goes on. */
   async connectMcp(name: string): Promise<string> {
-    // To come: the sign-in to Google Workspace.
-    if (name === "google-workspace") throw new Error("Google Workspace isn’t available yet.");
+    const { signInToGoogle } = this.#options;
+    if (name === "google-workspace" && signInToGoogle) return signInToGoogle();
     const codex = this.#options.codex();
     await codex.startCodex("zundra");
     await codex.askCodex("zundra", "config/mcpServer/reload", {}).catch(() => undefined);

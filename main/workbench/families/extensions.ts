@@ -11,6 +11,7 @@ export const extensionFamily: Family<"extensions" | "inventory" | "customization
       return new Extensions({
         root,
         codex: () => all.agents.codexHomes ?? noCodexHomes(root),
+        signInToGoogle: () => all.googleWorkspace.connectGoogleWorkspace(),
         isAtWork: () => all.turns.isAnyBusy,
         onProblem,
         onChange: () => all.emit({ type: "extensions-updated" }),
@@ -23,7 +24,10 @@ export const extensionFamily: Family<"extensions" | "inventory" | "customization
         extensions: all.extensions,
         customizations: all.customizations,
         codex: () => all.agents.codexHomes ?? noCodexHomes(all.options.root),
-        googleWorkspace: () => ({ isOffered: false, isConnected: false }),
+        googleWorkspace: () => ({
+          isOffered: all.googleWorkspace.isOffered,
+          isConnected: all.googleWorkspace.isGoogleWorkspaceConnected(),
+        }),
         onNews: () => all.emit({ type: "extensions-updated" }),
       }),
   },

@@ -45,6 +45,10 @@ function toolService(all: Families): ToolService {
     getApiBillingSource: paying.getApiBillingSource,
     getGeminiBaseUrl: paying.getGeminiBaseUrl,
     getCapabilities: paying.getCapabilities,
+    ...(all.googleWorkspace.isOffered && {
+      getGoogleAccessToken: all.googleWorkspace.getGoogleAccessToken,
+      workspaceAddress: all.options.googleWorkspace?.workspaceAddress,
+    }),
     onReadImages: async ({ chatId, turnId }, paths, images) => {
       const runtime = all.turns.running(chatId)?.runtime;
       return (await runtime?.takeImages?.({ chatId, turnId }, paths, images)) ?? false;

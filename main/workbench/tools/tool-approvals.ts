@@ -1,6 +1,6 @@
 import { isPeerToolName } from "@zundra/protocol/tool-names";
 import { isRecord } from "@zundra/protocol/values";
-import { checkClaudeReadOnlyTool } from "../permissions/read-only-guard.ts";
+import { changesGoogleWorkspace, checkClaudeReadOnlyTool } from "../permissions/read-only-guard.ts";
 import type { Requests } from "../turns/requests.ts";
 import type { EquippedTurn } from "./turn-tools.ts";
 
@@ -29,8 +29,11 @@ export class ToolApprovals {
       const { allowed, reason } = checkClaudeReadOnlyTool(`mcp__zundra_tools__${tool}`, input);
       return allowed ? undefined : (reason ?? "This tool is disabled in read-only mode.");
     }
-    const isFree = (chat.permission ?? "ask") !== "ask" || isPeerToolName(tool);
-    if (isFree || this.#approved.has(chat.id)) return undefined;
+    const { permission = "ask" } = chat;
+    // What lands in the user's own account is asked each time, whatever was said of other tools.
+    const asksAlways = permission !== "full" && changesGoogleWorkspace(tool, args);
+    const isFree = permission !== "ask" || isPeerToolName(tool) || this.#approved.has(chat.id);
+    if (isFree && !asksAlways) return undefined;
     const decision = await this.#ask(chat, turn, {
       method: "item/tool/requestApproval",
       params: {
@@ -41,7 +44,7 @@ export class ToolApprovals {
         cwd: chat.cwd,
       },
     });
-    if (decision === "acceptForSession") this.#approved.add(chat.id);
+    if (decision === "acceptForSession" && !asksAlways) this.#approved.add(chat.id);
     const isAccepted = decision === "accept" || decision === "acceptForSession";
     return isAccepted ? undefined : "The user declined this tool call.";
   };

@@ -81,6 +81,26 @@ test("the user is asked once for all tools of a chat", async () => {
   await expect(call("render_chart", chart)).rejects.toThrow("The turn has ended.");
 });
 
+test("what changes the user's account at Google is asked each time, but with full access", async () => {
+  const { workbench, call, finish, chatId } = await openTurn({ permission: "edit" });
+  const draft = async (decision: "acceptForSession" | "decline") => {
+    const made = call("google_workspace", { action: "gmail_draft" });
+    const [asked] = await vi.waitUntil(() => {
+      const open = workbench.requests.pending(chatId);
+      return open.length > 0 && open;
+    });
+    await workbench.requests.answer(asked!.id, { decision });
+    return made;
+  };
+  expect(await draft("acceptForSession")).not.toMatchObject({ contentItems: declined });
+  expect(await draft("decline")).toMatchObject({ contentItems: declined });
+  await call("google_workspace", { action: "drive_search" });
+  workbench.store.get(chatId).permission = "full";
+  await call("google_workspace", { action: "gmail_draft" });
+  expect(workbench.requests.pending(chatId)).toEqual([]);
+  finish();
+});
+
 test("a turn that ends takes its questions with it", async () => {
   const { workbench, call, finish, chatId } = await openTurn({ permission: "ask" });
   const waiting = call("render_chart", chart);

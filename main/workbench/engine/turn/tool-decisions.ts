@@ -7,7 +7,10 @@ import {
   blockedByZundraRules,
   type PermissionOperation,
 } from "../../permissions/permission-rules.ts";
-import { checkZundraReadOnlyTool } from "../../permissions/read-only-guard.ts";
+import {
+  changesGoogleWorkspace,
+  checkZundraReadOnlyTool,
+} from "../../permissions/read-only-guard.ts";
 import { inspectFilePath } from "../home/private-files.ts";
 import type { HookDecision } from "../home/records.ts";
 import {
@@ -20,7 +23,7 @@ import {
 import { relayQuestions } from "./helper-questions.ts";
 import type { HookedCall } from "./hooked-call.ts";
 import { askPermission, hasChosen } from "./permission-requests.ts";
-import { changePaths, firstText, type ToolCall } from "./tool-call.ts";
+import { argumentsOf, changePaths, firstText, type ToolCall } from "./tool-call.ts";
 
 type Fields = Record<string, unknown>;
 
@@ -144,7 +147,9 @@ async function decideByRules(
   const { command } = operation;
   const isRisky =
     kind === "execute" && workspaceActionRisk({ plane: "local", tool, command }) === "approval";
-  const mustAsk = matches(permissions.ask) || isRisky;
+  const changesAccount =
+    input.permission !== "full" && changesGoogleWorkspace(operation.tool, argumentsOf(call));
+  const mustAsk = matches(permissions.ask) || isRisky || changesAccount;
   // Whoever has stopped the turn allows nothing any more.
   if (!work.isActive || signal.aborted) return deny();
 

@@ -1,5 +1,6 @@
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { AccountRow } from "./account-row.tsx";
+import { ConnectedAccounts } from "./connected-accounts.tsx";
 import { InferenceSources } from "./inference-sources.tsx";
 
 export function AccountSettings() {
@@ -9,6 +10,7 @@ export function AccountSettings() {
     <>
       <AccountRow />
       {hasSources && <InferenceSources />}
+      {store.api?.extensions?.loginMcp && <ConnectedAccounts />}
     </>
   );
 }
