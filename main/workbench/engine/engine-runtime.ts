@@ -33,6 +33,7 @@ const agentName = /^[a-zA-Z0-9][\w-]{0,79}$/;
 /** Has the program's own engine work on the turns of its chats, each prompt in a process of its own. */
 export class EngineRuntime implements AgentRuntime {
   readonly choosesEffort = true;
+  readonly hasCommands = true;
   readonly compactMessage = compactMessage;
   readonly sessions = agentSessions(() => "zundra-acp");
   readonly #options: EngineRuntimeOptions;

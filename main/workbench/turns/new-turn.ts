@@ -42,7 +42,12 @@ function hasWorkspaceContext(chat: ChatRecord, { attachments = [] }: TurnMessage
 }
 
 /** What the user sees of the message, and what the agent reads: first what other chats wrote, if there is any. */
-export function wordsOf(chat: ChatRecord, message: TurnMessage, kind: TurnKind, mail = "") {
+export function wordsOf(
+  chat: ChatRecord,
+  message: TurnMessage,
+  kind: TurnKind,
+  { mail = "", hasCommands }: { mail?: string; hasCommands?: boolean | undefined } = {},
+) {
   const { text, displayText } = message;
   const { agent = "zundra" } = chat;
   const withMail = (words: string) => (mail ? `${mail}\n\n${words}` : words);
@@ -50,7 +55,7 @@ export function wordsOf(chat: ChatRecord, message: TurnMessage, kind: TurnKind, 
     const shown = displayText ?? (text.trim() || t("composer.modeReviewLabel"));
     return { shown, prompt: buildReviewPrompt(withMail(text)) };
   }
-  const resolved = isZundraAgent(agent) ? resolveZundraPrompt(text) : undefined;
+  const resolved = isZundraAgent(agent) ? resolveZundraPrompt(text, hasCommands) : undefined;
   const shown = displayText ?? resolved?.displayText ?? text;
   const prompt = withMail(resolved?.wirePrompt ?? text);
   const { isPlan, hasWorkspaceContext } = kind;

@@ -47,6 +47,8 @@ export interface AgentRuntime {
   steer?(chatId: string, text: string): Promise<void>;
   /** The agent chooses by itself how hard it thinks where the effort is "auto". */
   readonly choosesEffort?: boolean;
+  /** The agent knows "/grill-me" and the like; others are told in plain words what is meant. */
+  readonly hasCommands?: boolean;
   /** Shortens what the agent remembers of the chat. The work runs as the given turn. */
   compact?(input: RuntimeTurnInput): Promise<void>;
   /** The message that does so, for an agent that takes it like any other. */

@@ -4,8 +4,8 @@ import { resolveZundraPrompt } from "./slash-prompts.ts";
 test.each([
   ["/Learn  tidy\ntests", /^Distill [^]*\n\nFocus on: tidy\ntests$/, "tidy\ntests"],
   ["/learn", /^Distill .*external tools\.$/, "Save learnings"],
-  ["/clarify", /^\/grill-me Interview me /, "Clarify first"],
-  [" /clarify a shop ", /^\/grill-me a shop$/, "a shop"],
+  ["/clarify", /^Interview me .* implementation\.$/, "Clarify first"],
+  [" /clarify a shop ", /^Interview me [^]*\n\na shop$/, "a shop"],
   ["/BOOST", /^\/boost$/, "Deep solve"],
   ["/learnx ", /^\/learnx $/, "/learnx "],
   ["Please /learn", /^Please \/learn$/, "Please /learn"],
@@ -14,4 +14,9 @@ test.each([
     wirePrompt: expect.stringMatching(wirePrompt) as string,
     displayText,
   });
+});
+
+test("our own engine has a command for an interview", () => {
+  const { wirePrompt } = resolveZundraPrompt("/clarify a shop", true);
+  expect(wirePrompt).toBe("/grill-me a shop");
 });

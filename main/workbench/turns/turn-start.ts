@@ -76,7 +76,8 @@ export class TurnStart {
       const { selection, schedule } = message;
       if (selection && schedule) selections.lend(chat, selection, schedule.runId);
       const kind = kindOf(chat, message);
-      const words = wordsOf(chat, message, kind, mail.text);
+      const { hasCommands } = agents.runtimeFor(chat);
+      const words = wordsOf(chat, message, kind, { mail: mail.text, hasCommands });
       const turn = newTurn(chat, message, kind, words, this.#billing(chat));
       const runtime = agents.runtimeFor({ agent: turn.agent, model: turn.model });
       const wantsName = titles.begin(chat, words.shown, message.attachments ?? []);

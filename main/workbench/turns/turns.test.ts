@@ -62,8 +62,11 @@ test("a command for Zundra's own agent reaches it as its prompt, and another age
   await ended();
   Object.assign(chat(), { agent: "codex", model: "gpt-5.5" });
   await send("/clarify a shop");
-  expect(agent.inputs.map(({ prompt }) => prompt)).toEqual(["/grill-me a shop", "/clarify a shop"]);
-  expect(turn.items[0]).toMatchObject({ text: "/grill-me a shop", displayText: "a shop" });
+  expect(agent.inputs.map(({ prompt }) => prompt)).toEqual([
+    expect.stringMatching(/^Interview me [^]*\n\na shop$/),
+    "/clarify a shop",
+  ]);
+  expect(turn.items[0]).toMatchObject({ displayText: "a shop" });
 });
 
 test("a turn ends only when its files are on record, and then all at once", async () => {
