@@ -3,6 +3,7 @@ import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { Clock } from "@zundra/system/clock";
 import type { ChatStore } from "./chats/chat-store.ts";
 import type { EngineHost } from "./engine/host.ts";
+import type { ZundraCustomizations } from "./extensions/customizations/customizations.ts";
 import type { Extensions } from "./extensions/extensions.ts";
 import type { GoogleWorkspaceOptions } from "./google/workspace-connection.ts";
 import type { InferenceGate } from "./inference-gate.ts";
@@ -60,6 +61,7 @@ export interface EngineOptions {
 export interface AgentSurroundings {
   options: WorkbenchOptions;
   extensions: Extensions;
+  customizations: ZundraCustomizations;
   store: ChatStore;
   gate: InferenceGate;
   /** The program's own tools, and who hears of the searches that gateways make. */

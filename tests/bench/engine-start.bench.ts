@@ -3,12 +3,15 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { EngineRuntime } from "../../main/workbench/engine/engine-runtime.ts";
 import { directInference } from "../../main/workbench/engine/session/inference.ts";
-import type { RuntimeTurnInput } from "../../main/workbench/turns/runtime-contract.ts";
+import type {
+  RuntimeEvent,
+  RuntimeTurnInput,
+} from "../../main/workbench/turns/runtime-contract.ts";
 import { installEngineDouble } from "../doubles/engine/engine-double.ts";
 import { PlainClient } from "../doubles/engine/plain-client.ts";
 import { plainEnvironment, plainHome } from "../doubles/engine/plain-home.ts";
 import { startGeminiDouble } from "../doubles/gemini-api.ts";
-import { type Benchmark, inTurns } from "./benchmark.ts";
+import { type Benchmark, inTurns, middleOf, watchPauses } from "./benchmark.ts";
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), "zundra-bench-engine-")));
 const engine = installEngineDouble(join(root, "bin"));
@@ -31,8 +34,11 @@ function promptedAt(): number {
   return Number(prompts.at(-1)?.at);
 }
 
-async function measure() {
-  const skills = Array.from({ length: 40 }, (_, index) => makeSkill(`skill-${index}`));
+/** Gives a function that sends a message in a chat of its own, and settles when the turn has ended. */
+function openRuntime(
+  skills: readonly { path: string }[],
+  listen: (event: RuntimeEvent) => void = () => undefined,
+) {
   const runtime = new EngineRuntime({
     home: join(root, "runtime"),
     resolve: async () => ({ binary: engine.executable, version: engine.version }),
@@ -41,10 +47,10 @@ async function measure() {
     getCapabilities: () => ({ googleSearch: true, urlContext: true, imageGeneration: false }),
   });
   let end: (() => void) | undefined;
+  runtime.onEvent(listen);
   runtime.onEvent(({ type }) => type === "completed" && end?.());
   let chats = 0;
-
-  const send = async () => {
+  return async (): Promise<void> => {
     const input = {
       chatId: `chat-${(chats += 1)}`,
       turnId: "turn",
@@ -63,9 +69,31 @@ async function measure() {
       mayWrite: Promise.resolve(),
     };
     const ended = new Promise<void>((resolve) => (end = resolve));
-    const begun = Date.now();
     await runtime.send(input as unknown as RuntimeTurnInput);
     await ended;
+  };
+}
+
+/** For how long nothing else could happen, at most, while the engine floods the program. */
+async function longestPause(): Promise<number> {
+  engine.strike({ name: "flood", value: { perSecond: 2000, seconds: 2 } });
+  let stopWatching: (() => number) | undefined;
+  let longest = Infinity;
+  const converse = openRuntime([], ({ type }) => {
+    if (type === "delta") stopWatching ??= watchPauses();
+    if (type === "completed") longest = stopWatching?.() ?? Infinity;
+  });
+  await converse();
+  return longest;
+}
+
+async function measure() {
+  const converse = openRuntime(
+    Array.from({ length: 40 }, (_, index) => makeSkill(`skill-${index}`)),
+  );
+  const send = async () => {
+    const begun = Date.now();
+    await converse();
     return promptedAt() - begun;
   };
 
@@ -116,5 +144,11 @@ export default [
     against: "the engine started by hand",
     aim: 1.6,
     measure,
+  },
+  {
+    what: "Longest pause while the engine tells 2,000 things a second",
+    against: "a frame of 16 ms",
+    aim: 1,
+    measure: async () => ({ ours: await middleOf(longestPause), theirs: 16 }),
   },
 ] satisfies Benchmark[];

@@ -67,7 +67,7 @@ export class Agents implements AgentRoom {
     };
     const { options, emit } = surroundings;
     const { engines, ownEngine } = options;
-    this.#engine = makeEngineRuntime(options);
+    this.#engine = makeEngineRuntime(surroundings);
     this.preparation = new AgentPreparation({ ...engines, ownEngine, claude: parts.claude, emit });
     // A program that was killed could not do it any more.
     const latest = surroundings.store.summaries(true).slice(0, 20);

@@ -4,10 +4,13 @@ import type { EngineHost } from "../engine/host.ts";
 import { directInference } from "../engine/session/inference.ts";
 import { ZundraLocalSettings } from "../permissions/local-settings.ts";
 import type { RuntimeDependencies } from "../provisioning/runtime-dependencies.ts";
-import type { WorkbenchOptions } from "../workbench-options.ts";
+import type { AgentSurroundings } from "../workbench-options.ts";
 
 /** The program's own engine as an agent of chats; nothing where this system has none. */
-export function makeEngineRuntime(options: WorkbenchOptions): EngineRuntime | undefined {
+export function makeEngineRuntime({
+  options,
+  customizations,
+}: Pick<AgentSurroundings, "options" | "customizations">): EngineRuntime | undefined {
   const { root, ownEngine, paying, engines } = options;
   if (!ownEngine?.isSupported) return undefined;
   const settings = new ZundraLocalSettings(root);
@@ -18,6 +21,7 @@ export function makeEngineRuntime(options: WorkbenchOptions): EngineRuntime | un
     getCapabilities: paying.getCapabilities,
     getPermissionRules: () => settings.read().permissions,
     engineEnv: engines.engineEnv,
+    prepareCustomizations: (home) => customizations.apply(home),
     hasMediaKey: () => Boolean(paying.getMediaKey?.() ?? paying.getKey()),
   });
 }

@@ -3,9 +3,9 @@ import type { Family } from "./family.ts";
 
 export const agentFamily: Family<"agents"> = {
   make: {
-    agents({ options, extensions, store, gate, tools, emit }) {
+    agents({ options, extensions, customizations, store, gate, tools, emit }) {
       const { makeAgents = (around) => new Agents(around) } = options;
-      return makeAgents({ options, extensions, store, gate, tools, emit });
+      return makeAgents({ options, extensions, customizations, store, gate, tools, emit });
     },
   },
   join({ ending, agents }) {
