@@ -85,6 +85,15 @@ test("what runs keeps its place in the list, and ends although its folder has go
   expect(await previews.list(scope, [])).toEqual([]);
 });
 
+test("a project whose Vite is missing is listed, and says what to do when it is started", async () => {
+  writeFileSync(join(site, "package.json"), '{"devDependencies":{"vite":"^8"}}');
+  expect(await previews.list(scope, [])).toMatchObject([{ mode: "vite", available: false }]);
+  await expect(previews.action(scope, site, "start")).rejects.toThrow(
+    "Install this project's Vite dependencies before starting its preview.",
+  );
+  expect(states).toEqual([]);
+});
+
 test.each(["/etc", "site", "/nowhere", `/${"x".repeat(5000)}`])(
   "%.20s is no folder of the chat's",
   async (root) => {
