@@ -81,9 +81,17 @@ export function editedTask(
     promptInfo: changes.promptInfo ?? task.promptInfo,
   };
   edited.title = editedTitle(task, edited, changes.title);
+  if (timing && isSpent(task) && changes.enabled !== false) {
+    const anew = { ...edited, lastStatus: undefined, lastError: undefined };
+    return switchedTask(anew, true, now);
+  }
   if (changes.enabled !== undefined) return switchedTask(edited, changes.enabled, now);
   return task.enabled ? edited : { ...edited, nextRunAt: null };
 }
+
+/** It has had its only run, or missed it. Who gives it another time wants it to run once more. */
+const isSpent = ({ kind, enabled, lastStatus }: ScheduledTask) =>
+  kind === "once" && !enabled && lastStatus !== undefined;
 
 /** Switched on, a task runs next as if it were made now. */
 export function switchedTask(task: ScheduledTask, enabled: boolean, now: number): ScheduledTask {

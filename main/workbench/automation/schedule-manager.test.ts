@@ -202,6 +202,19 @@ test("a task run by hand keeps its schedule, but a single run is then used up", 
   expect(manager.setEnabled(id, true).nextRunAt).toBe("2025-03-03T09:00:00.000Z");
 });
 
+test("a single run that was missed comes after all once it has another time", () => {
+  const { id } = open().create(input({ runAt: "2025-03-03T10:00:00Z" }));
+  const manager = reopen("2025-03-05T12:00:00Z");
+  expect(manager.update(id, { title: "Later" })).toMatchObject({ enabled: false });
+  expect(manager.update(id, { runAt: "2025-03-06T10:00:00Z" })).toMatchObject({
+    enabled: true,
+    nextRunAt: "2025-03-06T10:00:00.000Z",
+    lastStatus: undefined,
+  });
+  manager.setEnabled(id, false);
+  expect(manager.update(id, { delayMinutes: 5 })).toMatchObject({ enabled: false });
+});
+
 test("an edit changes what it names, and a title of the user's own stays", () => {
   const manager = open();
   const { id } = manager.create(input({ requestFingerprint: "f", title: " Tests  first " }));

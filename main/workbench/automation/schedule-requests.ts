@@ -90,7 +90,7 @@ export class ScheduleRequests {
     const chat = await store.open(chatId);
     const known = submission && this.#submitted(chatId, submission);
     if (known) return schedules.acceptDuplicate(known, submission);
-    const spec = parseScheduleText(request, this.#now);
+    const spec = this.#readPlainly(request);
     if (spec && !spec.prompt) {
       throw new Error(`${parseProblem} Enter what the task should do at that time.`);
     }
@@ -193,6 +193,15 @@ export class ScheduleRequests {
   async stop(): Promise<void> {
     await this.#options.drafts.stop();
     await Promise.allSettled([...this.#preparing, ...this.#reading.values()]);
+  }
+
+  #readPlainly(request: string): ScheduleSpec | undefined {
+    try {
+      return parseScheduleText(request, this.#now);
+    } catch {
+      // Its time lies beyond what a date can hold.
+      return undefined;
+    }
   }
 
   get #now(): number {

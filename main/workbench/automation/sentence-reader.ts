@@ -43,6 +43,8 @@ export function sentenceQuestion(
   now: () => number,
 ): ScheduleQuestion<ReadSentence> | undefined {
   if (!sentence || sentence.length > longestSentence) return undefined;
+  // First, or the time would be that of the zone in which the computer was before.
+  const timeZone = currentTimeZone();
   const localTime = new Date(now()).toLocaleString("en-US", {
     dateStyle: "full",
     timeStyle: "long",
@@ -50,7 +52,7 @@ export function sentenceQuestion(
   return {
     system,
     schema,
-    payload: { request: sentence, localTime, timeZone: currentTimeZone() },
+    payload: { request: sentence, localTime, timeZone },
     read(answer) {
       const prompt = readSchedulePrompt(answer, sentence);
       const fields = readJsonAnswer(answer);

@@ -14,6 +14,8 @@ export interface ComposerState {
   isBusy: boolean;
   action: SendAction;
   isEmpty: boolean;
+  /** A model reads when the task is to run. */
+  isPreparing: boolean;
   canSend: boolean;
   /** Also Enter does it. The store has a word for what is missing. */
   takesEnter: boolean;
@@ -87,6 +89,7 @@ export function composerState(snapshot: WorkspaceSnapshot, canSchedule = false):
     isBusy,
     action,
     isEmpty,
+    isPreparing: isSchedule && busy,
     canSend:
       initialized &&
       (canConfigure || isFree) &&

@@ -38,9 +38,10 @@ function StopButton() {
 /** Sends, queues or stops, whichever makes sense now. */
 export function SendButton() {
   const { t } = useTranslation();
-  const { action, isBusy, isEmpty, canSend } = useComposerState();
+  const { action, isBusy, isEmpty, isPreparing, canSend } = useComposerState();
   const send = useSend();
-  const [icon, label] = looks[action];
+  const [icon, usualLabel] = looks[action];
+  const label = isPreparing ? "schedule.preparing" : usualLabel;
   const state = action === "stop" ? " is-stop" : isEmpty ? " is-empty" : "";
   return (
     <>
@@ -59,7 +60,7 @@ export function SendButton() {
           focusPrompt();
         }}
       >
-        <Icon name={icon} />
+        {isPreparing ? <span className="spinner" /> : <Icon name={icon} />}
       </button>
     </>
   );
