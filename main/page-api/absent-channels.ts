@@ -4,6 +4,8 @@ import type { AskedChannel } from "@zundra/protocol/page-api/types";
 export interface SystemCapabilities {
   /** Our own engine, which alone obeys permission rules, customizations and orders to its helpers. */
   engine: boolean;
+  /** A cloud service of our own. */
+  cloud: boolean;
 }
 
 const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly AskedChannel[]>> = {
@@ -24,6 +26,7 @@ const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly Asked
     "google-account:cancel",
     "google-account:disconnect",
   ],
+  cloud: ["daily-vignette:get"],
 };
 
 /**

@@ -1,6 +1,7 @@
 import type { AttachmentItem } from "@zundra/protocol/records/attachment";
 import { isRecord } from "@zundra/protocol/values";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
+import { readAtMost } from "../network/read-at-most.ts";
 import type { GivenData, GivenItem } from "../workbench/files/attachments.ts";
 
 const shownTypes = ["image/png", "image/jpeg", "image/jpg", "image/gif", "image/webp"];
@@ -85,17 +86,6 @@ async function fromWeb(address: string, { images }: Surroundings): Promise<Given
   }
   const png = await images.toPng(bytes);
   return png?.length ? pngItem(png) : undefined;
-}
-
-async function readAtMost(response: Response, maximum: number): Promise<Uint8Array | undefined> {
-  const parts: Uint8Array[] = [];
-  let size = 0;
-  for await (const part of response.body ?? []) {
-    size += part.length;
-    if (size > maximum) return undefined;
-    parts.push(part);
-  }
-  return Buffer.concat(parts);
 }
 
 const bytesOf = (data: string) => Buffer.from(data.replace(/^data:[^,]*,/i, ""), "base64");

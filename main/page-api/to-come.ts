@@ -89,9 +89,6 @@ export const channelsToCome = [
   "computer:pick-app",
   "computer:handover-answer",
 
-  // dailyVignette
-  "daily-vignette:get",
-
   // gateway
   "gateway:status",
   "gateway:start",

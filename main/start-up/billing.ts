@@ -74,5 +74,5 @@ export function openBilling(options: BillingStart) {
       check: (text) => checkGeminiApiKey(text, fetch, environment.testAddresses.gemini),
     }),
   ];
-  return { key, billing, sync, services, operations };
+  return { key, billing, cloud, sync, services, operations };
 }

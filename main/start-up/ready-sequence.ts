@@ -18,6 +18,7 @@ import { hasEngine } from "../workbench/engine/host.ts";
 import { followAccount } from "./account-changes.ts";
 import { openAccounts } from "./accounts.ts";
 import { openBilling } from "./billing.ts";
+import { openDailyVignette } from "./daily-vignette.ts";
 import { openDesktop } from "./desktop.ts";
 import { openDrafts } from "./drafts.ts";
 import { EndsOfWork } from "./ends-of-work.ts";
@@ -134,6 +135,12 @@ export async function runReadySequence(
   });
   const { usage } = work.workbench;
   const usageRoom = openUsage({ usage, windows, preferences, identity, ends });
+  const vignette = openDailyVignette({
+    home,
+    windows,
+    preferences,
+    origins: () => payment.cloud.remoteCloudCandidates(),
+  });
   // To come: the agents' apps and updates; newer pages and versions.
   ends.add(outsideApps.workEnds);
   services.push(
@@ -179,6 +186,7 @@ export async function runReadySequence(
     work,
     outsideApps,
     usageRoom,
+    vignette,
     settingsPages,
   ];
   registerPageApi(
@@ -210,7 +218,7 @@ function prepareShell({ shell, environment, pageSupport }: ProgramStart): void {
   const engine = hasEngine(environment.testAddresses.engine);
   pageSupport.bridgeScript = pageBridgeScript({
     cloudService,
-    missing: [...channelsToCome, ...absentChannels({ engine })],
+    missing: [...channelsToCome, ...absentChannels({ engine, cloud: cloudService })],
   });
   pageSupport.words = shellWords;
   if (application.packaged && !environment.certification) application.registerScheme("zundra");
