@@ -1,10 +1,14 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { t } from "@zundra/localization/strings";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { codexDouble } from "../../../tests/doubles/codex.ts";
-import type { RuntimeEvent, RuntimeTurnInput } from "../turns/runtime-contract.ts";
+import {
+  NoAccountError,
+  type RuntimeEvent,
+  type RuntimeTurnInput,
+} from "../turns/runtime-contract.ts";
 import { CodexEngine } from "./engine.ts";
 import { CodexRuntime, type CodexRuntimeOptions } from "./codex-runtime.ts";
 
@@ -92,4 +96,20 @@ test("a stop ends the turn of a tool that takes no orders any more", async () =>
   engine.request("double/go-deaf").catch(() => {});
   await runtime.cancel("chat");
   expect(ends()).toMatchObject([{ status: "interrupted" }]);
+});
+
+test("a draft fails as soon as the agent does more than write, and without an account", async () => {
+  const { engine, runtime } = openRuntime();
+  const payers: string[] = [];
+  const draft = (data: string) => {
+    const input = { cwd: tmpdir(), model: "gpt-double", system: "Write.", schema: {}, data };
+    return runtime.draft(input, new AbortController().signal, (payer) => payers.push(payer));
+  };
+  await expect(draft("hello")).rejects.toThrow(NoAccountError);
+  mkdirSync(engine.home, { recursive: true });
+  writeFileSync(join(engine.home, "auth.json"), "{}");
+  expect(await draft("hello")).toMatchObject({ text: expect.stringContaining("hello") });
+  await expect(draft("run ls")).rejects.toThrow("instead of writing");
+  expect(payers).toEqual(["codex-account", "codex-account"]);
+  expect(runtime.isBusy).toBe(false);
 });
