@@ -8,12 +8,15 @@ import type {
   ReadImage,
   RuntimeEvent,
   RuntimeTurnInput,
+  SideAnswer,
+  SideQuestionInput,
   TurnHappening,
 } from "../turns/runtime-contract.ts";
 import type { EngineRuntimeOptions } from "./engine-options.ts";
 import type { EngineSession } from "./session/engine-session.ts";
 import { isPathId } from "./session/session-binding.ts";
 import { startSession } from "./session/session-start.ts";
+import { answerBeside } from "./side-question.ts";
 import { compactMessage, EnginePrompt } from "./turn/engine-prompt.ts";
 import { answerRequest } from "./turn/engine-requests.ts";
 
@@ -104,6 +107,16 @@ export class EngineRuntime implements AgentRuntime {
     }
     await prompt.modelInput.takeImages(paths, images);
     return true;
+  }
+
+  askSideQuestion(
+    input: SideQuestionInput,
+    signal: AbortSignal,
+    onDelta: (text: string) => void,
+    onThoughtDelta: (text: string) => void,
+  ): Promise<SideAnswer> {
+    const beside = new EngineRuntime(this.#options);
+    return answerBeside(beside, this.#options, input, { signal, onDelta, onThoughtDelta });
   }
 
   onEvent(listener: (event: RuntimeEvent) => void): () => void {

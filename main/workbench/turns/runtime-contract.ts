@@ -116,6 +116,8 @@ export interface SideQuestionInput {
   effort: string;
   prompt: string;
   nativeAccount: boolean;
+  /** The Google account that pays, where the agent can work on one. */
+  googleAccountId?: string | undefined;
   /** An answer counts only whole, and a failure is told without what the agent says of it. */
   requireSuccessfulResult?: boolean;
 }

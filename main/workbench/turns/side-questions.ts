@@ -63,6 +63,8 @@ interface Asked {
   history: readonly SideMessage[];
   /** Who would answer the chat's next message, or answers the running one. */
   choice: Pick<ChatRecord, "agent" | "model" | "effort">;
+  /** The chat's agent itself answers, on an account of the user's; otherwise Gemini, on the key. */
+  byAgent: boolean;
   controller: AbortController;
   emit: (event: SideQuestionEvent) => void;
   title?: string;
@@ -111,15 +113,18 @@ export class SideQuestions {
       throw new Error("Too many side chats are running simultaneously in this conversation.");
     }
     const choice = choiceOf(chat);
-    if (!isNativeAgent(choice) && !paying.getKey()) throw new Error(t("error.keyToSend"));
+    const billingSource = this.#billing(choice, chat);
+    const byAgent = isNativeAgent(choice) || billingSource === "google-subscription";
+    if (!byAgent && !paying.getKey()) throw new Error(t("error.keyToSend"));
     const asked: Asked = {
       chat,
       question,
       history: history.slice(-keptHistory),
       choice,
+      byAgent,
       controller: new AbortController(),
       emit: (event) => onEvent?.(event),
-      billingSource: this.#billing(choice),
+      billingSource,
       done: Promise.resolve(),
     };
     const cancel = () => asked.controller.abort();
@@ -152,10 +157,12 @@ export class SideQuestions {
     return [...this.#running.values()].filter(({ chat }) => chat.id === chatId);
   }
 
-  #billing(choice: Asked["choice"]): BillingSource {
+  #billing(choice: Asked["choice"], chat: ChatRecord): BillingSource {
     if (isNativeCodex(choice)) return "codex-account";
     if (isNativeAgent(choice)) return "claude-account";
-    return this.#options.paying.getApiBillingSource?.() ?? "google-api";
+    const { agents, paying } = this.#options;
+    const chosen = agents.runtimeFor(choice).paidBy?.(chat);
+    return chosen ?? paying.getApiBillingSource?.() ?? "google-api";
   }
 
   async #answer(asked: Asked, sideId: string, generation: number): Promise<SideQuestionResult> {
@@ -178,7 +185,7 @@ export class SideQuestions {
   }
 
   async #ask(asked: Asked, generation: number): Promise<SideQuestionResult> {
-    const { chat, question, history, choice, controller, emit } = asked;
+    const { chat, question, history, choice, byAgent, controller, emit } = asked;
     const { gate, agents, paying } = this.#options;
     const { signal } = controller;
     const asksTitle = history.length === 0 && !paying.getKey();
@@ -202,8 +209,8 @@ export class SideQuestions {
       model,
     });
 
-    if (!isNativeAgent(choice)) {
-      gate.assertInferenceAvailable(generation);
+    if (!isNativeAgent(choice)) gate.assertInferenceAvailable(generation);
+    if (!byAgent) {
       const { model, ask } = this.#gemini.prepare(choice, question);
       emit({ type: "meta", billingSource: asked.billingSource, model });
       asked.usage = await ask({
@@ -219,11 +226,22 @@ export class SideQuestions {
     const runtime = agents.runtimeFor(choice);
     const { model = "", effort = "medium" } = choice;
     if (!runtime.askSideQuestion) throw new Error("Claude account runtime is unavailable.");
-    const { nativeBilling } = await runtime.prepare(chat);
+    const { nativeBilling, googleAccountId } = await runtime.prepare(chat);
     if (nativeBilling) asked.billingSource = nativeBilling;
     emit({ type: "meta", billingSource: asked.billingSource, model });
-    const input = { cwd: chat.cwd ?? "", model, effort, prompt: full, nativeAccount: true };
-    const given = await runtime.askSideQuestion(input, signal, answer.add, think);
+    const given = await runtime.askSideQuestion(
+      {
+        cwd: chat.cwd ?? "",
+        model,
+        effort,
+        prompt: full,
+        nativeAccount: isNativeAgent(choice),
+        googleAccountId,
+      },
+      signal,
+      answer.add,
+      think,
+    );
     asked.usage = given.usage;
     thought ||= given.thought ?? "";
     return finish(model, given.text);

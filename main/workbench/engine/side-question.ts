@@ -1,0 +1,78 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { CancelledError } from "@zundra/system/limits";
+import type {
+  RuntimeEvent,
+  RuntimeTurnInput,
+  SideAnswer,
+  SideQuestionInput,
+} from "../turns/runtime-contract.ts";
+import type { EngineRuntimeOptions } from "./engine-options.ts";
+import type { EngineRuntime } from "./engine-runtime.ts";
+
+export interface SideQuestionListeners {
+  signal: AbortSignal;
+  onDelta: (text: string) => void;
+  onThoughtDelta: (text: string) => void;
+}
+
+type Completed = Extract<RuntimeEvent, { type: "completed" }>;
+
+/** Has the engine answer beside all chats, without tools. `runtime` is for this question alone. */
+export async function answerBeside(
+  runtime: EngineRuntime,
+  { home, resolve }: Pick<EngineRuntimeOptions, "home" | "resolve">,
+  { cwd, model, effort, prompt, googleAccountId }: SideQuestionInput,
+  { signal, onDelta, onThoughtDelta }: SideQuestionListeners,
+): Promise<SideAnswer> {
+  signal.throwIfAborted();
+  const chatId = `side-${crypto.randomUUID()}`;
+  const answer: SideAnswer = { text: "" };
+  const ended = new Promise<Completed>((end) => {
+    runtime.onEvent((event) => {
+      if (event.type === "completed") end(event);
+      if (event.type !== "delta") return;
+      if (event.kind === "text") {
+        answer.text += event.delta;
+        onDelta(event.delta);
+      } else onThoughtDelta(event.delta);
+    });
+  });
+  const input: RuntimeTurnInput = {
+    chatId,
+    turnId: chatId,
+    cwd,
+    model,
+    effort,
+    prompt,
+    routingPrompt: prompt,
+    fullContext: () => "",
+    ...(googleAccountId !== undefined && { googleAccountId }),
+    toolsDisabled: true,
+    permission: "ask",
+    scope: "scratch",
+    hasWorkspaceContext: false,
+    executionMode: "default",
+    readOnly: false,
+    nativeAccount: false,
+    attachments: [],
+    extraDirs: [],
+    mcpServers: {},
+    skills: [],
+    mayWrite: Promise.resolve(),
+  };
+  const cancel = () => void runtime.cancel(chatId);
+  signal.addEventListener("abort", cancel, { once: true });
+  try {
+    await runtime.send(input);
+    const { status, usage } = await ended;
+    if (signal.aborted) throw new CancelledError("The side question was cancelled.");
+    if (status !== "completed") throw new Error("The side question did not complete.");
+    return { ...answer, usage };
+  } finally {
+    signal.removeEventListener("abort", cancel);
+    await runtime.stop();
+    const version = (await resolve())?.version;
+    if (version) await rm(join(home, "acp", version, chatId), { recursive: true, force: true });
+  }
+}
