@@ -14,6 +14,7 @@ import type {
 } from "../turns/runtime-contract.ts";
 import type { EngineRuntimeOptions } from "./engine-options.ts";
 import type { EngineSession } from "./session/engine-session.ts";
+import { forgetHomes } from "./home/private-files.ts";
 import { isPathId } from "./session/session-binding.ts";
 import { startSession } from "./session/session-start.ts";
 import { answerBeside } from "./side-question.ts";
@@ -117,6 +118,11 @@ export class EngineRuntime implements AgentRuntime {
   ): Promise<SideAnswer> {
     const beside = new EngineRuntime(this.#options);
     return answerBeside(beside, this.#options, input, { signal, onDelta, onThoughtDelta });
+  }
+
+  /** With the chat its conversations go. */
+  forget(chatId: string): void {
+    void forgetHomes(this.#options.home, chatId).catch(() => undefined);
   }
 
   onEvent(listener: (event: RuntimeEvent) => void): () => void {

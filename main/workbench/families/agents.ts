@@ -8,7 +8,13 @@ export const agentFamily: Family<"agents"> = {
       return makeAgents({ options, extensions, customizations, store, gate, tools, emit });
     },
   },
-  join({ ending, agents }) {
+  join({ ending, agents, chats, store }) {
+    chats.addCompanion({
+      forget(chatId) {
+        const chat = store.summary(chatId);
+        if (chat) agents.runtimeFor(chat).forget?.(chatId);
+      },
+    });
     ending.add({ stop: () => agents.stop(), stopInference: () => agents.stopInference() });
   },
 };

@@ -1,5 +1,5 @@
 import { lstatSync, realpathSync } from "node:fs";
-import { mkdir, realpath } from "node:fs/promises";
+import { mkdir, readdir, realpath, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isRecord } from "@zundra/protocol/values";
 import { secureRuntimeDirectory } from "@zundra/system/private-folders";
@@ -167,6 +167,16 @@ export function inspectFilePath(path: string): string {
       throw new Error("Zundra could not resolve the requested path.", { cause: error });
     }
     return join(inspectFilePath(parent), basename(path));
+  }
+}
+
+/** Removes all homes in which the engine has worked for a chat. */
+export async function forgetHomes(root: string, chatId: string): Promise<void> {
+  if (!chatName.test(chatId)) return;
+  const versions = join(root, "acp");
+  for (const version of await readdir(versions).catch(() => [])) {
+    if (!versionName.test(version)) continue;
+    await rm(join(versions, version, chatId), { recursive: true, force: true });
   }
 }
 

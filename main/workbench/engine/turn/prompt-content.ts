@@ -5,6 +5,7 @@ import { extractOfficeAttachmentText } from "@zundra/gateway/attachment-text";
 import { ATTACHMENT_MIME } from "@zundra/protocol/attachment-types";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import { isRecord } from "@zundra/protocol/values";
+import { decodeText } from "@zundra/system/decode-text";
 import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
 import { captureZundraMedia, zundraMediaResource } from "../home/media.ts";
 import { engineFolders, isIn } from "../home/private-files.ts";
@@ -142,10 +143,11 @@ class PromptFiles {
       const data = await readFile(path, "base64");
       return { type: isImage ? "image" : "audio", mimeType, data };
     }
-    const isText = mimeType.startsWith("text/") || mimeType === "application/json";
-    if (isText && size <= largestText) {
+    // Texts have so many names that only their content tells.
+    const read = !mimeType && size <= largestText ? decodeText(await readFile(path)) : undefined;
+    if (read !== undefined) {
       this.#count(size);
-      return attachedText(name, await readFile(path, "utf8"));
+      return attachedText(name, read);
     }
     if (!mediaTypes.test(mimeType)) return link(path, name, mimeType);
     this.#count(size);

@@ -1,0 +1,158 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
+import type { EngineRuntimeOptions } from "../engine-options.ts";
+import type { HookEvent } from "../home/records.ts";
+import type { EngineSession } from "../session/engine-session.ts";
+import type { EngineWork } from "./engine-work.ts";
+import { Helpers } from "./helpers.ts";
+import { OpenQuestions } from "./open-questions.ts";
+import { ToolCalls } from "./tool-calls.ts";
+import { decideToolCall } from "./tool-decisions.ts";
+import { ToolScope } from "./tool-scope.ts";
+
+const root = realpathSync(mkdtempSync(join(tmpdir(), "zundra-decisions-")));
+const [home, cwd] = [join(root, "home"), join(root, "project")];
+const skill = join(home, ".gemini/antigravity-cli/skills/zundra-a-0123456789ab/SKILL.md");
+const builtIn = join(home, ".gemini/antigravity-cli/builtin/skills/automation/SKILL.md");
+for (const file of [skill, builtIn, join(cwd, "a.txt")]) {
+  mkdirSync(join(file, ".."), { recursive: true });
+  writeFileSync(file, "text");
+}
+afterAll(() => rmSync(root, { recursive: true }));
+
+interface Turn extends Partial<RuntimeTurnInput> {
+  /** In the conversation of a helper. */
+  byHelper?: boolean;
+  allow?: string[];
+  ask?: string[];
+  deny?: string[];
+  isStopped?: boolean;
+}
+
+const tell = () => undefined;
+
+/** What is decided about a call; "asked" when the user has to say it. */
+async function decide(tool: string, args: object, turn: Turn) {
+  const { byHelper, allow = [], ask = [], deny = [], isStopped = false, ...input } = turn;
+  const session = {
+    id: "root",
+    home,
+    cwd,
+    roots: [cwd],
+    permissions: { allow, ask, deny },
+    hasOwnTools: true,
+  } as unknown as EngineSession;
+  const helpers = new Helpers({ turnId: "turn", rootId: () => "root", tell });
+  const place = { turnId: "turn", cwd, home };
+  let wasAsked = false;
+  const questions = new OpenQuestions((happening) => {
+    if (happening.type !== "request") return;
+    wasAsked = true;
+    questions.answer(happening.request.id, {});
+  });
+  const work: EngineWork = {
+    input: { turnId: "turn", permission: "ask", prompt: "Hi", ...input } as RuntimeTurnInput,
+    options: { getCapabilities: () => ({ imageGeneration: true }) } as EngineRuntimeOptions,
+    session,
+    scope: new ToolScope(session, input.permission ?? "ask"),
+    calls: new ToolCalls({ place, tell, holderOf: helpers.holderOf }),
+    helpers,
+    questions,
+    isActive: !isStopped,
+    isInBackground: false,
+    tell,
+    addReply: tell,
+  };
+  const conversationId = byHelper ? "helper" : "root";
+  const event: HookEvent = { event: "PreToolUse", conversationId, arguments: args };
+  const { signal } = new AbortController();
+  const decision = await decideToolCall(work, { event, callId: "call", tool, signal });
+  return wasAsked ? "asked" : decision;
+}
+
+const read = { AbsolutePath: join(cwd, "a.txt") };
+const write = { TargetFile: join(cwd, "b.txt") };
+const run = { CommandLine: "npm test" };
+
+test.each<[string, string, object, Turn, string]>([
+  ["who asks for everything is asked before a file is read", "read_file", read, {}, "asked"],
+  ["the engine itself asks before it writes", "write_file", write, {}, "allow"],
+  ["who lets edit isn't asked", "write_file", write, { permission: "edit" }, "auto_approve"],
+  ["but a command is no edit", "run_command", run, { permission: "edit" }, "allow"],
+  ["nor is a helper's", "run_command", run, { permission: "edit", byHelper: true }, "asked"],
+  ["full access is left to the engine", "run_command", run, { permission: "full" }, "allow"],
+  [
+    "a helper has it too",
+    "run_command",
+    run,
+    { permission: "full", byHelper: true },
+    "auto_approve",
+  ],
+  ["a rule allows", "run_command", run, { allow: ["command(npm)"] }, "auto_approve"],
+  [
+    "a rule to ask counts more",
+    "run_command",
+    run,
+    { allow: ["command(npm)"], ask: ["command(npm)"] },
+    "asked",
+  ],
+  [
+    "a rule to deny counts most",
+    "run_command",
+    run,
+    { permission: "full", allow: ["command(*)"], deny: ["command(npm)"] },
+    "deny",
+  ],
+  [
+    "a stopped turn allows nothing",
+    "run_command",
+    run,
+    { allow: ["command(*)"], isStopped: true },
+    "deny",
+  ],
+  [
+    "a plan changes nothing",
+    "write_file",
+    write,
+    { permission: "full", executionMode: "plan" },
+    "deny",
+  ],
+  ["a plan may look", "read_file", read, { executionMode: "plan" }, "auto_approve"],
+  [
+    "other folders are none of its business",
+    "read_file",
+    { AbsolutePath: "/etc/hosts" },
+    { permission: "edit" },
+    "deny",
+  ],
+  ["a copied skill may be read", "read_file", { AbsolutePath: skill }, {}, "auto_approve"],
+  [
+    "the engine's own skills may not",
+    "read_file",
+    { AbsolutePath: builtIn },
+    { permission: "full" },
+    "deny",
+  ],
+  ["swarms are never started", "swarm", {}, { permission: "full" }, "deny"],
+  [
+    "what lasts is scheduled by the program",
+    "schedule",
+    { CronExpression: "* * * * *" },
+    { permission: "full" },
+    "deny",
+  ],
+  ["a side question uses no tools", "read_file", read, { toolsDisabled: true }, "deny"],
+])("%s", async (_name, tool, args, turn, expected) => {
+  const decision = await decide(tool, args, turn);
+  expect(decision === "asked" ? decision : decision.decision).toBe(expected);
+});
+
+test("the engine gets whole paths, and those of skills without their quotes", async () => {
+  const relative = await decide("write_file", { TargetFile: "b.txt" }, { permission: "edit" });
+  expect(relative).toMatchObject({ overwrite: { TargetFile: join(cwd, "b.txt") } });
+  const quoted = await decide("read_file", { Path: `'${skill}'` }, {});
+  expect(quoted).toMatchObject({ decision: "auto_approve", overwrite: { Path: skill } });
+});
