@@ -32,8 +32,9 @@ test("the tool's configuration keeps what the tool wrote, but never its trust in
 
   const native = codexConfig({ home: "/home", toolServers: "", previous: "no [ configuration" });
   expect(parse(native)).not.toHaveProperty("model_provider");
+  // A plugin that the tool has by itself could run hooks.
   const withPlugin = codexConfig({ home: "/home", toolServers, previous: "[plugins.mine]" });
-  expect(parse(withPlugin)).toMatchObject({ features: { plugins: true }, plugins: { mine: {} } });
+  expect(parse(withPlugin)).not.toHaveProperty("plugins");
 });
 
 test("the tool learns of every Gemini model, each with its own levels", () => {

@@ -17,8 +17,8 @@ export interface CodexConfiguration {
   previous?: string | undefined;
 }
 
-/** What the tool writes into the file itself: its switches for skills, and what was installed through it. */
-const ownTables = ["skills", "marketplaces", "plugins"];
+/** What the tool writes into the file itself: its switches for skills. */
+const ownTables = ["skills"];
 
 export function codexConfig(configuration: CodexConfiguration): string {
   const { home, gateway, makerUrl, toolServers, previous } = configuration;
@@ -47,8 +47,9 @@ export function codexConfig(configuration: CodexConfiguration): string {
       default_mode_request_user_input: true,
       // The tool would begin turns by itself, without end.
       goals: false,
-      // At each start it would ask its maker and GitHub for plugins.
-      plugins: "plugins" in kept || "marketplaces" in kept,
+      // Users' plugins come as skills and tool servers, for every agent. With its own, the tool would call its
+      // maker and GitHub at each start, and run hooks.
+      plugins: false,
       // A turn would wait for ever for a gateway that is gone.
       unbounded_connection_retries: false,
     },

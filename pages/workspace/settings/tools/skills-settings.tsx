@@ -99,6 +99,8 @@ function Skills({ list }: { list: ExtensionsSnapshot }) {
                 skill={skill}
                 icon="bulb"
                 name={skill.name}
+                badge={t("tools.skillSharedBadge")}
+                badgeTone="accent"
                 description={skillSummary(skill.description)}
                 actions={
                   <IconButton
@@ -131,11 +133,13 @@ interface SkillRowProps {
   /** The name is the one by which agents know it. */
   isCode?: boolean;
   badge?: string | undefined;
+  badgeTone?: string;
   description: string;
   actions?: ReactNode;
 }
 
-function SkillRow({ skill, icon, name, isCode, badge, description, actions }: SkillRowProps) {
+function SkillRow({ skill, icon, name, isCode, ...props }: SkillRowProps) {
+  const { badge, badgeTone, description, actions } = props;
   const { store } = useWorkspace();
   const turn = (enabled: boolean) =>
     store.extensions.change(
@@ -150,7 +154,7 @@ function SkillRow({ skill, icon, name, isCode, badge, description, actions }: Sk
       title={
         <>
           {isCode ? <code>{name}</code> : name}
-          {badge && <Badge>{badge}</Badge>}
+          {badge && <Badge tone={badgeTone}>{badge}</Badge>}
         </>
       }
       description={description}
