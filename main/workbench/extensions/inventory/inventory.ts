@@ -1,4 +1,5 @@
 import { dirname, join, resolve } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { t } from "@zundra/localization/strings";
 import type {
   CatalogueSkill,
@@ -10,7 +11,7 @@ import type {
   ToolServerStatus,
 } from "@zundra/protocol/records/extensions";
 import { mapInSteps } from "@zundra/system/steps";
-import { OFFICIAL_MCP_CONNECTORS } from "../connectors.ts";
+import { connectorTarget, OFFICIAL_MCP_CONNECTORS } from "../connectors.ts";
 import { CURATED_PLUGIN_BUNDLES, type CuratedPluginBundle } from "../curated-bundles.ts";
 import { curatedFolders } from "../curated-installation.ts";
 import {
@@ -237,7 +238,17 @@ function managedServer(server: McpServerRecord, oauthConnected: boolean): Manage
     envKeys: Object.keys(env),
     headerKeys: Object.keys(headers),
     oauthConnected,
+    isOffered: isOffered(server),
   };
+}
+
+/** By a connector or a bundle, with the same command or address. */
+function isOffered({ name, url, command, args }: McpServerRecord): boolean {
+  const ofBundles = CURATED_PLUGIN_BUNDLES.flatMap(({ mcpServers }) => mcpServers);
+  const target = connectorTarget(name) ?? ofBundles.find((server) => server.name === name)?.target;
+  if (!target) return false;
+  const offered = recordOf(name, target);
+  return isDeepStrictEqual([url, command, args], [offered.url, offered.command, offered.args]);
 }
 
 /** How a skill of the program's is saved: the user may have switched it off, or have one of its name. */

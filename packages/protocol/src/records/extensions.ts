@@ -11,6 +11,8 @@ const managedToolServerSchema = record({
   envKeys: z.array(z.string()),
   headerKeys: z.array(z.string()),
   oauthConnected: z.boolean(),
+  /** It is the one that the program offers under that name, not another of the user's. */
+  isOffered: z.optional(z.boolean()),
 });
 export type ManagedToolServer = z.infer<typeof managedToolServerSchema>;
 

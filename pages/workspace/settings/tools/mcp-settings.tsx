@@ -162,7 +162,15 @@ function withServer(list: ExtensionsSnapshot, name: string, enabled: boolean): E
   const others = list.managedMcp.map((server) =>
     server === saved ? { ...server, enabled } : server,
   );
-  const added = { name, enabled, envKeys: [], headerKeys: [], oauthConnected: false };
+  // Only what the program offers can be switched on before it is saved.
+  const added = {
+    name,
+    enabled,
+    envKeys: [],
+    headerKeys: [],
+    oauthConnected: false,
+    isOffered: true,
+  };
   return { ...list, managedMcp: saved ? others : [...others, added] };
 }
 

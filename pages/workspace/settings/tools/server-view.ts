@@ -28,17 +28,16 @@ export const viewOfServer = (list: ExtensionsSnapshot, name: string): ServerView
 /** Without the servers of bundles, which come and go with them. */
 export function shownServers(list: ExtensionsSnapshot): ShownServers {
   const { managedMcp, officialMcp, curatedPlugins } = list;
-  const statuses = list.mcp?.data ?? [];
   const ofBundles = new Set(curatedPlugins.flatMap(({ mcpNames }) => mcpNames));
-  const connectors = officialMcp.filter(({ id }) => !ofBundles.has(id));
-  const known = new Set([...ofBundles, ...connectors.map(({ id }) => id)]);
-  const names = new Set([...managedMcp, ...statuses].map(({ name }) => name));
+  const names = new Set([...managedMcp, ...(list.mcp?.data ?? [])].map(({ name }) => name));
+  const custom = [...names].map((name) => viewOfServer(list, name));
   return {
-    connectors: connectors.map((connector) => ({
-      ...viewOfServer(list, connector.id),
-      connector,
-    })),
-    custom: [...names].filter((name) => !known.has(name)).map((name) => viewOfServer(list, name)),
+    connectors: officialMcp
+      .filter(({ id }) => !ofBundles.has(id))
+      .map((connector) => ({ ...viewOfServer(list, connector.id), connector }))
+      // Under its name the user or a plugin has something else.
+      .filter(({ saved, status }) => (saved ? saved.isOffered : !status)),
+    custom: custom.filter(({ saved }) => !saved?.isOffered),
   };
 }
 
