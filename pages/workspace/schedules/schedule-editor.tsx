@@ -45,9 +45,9 @@ export function ScheduleEditor({ state }: { state: ScheduleFormState }) {
       <TimingFields state={state} date={date} />
       <PromptReview state={state} />
       {next && <p className="schedule-note">{t("schedule.nextTime", { time: next })}</p>}
-      {error && (
+      {(error || state.isInvalid) && (
         <p className="schedule-note" role="alert">
-          {error}
+          {error || t("schedule.invalidTiming")}
         </p>
       )}
       <p className="schedule-note">{t("schedule.editorTimeNote", { zone: timeZone })}</p>

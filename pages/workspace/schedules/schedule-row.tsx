@@ -1,6 +1,5 @@
 import type { ScheduledTask, ScheduleRun } from "@zundra/protocol/records/schedules";
 import { memo, type ReactNode, useEffect, useRef, useState } from "react";
-import { friendlyErrorText } from "../chat-view/error-feedback.ts";
 import { modelDisplayName } from "../chat-view/models.ts";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
@@ -17,6 +16,7 @@ import {
   lastTimeOf,
   promptOriginalNote,
   rowMeta,
+  scheduleErrorText,
   scheduleRunState,
   scheduleSummary,
   stateIcons,
@@ -147,7 +147,8 @@ const folded = (text: string) => text.trim().replace(/\s+/g, " ");
 
 function Details({ task, label }: { task: ScheduledTask; label: string }) {
   const { t } = useTranslation();
-  const { prompt, title, promptInfo, preparingPrompt, lastError, lastStatus, runs = [] } = task;
+  const { prompt, title, promptInfo, preparingPrompt, runs = [] } = task;
+  const error = scheduleErrorText(task, t);
   const note = promptOriginalNote(promptInfo, t);
   const noteLine = note && <p className="schedule-prompt-note">{note}</p>;
   const words = (
@@ -172,10 +173,9 @@ function Details({ task, label }: { task: ScheduledTask; label: string }) {
             {noteLine}
           </>
         ))}
-      {lastError && (
+      {error && (
         <p role="alert" dir="auto">
-          {/* What a service or an agent says of its failure is for nobody's eyes. */}
-          {lastStatus === "failed" ? friendlyErrorText(lastError, t) : lastError}
+          {error}
         </p>
       )}
       {runs.length > 1 && <EarlierRuns task={task} runs={runs.slice(0, -1).toReversed()} />}

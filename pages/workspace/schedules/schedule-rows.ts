@@ -5,6 +5,7 @@ import type {
   SchedulePromptInfo,
   ScheduleRun,
 } from "@zundra/protocol/records/schedules";
+import { friendlyErrorText } from "../chat-view/error-feedback.ts";
 import type { IconName } from "../kit/icons/icon.tsx";
 import { cadences, days, formatScheduleTime, scheduleFormFromTask } from "./schedule-form.ts";
 
@@ -120,6 +121,19 @@ export function bindingText(
     model && modelName(model, agent),
     effort && t(`effort.${effort}`),
   );
+}
+
+/**
+ * What went wrong. Why a run didn't begin is told in the program's own words; what an agent or a service said of its
+ * failure later is for nobody's eyes.
+ */
+export function scheduleErrorText(
+  { lastError, lastStatus, runs }: ScheduledTask,
+  t: Translate,
+): string | undefined {
+  const isForeign = lastStatus === "failed" && runs?.at(-1)?.turnId !== undefined;
+  if (!lastError || !(isForeign || lastError.startsWith("[zundra:"))) return lastError;
+  return friendlyErrorText(lastError, t);
 }
 
 /** Why the user's own words are the prompt. */

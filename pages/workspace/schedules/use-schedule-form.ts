@@ -69,7 +69,10 @@ export function useScheduleForm(options: ScheduleFormOptions) {
   const hasRequest = (parse ? parse.prompt : form.prompt).trim() !== "";
   // What the line doesn't tell, a model is asked for.
   const isUnread = isQuick && !task && !detected && !form.cadence;
-  const isTimed = parse !== undefined || isUnread || isScheduleFormValid(form, isTimingNew);
+  const firstRunAt = parse ? parse.nextRunAt : firstRunOf(form);
+  const isWrongCron = !parse && form.cadence === "cron" && !firstRunAt && form.cron.trim() !== "";
+  const isTimed =
+    parse !== undefined || isUnread || (isScheduleFormValid(form, isTimingNew) && !isWrongCron);
   const isPromptBlank = preview?.apply === true && preview.prompt.trim() === "";
   const canSubmit =
     !isSaving && !isPreparing && !isPromptBlank && detected !== "invalid" && hasRequest && isTimed;
@@ -196,9 +199,9 @@ export function useScheduleForm(options: ScheduleFormOptions) {
     expand,
     /** The time that stands in the line. */
     parse,
-    isInvalid: detected === "invalid",
+    isInvalid: detected === "invalid" || isWrongCron,
     isRequestMissing: parse !== undefined && !hasRequest,
-    nextRunAt: parse ? parse.nextRunAt : isTimed && !isUnread ? firstRunOf(form) : undefined,
+    nextRunAt: isTimed && !isUnread ? firstRunAt : undefined,
     preview,
     previewPrompt,
     reviewed,

@@ -3,7 +3,7 @@ import { itemsForChat, scheduleRunTurn } from "@zundra/protocol/chat-list";
 import { errorMarker } from "@zundra/protocol/error-markers";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { ScheduledTask, StructuredScheduleInput } from "@zundra/protocol/records/schedules";
-import { joined, scheduleSummary } from "../../schedules/schedule-rows.ts";
+import { joined, scheduleErrorText, scheduleSummary } from "../../schedules/schedule-rows.ts";
 import type { Canvas } from "../canvas/canvas.ts";
 import type { Chats } from "../chats/chats.ts";
 import type { ComposerWork } from "../composer-work.ts";
@@ -148,10 +148,9 @@ export class Schedules {
     const { translate, notices } = this.#options;
     const task = await this.#ask((api) => api.runNow?.(id));
     if (!task) return;
-    const { lastStatus, lastError } = task;
-    const key = lastStatus === "queued" ? "schedule.queuedNotice" : "schedule.startedNotice";
-    if (lastStatus === "failed") notices.notifyError(new Error(lastError));
-    else notices.setNotice(translate(key));
+    const isQueued = task.lastStatus === "queued";
+    const text = translate(isQueued ? "schedule.queuedNotice" : "schedule.startedNotice");
+    notices.setNotice(scheduleErrorText(task, translate) ?? text, task.lastStatus === "failed");
   };
 
   readonly toggleSchedule = async (id: string, enabled: boolean): Promise<void> => {
