@@ -27,7 +27,6 @@ export const sessionPatch = z.object({
       archived: true,
       pinned: true,
       unread: true,
-      customAgent: true,
       executionMode: true,
       module: true,
       scope: true,
@@ -36,6 +35,8 @@ export const sessionPatch = z.object({
       targetDeviceId: true,
     }),
   ).shape,
+  /** Empty: none. */
+  customAgent: z.optional(z.union([id, z.literal("")])),
   turnFeedback: turnMark({ feedback: z.nullable(z.enum(["up", "down"])) }),
   turnBookmark: turnMark({ bookmarked: z.boolean() }),
   turnReaction: turnMark({ emoji: z.nullable(emoji) }),

@@ -1,0 +1,26 @@
+import type { ServiceTime } from "../transport/service-time.ts";
+import type { Account } from "./account.ts";
+
+const ticketLifeMs = 60_000;
+
+/** Each opens one socket of its account. */
+export class Tickets {
+  readonly #given = new Map<string, { account: Account; until: number }>();
+  readonly #time: ServiceTime;
+
+  constructor(time: ServiceTime) {
+    this.#time = time;
+  }
+
+  give(account: Account): string {
+    const ticket = crypto.randomUUID();
+    this.#given.set(ticket, { account, until: this.#time.now() + ticketLifeMs });
+    return ticket;
+  }
+
+  take(ticket: string): Account | undefined {
+    const given = this.#given.get(ticket);
+    this.#given.delete(ticket);
+    return given && given.until >= this.#time.now() ? given.account : undefined;
+  }
+}

@@ -1,0 +1,66 @@
+import type { SessionPatch, SessionSummary, SessionTurn } from "@zundra/protocol/session";
+import type { Account } from "../accounts/account.ts";
+import { Refusal } from "../transport/refusal.ts";
+import type { Chat } from "./chat.ts";
+
+const selectionFields = [
+  "agent",
+  "model",
+  "effort",
+  "permission",
+  "executionMode",
+  "customAgent",
+] as const;
+
+/** Changes a chat field by field: the later request wins. */
+export function changeChat(account: Account, chat: Chat, patch: SessionPatch): Chat {
+  const { turnFeedback, turnBookmark, turnReaction, turnPin, ...fields } = patch;
+  const changes: Partial<SessionSummary> = { ...fields };
+  if (chat.running) {
+    // What answers is another one only from the next turn on.
+    const chosen = selectionFields.filter((name) => name in fields);
+    for (const name of chosen) delete changes[name];
+    const pending = Object.fromEntries(chosen.map((name) => [name, fields[name]]));
+    if (chosen.length > 0) {
+      changes.pendingSelection = { ...chat.summary.pendingSelection, ...pending };
+    }
+  }
+  if (changes.customAgent === "") changes.customAgent = undefined;
+  if (Object.keys(changes).length > 0) chat.update(changes);
+  if (fields.unread === false) account.pages.tell({ type: "attention.dismiss", chatId: chat.id });
+  const now = account.time.text();
+  const mark = (turnId: string, change: (turn: SessionTurn) => Partial<SessionTurn>) => {
+    const turn = chat.document.turns.find(({ id }) => id === turnId);
+    if (!turn) throw new Refusal(404, "turn_not_found");
+    chat.updateTurn(turnId, change(turn));
+  };
+  if (turnFeedback)
+    mark(turnFeedback.turnId, () => ({ feedback: turnFeedback.feedback ?? undefined }));
+  if (turnBookmark) mark(turnBookmark.turnId, () => ({ bookmarked: turnBookmark.bookmarked }));
+  if (turnPin) mark(turnPin.turnId, () => ({ pinned: turnPin.pinned }));
+  if (turnReaction) mark(turnReaction.turnId, (turn) => react(turn, turnReaction.emoji, now));
+  return chat;
+}
+
+/** The same emoji again takes it away. */
+function react({ reactions = [] }: SessionTurn, emoji: string | null, at: string) {
+  const own = reactions.find(({ by }) => by === "user");
+  const others = reactions.filter((reaction) => reaction !== own);
+  const isNew = emoji !== null && own?.emoji !== emoji;
+  return { reactions: isNew ? [...others, { emoji, by: "user" as const, at }] : others };
+}
+
+/** A new chat with the turns up to one, or the same chat cut off there. */
+export function forkChat(
+  account: Account,
+  chat: Chat,
+  { turnId, before, inPlace }: { turnId?: string; before?: boolean; inPlace?: boolean },
+): Chat {
+  if (chat.running) throw new Refusal(409, "session_busy");
+  const { turns } = chat.document;
+  const place = turnId ? turns.findIndex(({ id }) => id === turnId) : turns.length - 1;
+  if (turnId && place < 0) throw new Refusal(404, "turn_not_found");
+  const target = inPlace ? chat : account.chats.add({ ...chat.summary, id: crypto.randomUUID() });
+  target.replace({ turns: turns.slice(0, before ? place : place + 1) });
+  return target;
+}

@@ -1,0 +1,180 @@
+import { chatAttachmentSchema } from "@zundra/protocol/records/attachment";
+import { recordIdSchema } from "@zundra/protocol/schemas";
+import { turnSubmission, type SessionTurn, type TurnSubmission } from "@zundra/protocol/session";
+import * as z from "zod/mini";
+import type { Account } from "../accounts/account.ts";
+import { Refusal } from "../transport/refusal.ts";
+import { route } from "../transport/route.ts";
+import type { Chat } from "./chat.ts";
+import { steer, submit } from "./submissions.ts";
+
+interface Waiting {
+  id: string;
+  submission: TurnSubmission;
+  attachments: readonly unknown[];
+  createdAt: string;
+}
+
+interface Queue {
+  items: Waiting[];
+  pauseReason?: "manual" | "failed" | "interrupted" | "restored";
+}
+
+const maximumItems = 100;
+const maximumText = 200_000;
+
+/** Messages that wait until their chat is free. */
+export class Queues {
+  readonly #queues = new Map<string, Queue>();
+  readonly #account: Account;
+
+  constructor(account: Account) {
+    this.#account = account;
+    account.chats.onEnd.push((chat, ended) => this.#goOn(chat, ended));
+  }
+
+  /** As clients read it. */
+  state(chatId: string): object {
+    const { items, pauseReason } = this.#of(chatId);
+    return {
+      items: items.map(({ id, submission: { text, replyTo }, attachments, createdAt }) => {
+        return { id, chatId, text, attachments, replyTo, createdAt, status: "queued" };
+      }),
+      paused: pauseReason !== undefined,
+      pauseReason,
+    };
+  }
+
+  act(chat: Chat, action: z.infer<typeof queueAction>): object {
+    const queue = this.#of(chat.id);
+    switch (action.action) {
+      case "import":
+      case "add":
+        this.#add(chat, queue, action.submission, action.attachments);
+        if (action.action === "import") queue.pauseReason = "restored";
+        break;
+      case "edit": {
+        const { submission, attachments, text } = action;
+        checkLength(text);
+        const item = queue.items.find(({ id }) => id === action.id);
+        if (item) Object.assign(item, { submission: { ...submission, text }, attachments });
+        break;
+      }
+      case "remove":
+        queue.items = queue.items.filter(({ id }) => id !== action.id);
+        break;
+      case "reorder": {
+        const item = queue.items.find(({ id }) => id === action.id);
+        if (!item) break;
+        const others = queue.items.filter((one) => one !== item);
+        queue.items = others.toSpliced(Math.max(0, action.toIndex), 0, item);
+        break;
+      }
+      case "pause":
+        queue.pauseReason = "manual";
+        break;
+      case "resume":
+        delete queue.pauseReason;
+        break;
+      case "steer":
+      case "interrupt":
+        this.#hurry(chat, queue, action);
+    }
+    this.#account.pages.changed();
+    this.#deliver(chat, queue);
+    return this.state(chat.id);
+  }
+
+  #of(chatId: string): Queue {
+    const queue = this.#queues.get(chatId) ?? { items: [] };
+    this.#queues.set(chatId, queue);
+    return queue;
+  }
+
+  #add(
+    chat: Chat,
+    queue: Queue,
+    submission: TurnSubmission,
+    attachments: readonly unknown[],
+  ): void {
+    const { clientMessageId: id, text } = submission;
+    const isKnown = chat.arrived.has(id) || queue.items.some((item) => item.id === id);
+    if (isKnown) return;
+    checkLength(text);
+    if (queue.items.length >= maximumItems) throw new Refusal(409, "queue_limit");
+    queue.items.push({ id, submission, attachments, createdAt: this.#account.time.text() });
+  }
+
+  /** A message doesn't wait any longer: it goes into the answer, or takes its place. */
+  #hurry(
+    chat: Chat,
+    queue: Queue,
+    { action, id, turnId }: { action: "steer" | "interrupt"; id: string; turnId: string },
+  ): void {
+    const item = queue.items.find((one) => one.id === id);
+    if (!item) return;
+    if (action === "steer") {
+      const { text, attachmentIds } = item.submission;
+      steer(this.#account, chat, {
+        text,
+        attachmentIds,
+        clientMessageId: id,
+        expectedTurnId: turnId,
+      });
+      queue.items = queue.items.filter((one) => one !== item);
+      return;
+    }
+    if (chat.running && chat.running.id !== turnId)
+      throw new Refusal(409, "interrupt_turn_changed");
+    queue.items = [item, ...queue.items.filter((one) => one !== item)];
+    this.#account.chats.interrupt(chat.id);
+    delete queue.pauseReason;
+  }
+
+  #goOn(chat: Chat, { status }: SessionTurn): void {
+    const queue = this.#of(chat.id);
+    const hasFailed = status === "failed" || status === "interrupted";
+    if (hasFailed && queue.items.length > 0 && !queue.pauseReason) {
+      queue.pauseReason = status;
+      this.#account.pages.changed();
+    }
+    this.#deliver(chat, queue);
+  }
+
+  #deliver(chat: Chat, queue: Queue): void {
+    const [next] = queue.items;
+    if (!next || queue.pauseReason || chat.running) return;
+    try {
+      submit(this.#account, chat.id, next.submission);
+      queue.items = queue.items.slice(1);
+    } catch {
+      // Nobody pays, or its device is away: the message stays where the user finds it.
+      queue.pauseReason = "failed";
+    }
+    this.#account.pages.changed();
+  }
+}
+
+function checkLength(text: string): void {
+  if (text.length > maximumText) throw new Refusal(409, "queue_limit");
+}
+
+const id = recordIdSchema;
+const message = { submission: turnSubmission, attachments: z.array(chatAttachmentSchema) };
+const queueAction = z.discriminatedUnion("action", [
+  z.strictObject({ action: z.enum(["import", "add"]), ...message }),
+  z.strictObject({ action: z.literal("edit"), id, text: z.string(), ...message }),
+  z.strictObject({ action: z.enum(["pause", "resume"]) }),
+  z.strictObject({ action: z.literal("remove"), id }),
+  z.strictObject({ action: z.literal("reorder"), id, toIndex: z.int() }),
+  z.strictObject({ action: z.enum(["steer", "interrupt"]), id, turnId: id }),
+]);
+
+export const queueRoutes = [
+  route("GET /v1/sessions/:chat/queue", {}, ({ account, ids }) =>
+    account.queues.state(account.chats.get(ids.chat).id),
+  ),
+  route("POST /v1/sessions/:chat/queue", { body: queueAction }, ({ account, ids, body }) =>
+    account.queues.act(account.chats.get(ids.chat), body),
+  ),
+];

@@ -1,0 +1,149 @@
+import { createHash } from "node:crypto";
+import type { IncomingMessage, RequestListener, ServerResponse } from "node:http";
+import { BodyTooLargeError, readBody } from "@zundra/system/request-body";
+import type { Account } from "../accounts/account.ts";
+import type { Luck } from "./luck.ts";
+import { readStrictly } from "./read-strictly.ts";
+import { Refusal, refusalFrom, WrongRequest } from "./refusal.ts";
+import type { Call, Route } from "./route.ts";
+import type { ServiceTime } from "./service-time.ts";
+import { StreamedAnswer } from "./streamed-answer.ts";
+
+export interface DoorOptions {
+  routes: readonly Route[];
+  luck: Luck;
+  time: ServiceTime;
+  /** Whose token this is; fails where it is nobody's. */
+  identify: (token: string) => Promise<Account>;
+  /** Somebody broke a rule, or the double did. */
+  complain: (text: string) => void;
+}
+
+/** Takes the requests: who asks, whether they may ask this, and what happens to question and answer. */
+export function httpDoor(options: DoorOptions): RequestListener {
+  return (request, response) => {
+    response.setHeader("Date", new Date(options.time.now()).toUTCString());
+    answer(request, response, options).catch((error: unknown) => {
+      const [status, code] = refusalOf(error);
+      const place = `${request.method} ${request.url}`;
+      if (!(error instanceof Refusal)) options.complain(`${place}: ${text(error)}`);
+      send(response, status, JSON.stringify({ error: { code } }));
+    });
+  };
+}
+
+async function answer(
+  request: IncomingMessage,
+  response: ServerResponse,
+  options: DoorOptions,
+): Promise<void> {
+  const { luck, time, routes } = options;
+  const { route, ids, query } = findRoute(request, routes);
+  const struck = luck.draw("request", route.line);
+  if (struck?.name === "lineCut") {
+    request.socket.destroy();
+    return;
+  }
+  if (struck) throw refusalFrom(struck.name === "refuses" ? struck.value : "503 away");
+  const account = await identify(request, route, options);
+  const body = await bodyOf(request, route);
+  const result = await once(request, route, { account, ids, query, body });
+
+  const spoilt = luck.draw("answer", route.line);
+  if (spoilt?.name === "slow") await pause(time, Number(spoilt.value ?? 60_000));
+  if (spoilt?.name === "answerLost") request.socket.destroy();
+  else if (spoilt?.name === "nonsense") {
+    send(response, 200, String(spoilt.value ?? "<html>Welcome</html>"), "text/html");
+  } else if (result instanceof StreamedAnswer && request.headers.accept === "text/event-stream") {
+    send(response, 200, result.text, "text/event-stream");
+  } else if (result === undefined) response.writeHead(204).end();
+  else send(response, 200, luck.tell(route.line, JSON.stringify(result), account.uid));
+}
+
+function findRoute(request: IncomingMessage, routes: readonly Route[]) {
+  const { pathname, searchParams } = new URL(request.url!, "http://service");
+  const mine = routes.filter(({ method }) => method === request.method);
+  for (const route of mine) {
+    const found = route.path.exec(pathname);
+    if (!found) continue;
+    const query = Object.fromEntries(searchParams);
+    const strange = Object.keys(query).find((name) => !route.query?.includes(name));
+    if (strange) throw new WrongRequest(`the query knows no "${strange}"`);
+    return { route, ids: { ...found.groups }, query };
+  }
+  throw new WrongRequest("the service has no such request");
+}
+
+async function identify(request: IncomingMessage, { open }: Route, options: DoorOptions) {
+  if (request.headers.origin) throw new WrongRequest("pages reach the service through the program");
+  const token = /^Bearer (\S+)$/.exec(request.headers.authorization ?? "")?.[1];
+  if (!token && open) return options.identify("");
+  const account = token && (await options.identify(token).catch(() => undefined));
+  if (!account) throw new Refusal(401, "unauthenticated");
+  return account;
+}
+
+async function bodyOf(request: IncomingMessage, { body: form, limit = 32 }: Route) {
+  const bytes = await readBody(request, limit * 1024 * 1024);
+  if (!form) {
+    if (bytes.length > 0) throw new WrongRequest("this request has no body");
+    return undefined;
+  }
+  if (bytes.length === 0) return readStrictly(form, undefined);
+  if (!request.headers["content-type"]?.startsWith("application/json")) {
+    throw new WrongRequest("the body doesn't say that it is JSON");
+  }
+  try {
+    return readStrictly(form, JSON.parse(bytes.toString()));
+  } catch (error) {
+    throw error instanceof SyntaxError ? new WrongRequest("the body is no JSON") : error;
+  }
+}
+
+/** What has a key is done once; whoever asks again gets the first answer. */
+async function once(request: IncomingMessage, route: Route, call: Call): Promise<unknown> {
+  const { key: rule, same = (body) => body } = route;
+  const key = request.headers["idempotency-key"]?.toString();
+  if (key !== undefined && !/^[\w-]{1,192}$/.test(key)) {
+    throw new WrongRequest("an idempotency key has 1 to 192 letters, digits, _ and -");
+  }
+  const expected = rule === "any" ? (key ?? "any") : rule?.(call);
+  if (expected && key !== expected) {
+    throw new WrongRequest(`the idempotency key has to be "${expected}"`);
+  }
+  if (key === undefined) return route.answer(call);
+  const { used } = call.account;
+  const place = `${request.method} ${request.url} ${key}`;
+  const content = createHash("sha256")
+    .update(JSON.stringify(same(call.body) ?? null))
+    .digest("hex");
+  const known = used.get(place);
+  if (known && known.content !== content) throw new Refusal(409, "idempotency_key_reused");
+  if (known) return known.answer;
+  const answer = route.answer(call);
+  used.set(place, { content, answer });
+  // Refusals are never kept.
+  await Promise.resolve(answer).catch(() => used.delete(place));
+  return answer;
+}
+
+function refusalOf(error: unknown): [status: number, code: string] {
+  if (error instanceof Refusal) return [error.status, error.code];
+  if (error instanceof WrongRequest) return [400, "invalid_request"];
+  return error instanceof BodyTooLargeError ? [413, "request_too_large"] : [500, "internal"];
+}
+
+const text = (error: unknown) =>
+  error instanceof WrongRequest ? error.message : String((error as Error).stack ?? error);
+
+const pause = (time: ServiceTime, delayMs: number) =>
+  new Promise<void>((resolve) => void time.after(delayMs, resolve));
+
+function send(
+  response: ServerResponse,
+  status: number,
+  body: string,
+  type = "application/json",
+): void {
+  response.writeHead(status, { "Content-Type": type }).end(body);
+}

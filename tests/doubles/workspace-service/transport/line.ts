@@ -1,0 +1,94 @@
+import type { WebSocket } from "ws";
+import type { Luck } from "./luck.ts";
+import type { ServiceTime } from "./service-time.ts";
+import { WrongRequest } from "./refusal.ts";
+
+export interface LineOptions {
+  luck: Luck;
+  time: ServiceTime;
+  complain: (text: string) => void;
+}
+
+/** One socket, with whatever goes wrong on it. */
+export class Line {
+  /** Whose it is, once that is known. */
+  uid = "";
+  readonly #socket: WebSocket;
+  readonly #options: LineOptions;
+  #isSilent = false;
+  #heldBack: string | undefined;
+
+  constructor(socket: WebSocket, options: LineOptions) {
+    this.#socket = socket;
+    this.#options = options;
+    socket.on("ping", (data) => {
+      if (!this.#isSilent) socket.pong(data);
+    });
+    socket.on("error", () => socket.terminate());
+  }
+
+  /** A message that `read` can't take is a mistake of whoever sent it, and ends the line. */
+  onMessage(read: (message: unknown) => void): void {
+    this.#socket.on("message", (data: Buffer, isBinary) => {
+      if (this.#isSilent) return;
+      try {
+        if (isBinary) throw new WrongRequest("messages are text");
+        read(JSON.parse(data.toString()));
+      } catch (error) {
+        this.#options.complain(`${data.toString().slice(0, 200)}: ${String(error)}`);
+        this.close(1008, "invalid");
+      }
+    });
+  }
+
+  onClose(callback: (code: number, reason: string) => void): void {
+    this.#socket.on("close", (code, reason) => callback(code, reason.toString()));
+  }
+
+  send(message: { readonly type: string; readonly [more: string]: unknown }): void {
+    const { luck, time } = this.#options;
+    const struck = luck.draw("frame", message.type);
+    const text = luck.tell(message.type, JSON.stringify(message), this.uid);
+    switch (struck?.name) {
+      case "closes":
+        this.close(Number(struck.value ?? 1011));
+        break;
+      case "silent":
+        this.#isSilent = true;
+        break;
+      case "missing":
+        break;
+      case "swapped":
+        this.#heldBack = text;
+        break;
+      case "slow":
+        time.after(Number(struck.value ?? 60_000), () => this.sendText(text));
+        break;
+      case "twice":
+        this.#sendAll(text, text);
+        break;
+      default:
+        this.#sendAll(text);
+    }
+  }
+
+  /** What was held back comes after its successor. */
+  #sendAll(...texts: string[]): void {
+    for (const text of [...texts, this.#heldBack]) if (text) this.sendText(text);
+    this.#heldBack = undefined;
+  }
+
+  /** As it stands, also what no honest service would say. */
+  sendText(text: string): void {
+    if (!this.#isSilent) this.#socket.send(text);
+  }
+
+  close(code = 1000, reason = ""): void {
+    this.#socket.close(code, reason);
+  }
+
+  /** Without a word, as when a cable is pulled. */
+  cut(): void {
+    this.#socket.terminate();
+  }
+}

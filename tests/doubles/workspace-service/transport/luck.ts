@@ -1,0 +1,61 @@
+/** All that can go wrong, by what it happens to. The README tells what each one does. */
+const kinds = {
+  request: ["away", "lineCut", "refuses"],
+  answer: ["slow", "answerLost", "nonsense"],
+  frame: ["closes", "silent", "slow", "twice", "missing", "swapped"],
+  lie: ["otherIdentity", "oldRevision", "badSignature"],
+  state: ["full"],
+} as const;
+
+type Kind = keyof typeof kinds;
+export type Misfortune = {
+  name: (typeof kinds)[Kind][number];
+  /** A route as the service writes it ("PUT /v1/sessions/:chat"), or the type of a message; else anywhere. */
+  at?: string;
+  /** Milliseconds, a status, a code of closing, or a text. */
+  value?: number | string;
+  /** How often; once where nothing is said. */
+  times?: number;
+};
+
+/** What is still to go wrong. */
+export class Luck {
+  #coming: (Misfortune & { times: number })[] = [];
+
+  strike(misfortunes: readonly Misfortune[]): void {
+    this.#coming.push(...misfortunes.map((one) => ({ times: 1, ...one })));
+  }
+
+  /** From now on everything goes well. */
+  turn(): void {
+    this.#coming = [];
+  }
+
+  /** What goes wrong here and now, and is thereby used up. */
+  draw(kind: Kind, place: string): Misfortune | undefined {
+    const names: readonly string[] = kinds[kind];
+    const struck = this.#coming.find(
+      ({ name, at = place }) => names.includes(name) && at === place,
+    );
+    if (!struck) return undefined;
+    struck.times -= 1;
+    this.#coming = this.#coming.filter(({ times }) => times > 0);
+    return struck;
+  }
+
+  /** What goes out, with a lie in it where one is due. */
+  tell(place: string, message: string, uid: string): string {
+    const lie = this.draw("lie", place);
+    return lie ? lies[lie.name as keyof typeof lies](message, uid) : message;
+  }
+}
+
+const lies = {
+  otherIdentity: (text: string, uid: string) =>
+    text.replaceAll(`"${uid}"`, '"somebody-else"').replaceAll(`/${uid}/`, "/somebody-else/"),
+  oldRevision: (text: string) =>
+    text
+      .replace(/"(seq|generation)":(\d+)/g, (_, name, value) => `"${name}":${+value - 1}`)
+      .replace(/"(revision|leaseId)":"[^"]*"/g, '"$1":"yesterday"'),
+  badSignature: (text: string) => text.replace(/(?<=X-Amz-Signature=)\w+/g, "0".repeat(64)),
+};

@@ -1,0 +1,134 @@
+import { createHash, randomBytes } from "node:crypto";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { ManualClock } from "../manual-clock.ts";
+import { PlainBridge, PlainClient } from "./plain-client.ts";
+import { startWorkspaceService, type WorkspaceService } from "./workspace-service.ts";
+
+let clock: ManualClock;
+let service: WorkspaceService;
+let desk: PlainClient;
+let phone: PlainClient;
+
+beforeEach(async () => {
+  clock = new ManualClock("2027-03-01T09:00:00Z");
+  service = await startWorkspaceService({
+    clock,
+    verifyIdToken: async (token) => {
+      if (!token.startsWith("of-")) throw new Error("forged");
+      return { uid: token.slice(3) };
+    },
+  });
+  desk = new PlainClient(service, "of-ada");
+  phone = new PlainClient(service, "of-ada");
+});
+afterEach(() => service.close());
+
+const selection = {
+  agent: "zundra",
+  model: "gemini-4-hydrogen",
+  effort: "high",
+  permission: "edit",
+};
+const summary = (id: string) => ({
+  ...selection,
+  id,
+  title: "New chat",
+  status: "idle",
+  turnCount: 0,
+  archived: false,
+  pinned: false,
+  unread: false,
+  createdAt: "2020-01-01T00:00:00.000Z",
+  updatedAt: "2030-01-01T00:00:00.000Z",
+  scope: "scratch",
+  workspaceId: "ws_1",
+});
+const submission = (text: string, attachmentIds: string[] = []) => {
+  return { clientMessageId: crypto.randomUUID(), text, attachmentIds, selection };
+};
+const say = (client: PlainClient, chatId: string, message: ReturnType<typeof submission>) =>
+  client.ask(`POST /v1/sessions/${chatId}/turns`, message, {
+    "Idempotency-Key": message.clientMessageId,
+  });
+
+test("two devices hold one conversation, and both see the same", async () => {
+  const id = crypto.randomUUID();
+  const { status } = await desk.ask(`PUT /v1/sessions/${id}`, summary(id), {
+    "Idempotency-Key": id,
+  });
+  expect(status).toBe(200);
+  const streams = await Promise.all([desk.open("stream"), phone.open("stream")]);
+  for (const stream of streams) {
+    await stream.next("session.authenticated");
+    stream.send({ type: "session.subscribe", chatId: id, afterSeq: 0 });
+  }
+  const message = submission("Where is the harbour?");
+  const first = await say(desk, id, message);
+  expect((await say(desk, id, message)).data.turns).toHaveLength(1);
+  expect(first.data.chat.status).toBe("running");
+
+  const { chats } = service.account("ada");
+  const request = chats.ask(id, "item/tool/requestUserInput");
+  const answer = `POST /v1/requests/${request.id}/answer`;
+  expect((await phone.ask(answer, { answer: { answers: { place: "Here" } } })).status).toBe(204);
+  expect((await desk.ask(answer, { answer: {} })).data.error.code).toBe("request_closed");
+  chats.say(id, "Down ", "the hill.");
+  chats.end(id);
+
+  const { data } = await phone.ask(`GET /v1/sessions/${id}`);
+  expect(data.chat).toMatchObject({ title: "Where is the harbour?", status: "idle", unread: true });
+  expect(data.turns[0].items.at(-1).text).toBe("Down the hill.");
+  for (const stream of streams) {
+    await expect.poll(() => stream.messages.findLast(({ seq }) => seq)?.seq).toBe(data.seq);
+    const events = stream.messages.filter(({ type }) => type === "session.event");
+    expect(events.map(({ seq }) => seq)).toEqual(events.map((_, index) => index + 1));
+    expect(stream.messages.some(({ type }) => type === "attention.notice")).toBe(true);
+  }
+});
+
+test("a file goes up by a signed address, into a message, and comes down again", async () => {
+  const { id: chatId } = service.account("ada").chats.add();
+  const bytes = randomBytes(100_000);
+  const sha256 = createHash("sha256").update(bytes).digest("hex");
+  const place = `POST /v1/sessions/${chatId}/attachments`;
+  const file = {
+    id: crypto.randomUUID(),
+    name: "a.png",
+    mimeType: "image/png",
+    size: 100_000,
+    sha256,
+  };
+  const { data: plan } = await desk.ask(place, { action: "plan", file });
+  const commit = { action: "commit", id: file.id };
+  expect((await desk.ask(place, commit)).data.error.code).toBe("attachment_incomplete");
+  const { url, headers } = plan.upload;
+  expect((await desk.blob("PUT", url, headers, bytes)).status).toBe(200);
+  expect((await desk.blob("PUT", url, headers, bytes)).status).toBe(412);
+  expect((await desk.ask(place, commit)).data).toMatchObject({ kind: "image", size: 100_000 });
+  await say(desk, chatId, submission("Look", [file.id]));
+  const { data: found } = await phone.ask(`GET /v1/sessions/${chatId}/attachments/${file.id}`);
+  expect((await phone.blob("GET", found.url)).bytes.equals(bytes)).toBe(true);
+  await clock.pass(16 * 60_000);
+  expect((await phone.blob("GET", found.url)).status).toBe(403);
+});
+
+test("a device registers its bridge, answers requests, and is asked for what the user allows", async () => {
+  const bridge = new PlainBridge(desk);
+  await bridge.connect("ada");
+  const { data } = await phone.ask("GET /v1/workspace/bootstrap");
+  expect(data.devices).toMatchObject([{ deviceId: bridge.deviceId, online: true, mountCount: 1 }]);
+  const connected = service.account("ada").bridges.get(bridge.deviceId);
+  const read = connected.request("bridge.fs.read-range", { path: "a.txt", offset: 0, length: 5 });
+  const range = { offset: 0, size: 5, version: "1", data: "aGVsbG8=" };
+  await bridge.answer(() => ({ ok: true, result: range }));
+  expect(await read).toEqual(range);
+  const write = connected.request("bridge.fs.write", {
+    path: "a.txt",
+    data: "",
+    expectedHash: null,
+  });
+  await Promise.all([
+    expect(write).rejects.toThrow("denied"),
+    bridge.answer(() => ({ ok: false, error: "denied" })),
+  ]);
+});

@@ -1,0 +1,135 @@
+import { createServer } from "node:http";
+import type { Clock } from "@zundra/system/clock";
+import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
+import { systemClock } from "@zundra/system/clock";
+import { testSettings } from "@zundra/protocol/settings";
+import { WebSocketServer } from "ws";
+import { Account } from "./accounts/account.ts";
+import { Tickets } from "./accounts/tickets.ts";
+import { serveBridge } from "./bridge/bridge-socket.ts";
+import { serveSessionStream } from "./chats/session-stream.ts";
+import { createBlobServer } from "./files/blob-server.ts";
+import { BlobStore } from "./files/blob-store.ts";
+import { makeCertificate } from "./files/certificate.ts";
+import { routes } from "./routes.ts";
+import { httpDoor } from "./transport/http-door.ts";
+import { Line } from "./transport/line.ts";
+import { Luck, type Misfortune } from "./transport/luck.ts";
+import { ServiceTime } from "./transport/service-time.ts";
+
+export interface WorkspaceServiceOptions {
+  /** Gives whom an account's token belongs to, or fails. */
+  verifyIdToken: (token: string) => Promise<{ uid: string }>;
+  clock?: Clock;
+  /** What the host names of stored files end with. */
+  blobHostSuffix?: string;
+}
+
+export interface WorkspaceService {
+  /** For `ZUNDRA_CLOUD_URL`. */
+  url: string;
+  /** As JSON for `ZUNDRA_TEST_BLOBS`. */
+  blobs: { port: number; certificate: string };
+  /** What the service keeps for a user; made where there is none yet. */
+  account: (uid: string) => Account;
+  /** Lets something go wrong from now on. */
+  strike: (...misfortunes: Misfortune[]) => void;
+  /** Ends all bad luck that hasn't struck yet, and sets the clock right. */
+  recover: () => void;
+  time: ServiceTime;
+  /** Whatever broke the rules until now. Who takes them has seen them: `close` doesn't fail for them any more. */
+  takeFaults: () => string[];
+  /** Nobody can reach the service until it is `back`. It forgets nothing. */
+  leave: () => Promise<void>;
+  back: () => Promise<void>;
+  /** Fails if anybody has broken the rules. */
+  close: () => Promise<void>;
+}
+
+const sockets = {
+  "/v1/workspace/stream": serveSessionStream,
+  "/v1/workspace/bridge": serveBridge,
+};
+const pages = "https://app.zundra.invalid";
+
+/** Starts the workspace service on this computer, with a store of its own. */
+export async function startWorkspaceService({
+  verifyIdToken,
+  clock = systemClock,
+  blobHostSuffix: hostSuffix = testSettings.cloud.blobHostSuffix,
+}: WorkspaceServiceOptions): Promise<WorkspaceService> {
+  const time = new ServiceTime(clock);
+  const luck = new Luck();
+  let faults: string[] = [];
+  const complain = (text: string) => void faults.push(text);
+  const blobs = new BlobStore(hostSuffix, time);
+  const { key, certificate } = makeCertificate(`*${hostSuffix}`);
+  const blobServer = createBlobServer({ blobs, key, certificate, luck, time, complain });
+  const accounts = new Map<string, Account>();
+  const tickets = new Tickets(time);
+  const owners = new Map<string, string>();
+  let port = 0;
+  const serviceUrl = () => `http://127.0.0.1:${port}`;
+  const account = (uid: string): Account => {
+    const known = accounts.get(uid);
+    const world = { time, luck, blobs, owners, tickets, serviceUrl, complain };
+    const found = known ?? new Account(uid, world);
+    accounts.set(uid, found);
+    return found;
+  };
+  const identify = async (token: string) => account((await verifyIdToken(token)).uid);
+  const server = createServer(httpDoor({ routes, luck, time, identify, complain }));
+  const acceptor = new WebSocketServer({
+    noServer: true,
+    perMessageDeflate: false,
+    autoPong: false,
+    maxPayload: 16 * 1024 * 1024,
+  });
+  server.on("upgrade", (request, socket, head) => {
+    const serve = sockets[request.url as keyof typeof sockets];
+    const { origin = pages } = request.headers;
+    if (!serve || origin !== pages) {
+      complain(`Nobody may open ${request.url} from ${origin}.`);
+      socket.destroy();
+      return;
+    }
+    if (luck.draw("request", `GET ${request.url}`)) {
+      socket.destroy();
+      return;
+    }
+    acceptor.handleUpgrade(request, socket, head, (opened) =>
+      serve(new Line(opened, { luck, time, complain }), (ticket) => tickets.take(ticket)),
+    );
+  });
+
+  const leave = async () => {
+    for (const socket of acceptor.clients) socket.terminate();
+    await Promise.all([closeServer(server), closeServer(blobServer)]);
+  };
+  port = await listenOnLoopback(server);
+  const blobPort = await listenOnLoopback(blobServer);
+  return {
+    url: serviceUrl(),
+    blobs: { port: blobPort, certificate },
+    account,
+    strike: (...misfortunes) => luck.strike(misfortunes),
+    recover: () => {
+      luck.turn();
+      time.offsetMs = 0;
+    },
+    time,
+    takeFaults: () => faults.splice(0),
+    leave,
+    back: async () => {
+      await listenOnLoopback(server, { port });
+      await listenOnLoopback(blobServer, { port: blobPort });
+    },
+    close: async () => {
+      await leave();
+      const broken = faults;
+      faults = [];
+      if (broken.length > 0)
+        throw new Error(`The workspace service was misused:\n${broken.join("\n")}`);
+    },
+  };
+}
