@@ -83,8 +83,19 @@ export function useScheduleForm(options: ScheduleFormOptions) {
     setIsPreparing(false);
   };
 
+  const beginAnew = () => {
+    setForm(emptyForm());
+    setIsDetecting(true);
+    dropPreview();
+  };
+
   const change = (changes: Partial<ScheduleForm>) => {
     setError("");
+    // Or the next line would keep a time that was chosen for another.
+    if (isQuick && changes.prompt === "") {
+      beginAnew();
+      return;
+    }
     const { prompt, cadence } = changes;
     const isOtherKind = cadence !== undefined && isOnce(cadence) !== isOnce(form.cadence);
     const isReviewed = preview?.info?.source === "reviewed" && !isPreparing;
@@ -173,11 +184,7 @@ export function useScheduleForm(options: ScheduleFormOptions) {
     saving.current = false;
     setIsSaving(false);
     if (outcome === "made") {
-      if (!task) {
-        setForm(emptyForm());
-        setIsDetecting(true);
-        dropPreview();
-      }
+      if (!task) beginAnew();
       onSaved();
     } else if (outcome === "unread") {
       const understood = understoodTiming(now.prompt);
