@@ -23,7 +23,7 @@ export function PdfFrame({ item: { dataUrl, title } }: CanvasBodyProps) {
   useEffect(() => {
     if (!file || !frame.current) return undefined;
     const address = URL.createObjectURL(file);
-    frame.current.src = `${address}#view=FitH`;
+    frame.current.src = `${address}#view=FitH&navpanes=0`;
     return () => URL.revokeObjectURL(address);
   }, [file]);
   if (!dataUrl) {
