@@ -1,3 +1,4 @@
+import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { launchBrowser } from "../headless-browser.ts";
@@ -18,6 +19,15 @@ const change = (name: string) => ({
   kind: "update",
   diff: `@@ -1,31 +1,32 @@\n-old ${name}\n+new ${name}\n+more\n${unchanged}\n`,
 });
+
+const birds = {
+  name: "Birds",
+  headers: ["Bird", "Pairs"],
+  rows: [
+    ["Tern", "12"],
+    ["Gull", "30"],
+  ],
+};
 
 /** A chat in which an agent has changed two files. */
 const fill = ({ chats }: ProgramDouble) =>
@@ -73,6 +83,72 @@ test("the canvas leads from one changed file to the next, and each can be read a
 
   await stage.getByRole("button", { name: "Close Artifacts" }).click();
   await stage.waitFor({ state: "detached" });
+});
+
+const slides = [
+  { index: 1, title: "Tides", subtitle: "A talk", bullets: ["Height: 4 m — at noon"] },
+  { index: 2, title: "Moon", bullets: ["It pulls"], notes: "Point at it.", tables: [birds] },
+];
+
+/** As the main process reads them. */
+const files: Readonly<Record<string, object>> = {
+  "birds.csv": { kind: "text", content: "Bird,Pairs\nTern,12\nGull,30\n", truncated: false },
+  "birds.xlsx": { kind: "xlsx", sheets: [birds, { ...birds, name: "Cut", truncated: true }] },
+  "letter.docx": { kind: "docx", content: "# Dear neighbours\n\nIt is **late**, <Name>." },
+  "talk.pptx": { kind: "pptx", slides, content: "" },
+  "notes.md": {
+    kind: "text",
+    content: "---\nname: notes\n---\n# Notes\n\nHigh water",
+    truncated: true,
+  },
+  "tides.py": { kind: "text", content: "def tide():\n    return 4\n", truncated: false },
+};
+
+/** What of each file is shown, and what a click on something leads to. */
+const looks: readonly (readonly [name: string, shown: string, ...clicks: string[][]])[] = [
+  ["birds.csv", "2 rows · 2 columns"],
+  ["birds.xlsx", "2 rows · 2 columns", ["Cut 2", "Showing the first 2 rows."]],
+  ["letter.docx", "It is late, <Name>."],
+  ["talk.pptx", "at noon", ["Next slide", "Point at it."]],
+  ["notes.md", "High water"],
+  ["tides.py", "return 4"],
+];
+
+test.each(["light", "dark"] as const)("everybody can use each view (%s)", async (colorScheme) => {
+  const text = Object.keys(files).map((name) => `[${name}](${cwd}/${name})`);
+  const { page, main } = await openWindow(browser, {
+    colorScheme,
+    viewport: { width: 900, height: 700 },
+    path: "index.html?chat=chat",
+    fill: (program) => {
+      const { turns } = fill(program);
+      turns[0]?.items.push({ id: "answer", type: "agentMessage", text: text.join(" and ") });
+    },
+  });
+  main.answer({
+    "chats:read-file": (_chat, path) => {
+      const name = path.split("/").at(-1) ?? "";
+      const ext = `.${name.split(".").at(-1)}`;
+      return { path, name, ext, size: 9, content: "", ...files[name] } as never;
+    },
+  });
+  const stage = page.getByRole("complementary", { name: "Artifacts" });
+  const problems: unknown[] = [];
+  const examine = async (shown: string, name: string) => {
+    await stage.getByText(shown).first().waitFor();
+    const { violations } = await new AxeBuilder({ page }).include(".canvas-panel").analyze();
+    problems.push(...violations.map(({ id, nodes }) => [name, id, nodes.map(({ html }) => html)]));
+  };
+  for (const [name, shown, ...clicks] of looks) {
+    await page.locator("#conversation").getByText(name, { exact: true }).last().click();
+    await examine(shown, name);
+    for (const [button = "", then = ""] of clicks) {
+      const named = { name: button, exact: true };
+      await stage.getByRole("button", named).or(stage.getByRole("tab", named)).first().click();
+      await examine(then, name);
+    }
+  }
+  expect(problems).toEqual([]);
 });
 
 test("an office file is read beside the page", async () => {

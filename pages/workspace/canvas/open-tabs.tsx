@@ -1,4 +1,4 @@
-import { useEffect, useRef } from "react";
+import { useEffect, useId, useRef } from "react";
 import { FileIcon } from "../kit/icons/file-icon.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { IconButton } from "../kit/icon-button.tsx";
@@ -23,6 +23,7 @@ export function OpenTabs({ model }: { model: PanelModel }) {
   const { snapshot } = useWorkspace();
   const { t } = useTranslation();
   const { item, tabs } = model;
+  const listId = useId();
   const list = useRef<HTMLDivElement>(null);
   useSidewaysWheel(list);
   useEffect(() => {
@@ -38,13 +39,19 @@ export function OpenTabs({ model }: { model: PanelModel }) {
     <div
       ref={list}
       className="canvas-open-tabs"
-      role="tablist"
-      aria-label={t("canvas.title")}
+      data-tabs=""
       data-single-tab={tabs.length === 1 || undefined}
     >
-      {tabs.map((tab) => (
+      {/* A list of tabs may hold nothing else, and beside each tab stands the button that closes it. */}
+      <div
+        role="tablist"
+        aria-label={t("canvas.title")}
+        aria-owns={tabs.map((_tab, place) => `${listId}-${place}`).join(" ")}
+      />
+      {tabs.map((tab, place) => (
         <CanvasOpenTab
           key={tab.id}
+          id={`${listId}-${place}`}
           tab={tab}
           model={model}
           isActive={isSameCanvasItem(tab, item, snapshot.projectPreviews)}
@@ -55,12 +62,13 @@ export function OpenTabs({ model }: { model: PanelModel }) {
 }
 
 interface CanvasOpenTabProps {
+  id: string;
   tab: CanvasItem;
   model: PanelModel;
   isActive: boolean;
 }
 
-function CanvasOpenTab({ tab, model, isActive }: CanvasOpenTabProps) {
+function CanvasOpenTab({ id, tab, model, isActive }: CanvasOpenTabProps) {
   const { store } = useWorkspace();
   const { t } = useTranslation();
   const isNew = useWorkspaceValue((snapshot) => !isActive && isUnseen(tab, snapshot, model.cwd));
@@ -76,6 +84,7 @@ function CanvasOpenTab({ tab, model, isActive }: CanvasOpenTabProps) {
     >
       <button
         type="button"
+        id={id}
         role="tab"
         aria-selected={isActive}
         tabIndex={isActive ? 0 : -1}

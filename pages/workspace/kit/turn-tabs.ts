@@ -4,7 +4,7 @@ import { isRightToLeft } from "./direction.ts";
 /** Left and right lead from tab to tab, Home and End to the first and the last, and choose at once. */
 export function turnTabs(event: KeyboardEvent<HTMLElement>): void {
   const tab = event.currentTarget;
-  const list = tab.closest('[role="tablist"]');
+  const list = tab.closest('[role="tablist"], [data-tabs]');
   const tabs = [...(list?.querySelectorAll<HTMLElement>('[role="tab"]') ?? [])];
   const at = tabs.indexOf(tab);
   const forward = isRightToLeft(tab) ? -1 : 1;
