@@ -1,7 +1,7 @@
 import type { PausingWork } from "@zundra/system/steps";
 
 /** How much is written or read at a time: about two milliseconds' work. */
-const partLength = 128 * 1024;
+const partLength = 16 * 1024;
 
 /**
  * The text of a JSON object whose last field has many entries. They stand on lines of their own, so that

@@ -130,13 +130,18 @@ export function isStoredEvent(value: unknown): value is UsageEvent {
     isRecord(value) &&
     isHash(value.id) &&
     isHash(value.session) &&
-    value.occurredAt !== undefined &&
-    iso(value.occurredAt) === value.occurredAt &&
+    isTime(value.occurredAt) &&
     oneOf(AGENTS, value.agent) !== undefined &&
     oneOf(ORIGINS, value.origin) !== undefined &&
     oneOf(KINDS, value.kind) !== undefined
   );
 }
+
+/** In the form that `iso` gives, which would take longer than all other checks. */
+const isTime = (value: unknown): boolean =>
+  typeof value === "string" &&
+  /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/.test(value) &&
+  !Number.isNaN(Date.parse(value));
 
 function isHash(value: unknown): value is string {
   return typeof value === "string" && /^[0-9a-f]{64}$/.test(value);

@@ -71,20 +71,25 @@ export class UsageFiles {
   async readMonth(name: string): Promise<UsageMonth> {
     const month: UsageMonth = new Map();
     const identity = this.#identity(name);
-    if (!identity) return month;
-    const addPart = (part: unknown) => {
-      for (const event of eventsIn(part)) month.set(event.id, event);
-    };
+    const isRead = await this.readEvents(name, (event) => month.set(event.id, event));
+    if (!isRead) return new Map();
+    if (identity) this.#known.set(name, identity);
+    return month;
+  }
+
+  /** Gives a month's events one by one, for who needs no more of them. Tells whether the whole month is good. */
+  async readEvents(name: string, take: (event: UsageEvent) => void): Promise<boolean> {
+    if (!this.hasMonth(name)) return true;
+    const takePart = (part: unknown) => eventsIn(part).forEach(take);
     try {
       this.#refuseLink(name);
       const text = await readFile(this.#path(name));
-      await doInSteps(parseEntryLines(text, "events", addPart));
+      await doInSteps(parseEntryLines(text, "events", takePart));
+      return true;
     } catch (error) {
       this.#onProblem(keepAside(this.#path(name), error));
-      return new Map();
+      return false;
     }
-    this.#known.set(name, identity);
-    return month;
   }
 
   async writeMonth(name: string, month: UsageMonth): Promise<void> {

@@ -7,7 +7,7 @@ import {
 } from "@zundra/protocol/records/usage";
 import { isRecord } from "@zundra/protocol/values";
 import { type Clock, systemClock } from "@zundra/system/clock";
-import { doInSteps } from "@zundra/system/steps";
+import { mapInSteps } from "@zundra/system/steps";
 import { isCheckpoint, type UsageCheckpoint } from "./usage-checkpoint.ts";
 import { eachCounter, isCount, tokens, type UsageCounters } from "./usage-counters.ts";
 import {
@@ -20,7 +20,7 @@ import {
 } from "./usage-event.ts";
 import { iso, safeLabel } from "./usage-labels.ts";
 import { UsageFiles, type UsageMonth, type UsageState } from "./usage-files.ts";
-import { sharesOf, UsageQuestion, type UsageShare } from "./usage-summary.ts";
+import { UsageQuestion, type UsageShare, UsageShares } from "./usage-summary.ts";
 
 const stateName = "state";
 /** How much longer than a save the pause after it is: a month with many events is written less often. */
@@ -188,14 +188,23 @@ export class UsageStore {
   }
 
   /** Only the months that have changed since the last summary are added up anew. */
-  async #sharesOf(name: string, { timeZone, dayOf }: UsageQuestion): Promise<UsageShare[]> {
-    const month = await this.#month(name);
+  #sharesOf(name: string, { timeZone, dayOf }: UsageQuestion): Promise<UsageShare[]> {
     const known = this.#shares.get(name);
     if (known?.timeZone === timeZone) return known.shares;
     // What is recorded while we add up takes the sums away again.
-    const shares = doInSteps(sharesOf(month.values(), dayOf));
+    const shares = this.#addUp(name, new UsageShares(dayOf));
     this.#shares.set(name, { timeZone, shares });
+    shares.catch(() => this.#shares.delete(name));
     return shares;
+  }
+
+  /** Months that nobody has asked for are passed through, and not held in memory for their sums. */
+  async #addUp(name: string, shares: UsageShares): Promise<UsageShare[]> {
+    const { files, months, reading } = this.#open();
+    const month = months.get(name) ?? (await reading.get(name));
+    if (month) await mapInSteps(month.values(), shares.add);
+    else if (!(await files.readEvents(name, shares.add))) return [];
+    return shares.list();
   }
 
   #open(): Ledger {

@@ -4,7 +4,6 @@ import type {
   UsageSummary,
   UsageSummaryOptions,
 } from "@zundra/protocol/records/usage";
-import type { PausingWork } from "@zundra/system/steps";
 import {
   currentStreak,
   dateOfDay,
@@ -27,30 +26,30 @@ export interface UsageShare {
   tally: UsageTally;
 }
 
-/** How many events are added up before others may have their turn. */
-const portion = 200;
-
 /** Adds events up by the days on which they fall for the user. */
-export function* sharesOf(
-  events: Iterable<UsageEvent>,
-  dayOf: (time: string) => string,
-): PausingWork<UsageShare[]> {
-  const shares = new Map<string, UsageShare>();
-  let count = 0;
-  for (const event of events) {
-    count += 1;
-    if (count % portion === 0) yield;
+export class UsageShares {
+  readonly #dayOf: (time: string) => string;
+  readonly #shares = new Map<string, UsageShare>();
+
+  constructor(dayOf: (time: string) => string) {
+    this.#dayOf = dayOf;
+  }
+
+  readonly add = (event: UsageEvent): void => {
     const { agent, provider, origin } = event;
-    const day = dayOf(event.occurredAt);
+    const day = this.#dayOf(event.occurredAt);
     const key = `${day} ${origin} ${agent} ${provider}`;
-    let share = shares.get(key);
+    let share = this.#shares.get(key);
     if (!share) {
       share = { day, origin, agent, provider, tally: new UsageTally() };
-      shares.set(key, share);
+      this.#shares.set(key, share);
     }
     share.tally.add(event, day);
+  };
+
+  list(): UsageShare[] {
+    return [...this.#shares.values()];
   }
-  return [...shares.values()];
 }
 
 /** What a summary is asked for, once it has been checked. */

@@ -31,6 +31,15 @@ export interface JournalCursor {
   total?: UsageCounters;
 }
 
+export const newCursor = (identity: string): JournalCursor => ({
+  format: 1,
+  identity,
+  offset: 0,
+  line: 0,
+  discarding: false,
+  recognized: false,
+});
+
 export interface JournalSurroundings {
   /** A digest, in place of what may tell something. */
   hash: (text: string) => string;

@@ -15,20 +15,23 @@ export class JournalReader {
   readonly #signal: AbortSignal;
 
   constructor(signal: AbortSignal) {
-    this.#signal = signal;
+    // A thread that is gone would let us wait for ever.
+    const end = new AbortController();
+    this.#thread.once("exit", () => end.abort(new Error("Nobody reads journals any more.")));
+    this.#signal = AbortSignal.any([signal, end.signal]);
     this.#thread.unref();
   }
 
   async list(order: Omit<ListOrder, "kind">): Promise<JournalList> {
     const answer = await this.#ask({ kind: "list", ...order });
     if ("list" in answer) return answer.list;
-    throw new Error("The journals could not be listed.");
+    throw new Error("error" in answer ? answer.error : "The journals could not be listed.");
   }
 
-  async read(order: Omit<ReadOrder, "kind">): Promise<JournalPart> {
+  /** Nothing for a journal that can't be read. */
+  async read(order: Omit<ReadOrder, "kind">): Promise<JournalPart | undefined> {
     const answer = await this.#ask({ kind: "read", ...order });
-    if ("part" in answer) return answer.part;
-    throw new Error("The journal could not be read.");
+    return "part" in answer ? answer.part : undefined;
   }
 
   async close(): Promise<void> {
@@ -40,7 +43,6 @@ export class JournalReader {
     const [answer] = (await once(this.#thread, "message", { signal: this.#signal })) as [
       JournalAnswer,
     ];
-    if ("error" in answer) throw new Error(answer.error);
     return answer;
   }
 }

@@ -158,6 +158,27 @@ test("a journal is read on where it ended, in mid-line, too, and once when it is
   expect(await totals()).toMatchObject({ requests: 2, inputTokens: 30 });
 });
 
+test("a journal that is written anew in its place is read anew", async () => {
+  const file = write(".codex/sessions/a.jsonl", [session(), response("r1", 10, 1)]);
+  await importAll();
+  const lines = [session({ id: "b", more: "x".repeat(300) }), response("r2", 20, 4)];
+  writeFileSync(file, text(lines));
+  await importAll();
+  expect(await totals()).toMatchObject({ requests: 2, sessions: 2, inputTokens: 30 });
+});
+
+test("a wrong clock makes no years, and a dense journal is read to its end", async () => {
+  const many = Array.from({ length: 1200 }, (_, index) => response(`r${index}`, 1, 0));
+  const elsewhen = ["1970-01-01T00:00:00Z", "9999-01-01T00:00:00Z"].map((timestamp, index) => ({
+    ...response(`wrong-${index}`, 1, 0),
+    timestamp,
+  }));
+  write(".codex/sessions/a.jsonl", [session(), ...elsewhen, ...many]);
+  await importAll();
+  const { lifetime } = await store.summary({ origin: "native" });
+  expect(lifetime).toMatchObject({ requests: 1200, activeDays: 1 });
+});
+
 test("what is more than a pass may read comes with the next ones", async () => {
   for (const name of ["a", "b", "c", "d", "e"]) {
     write(`.codex/sessions/${name}.jsonl`, [session({ id: name }), response(name, 1, 1)]);

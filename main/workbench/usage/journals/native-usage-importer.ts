@@ -1,11 +1,16 @@
 import { existsSync } from "node:fs";
 import type { UsageCoverage } from "@zundra/protocol/records/usage";
 import { isRecord } from "@zundra/protocol/values";
-import { mapInSteps } from "@zundra/system/steps";
+import { mapInSteps, nextStep } from "@zundra/system/steps";
 import { isCount } from "../usage-counters.ts";
 import { usageHash } from "../usage-event.ts";
 import type { UsageStore } from "../usage-store.ts";
-import { journalAgents, type JournalAgent, type JournalCursor } from "./journal-cursor.ts";
+import {
+  journalAgents,
+  type JournalAgent,
+  type JournalCursor,
+  newCursor,
+} from "./journal-cursor.ts";
 import type { JournalHomes } from "./journal-homes.ts";
 import type { JournalFile } from "./journal-orders.ts";
 import { JournalReader } from "./journal-reader.ts";
@@ -149,7 +154,12 @@ class AgentPass {
         isCut = true;
         break;
       }
-      if (!(await this.#importFile(file))) isCut = true;
+      await nextStep();
+      if (!(await this.#importFile(file))) {
+        // The next pass goes on in this very journal.
+        isCut = true;
+        break;
+      }
       handled += 1;
     }
     this.#store.setCheckpoint(progressKey, { format: 1, skip: isCut ? skip + handled : 0 });
@@ -194,6 +204,8 @@ class AgentPass {
         cursor,
         allowance: Math.min(allowance, readAtOnce),
       });
+      // One that is locked or gone keeps nobody from the others. It may be there in the next pass.
+      if (!part) break;
       await mapInSteps(part.uses, (use) => this.#store.record(use));
       this.#records += part.uses.length;
       this.#skipped += part.skipped;
@@ -207,10 +219,6 @@ class AgentPass {
     else this.#skipped += 1;
     return isWhole;
   }
-}
-
-function newCursor(identity: string): JournalCursor {
-  return { format: 1, identity, offset: 0, line: 0, discarding: false, recognized: false };
 }
 
 /** Only we write them, so the format tells enough. */
