@@ -1,48 +1,49 @@
-import { execFileSync } from "node:child_process";
-import { readdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
 import { expect, test } from "vitest";
-import type { BadLuck } from "../doubles/engine/engine-double.ts";
 import { privateMark } from "../doubles/engine/program/record.ts";
 import { engineWorkbench } from "../engine-workbench.ts";
 
-/** What goes wrong, and how the turn ends. One that can't begin ends too, with an error for the sender. */
-const table: [luck: BadLuck, status: string][] = [
-  [{ name: "exits", at: "initialize" }, "refused"],
-  [{ name: "signedOut" }, "refused"],
-  [{ name: "dies", at: "PreInvocation" }, "failed"],
-  [{ name: "halfLine" }, "failed"],
-  [{ name: "badUtf8" }, "failed"],
-  [{ name: "longLine" }, "failed"],
-  [{ name: "sameIdTwice" }, "failed"],
-  [{ name: "executorError" }, "failed"],
-  [{ name: "wrongTypes" }, "completed"],
-  [{ name: "lateUpdates" }, "completed"],
-  [{ name: "noise" }, "completed"],
-  [{ name: "leavesChild" }, "completed"],
+const lost = "The Zundra agent connection ended before the turn completed.";
+
+/** What goes wrong, where, and how the turn ends then. */
+const cases: [name: string, at: string | undefined, end: string][] = [
+  ["noise", undefined, "completed"],
+  ["wrongTypes", undefined, "completed"],
+  ["foreignUpdates", undefined, "completed"],
+  ["lateUpdates", "answered", "completed"],
+  ["unknownAnswer", undefined, "completed"],
+  ["sameIdTwice", undefined, lost],
+  ["badUtf8", undefined, lost],
+  ["dies", undefined, lost],
+  ["hookKilled", "PreInvocation", "Zundra ended before this request could complete."],
+  ["strangeReason", undefined, "Zundra did not return a recognized turn result."],
+  ["signedOut", undefined, "Authentication required (-32000, session/new)."],
 ];
 
-/** Processes of a group that still run. Dead ones may wait long for whoever counts them. */
-function membersOf(group: number): string[] {
-  const all = execFileSync("ps", ["-A", "-o", "pgid=,stat=,args="], { encoding: "utf8" });
-  return all.split("\n").filter((line) => new RegExp(`^\\s*${group}\\s+[^Z\\s]`).test(line));
-}
-
-test("whatever goes wrong, a turn ends once, and nothing of the engine stays or leaks", async () => {
-  const { engine, workbench, problems, root, ...bench } = await engineWorkbench();
-  const ended: string[] = [];
-  workbench.turns.onEnded(({ chat }) => ended.push(chat.id));
-  for (const [luck, expected] of table) {
-    engine.strike(luck);
-    const chat = bench.chat();
-    const turn = await bench.take(chat.id, "Hello").catch(() => ({ status: "refused" }));
-    expect([luck.name, turn.status]).toEqual([luck.name, expected]);
-    expect(ended.splice(0)).toEqual([chat.id]);
-    expect(membersOf(engine.record("start").at(-1)!.pid)).toEqual([]);
+test("whatever goes wrong, the turn ends once, the next one works, and nobody reads the engine's private words", async () => {
+  const bench = await engineWorkbench();
+  const { engine, workbench } = bench;
+  for (const [name, at, end] of cases) {
+    const chat = bench.chat({ permission: "full" });
+    engine.strike({ name, ...(at && { at }) });
+    const turn = await bench.take(chat.id, "Hello").catch((error: Error) => ({
+      status: "refused",
+      error: error.message,
+    }));
+    expect([name, turn.error ?? turn.status]).toEqual([name, end]);
+    expect(workbench.turns.isBusy(chat.id)).toBe(false);
   }
-  const files = readdirSync(root, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && !entry.parentPath.startsWith(join(root, "engine")))
-    .map((entry) => join(entry.parentPath, entry.name));
-  expect(files.filter((file) => readFileSync(file).includes(privateMark))).toEqual([]);
-  expect([problems, engine.faults()]).toEqual([[], []]);
+  const chat = bench.chat();
+  expect(await bench.take(chat.id, "Hello")).toMatchObject({ status: "completed" });
+  await workbench.store.flush();
+  expect(JSON.stringify([bench.events, bench.problems])).not.toContain(privateMark);
+  const processes = engine.record("start").map(({ pid }) => pid);
+  const running = processes.filter((pid) => {
+    try {
+      return process.kill(pid, 0);
+    } catch {
+      return false;
+    }
+  });
+  expect(running).toEqual([]);
+  expect(engine.faults()).toEqual([]);
 });

@@ -134,7 +134,8 @@ function questionFor(
   const helper = helpers.ownerOf(call.toolCallId);
   return {
     cwd: session.cwd,
-    reason: call.title,
+    // Before a helper's call nobody says more than what tool it is.
+    ...(call.title !== call.name && { reason: call.title }),
     toolName: tool,
     input: call.rawInput,
     ...(helper !== undefined && { childThreadId: helper }),
