@@ -1,6 +1,5 @@
 import { isRecord } from "@zundra/protocol/values";
 import { type Clock, systemClock } from "@zundra/system/clock";
-import { setTimeout as sleep } from "node:timers/promises";
 import type { RuntimeTurnInput, TurnHappening } from "../../turns/runtime-contract.ts";
 import type { EngineRuntimeOptions } from "../engine-options.ts";
 import { saveMedia } from "../home/media-registry.ts";
@@ -278,14 +277,25 @@ export class EnginePrompt implements EngineWork {
     await this.#deliverables.publish();
     this.#text.close();
     if (!this.#isInBackground) return;
-    const lastStep = (await this.hooks.transcript()).at(-1)?.step_index ?? -1;
+    const lastStep = await this.#lastStep();
     await this.#waitForIdle();
     if (this.#isCancelled) return;
     if (!this.session.connection.running) throw new Error("The agent is gone.");
-    await sleep(lastWordsMs);
+    await new Promise<void>((resolve) => void this.#clock.after(lastWordsMs, resolve));
     await this.#deliverables.publish();
     this.#text.close();
-    await this.#showLastWords(lastStep);
+    if (lastStep !== undefined) await this.#showLastWords(lastStep);
+  }
+
+  /** Up to which everything was told. */
+  async #lastStep(): Promise<number | undefined> {
+    try {
+      return (await this.hooks.transcript()).at(-1)?.step_index ?? -1;
+    } catch (error) {
+      // Without work in the background the engine says all over its line.
+      if (this.hooks.isRootBusy) throw error;
+      return undefined;
+    }
   }
 
   async #waitForIdle(): Promise<void> {
