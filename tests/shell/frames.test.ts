@@ -17,8 +17,11 @@ const site = (address: string) => `<!doctype html>
   navigator.serviceWorker.register("/worker.js");
 </script>`;
 
+const links = `<a href="https://example.com/left" style="position: fixed; inset: 0">Leave</a>`;
+
 const page = (address: string) => `<!doctype html><title>Page</title>
   <iframe id="site" src="${address}"></iframe>
+  <iframe id="links" src="${address}/links"></iframe>
   <iframe id="canvas" sandbox="allow-scripts" srcdoc="<button>Open</button><script>
     const ask = (name) => document.dispatchEvent(
       new CustomEvent('shell:window-open', { detail: 'https://example.com/' + name }));
@@ -64,7 +67,7 @@ beforeAll(async () => {
   server = createServer(({ url }, response) => {
     const isWorker = url === "/worker.js";
     response.setHeader("content-type", isWorker ? "text/javascript" : "text/html");
-    response.end(isWorker ? worker : site(address));
+    response.end(isWorker ? worker : url === "/links" ? links : site(address));
   }).listen(0, "127.0.0.1");
   await until(() => server.listening);
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -105,6 +108,9 @@ test("a frame can't replace the window, and asks for others only when it is clic
   expect(await window.contents.evaluate("document.title")).toBe("Page");
   expect(window.contents.isLoading()).toBe(false);
   expect(requested).toEqual(["https://example.com/first"]);
+  await userOf(window).click("#links");
+  await until(() => requested.length > 1);
+  expect(requested[1]).toBe("https://example.com/left");
 });
 
 test("Escape in a frame is told, in a PDF viewer, too", async () => {

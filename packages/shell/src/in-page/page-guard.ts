@@ -45,6 +45,15 @@ function followUser(): () => boolean {
   };
 }
 
+/**
+ * Whether a link in a website's frame leads to another website. Many let no frame show them, and from the others
+ * nothing would lead back.
+ */
+function leavesSite(link: HTMLAnchorElement | HTMLAreaElement): boolean {
+  const isWeb = /^https?:$/.test(link.protocol) && /^https?:$/.test(location.protocol);
+  return window !== window.top && isWeb && link.origin !== location.origin;
+}
+
 function keepLinksInWindow(tell: Tell): void {
   const takeUserAction = followUser();
   const requestWindow = (address: string) => {
@@ -54,7 +63,8 @@ function keepLinksInWindow(tell: Tell): void {
     const link = event.defaultPrevented ? undefined : linkOf(event);
     if (!link || event.button === 2) return;
     const wantsWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
-    if (!wantsWindow && (link.target === "" || isOwnTarget(link.target))) return;
+    const staysInFrame = link.target === "" || isOwnTarget(link.target);
+    if (!wantsWindow && staysInFrame && !leavesSite(link)) return;
     event.preventDefault();
     requestWindow(link.href);
   };
