@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { get } from "node:http";
 import { dirname, join } from "node:path";
 import type { PreviewState } from "@zundra/protocol/records/previews";
@@ -30,10 +30,10 @@ afterEach(async () => {
   rmSync(join(root, "vite.config.js"), { force: true });
 });
 
-function open() {
+function open(cwd = root) {
   bench = testWorkbench(new ScriptedRuntime(() => {}), { pageOrigins: [pageOrigin] });
   const { workbench, events } = bench;
-  const chatId = workbench.chats.create({ scope: "folder", cwd: root }).id;
+  const chatId = workbench.chats.create({ scope: "folder", cwd }).id;
   const states = () =>
     events.flatMap((event) => (event.type === "project-preview" ? [event.state] : []));
   const become = (status: PreviewState["status"]) =>
@@ -110,6 +110,23 @@ test("a project's own Vite serves its page to this computer alone, and tells of 
   await expect(ask(url)).rejects.toThrow("ECONNREFUSED");
 });
 
+test("a part of a workspace has the others that it names, without their secrets, and no more", async () => {
+  const workspace = dirname(root);
+  const { become, act } = open(workspace);
+  const ui = { "package.json": "{}", "ui.js": "one", "ui.key": "secret" };
+  for (const name of ["ui", "other"]) {
+    addFiles(join(workspace, name), ui);
+    symlinkSync(join(workspace, name), join(root, "node_modules", name));
+  }
+  addFiles(root, { "package.json": vitePackage.replace("{", '{"dependencies":{"ui":"*"},') });
+  await act("start");
+  const { url = "" } = await become("running");
+  const statusOf = async (path: string) => (await ask(`${url}@fs${workspace}/${path}`)).status;
+  expect(await statusOf("ui/ui.js")).toBe(200);
+  expect(await statusOf("ui/ui.key")).toBe(403);
+  expect(await statusOf("other/ui.js")).toBe(403);
+});
+
 const configure = (plugin: string) =>
   writeFileSync(join(root, "vite.config.js"), `export default { plugins: [{ ${plugin} }] }`);
 
@@ -177,4 +194,18 @@ test("a project that never starts can be stopped, and ends with the last chat in
   await act("start");
   await workbench.chats.delete(chatId);
   await become("stopped");
+});
+
+test("what runs can be stopped when the chat's folder has moved", async () => {
+  const { become, act } = open();
+  await act("start");
+  await become("running");
+  renameSync(root, `${root}-moved`);
+  try {
+    await expect(act("restart")).rejects.toThrow("The project folder has moved.");
+    await act("stop");
+    await become("stopped");
+  } finally {
+    renameSync(`${root}-moved`, root);
+  }
 });

@@ -34,7 +34,9 @@ export class ChatPreviews {
 
   async action(scope: PreviewScope, root: string, action: PreviewAction): Promise<PreviewView> {
     if (this.#isHeld) throw new Error("Zundra is shutting down.");
-    return this.#options.previews.action(this.#folder(scope), root, action);
+    // What runs must end also when its folder has gone.
+    const folder = action === "stop" ? this.#lastFolder(scope) : this.#folder(scope);
+    return this.#options.previews.action(folder, root, action);
   }
 
   /** Where the running project shows itself. */
@@ -76,13 +78,18 @@ export class ChatPreviews {
     return real.filter((folder) => folder !== undefined);
   }
 
-  #folder({ chatId, projectId }: PreviewScope): string {
-    const folder = unmovedFolder(this.#chosenFolder(chatId, projectId));
+  #lastFolder(scope: PreviewScope): string {
+    const chosen = this.#chosenFolder(scope);
+    return unmovedFolder(chosen) ?? chosen;
+  }
+
+  #folder(scope: PreviewScope): string {
+    const folder = unmovedFolder(this.#chosenFolder(scope));
     if (folder && statusOf(folder)?.isDirectory()) return folder;
     throw new Error("The project folder has moved.");
   }
 
-  #chosenFolder(chatId: unknown, projectId: unknown): string {
+  #chosenFolder({ chatId, projectId }: PreviewScope): string {
     if (typeof chatId === "string" && projectId === undefined) {
       const chat = this.#options.chat(chatId);
       if (chat?.scope === "computer") {

@@ -56,13 +56,13 @@ const stopTimes = { terminate: 900, kill: 1500 };
 const passedOn = ["PATH", "LANG", "LC_ALL", "TMPDIR", "SystemRoot", "TEMP", "TMP"];
 
 function viteLease(target: PreviewTarget, port: number, options: LeaseOptions): PreviewLease {
-  const { root, viteModule = "" } = target;
+  const { scope, root, viteModule = "" } = target;
   const { framedBy, viteChild = join(programFolder, "dist/main/project-preview-vite.mjs") } =
     options;
   const inherited = passedOn.map((name) => [name, process.env[name]] as const);
   const program = launch(
     process.execPath,
-    [viteChild, root, viteModule, String(port), ...framedBy],
+    [viteChild, scope, root, viteModule, String(port), ...framedBy],
     {
       cwd: root,
       env: { NODE_ENV: "development", ...Object.fromEntries(inherited) },

@@ -55,12 +55,15 @@ export function previewPathSegments(
   const packages = segments.indexOf("node_modules");
   const isWholePath = isDevelopment && segments[0] === "@fs";
   const isHidden = (name: string, place: number) => {
-    if (!name.startsWith(".") || isWholePath) return false;
+    if (!name.startsWith(".")) return false;
     const isCache = name === ".vite" || name === ".pnpm";
     return !(isDevelopment && isCache && packages >= 0 && place > packages);
   };
   const isRefused = (name: string, place: number) =>
-    name === "." || name === ".." || isHidden(name, place) || secret.test(name);
+    name === "." ||
+    name === ".." ||
+    // What of a whole path lies in the project is for those to judge who know where that is.
+    (!isWholePath && (isHidden(name, place) || secret.test(name)));
   return segments.some(isRefused) ? undefined : segments;
 }
 

@@ -1,4 +1,4 @@
-import { realpathSync, type Stats, statSync } from "node:fs";
+import { readFileSync, realpathSync, type Stats, statSync } from "node:fs";
 import { extname, join } from "node:path";
 import { isInside } from "../../../files/inside.ts";
 
@@ -24,6 +24,17 @@ export function realPathWithin(folder: string, path: string): string | undefined
 export function statusOf(path: string): Stats | undefined {
   try {
     return statSync(path, { throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
+}
+
+/** Nothing of a larger file, or of one that can't be read. */
+export function readText(file: string, maximumBytes: number): string | undefined {
+  const status = statusOf(file);
+  if (!status?.isFile() || status.size > maximumBytes) return undefined;
+  try {
+    return readFileSync(file, "utf8").replace(/^\uFEFF/, "");
   } catch {
     return undefined;
   }

@@ -1,20 +1,23 @@
-import { type Dirent, readFileSync } from "node:fs";
-import { dirname, extname, join, resolve, sep } from "node:path";
-import { isRecord } from "@zundra/protocol/values";
+import type { Dirent } from "node:fs";
+import { dirname, extname, join, resolve } from "node:path";
 import { listFolder } from "@zundra/system/list-folder";
 import { nextStep } from "@zundra/system/steps";
 import { htmlResourceReferences } from "./html-references.ts";
+import { declaresVite, installedVite } from "./packages.ts";
 import {
   contentTypeOf,
   indexFile,
   isPlainFile,
   isWithin,
+  readText,
   realPathWithin,
   statusOf,
 } from "./served-files.ts";
 
 /** How a folder can be previewed. All paths are real ones. */
 export interface PreviewTarget {
+  /** The folder of the chat or project that it belongs to. Nothing outside is served. */
+  scope: string;
   root: string;
   /** Its pages: the written one and the built one. The built one is no project of its own. */
   entryPaths: string[];
@@ -28,9 +31,8 @@ export interface PreviewTarget {
   viteModule?: string;
 }
 
-/** Bytes of a page that is looked at, and of a package's description. */
+/** Bytes of a page that is looked at. */
 const largestPage = 1024 * 1024;
-const largestPackage = 128 * 1024;
 const mostPages = 12;
 const mostPaths = 160;
 const longestPath = 4096;
@@ -46,7 +48,7 @@ export async function targetFor(scope: string, root: string): Promise<PreviewTar
   const built = await builtPage(root, isVite);
   const authored = source ?? (await namedProjectEntry(root));
   const entryPaths = [authored, built].filter((path) => path !== undefined);
-  const known = { root, entryPaths };
+  const known = { scope, root, entryPaths };
   if (authored && isVite) {
     const viteModule = installedVite(root, scope);
     const found = viteModule && { viteModule };
@@ -106,53 +108,6 @@ function decoded(address: string): string {
     return decodeURIComponent(address);
   } catch {
     return address;
-  }
-}
-
-function declaresVite(folder: string): boolean {
-  const file = join(folder, "package.json");
-  if (!isPlainFile(folder, file)) return false;
-  const { devDependencies, dependencies } = readPackage(file) ?? {};
-  const versions = [devDependencies, dependencies].map((all) => isRecord(all) && all.vite);
-  return typeof (versions[0] || versions[1]) === "string";
-}
-
-/** As Node finds it, but never above the scope. Node itself would remember what was missing. */
-function installedVite(folder: string, scope: string): string | undefined {
-  for (let at = folder; isWithin(scope, at); at = dirname(at)) {
-    const description = join(at, "node_modules", "vite", "package.json");
-    if (statusOf(description)) return serverOf(description, scope);
-    if (at === dirname(at)) break;
-  }
-  return undefined;
-}
-
-function serverOf(description: string, scope: string): string | undefined {
-  const real = realPathWithin(scope, description);
-  if (!real?.split(sep).includes("node_modules") || readPackage(real)?.name !== "vite") {
-    return undefined;
-  }
-  const folder = dirname(real);
-  const server = realPathWithin(folder, join(folder, "dist", "node", "index.js"));
-  return server && statusOf(server)?.isFile() ? server : undefined;
-}
-
-function readPackage(file: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(readText(file, largestPackage) ?? "");
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-function readText(file: string, maximumBytes: number): string | undefined {
-  const status = statusOf(file);
-  if (!status?.isFile() || status.size > maximumBytes) return undefined;
-  try {
-    return readFileSync(file, "utf8").replace(/^\uFEFF/, "");
-  } catch {
-    return undefined;
   }
 }
 

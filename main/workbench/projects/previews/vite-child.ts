@@ -6,6 +6,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import { join, sep } from "node:path";
 import { pathToFileURL } from "node:url";
 import { closeServer } from "@zundra/system/loopback-server";
+import { installationsFor, linkedPackages } from "./packages.ts";
 import {
   listenPreviewServer,
   previewPathSegments,
@@ -17,6 +18,8 @@ import { isWithin, realPathOf } from "./served-files.ts";
 interface ViteServer {
   middlewares: (request: IncomingMessage, response: ServerResponse) => void;
   config: { root: string; publicDir: string };
+  /** The line to the open pages. */
+  ws: { send: (message: object) => void };
   close: () => Promise<void>;
 }
 
@@ -24,9 +27,12 @@ interface Vite {
   createServer: (options: object) => Promise<ViteServer>;
 }
 
-const [root = "", viteModule = "", port = "0", ...framedBy] = process.argv.slice(2);
+const [scope = "", root = "", viteModule = "", port = "0", ...framedBy] = process.argv.slice(2);
 const installed = `${sep}node_modules`;
-const packages = viteModule.slice(0, viteModule.indexOf(`${installed}${sep}`)) + installed;
+const ofVite = viteModule.slice(0, viteModule.indexOf(`${installed}${sep}`)) + installed;
+/** What may be served beside the project's own folder. */
+const installations = [ofVite, ...installationsFor(root, scope)];
+const linked = linkedPackages(root, scope);
 
 let vite: ViteServer | undefined;
 
@@ -34,14 +40,26 @@ const server = createServer((request, response) => {
   const isAllowed = mayPass(request);
   if (isAllowed && vite) vite.middlewares(request, response);
   else response.writeHead(isAllowed ? 503 : 403).end();
+  if (!isAllowed) explainBlankPage(request);
 });
 // Before Vite hears of it, which takes the others.
 server.on("upgrade", (request, socket) => {
   if (!mayPass(request)) socket.destroy();
 });
 
+const isOurs = (request: IncomingMessage) => previewRequestAllowed(request, server, framedBy);
+
+/** A page that misses a script may show nothing at all. Vite writes over it what it is told. */
+function explainBlankPage(request: IncomingMessage): void {
+  if (request.headers["sec-fetch-dest"] !== "script" || !isOurs(request)) return;
+  const message =
+    `The preview does not serve ${request.url}. It serves the project's folder, the packages that ` +
+    "its package.json names, and no file that looks like a secret.";
+  vite?.ws.send({ type: "error", err: { message, stack: "" } });
+}
+
 const mayPass = (request: IncomingMessage) =>
-  previewRequestAllowed(request, server, framedBy) &&
+  isOurs(request) &&
   // Vite makes itself anew when its configuration changes.
   (!vite || staysInFolder(vite)) &&
   isPathAllowed(request.url);
@@ -64,15 +82,13 @@ function isPathAllowed(target: string | undefined): boolean {
 function isFileAllowed(path: string, mustExist = false): boolean {
   const real = realPathOf(path);
   if (real === undefined) return !mustExist;
-  const isPackage = isWithin(packages, real);
-  if (!isPackage && !isWithin(root, real)) return false;
-  const way = real
-    .slice((isPackage ? packages : root).length)
-    .split(sep)
-    .map(encodeURIComponent);
+  const lies = (folder: string) => isWithin(folder, real);
+  const installation = installations.find(lies);
+  const folder = installation ?? [root, ...linked].find(lies);
+  if (folder === undefined) return false;
+  const way = real.slice(folder.length).split(sep).map(encodeURIComponent).join("/");
   return (
-    previewPathSegments(`${isPackage ? "/node_modules" : ""}${way.join("/")}` || "/", true) !==
-    undefined
+    previewPathSegments(`${installation ? "/node_modules" : ""}${way}` || "/", true) !== undefined
   );
 }
 
@@ -99,7 +115,7 @@ async function start(): Promise<void> {
       middlewareMode: { server },
       hmr: connection,
       ws: connection,
-      fs: { strict: true, allow: [root, packages] },
+      fs: { strict: true, allow: [root, ...installations, ...linked] },
     },
   });
   if (!staysInFolder(vite)) {
