@@ -36,6 +36,7 @@ const agentName = /^[a-zA-Z0-9][\w-]{0,79}$/;
 
 /** Has the program's own engine work on the turns of its chats, each prompt in a process of its own. */
 export class EngineRuntime implements AgentRuntime {
+  readonly transport = "acp";
   readonly choosesEffort = true;
   readonly hasCommands = true;
   readonly compactMessage = compactMessage;

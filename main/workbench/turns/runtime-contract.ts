@@ -18,6 +18,8 @@ import type { BillingSource } from "@zundra/protocol/schemas";
 export interface AgentRuntime {
   /** How chats remember what the agent has seen of them. */
   readonly sessions: AgentSessions;
+  /** How the program speaks with the agent, where turns have to tell. */
+  readonly transport?: TurnRecord["transport"];
   /**
    * Makes the agent ready for a turn of the chat, or fails with a sentence for the user. May give the
    * chat another session, one that the agent's present version can go on with.

@@ -177,6 +177,7 @@ export class TurnStart {
   }
 
   #save(chat: ChatRecord, turn: LiveTurn["turn"], runtime: AgentRuntime): LiveTurn {
+    if (runtime.transport) turn.transport = runtime.transport;
     chat.turns.push(turn);
     chat.status = "running";
     try {

@@ -21,7 +21,7 @@ const spellings = {
     "cache_read_tokens",
     "cached_input_tokens",
   ],
-  cacheCreation: ["cacheCreationTokens", "cache_creation_input_tokens"],
+  cacheCreation: ["cacheCreationTokens", "cacheCreationInputTokens", "cache_creation_input_tokens"],
   reasoning: [
     "reasoningOutputTokens",
     "reasoning_output_tokens",
