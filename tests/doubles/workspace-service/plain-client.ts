@@ -4,6 +4,37 @@ import type { Readable } from "node:stream";
 import { WebSocket } from "ws";
 import type { WorkspaceService } from "./workspace-service.ts";
 
+const selection = {
+  agent: "zundra",
+  model: "gemini-4-hydrogen",
+  effort: "high",
+  permission: "edit",
+};
+
+/** A new chat, as a client writes it. */
+export const summary = (id: string): object => ({
+  ...selection,
+  id,
+  title: "New chat",
+  status: "idle",
+  turnCount: 0,
+  archived: false,
+  pinned: false,
+  unread: false,
+  createdAt: "2020-01-01T00:00:00.000Z",
+  updatedAt: "2030-01-01T00:00:00.000Z",
+  scope: "scratch",
+  workspaceId: "ws_1",
+});
+
+/** What a client sends with a message. */
+export const message = (text: string, attachmentIds: string[] = []) => ({
+  clientMessageId: crypto.randomUUID() as string,
+  text,
+  attachmentIds,
+  selection,
+});
+
 export interface Answer {
   status: number;
   // What the service says is what the test is about.
@@ -37,12 +68,13 @@ export class PlainClient {
     return { status: answer.status, data: text ? JSON.parse(text) : undefined };
   }
 
-  /** A socket that has said its ticket. */
-  async open(kind: "stream" | "bridge"): Promise<PlainSocket> {
+  /** A socket that has said its ticket, a given one, or none. */
+  async open(kind: "stream" | "bridge", given?: string | null): Promise<PlainSocket> {
     const { data } = await this.ask("POST /v1/workspace/socket-ticket");
+    const ticket = given === undefined ? data.ticket : given;
     const socket = new PlainSocket(`${this.#service.url}/v1/workspace/${kind}`);
     await socket.opened;
-    socket.send({ type: "session.authenticate", ticket: data.ticket });
+    if (ticket !== null) socket.send({ type: "session.authenticate", ticket });
     return socket;
   }
 

@@ -1,57 +1,26 @@
 import { createHash, randomBytes } from "node:crypto";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { ManualClock } from "../manual-clock.ts";
-import { PlainBridge, PlainClient } from "./plain-client.ts";
-import { startWorkspaceService, type WorkspaceService } from "./workspace-service.ts";
+import { expect, test } from "vitest";
+import { message, PlainBridge, PlainClient, summary } from "./plain-client.ts";
+import { serviceForTests } from "./service-for-tests.ts";
 
-let clock: ManualClock;
-let service: WorkspaceService;
-let desk: PlainClient;
-let phone: PlainClient;
+const all = serviceForTests();
 
-beforeEach(async () => {
-  clock = new ManualClock("2027-03-01T09:00:00Z");
-  service = await startWorkspaceService({
-    clock,
-    verifyIdToken: async (token) => {
-      if (!token.startsWith("of-")) throw new Error("forged");
-      return { uid: token.slice(3) };
-    },
+const say = (client: PlainClient, chatId: string, said: ReturnType<typeof message>) =>
+  client.ask(`POST /v1/sessions/${chatId}/turns`, said, {
+    "Idempotency-Key": said.clientMessageId,
   });
-  desk = new PlainClient(service, "of-ada");
-  phone = new PlainClient(service, "of-ada");
-});
-afterEach(() => service.close());
 
-const selection = {
-  agent: "zundra",
-  model: "gemini-4-hydrogen",
-  effort: "high",
-  permission: "edit",
-};
-const summary = (id: string) => ({
-  ...selection,
-  id,
-  title: "New chat",
-  status: "idle",
-  turnCount: 0,
-  archived: false,
-  pinned: false,
-  unread: false,
-  createdAt: "2020-01-01T00:00:00.000Z",
-  updatedAt: "2030-01-01T00:00:00.000Z",
-  scope: "scratch",
-  workspaceId: "ws_1",
+const presence = (platform: string) => ({
+  deviceId: crypto.randomUUID(),
+  platform,
+  focused: true,
+  visible: true,
+  activeChatId: null,
+  lastInteractionAt: 0,
 });
-const submission = (text: string, attachmentIds: string[] = []) => {
-  return { clientMessageId: crypto.randomUUID(), text, attachmentIds, selection };
-};
-const say = (client: PlainClient, chatId: string, message: ReturnType<typeof submission>) =>
-  client.ask(`POST /v1/sessions/${chatId}/turns`, message, {
-    "Idempotency-Key": message.clientMessageId,
-  });
 
 test("two devices hold one conversation, and both see the same", async () => {
+  const [desk, phone] = [all.client, new PlainClient(all.service, "ada")];
   const id = crypto.randomUUID();
   const { status } = await desk.ask(`PUT /v1/sessions/${id}`, summary(id), {
     "Idempotency-Key": id,
@@ -60,14 +29,21 @@ test("two devices hold one conversation, and both see the same", async () => {
   const streams = await Promise.all([desk.open("stream"), phone.open("stream")]);
   for (const stream of streams) {
     await stream.next("session.authenticated");
+    const platform = stream === streams[0] ? "macos" : "ios";
+    stream.send({ type: "device.presence", presence: presence(platform) });
     stream.send({ type: "session.subscribe", chatId: id, afterSeq: 0 });
   }
-  const message = submission("Where is the harbour?");
-  const first = await say(desk, id, message);
-  expect((await say(desk, id, message)).data.turns).toHaveLength(1);
+  const question = message("Where is the harbour?");
+  const first = await say(desk, id, question);
+  expect((await say(desk, id, question)).data.turns).toHaveLength(1);
   expect(first.data.chat.status).toBe("running");
+  const { devices } = (await phone.ask("GET /v1/workspace/bootstrap")).data;
+  expect(devices).toMatchObject([
+    { clientKind: "desktop", online: true },
+    { clientKind: "mobile", online: true },
+  ]);
 
-  const { chats } = service.account("ada");
+  const { chats } = all.ada;
   const request = chats.ask(id, "item/tool/requestUserInput");
   const answer = `POST /v1/requests/${request.id}/answer`;
   expect((await phone.ask(answer, { answer: { answers: { place: "Here" } } })).status).toBe(204);
@@ -87,7 +63,8 @@ test("two devices hold one conversation, and both see the same", async () => {
 });
 
 test("a file goes up by a signed address, into a message, and comes down again", async () => {
-  const { id: chatId } = service.account("ada").chats.add();
+  const [desk, phone] = [all.client, new PlainClient(all.service, "ada")];
+  const chatId = "chat";
   const bytes = randomBytes(100_000);
   const sha256 = createHash("sha256").update(bytes).digest("hex");
   const place = `POST /v1/sessions/${chatId}/attachments`;
@@ -105,19 +82,19 @@ test("a file goes up by a signed address, into a message, and comes down again",
   expect((await desk.blob("PUT", url, headers, bytes)).status).toBe(200);
   expect((await desk.blob("PUT", url, headers, bytes)).status).toBe(412);
   expect((await desk.ask(place, commit)).data).toMatchObject({ kind: "image", size: 100_000 });
-  await say(desk, chatId, submission("Look", [file.id]));
+  await say(desk, chatId, message("Look", [file.id]));
   const { data: found } = await phone.ask(`GET /v1/sessions/${chatId}/attachments/${file.id}`);
   expect((await phone.blob("GET", found.url)).bytes.equals(bytes)).toBe(true);
-  await clock.pass(16 * 60_000);
+  await all.clock.pass(16 * 60_000);
   expect((await phone.blob("GET", found.url)).status).toBe(403);
 });
 
 test("a device registers its bridge, answers requests, and is asked for what the user allows", async () => {
-  const bridge = new PlainBridge(desk);
+  const bridge = new PlainBridge(all.client);
   await bridge.connect("ada");
-  const { data } = await phone.ask("GET /v1/workspace/bootstrap");
+  const { data } = await all.client.ask("GET /v1/workspace/bootstrap");
   expect(data.devices).toMatchObject([{ deviceId: bridge.deviceId, online: true, mountCount: 1 }]);
-  const connected = service.account("ada").bridges.get(bridge.deviceId);
+  const connected = all.ada.bridges.get(bridge.deviceId);
   const read = connected.request("bridge.fs.read-range", { path: "a.txt", offset: 0, length: 5 });
   const range = { offset: 0, size: 5, version: "1", data: "aGVsbG8=" };
   await bridge.answer(() => ({ ok: true, result: range }));

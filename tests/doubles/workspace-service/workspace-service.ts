@@ -126,6 +126,7 @@ export async function startWorkspaceService({
     },
     close: async () => {
       await leave();
+      time.stop();
       const broken = faults;
       faults = [];
       if (broken.length > 0)

@@ -54,7 +54,7 @@ export class Projects {
   }
 
   add(given: Partial<Project> & Pick<Project, "name">): Project {
-    const id = `project_${crypto.randomUUID()}`;
+    const { id = `project_${crypto.randomUUID()}` } = given;
     const project: Project = {
       id,
       cwd: `cloud://${id}`,

@@ -5,13 +5,30 @@ export class ServiceTime implements Clock {
   /** How far it is off. */
   offsetMs = 0;
   readonly #clock: Clock;
+  readonly #waiting = new Set<() => void>();
 
   constructor(clock: Clock) {
     this.#clock = clock;
   }
 
   readonly now = (): number => this.#clock.now() + this.offsetMs;
-  readonly after: Clock["after"] = (delayMs, callback) => this.#clock.after(delayMs, callback);
+  readonly after: Clock["after"] = (delayMs, callback) => {
+    const cancel = this.#clock.after(delayMs, () => {
+      this.#waiting.delete(cancel);
+      callback();
+    });
+    this.#waiting.add(cancel);
+    return () => {
+      this.#waiting.delete(cancel);
+      cancel();
+    };
+  };
+
+  /** Nothing that waits comes any more. */
+  stop(): void {
+    for (const cancel of this.#waiting) cancel();
+    this.#waiting.clear();
+  }
 
   /** Clients compare times as texts: all have one length, and never go back. */
   text(notBefore = ""): string {

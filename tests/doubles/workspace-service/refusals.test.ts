@@ -1,0 +1,252 @@
+import { createHash } from "node:crypto";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Account } from "./accounts/account.ts";
+import { message, PlainBridge, PlainClient, summary } from "./plain-client.ts";
+import { startWorkspaceService, type WorkspaceService } from "./workspace-service.ts";
+
+let service: WorkspaceService;
+let ada: Account;
+let client: PlainClient;
+const desk = crypto.randomUUID();
+const image = crypto.randomUUID();
+const hash = (text: string) => createHash("sha256").update(text).digest("hex");
+
+beforeAll(async () => {
+  service = await startWorkspaceService({
+    verifyIdToken: async (token) => {
+      if (token === "forged") throw new Error("forged");
+      return { uid: token };
+    },
+  });
+  client = new PlainClient(service, "ada");
+  ada = service.account("ada");
+  service.account("eve").chats.add({ id: "foreign" });
+  for (const id of ["idle", "busy", "waiting", "full"]) ada.chats.add({ id });
+  ada.chats.add({ id: "desk", storageMode: "local", targetDeviceId: desk });
+  ada.chats.add({ id: "nowhere", storageMode: "local" });
+  for (const id of ["busy", "waiting"])
+    ada.chats.send(id, { text: "Go", clientMessageId: `${id}-1` });
+  ada.chats.ask("waiting", "item/tool/requestUserInput");
+  ada.chats.get("idle").conflict = { files: [], branchRevision: "b", headRevision: "h" };
+  ada.unqualified.add("gemini-0");
+  ada.projects.add({ id: "project", name: "Harbour" });
+  ada.chats.add({ id: "member", projectId: "project" });
+});
+afterAll(() => service.close());
+
+const turn = (changes: object = {}) => ({ ...message("Hello"), clientMessageId: "m1", ...changes });
+const m1 = { "Idempotency-Key": "m1" };
+const steering = { text: "More", attachmentIds: [], clientMessageId: "s1" };
+const file = { id: image, name: "a.png", mimeType: "image/png", size: 5, sha256: hash("hello") };
+const sent = turn({ selection: { ...message("").selection, model: "gemini-0" } });
+const draft = (id: string) => ({ id, key: "k", entry: null });
+
+type Row = [refusal: string, line: string, body?: unknown, headers?: Record<string, string>];
+
+/** What is answered with 400 `invalid_request` breaks a rule; all else may happen to an honest client. */
+const rows: Row[] = [
+  ["400 invalid_request", "GET /v1/unknown"],
+  ["400 invalid_request", "GET /v1/sessions?page=2"],
+  ["400 invalid_request", "GET /v1/sessions", undefined, { Origin: "https://app.zundra.invalid" }],
+  ["401 unauthenticated", "GET /v1/sessions", undefined, { Authorization: "Bearer forged" }],
+  ["400 invalid_cursor", "GET /v1/sessions?cursor=abc"],
+
+  ["400 invalid_request", "PUT /v1/sessions/new", summary("new")],
+  ["400 invalid_request", "PUT /v1/sessions/new", summary("old"), { "Idempotency-Key": "new" }],
+  ["400 invalid_request", "PATCH /v1/sessions/idle", { tittle: "Harbour" }],
+  ["404 session_not_found", "GET /v1/sessions/foreign"],
+  ["404 session_not_found", "DELETE /v1/sessions/gone"],
+
+  ["400 invalid_request", "POST /v1/sessions/idle/turns", turn()],
+  ["400 invalid_request", "POST /v1/sessions/idle/turns", turn({ text: " " }), m1],
+  [
+    "400 attachment_not_found",
+    "POST /v1/sessions/idle/turns",
+    turn({ attachmentIds: [image] }),
+    m1,
+  ],
+  ["409 session_busy", "POST /v1/sessions/busy/turns", turn(), m1],
+  ["409 engine_not_qualified", "POST /v1/sessions/idle/turns", sent, m1],
+  [
+    "409 subscription_device_offline",
+    "POST /v1/sessions/idle/turns",
+    turn({ sourceConstraint: "google-subscription" }),
+    m1,
+  ],
+  [
+    "409 native_account_device_offline",
+    "POST /v1/sessions/idle/turns",
+    turn({ sourceConstraint: "native-account" }),
+    m1,
+  ],
+  ["409 device_offline", "POST /v1/sessions/desk/turns", turn(), m1],
+  ["409 local_workspace_requires_device", "POST /v1/sessions/nowhere/turns", turn(), m1],
+
+  ["409 interrupt_turn_changed", "POST /v1/sessions/busy/interrupt", { expectedTurnId: "other" }],
+  ["409 steering_turn_changed", "POST /v1/sessions/idle/steer", steering],
+  ["409 steering_approval_pending", "POST /v1/sessions/waiting/steer", steering],
+  [
+    "409 steering_text_only",
+    "POST /v1/sessions/busy/steer",
+    { ...steering, attachmentIds: [image] },
+  ],
+  [
+    "409 steering_changed",
+    "POST /v1/sessions/busy/steer",
+    { ...steering, clientMessageId: "busy-1" },
+  ],
+  ["409 session_busy", "POST /v1/sessions/busy/actions", { action: "fork" }],
+  ["409 request_closed", "POST /v1/requests/none/answer", { answer: { decision: "accept" } }],
+  [
+    "409 revision_conflict",
+    "POST /v1/sessions/idle/workspace-conflict",
+    { choice: "project", branchRevision: "b", headRevision: "older" },
+  ],
+  [
+    "410 session_cold",
+    "POST /v1/sessions/idle/preview",
+    { port: 3000, path: "/", canvasVersion: 2 },
+  ],
+  [
+    "409 queue_limit",
+    "POST /v1/sessions/busy/queue",
+    { action: "add", submission: turn({ text: "x".repeat(200_001) }), attachments: [] },
+  ],
+
+  [
+    "404 attachment_not_found",
+    "POST /v1/sessions/idle/attachments",
+    { action: "commit", id: image },
+  ],
+  [
+    "400 invalid_request",
+    "POST /v1/sessions/idle/attachments",
+    { action: "plan", file: { ...file, size: 0 } },
+  ],
+  [
+    "409 device_offline",
+    "POST /v1/sessions/desk/attachments",
+    { action: "relay", transfer: { transferId: "t", operation: "begin" } },
+  ],
+
+  [
+    "400 invalid_request",
+    "PATCH /v1/workspace/drafts",
+    { origin: "a", operations: [draft("short")] },
+  ],
+  [
+    "413 draft_request_too_large",
+    "PATCH /v1/workspace/drafts",
+    { origin: "a", operations: Array.from({ length: 101 }, (_, index) => draft(hash(`${index}`))) },
+  ],
+  ["404 project_not_found", "PATCH /v1/projects/none", { name: "Quay" }],
+  ["409 session_changed", "DELETE /v1/projects/project", { chatIds: [] }],
+  ["400 invalid_github_repository", "POST /v1/projects", { kind: "remote-git", remoteUrl: "x" }],
+  [
+    "409 github_connection_required",
+    "POST /v1/projects",
+    { kind: "remote-git", remoteUrl: "https://github.com/ada/harbour" },
+  ],
+  ["400 invalid_request", "POST /v1/workspace/billing/checkout", { sku: "credits_100" }],
+  [
+    "403 pair_code_invalid",
+    "POST /v1/workspace/google-subscription/pair",
+    { code: "guess", device: desk, email: "ada@example.org" },
+  ],
+];
+
+test.for(rows)("%s: %s", async ([refusal, line, body, headers]) => {
+  const { status, data } = await client.ask(line, body, headers);
+  expect(`${status} ${data?.error?.code}`).toBe(refusal);
+  expect(service.takeFaults()).toHaveLength(refusal === "400 invalid_request" ? 1 : 0);
+});
+
+test("whoever breaks a rule fails the test, also when their client says nothing of it", async () => {
+  const own = await startWorkspaceService({ verifyIdToken: async (uid) => ({ uid }) });
+  await new PlainClient(own, "ada").ask("POST /v1/sessions");
+  await expect(own.close()).rejects.toThrow("POST /v1/sessions: the service has no such request");
+});
+
+test("the same key is the same request, and no other one", async () => {
+  const key = { "Idempotency-Key": "once" };
+  const once = turn({ clientMessageId: "once" });
+  const place = "POST /v1/sessions/full/turns";
+  expect((await client.ask(place, once, key)).status).toBe(200);
+  ada.chats.end("full");
+  // The chat is told as it is by now.
+  expect((await client.ask(place, once, key)).data.chat.status).toBe("idle");
+  const { data } = await client.ask(place, { ...once, text: "Another" }, key);
+  expect(data.error.code).toBe("idempotency_key_reused");
+});
+
+test("nobody pays", async () => {
+  ada.billingSource = null;
+  const { status, data } = await client.ask("POST /v1/sessions/idle/turns", turn(), m1);
+  expect([status, data.error.code]).toEqual([402, "billing_source_unavailable"]);
+  ada.billingSource = "google-api";
+});
+
+const stream = { type: "session.subscribe", chatId: "idle", afterSeq: 0 };
+
+test("a page's socket wants a good ticket first, and then nothing that it doesn't know", async () => {
+  const used = await client.open("stream");
+  await used.next("session.authenticated");
+  used.send({ ...stream, chatId: "foreign" });
+  expect(await used.next("session.error")).toMatchObject({ code: "not_found" });
+  used.send({ ...stream, since: 0 });
+  expect(await used.closed).toBe(1008);
+  expect(service.takeFaults()).toHaveLength(1);
+  const guessed = await client.open("stream", "guess");
+  expect(await guessed.closed).toBe(4003);
+  const hasty = await client.open("stream", null);
+  hasty.send(stream);
+  expect(await hasty.closed).toBe(1008);
+  expect(service.takeFaults()).toHaveLength(1);
+});
+
+test.for<[what: string, change: object]>([
+  ["another account's signature", { uid: "eve" }],
+  ["an old nonce", { nonce: "used" }],
+  ["a folder that it hasn't told of", { workspaceId: "ws_other" }],
+  ["a capability that there isn't", { capabilities: ["fs-bridge", "git", "flight"] }],
+  ["an unknown member", { mood: "good" }],
+])(
+  "a device can't register with %s",
+  async ([, { uid = "ada", nonce, ...changes }]: [string, { uid?: string; nonce?: string }]) => {
+    const bridge = new PlainBridge(client);
+    await bridge.provision();
+    const socket = await client.open("bridge");
+    const challenge = await socket.next("bridge.challenge");
+    socket.send(bridge.registration(uid, nonce ?? challenge.nonce, changes));
+    expect(await socket.closed).toBe(1008);
+    expect(service.takeFaults()).toHaveLength(1);
+  },
+);
+
+test.for<[what: string, message: object]>([
+  ["a heartbeat for a lease that it never had", { type: "bridge.heartbeat", leaseId: "other" }],
+  ["a result that nobody waits for", { type: "bridge.result", requestId: "none", ok: true }],
+  ["events of a turn that nobody started", { type: "bridge.subscription.event", kind: "done" }],
+])("a device that sends %s is cut off", async ([, changes]) => {
+  const bridge = new PlainBridge(client);
+  await bridge.connect("ada");
+  const { deviceId, workspaceId, leaseId } = bridge;
+  const place = { workspaceId, chatId: "chat", deadlineMs: 1, result: {} };
+  const ids =
+    "ok" in changes ? place : "kind" in changes ? { requestId: "r", turnId: "t" } : { deviceId };
+  bridge.socket.send({ leaseId, ...ids, ...changes });
+  expect(await bridge.socket.closed).toBe(1008);
+  expect(service.takeFaults()).toHaveLength(1);
+});
+
+test("a folder belongs to the device that brought it, until its machine comes back", async () => {
+  const machineKey = "a".repeat(32);
+  const bridge = new PlainBridge(client);
+  await bridge.provision({ machineKey });
+  const successor = { deviceId: crypto.randomUUID(), machineKey };
+  const { data } = await bridge.provision(successor);
+  expect(data.error.code).toBe("mount_identity_changed");
+  expect((await bridge.provision({ ...successor, reclaim: true })).data).toEqual({});
+  ada.workspaces.delete(bridge.workspaceId);
+  expect((await bridge.provision()).data.error.code).toBe("workspace_deleted");
+});

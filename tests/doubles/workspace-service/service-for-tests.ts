@@ -1,0 +1,33 @@
+import { afterEach, beforeEach } from "vitest";
+import { ManualClock } from "../manual-clock.ts";
+import type { Account } from "./accounts/account.ts";
+import { PlainClient } from "./plain-client.ts";
+import { startWorkspaceService, type WorkspaceService } from "./workspace-service.ts";
+
+export interface ServiceForTests {
+  clock: ManualClock;
+  service: WorkspaceService;
+  /** Whose token is "ada". */
+  ada: Account;
+  client: PlainClient;
+}
+
+/** The token of a user is their id. */
+async function verifyIdToken(token: string): Promise<{ uid: string }> {
+  if (token === "forged") throw new Error(token);
+  return { uid: token };
+}
+
+/** A new service for each test of a file. A test in which somebody broke a rule fails. */
+export function serviceForTests(): ServiceForTests {
+  const all = {} as ServiceForTests;
+  beforeEach(async () => {
+    all.clock = new ManualClock("2027-03-01T08:30:00Z");
+    all.service = await startWorkspaceService({ clock: all.clock, verifyIdToken });
+    all.ada = all.service.account("ada");
+    all.client = new PlainClient(all.service, "ada");
+    all.ada.chats.add({ id: "chat" });
+  });
+  afterEach(() => all.service.close());
+  return all;
+}
