@@ -10,14 +10,16 @@ type Line = Record<string, unknown>;
 export const claudeJournal: JournalFormat = {
   words: /"type":\s*"(?:user|assistant)"/,
   read(line, cursor, { hash }) {
-    const { type, sessionId, isSidechain, parent_tool_use_id: isHelpers } = line;
+    const { type, sessionId, isSidechain, parent_tool_use_id: parent } = line;
     const occurredAt = iso(line.timestamp);
-    if (!occurredAt || typeof sessionId !== "string" || isSidechain || isHelpers) return undefined;
-    if (type !== "user" && type !== "assistant") return undefined;
+    if (!occurredAt || typeof sessionId !== "string") return undefined;
+    // What a helper is told is no turn of the user's, but what it asks for has its price.
+    const isHelpers = Boolean(isSidechain || parent);
+    if (type !== "assistant" && (type !== "user" || isHelpers)) return undefined;
     cursor.recognized = true;
     const sessionKey = (cursor.sessionKey = sessionKeyOf(hash, sessionId));
     const message = isRecord(line.message) ? line.message : {};
-    const use = type === "user" ? turnOf(line, message) : requestOf(line, message);
+    const use = type === "user" ? turnOf(line, message) : requestOf(line, message, isHelpers);
     return (
       use && {
         sessionId: sessionKey,
@@ -35,10 +37,10 @@ export const claudeJournal: JournalFormat = {
 type Use = Pick<UsageRecordInput, "sourceId" | "kind" | "status"> & Partial<UsageRecordInput>;
 
 /** A fork repeats its origin's lines under its own session, with their ids: these alone name a turn. */
-function turnOf({ uuid, isMeta, isCompactSummary }: Line, { content }: Line): Use | undefined {
-  if (typeof uuid !== "string" || isMeta || isCompactSummary || !isFromUser(content)) {
-    return undefined;
-  }
+function turnOf(line: Line, { content }: Line): Use | undefined {
+  const { uuid, isMeta, isCompactSummary, promptSource } = line;
+  const isTools = isMeta || isCompactSummary || promptSource === "system";
+  if (typeof uuid !== "string" || isTools || !isFromUser(content)) return undefined;
   return {
     sourceId: `claude-turn:${uuid}`,
     kind: "turn",
@@ -54,7 +56,11 @@ function isFromUser(content: unknown): boolean {
   return !types.has("tool_result") && ["text", "image", "document"].some((type) => types.has(type));
 }
 
-function requestOf({ isApiErrorMessage }: Line, message: Line): Use | undefined {
+function requestOf(
+  { isApiErrorMessage }: Line,
+  message: Line,
+  isHelpers: boolean,
+): Use | undefined {
   const { id, role, model, usage, stop_reason: ending } = message;
   if (isApiErrorMessage || role !== "assistant" || typeof id !== "string") return undefined;
   const name = typeof model === "string" ? model : "";
@@ -72,7 +78,7 @@ function requestOf({ isApiErrorMessage }: Line, message: Line): Use | undefined 
     provider: providerOf(name),
     model: safeLabel(name),
     tokens: counters,
-    tokenScope: "main-loop",
+    tokenScope: isHelpers ? "request" : "main-loop",
   };
 }
 

@@ -130,6 +130,9 @@ test("Claude Code's turns and answers count once, also where a fork repeats them
     answered("m2", null),
     answered("m3", "end_turn", "gemini-4-neon"),
     said("3", "for itself", { isMeta: true }),
+    said("4", "A helper is done.", { promptSource: "system" }),
+    said("5", "Help me", { isSidechain: true }),
+    { ...answered("m4", "end_turn"), isSidechain: true },
   ];
   write(".claude/projects/x/s.jsonl", lines);
   write(
@@ -137,7 +140,7 @@ test("Claude Code's turns and answers count once, also where a fork repeats them
     lines.map((line) => ({ ...line, sessionId: "t" })),
   );
   await importAll();
-  const expected = { turns: 1, requests: 2, sessions: 1, inputTokens: 14, outputTokens: 7 };
+  const expected = { turns: 1, requests: 3, sessions: 1, inputTokens: 21, outputTokens: 14 };
   expect(await totals()).toEqual(expected);
 });
 
