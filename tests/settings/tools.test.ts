@@ -41,7 +41,9 @@ const list: ExtensionsSnapshot = {
             brings: {
               ...contents,
               skills: [{ name: "weeding", description: "Tells weeds from seedlings." }],
-              servers: [{ name: "beds", command: "node", args: ["a b", "rm\u202Etxt"] }],
+              servers: [
+                { name: "beds", command: "node", args: ["a b", "rm\u202Etxt"], env: { MODE: "1" } },
+              ],
               hooks: 1,
             },
           },
@@ -114,6 +116,7 @@ test("a plugin shows all that it brings, to the last letter, before it is instal
     .click();
   const question = page.getByRole("dialog", { name: "Install beds?" });
   expect(await question.locator("code > span").allTextContents()).toEqual([
+    "MODE=1",
     "node",
     "a b",
     "rm\\u202etxt",

@@ -180,8 +180,7 @@ export class Extensions implements TurnExtensions, CodexExtensions {
   /** Goes with all of its plugins. */
   async removeMarketplace(place: string): Promise<void> {
     this.#requireIdle();
-    await this.plugins.remove(place);
-    this.#pluginsChanged();
+    await this.#changePlugins(() => this.plugins.remove(place));
   }
 
   async installPlugin(name: string, marketplacePath: string): Promise<void> {
@@ -190,11 +189,7 @@ export class Extensions implements TurnExtensions, CodexExtensions {
       this.#serversChanged();
       return;
     }
-    try {
-      await this.plugins.install(name, marketplacePath);
-    } finally {
-      this.#pluginsChanged();
-    }
+    await this.#changePlugins(() => this.plugins.install(name, marketplacePath));
   }
 
   async uninstallPlugin(id: string): Promise<void> {
@@ -202,8 +197,7 @@ export class Extensions implements TurnExtensions, CodexExtensions {
       this.#serversChanged();
       return;
     }
-    await this.plugins.uninstall(id);
-    this.#pluginsChanged();
+    await this.#changePlugins(() => this.plugins.uninstall(id));
   }
 
   /** The skills of installed plugins. Of several that agents would call the same, the first holds. */
@@ -292,9 +286,14 @@ export class Extensions implements TurnExtensions, CodexExtensions {
     onChange?.();
   }
 
-  #pluginsChanged(): void {
-    this.#switches.forgetMissing();
-    this.sync({ reloadMcp: true });
+  /** Agents hear of it also when it failed half-way. */
+  async #changePlugins(change: () => Promise<void>): Promise<void> {
+    try {
+      await change();
+    } finally {
+      this.#switches.forgetMissing();
+      this.sync({ reloadMcp: true });
+    }
   }
 
   #serversChanged(): void {

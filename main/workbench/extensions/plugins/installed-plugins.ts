@@ -154,7 +154,7 @@ export class InstalledPlugins {
     for (const place of await changedFiles(folder, installedAt)) {
       await cp(join(folder, place), join(saved, place), { recursive: true });
     }
-    await rm(folder, { recursive: true, force: true });
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 

@@ -93,8 +93,8 @@ const documentsAt = (folder: string, places: readonly string[]) =>
 export function contentsOf(plugin: PluginFolder): PluginContents {
   return {
     skills: plugin.skills.map(({ name, description }) => ({ name, description })),
-    servers: plugin.servers.map(({ name, url, command = "", args = [] }) =>
-      url ? { name, url } : { name, command, args },
+    servers: plugin.servers.map(({ name, url, command = "", args = [], env }) =>
+      url ? { name, url } : { name, command, args, ...(env && { env }) },
     ),
     hooks: plugin.hooks,
     commands: plugin.commands,

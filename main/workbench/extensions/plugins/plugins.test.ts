@@ -136,7 +136,8 @@ test("servers get whole paths and none of the user's secrets", async () => {
   expect(remote).toMatchObject({ headers: { "X-Own": "1" }, enabled: false });
   expect(others).toEqual({});
   // What the user has read is what runs.
-  expect(brings?.servers[0]).toMatchObject({ command: local?.command, args: local?.args });
+  const { command, args, env } = local ?? {};
+  expect(brings?.servers[0]).toEqual({ name: "local", command, args, env });
 });
 
 test("only what the user has read is installed, and later changes stay away", async () => {

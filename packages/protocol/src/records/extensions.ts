@@ -49,13 +49,14 @@ export type PluginSkill = z.infer<typeof pluginSkillSchema>;
 /** What a plugin gives to all agents once it is installed, as the user reads it before. */
 const pluginContentsSchema = record({
   skills: z.array(record({ name: z.string(), description: z.string() })),
-  /** Each with its whole command, or its address. */
+  /** Each with its address, or with its whole command and the variables that change what it does. */
   servers: z.array(
     record({
       name: z.string(),
       url: z.optional(z.string()),
       command: z.optional(z.string()),
       args: z.optional(z.array(z.string())),
+      env: z.optional(z.record(z.string(), z.string())),
     }),
   ),
   /** How many of these stay out. */

@@ -26,14 +26,14 @@ export function PluginBrings({ contents }: { contents: PluginContents }) {
       )}
       {servers.length > 0 && (
         <Brought title={t("local.plugin.servers")} count={servers.length}>
-          {servers.map(({ name, url, command = "", args = [] }) => (
+          {servers.map(({ name, url, command = "", args = [], env = {} }) => (
             <li key={name}>
               <Icon name={url ? "globe" : "terminal"} />
               <div>
                 <strong>{name}</strong>
                 <p>{t(url ? "local.plugin.connectsTo" : "local.plugin.runsHere")}</p>
                 <code>
-                  {(url ? [url] : [command, ...args]).map((piece, index) => (
+                  {(url ? [url] : [...variables(env), command, ...args]).map((piece, index) => (
                     // oxlint-disable-next-line react/no-array-index-key -- they never change places
                     <span key={index}>{inWrittenOrder(piece) || "“”"}</span>
                   ))}
@@ -46,6 +46,10 @@ export function PluginBrings({ contents }: { contents: PluginContents }) {
     </div>
   );
 }
+
+/** As they stand before a command. */
+const variables = (env: Readonly<Record<string, string>>) =>
+  Object.entries(env).map(([name, value]) => `${name}=${value}`);
 
 interface BroughtProps {
   title: string;
