@@ -15,6 +15,7 @@ import {
   highlightCode,
   useHighlighter,
 } from "../transcript/code/highlight.tsx";
+import { RecentResults } from "./recent-results.ts";
 import { rowWindow, type ScrollView, useScrollView } from "./scroll-view.ts";
 
 interface CodeViewProps {
@@ -58,25 +59,41 @@ function useColouredLines(content: string, language?: string): (index: number) =
       const nodes = codeLines(content, isThere ? language : undefined);
       return (index) => drawNodes(nodes[index] ?? []);
     }
-    const lines = content.split("\n");
+    const { lines } = textLines.of(content);
     return (index) => highlightCode((lines[index] ?? "").slice(0, longestLine));
   }, [content, language, isThere]);
 }
 
 /** In characters of the code's font, as which tabs count eight and ideographs two. */
 function columnsOf(line: string): number {
-  const tabs = line.includes("\t") ? 7 * (line.split("\t").length - 1) : 0;
-  // oxlint-disable-next-line no-control-regex -- all that is no ASCII may be wide
-  const isWide = /[^\u0000-\u024f]/.test(line);
-  return Math.min(longestLine, tabs + line.length * (isWide ? 2 : 1));
+  const tabs = 7 * (line.split("\t").length - 1);
+  return tabs + line.length * (wideSign.test(line) ? 2 : 1);
 }
+
+// oxlint-disable-next-line no-control-regex -- all that is no Latin letter may be wide
+const wideSign = /[^\u0000-\u024f]/;
+
+interface TextLines {
+  lines: readonly string[];
+  /** Of the longest line, in characters. */
+  width: number;
+}
+
+const textLines = new RecentResults(6, (text): TextLines => {
+  const lines = text.split("\n");
+  let width = 0;
+  for (const { length } of lines) if (length > width) width = length;
+  if (text.includes("\t") || wideSign.test(text)) {
+    for (const line of lines) width = Math.max(width, columnsOf(line));
+  }
+  return { lines, width: Math.min(width, longestLine) };
+});
 
 /** A text with the numbers of its lines, which can be selected by them. Only lines near the view are drawn. */
 export const CodeView = memo(function CodeView(props: CodeViewProps) {
   const { content, label, language, lineRange, startLine = 1, onSelectRange } = props;
   const pane = useRef<HTMLDivElement>(null);
-  const lines = useMemo(() => content.split("\n"), [content]);
-  const width = useMemo(() => widestLine(lines), [lines]);
+  const { lines, width } = useMemo(() => textLines.of(content), [content]);
   const draw = useColouredLines(content, language);
   const wanted = `${lineRange?.start}-${lineRange?.end}\n${content.length}`;
   const [selected, setSelected] = useState({ wanted, range: lineRange });
@@ -147,11 +164,3 @@ export const CodeView = memo(function CodeView(props: CodeViewProps) {
     </div>
   );
 });
-
-/** Of the longest line. */
-function widestLine(lines: readonly string[]): number {
-  let most = 0;
-  // Only these can be wider than what was found already.
-  for (const line of lines) if (line.length * 2 > most) most = Math.max(most, columnsOf(line));
-  return most;
-}

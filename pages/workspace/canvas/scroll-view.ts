@@ -59,7 +59,7 @@ export interface RowWindow {
 }
 
 /** Drawn beyond what is in sight, and in steps: not each pixel of a scroll makes other rows. */
-const spareRows = 16;
+const spareRows = 8;
 
 /** Of rows that are all as high. */
 export function rowWindow(

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { officeArchive, type OfficeMember } from "../../../../tests/doubles/office-archive.ts";
 import type { Unpacker } from "./archive.ts";
 import { formatCellNumber } from "./cell-number.ts";
 import { documentWithNotes } from "./document.ts";
@@ -8,49 +9,13 @@ import { spreadsheetText } from "./spreadsheet-text.ts";
 import { attributeOf, elementsOf } from "./xml-text.ts";
 
 // The readers need nothing of Node; only these tests do.
-const { createInflateRaw, deflateRawSync, inflateRawSync } = process.getBuiltinModule("node:zlib");
+const { createInflateRaw, inflateRawSync } = process.getBuiltinModule("node:zlib");
 const { Readable } = process.getBuiltinModule("node:stream");
 
 const unpacker: Unpacker = {
   inflate: (data, size) => inflateRawSync(data, { maxOutputLength: Math.max(1, size) }),
   inflateInPieces: (data) => Readable.from([data]).compose(createInflateRaw()),
 };
-
-interface Member {
-  name: string;
-  text: string;
-  /** What the directory says, when it lies. */
-  size?: number;
-}
-
-/** An archive as office programs write it. */
-function zip(members: readonly Member[]): Buffer {
-  const files: Buffer[] = [];
-  const directory: Buffer[] = [];
-  let offset = 0;
-  for (const { name, text, size = Buffer.byteLength(text) } of members) {
-    const packed = deflateRawSync(text);
-    const local = Buffer.alloc(30);
-    local.writeUInt32LE(0x04034b50, 0);
-    local.writeUInt16LE(name.length, 26);
-    const entry = Buffer.alloc(46);
-    entry.writeUInt32LE(0x02014b50, 0);
-    entry.writeUInt16LE(8, 10);
-    entry.writeUInt32LE(packed.length, 20);
-    entry.writeUInt32LE(size, 24);
-    entry.writeUInt16LE(name.length, 28);
-    entry.writeUInt32LE(offset, 42);
-    const file = Buffer.concat([local, Buffer.from(name), packed]);
-    files.push(file);
-    directory.push(entry, Buffer.from(name));
-    offset += file.length;
-  }
-  const end = Buffer.alloc(22);
-  end.writeUInt32LE(0x06054b50, 0);
-  end.writeUInt16LE(members.length, 10);
-  end.writeUInt32LE(offset, 16);
-  return Buffer.concat([...files, ...directory, end]);
-}
 
 test("a workbook shows its cells as a spreadsheet does", async () => {
   const sheet = `<sheetData>
@@ -60,7 +25,7 @@ test("a workbook shows its cells as a spreadsheet does", async () => {
   const styles = `<numFmts><numFmt numFmtId="170" formatCode="[$€-407] #,##0.00"/></numFmts>
     <cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="170"/></cellXfs>`;
   const strings = `<si><t>東京</t><rPh><t>トウキョウ</t></rPh></si><si><t/></si>`;
-  const file = zip([
+  const file = officeArchive([
     { name: "xl/sharedStrings.xml", text: `<sst>${strings}</sst>` },
     { name: "xl/styles.xml", text: styles },
     { name: "xl/worksheets/sheet1.xml", text: sheet },
@@ -85,7 +50,7 @@ test("a long workbook is unpacked only as far as it is shown", async () => {
   const words = rows.map((_row, row) => `<si><t>word ${row}</t></si>`);
   // More than anybody unpacks, and no workbook any more.
   const rest = "<".repeat(17 * 1024 * 1024);
-  const file = zip([
+  const file = officeArchive([
     { name: "xl/worksheets/sheet1.xml", text: rows.join("") + rest },
     { name: "xl/sharedStrings.xml", text: words.join("") + rest },
   ]);
@@ -109,7 +74,7 @@ test("a document reads as Markdown, a presentation as slides", async () => {
     <w:p>${run("Hel", "<w:b/>")}${run("lo ", "<w:b/>")}${run("world")}<w:r><w:t>Name:</w:t><w:tab/><w:t>Ann</w:t></w:r></w:p>
     <w:tbl><w:tr><w:tc><w:p>${run("a|b")}</w:p></w:tc></w:tr><w:tr><w:tc><w:p>${run("1")}</w:p>${inner}</w:tc></w:tr></w:tbl>
   </w:body>`;
-  const text = zip([
+  const text = officeArchive([
     { name: "word/document.xml", text: document },
     {
       name: "word/styles.xml",
@@ -120,7 +85,7 @@ test("a document reads as Markdown, a presentation as slides", async () => {
     content:
       "## Plan\n\n- ***very*** soon\n\n**Hello** worldName:\tAnn\n\n| a\\|b |\n| --- |\n| 1 2 |",
   });
-  const slides = zip([
+  const slides = officeArchive([
     { name: "ppt/presentation.xml", text: '<p:sldId id="9" r:id="b"/><p:sldId id="8" r:id="a"/>' },
     {
       name: "ppt/_rels/presentation.xml.rels",
@@ -164,12 +129,12 @@ test("a paragraph goes on behind its notes and boxes", () => {
   expect(readOpenText(open)).toBe("Before and after.\n\nAt the foot.");
 });
 
-test.each<[string, readonly Member[]]>([
+test.each<[string, readonly OfficeMember[]]>([
   ["a name that comes twice", [1, 2].map(() => ({ name: "word/document.xml", text: "" }))],
   ["more than it says", [{ name: "word/document.xml", text: "x".repeat(9999), size: 10 }]],
   ["more than anybody could read", [{ name: "a.xml", text: "", size: 17 * 1024 * 1024 }]],
 ])("an archive with %s is refused", async (_what, members) => {
-  await expect(readOfficeFile(zip(members), ".docx", unpacker)).rejects.toThrow(
+  await expect(readOfficeFile(officeArchive(members), ".docx", unpacker)).rejects.toThrow(
     /Office|larger than/,
   );
 });

@@ -3,6 +3,7 @@ import { memo, useCallback, useDeferredValue, useMemo, useRef, useState } from "
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { CodeView } from "../code-view.tsx";
+import { RecentResults } from "../recent-results.ts";
 import { type ScrollView, useScrollView } from "../scroll-view.ts";
 import { parseDelimitedTable, parseJsonTable, type TableData } from "../tables.ts";
 import { columnStarts } from "./grid-columns.ts";
@@ -31,12 +32,30 @@ interface CanvasDataGridProps {
 
 const noTable: TableData = { headers: [], rows: [] };
 
-function tableOf({ kind, source, preparsedTable, isCut }: CanvasDataGridProps): TableData {
-  if (preparsedTable && preparsedTable.headers.length > 0) return preparsedTable;
-  if (kind === "json") return parseJsonTable(source) ?? noTable;
-  const { headers, rows } = parseDelimitedTable(source);
-  // Where the text was cut, its last row may be half of one.
-  return { headers, rows: isCut ? rows.slice(0, -1) : rows };
+/** A table with what is known of its columns. */
+interface Grid {
+  table: TableData;
+  isNumeric: readonly boolean[];
+  /** Where each column begins, in pixels, and where the last one ends. */
+  starts: readonly number[];
+  stats: GridStats | undefined;
+}
+
+function gridOf(table: TableData): Grid {
+  const isNumeric = numericColumns(table);
+  const starts = columnStarts(table, isNumeric);
+  return { table, isNumeric, starts, stats: statsOf(table.rows, isNumeric, undefined) };
+}
+
+const jsonGrids = new RecentResults(3, (text) => gridOf(parseJsonTable(text) ?? noTable));
+const textGrids = new RecentResults(3, (text) => gridOf(parseDelimitedTable(text)));
+const sheetGrids = new WeakMap<TableData, Grid>();
+
+function sheetGrid(table: TableData): Grid {
+  const known = sheetGrids.get(table);
+  const grid = known ?? gridOf(table);
+  if (!known) sheetGrids.set(table, grid);
+  return grid;
 }
 
 /** A table that can be filtered and sorted. All rows count; only those in sight are drawn. */
@@ -47,21 +66,22 @@ export const CanvasDataGrid = memo(function CanvasDataGrid(props: CanvasDataGrid
   const [filter, setFilter] = useState("");
   const [sort, setSort] = useState<GridSort>();
   const wanted = useDeferredValue(filter);
-  const table = useMemo(
-    () => tableOf({ kind, source, preparsedTable, isCut, label: "" }),
-    [kind, source, preparsedTable, isCut],
-  );
+  const grid = useMemo(() => {
+    if (preparsedTable && preparsedTable.headers.length > 0) return sheetGrid(preparsedTable);
+    if (kind === "json") return jsonGrids.of(source);
+    // Where a text was cut, its last line may be half of one.
+    return textGrids.of(isCut ? source.slice(0, source.lastIndexOf("\n")) : source);
+  }, [kind, source, preparsedTable, isCut]);
+  const { table, isNumeric, starts } = grid;
   const { headers } = table;
-  const isNumeric = useMemo(() => numericColumns(table), [table]);
   const rows = useMemo(
     () => visibleRows(table.rows, wanted, sort, locale),
     [table, wanted, sort, locale],
   );
-  const starts = useMemo(() => columnStarts(table, isNumeric), [table, isNumeric]);
-  const stats = useMemo(
-    () => (isCut ? undefined : statsOf(rows, isNumeric, sort)),
-    [isCut, rows, isNumeric, sort],
-  );
+  const stats = useMemo(() => {
+    if (isCut) return undefined;
+    return rows === table.rows && !sort ? grid.stats : statsOf(rows, isNumeric, sort);
+  }, [isCut, grid, table, rows, isNumeric, sort]);
   const rowCount = rows.length;
   const select = useCallback(
     (view: ScrollView) => gridWindow(view, starts, rowCount),

@@ -17,14 +17,16 @@ const twoDigits = (number: number) => String(number).padStart(2, "0");
 export function SlideDeckView({ item }: CanvasBodyProps) {
   const { t } = useTranslation();
   const slides = (item.slides ?? []) as readonly OfficeSlide[];
-  const [chosen, setChosen] = useState({ slides, index: 0 });
+  const { content = "" } = item;
+  // The same file may be read again.
+  const [chosen, setChosen] = useState({ content, index: 0 });
   const stage = useRef<HTMLDivElement>(null);
-  const index = chosen.slides === slides ? chosen.index : 0;
+  const index = chosen.content === content ? chosen.index : 0;
   const slide = slides[index];
-  if (!slide) return <MarkdownPaper content={item.content ?? ""} chatId={item.chatId ?? ""} />;
+  if (!slide) return <MarkdownPaper content={content} chatId={item.chatId ?? ""} />;
 
   const show = (next: number) => {
-    setChosen({ slides, index: Math.max(0, Math.min(slides.length - 1, next)) });
+    setChosen({ content, index: Math.max(0, Math.min(slides.length - 1, next)) });
     stage.current?.scrollTo({ top: 0 });
   };
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {

@@ -141,6 +141,16 @@ test("a file shows what it is now, and late answers are dropped", async () => {
   expect(store.getSnapshot().canvasViewMode).toBe("preview");
 });
 
+test("a file that was changed in another program is read again when the user comes back", async () => {
+  const { main, store, id, shown } = await openWithChat();
+  await store.canvas.openCanvasFile(id, "notes.md");
+  main.answer({ "chats:read-file": (_chatId, path) => textFile(path, "changed") });
+  await main.tell("app:window-state", { active: false });
+  await main.tell("app:window-state", { active: true });
+  await settled();
+  expect(shown()).toMatchObject({ content: "changed", loading: false });
+});
+
 test("a file that was still being read when something else was shown is read on return", async () => {
   const { main, store, id, shown } = await openWithChat();
   const { openCanvasFile, openCanvas, closeCanvas, toggleCanvas } = store.canvas;

@@ -87,6 +87,15 @@ export class Canvas {
         if (item?.needsReading) void files.readAgain(item);
       },
     });
+    state.addRule({
+      act: (now, before) => {
+        // Who comes back may have changed the file in another program.
+        const isBack = now.windowActive === true && before.windowActive === false;
+        const item = isBack ? shownItem(now) : undefined;
+        const wasRead = item?.size !== undefined && !item.loading && !item.error;
+        if (item && wasRead && isFileOfNow(item)) this.#reload(item);
+      },
+    });
     this.openCanvasFile = files.openCanvasFile;
     this.openCanvasHtmlLink = files.openCanvasHtmlLink;
     this.resizeCanvas = layout.resizeCanvas;
