@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { createChromiumShell, type ShellOptions } from "@zundra/shell/chromium-shell";
 import type { DesktopShell, ShellWindow, WindowOptions } from "@zundra/shell/desktop-shell";
 import { englishWords } from "@zundra/shell/in-page/overlay/labels";
 import { pageOf } from "@zundra/shell/windows/shown";
+import { prepareHostProfile } from "./host-profile.ts";
 
 /** Gives pages the transport itself, as `bridge`, so that a test can use all of it. */
 const openBridge = `transport.publish("bridge", transport);`;
@@ -18,6 +19,11 @@ export interface RunningShell {
   /** Quits and removes all files. */
   stop: () => Promise<void>;
 }
+
+/**
+ * Whether tests that don't care use windows that can hold pages of the web: all must pass in both kinds.
+ */
+const inHost = process.env.ZUNDRA_TEST_WINDOWS === "host";
 
 /** Starts a shell with these pages, and a profile of its own, on the screen of the test. */
 export async function startShell(
@@ -41,6 +47,7 @@ export async function startShell(
     pageFolders: { pages: folder },
     bridgeScript: openBridge,
     words: () => englishWords,
+    webPages: inHost,
     exit: () => ended(),
     ...options,
   });
@@ -52,9 +59,13 @@ export async function startShell(
     }
   };
   try {
-    await shell.application.start({
-      profileFolder: profileFolder ?? join(home, "profile"),
-    });
+    const folder = profileFolder ?? join(home, "profile");
+    if ((options.webPages ?? inHost) && !existsSync(folder)) {
+      await prepareHostProfile(folder, (profileFolder) =>
+        startShell({}, { profileFolder, webPages: true }),
+      );
+    }
+    await shell.application.start({ profileFolder: folder });
   } catch (error) {
     removeFiles();
     throw error;

@@ -20,7 +20,9 @@ import { createScriptRunner } from "./script-runner.ts";
 import { createNetwork } from "./system/network.ts";
 import { createSystemServices } from "./system/system-services.ts";
 import { ShellTheme } from "./theme.ts";
-import { pageOf } from "./windows/shown.ts";
+import { findUserFolders } from "./system/user-folders.ts";
+import { ShellViews } from "./web/shell-views.ts";
+import { pageOf, shownWindowOf } from "./windows/shown.ts";
 import { ShellWindows } from "./windows/windows.ts";
 
 export interface ShellOptions extends ApplicationFacts {
@@ -38,6 +40,8 @@ export interface ShellOptions extends ApplicationFacts {
   pageEnvironment?: Readonly<Record<string, string>>;
   /** The address of a development server whose pages count as the program's own. */
   developmentOrigin?: string | undefined;
+  /** Whether windows shall be able to hold pages of the web (`views`). */
+  webPages?: boolean;
   /** The texts of menus and dialogs, in the language of the moment. */
   words: () => LayerWords;
   /** Ends the process when the program has quit. */
@@ -81,6 +85,7 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
       dictionary: options.dictionary,
       icon,
       server,
+      web: views,
       onCompanion: (event) => {
         windows.hear(event);
         theme.hear(event);
@@ -89,7 +94,10 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
     }),
     {
       quitByUser: () => windows.closeAll(),
-      crashed: () => windows.detachAll(),
+      crashed: () => {
+        views?.use(undefined);
+        windows.detachAll();
+      },
       restarted: () => void windows.reopen(),
       lost: (reason) => {
         windows.closeAll();
@@ -97,6 +105,19 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
       },
     },
   );
+  const views = options.webPages
+    ? new ShellViews({
+        hostOf: (window) => shownWindowOf(window)?.host,
+        anyWindow: () => windows.all().find((window) => shownWindowOf(window)?.host),
+        useKeys: (window, press) => menus.useKeys(window, press),
+        words: () => {
+          const { labels, ...language } = words();
+          const { ok, cancel, close } = labels;
+          return { ...language, ok, cancel, close };
+        },
+        downloadsFolder: findUserFolders().downloads,
+      })
+    : undefined;
   const companion = async () => (await keeper.get()).companion;
 
   const windows = new ShellWindows({
@@ -169,5 +190,8 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
     system: createSystemServices(companion, browserFile),
     network: createNetwork(),
     scripts: createScriptRunner(),
+    get views() {
+      return views?.available ? views : undefined;
+    },
   };
 }

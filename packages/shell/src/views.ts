@@ -50,7 +50,7 @@ export interface WebPage {
    * can't reach, or in the page's. With `allFrames` the result is that of the main frame.
    */
   run(script: string, options?: { world?: "page" | number; allFrames?: boolean }): Promise<unknown>;
-  /** Holds for the document that is there, and wins against the site's own rules. */
+  /** Holds for the document that is there. What it calls important wins against the site's own rules. */
   addStyle(css: string): Promise<void>;
   /** What the page shows, also where nobody sees it; nothing when that takes longer than the limit. */
   capture(type: "png" | "jpeg", limitMs: number): Promise<Uint8Array | undefined>;
@@ -78,8 +78,11 @@ export type EditCommand = "undo" | "redo" | "cut" | "copy" | "paste" | "selectAl
 export type ViewState = "shown" | "working" | "asleep";
 
 export interface WebView extends WebPage {
-  /** In the program's page, from its upper left corner. */
-  place(bounds: Rectangle, state: ViewState): void;
+  /**
+   * In the program's page, from its upper left corner. What of that lies above it, such as an open menu, is
+   * `covered`: the page of the web is seen and clicked through a hole in the program's.
+   */
+  place(bounds: Rectangle, state: ViewState, covered?: readonly Rectangle[]): void;
   zoom: number;
   muted: boolean;
   readonly audible: boolean;
@@ -115,7 +118,10 @@ export interface WebPageEvents {
   found: { active: number; matches: number };
   "full-screen": { fullScreen: boolean };
   focus: { focused: boolean };
-  /** Before the page gets the key, which it doesn't when the event is prevented. */
+  /**
+   * Keys that a browser may use for itself, and Escape. The page gets them afterwards, but not those that are
+   * prevented. Escape can only be prevented while a search marks what it has found.
+   */
   key: CancellableEvent & WebKey;
   "context-menu": WebMenuRequest;
   /** Whoever answers first decides; a request without an answer is denied. */

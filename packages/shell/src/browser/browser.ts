@@ -22,6 +22,8 @@ export class Browser {
   version = "";
   /** How its pages name it to the web. */
   userAgent = "";
+  /** How long it took to answer after its start, in milliseconds: a busy computer takes ten times as long. */
+  answerTime = 0;
   readonly #launched: LaunchedBrowser;
 
   private constructor(launched: LaunchedBrowser) {
@@ -43,6 +45,7 @@ export class Browser {
     mkdirSync(options.profileFolder, { recursive: true, mode: 0o700 });
     // It may be older, or a copy.
     chmodSync(options.profileFolder, 0o700);
+    const start = performance.now();
     const launched = await launchBrowser(options);
     const browser = new Browser(launched);
     let isGivenUp = false;
@@ -53,6 +56,7 @@ export class Browser {
     let late = setTimeout(kill, answerLimit);
     const readVersion = async () => {
       await browser.#readVersion();
+      browser.answerTime = performance.now() - start;
       clearTimeout(late);
       late = setTimeout(kill, readyLimit);
     };
@@ -89,6 +93,11 @@ export class Browser {
     ]);
     if (late) this.#launched.process.kill("SIGKILL");
     await this.ended;
+  }
+
+  /** Without a word: it counts as a crash. */
+  kill(): void {
+    this.#launched.process.kill("SIGKILL");
   }
 
   async #readVersion(): Promise<void> {

@@ -11,14 +11,9 @@ import pageScript from "../in-page/companion/page.ts?script";
 import workerScript from "../in-page/companion/worker.ts?script";
 import { pageOrigin } from "../page/page-files.ts";
 import type { Connection, Session } from "./connection.ts";
+import { noIcon } from "./no-icon.ts";
 import { readBlob } from "./read-blob.ts";
 import type { AttachedTarget } from "./window-browser.ts";
-
-/** A transparent picture, for programs that give their notifications no icon. */
-const noIcon = Buffer.from(
-  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAAC0lEQVR42mNgAAIAAAUAAen63NgAAAAASUVORK5CYII=",
-  "base64",
-);
 
 const permissions = [
   "clipboardRead",
@@ -144,7 +139,7 @@ export class Companion {
    */
   attach({ sessionId, targetInfo: { type, url } }: AttachedTarget): boolean {
     // The hidden page has no address yet when it comes.
-    if (!url.startsWith(`${origin}/`) && !(type === "other" && url === "")) return false;
+    if (!this.owns(url) && !(type === "other" && url === "")) return false;
     const ownContexts = new Set<unknown>();
     const session = this.#options.connection.session(({ method, params }) => {
       if (method === "Runtime.executionContextCreated") {
@@ -160,7 +155,13 @@ export class Companion {
     session.tell("Runtime.enable");
     session.tell("Runtime.addBinding", { name: "tellShell" });
     session.tell("Runtime.runIfWaitingForDebugger");
+    // It may have told already, when nobody heard it.
+    session.tell("Runtime.evaluate", { expression: "globalThis.companion?.greet()" });
     return true;
+  }
+
+  owns(address: string): boolean {
+    return address.startsWith(`${origin}/`);
   }
 
   worker<Name extends keyof WorkerCalls>(name: Name, ...args: Parameters<WorkerCalls[Name]>) {

@@ -44,11 +44,16 @@ const longestForBrowser = 100_000_000;
 /** Every script that we evaluate is reported back; nobody reads that, so it isn't even parsed. */
 const ignored = Buffer.from('{"method":"Debugger.scriptParsed"');
 
+/** What a page writes to its console is reported, too. */
+const consoleCall = Buffer.from('{"method":"Runtime.consoleAPICalled"');
+const sessionLength = 32;
+
 /** Speaks the browser's debugging protocol over a pair of pipes. */
 export class Connection {
   readonly #output: Writable;
   readonly #waiting = new Map<number, Waiting>();
   readonly #handlers = new Map<string, EventHandler[]>();
+  readonly #quiet = new Set<string>();
   #lastId = 0;
   #closed = false;
 
@@ -79,6 +84,11 @@ export class Connection {
     };
   }
 
+  /** Nobody reads what the page of the session writes to its console, so it isn't parsed. */
+  ignoreConsole(sessionId: string): void {
+    this.#quiet.add(sessionId);
+  }
+
   /** Lets something start that the browser holds for us, and that we have no business with. */
   release(sessionId: string): void {
     this.#send(sessionId, "Runtime.runIfWaitingForDebugger").catch(() => {});
@@ -87,6 +97,7 @@ export class Connection {
   /** The session has ended. */
   forget(sessionId: string): void {
     this.#handlers.delete(sessionId);
+    this.#quiet.delete(sessionId);
     this.abandon(sessionId);
   }
 
@@ -142,6 +153,11 @@ export class Connection {
 
   #read(message: Buffer): void {
     if (message.subarray(0, ignored.length).equals(ignored)) return;
+    if (message.subarray(0, consoleCall.length).equals(consoleCall)) {
+      // `…,"sessionId":"0123…"}`
+      const end = message.length - 2;
+      if (this.#quiet.has(message.toString("latin1", end - sessionLength, end))) return;
+    }
     // No text can hold it. Only the frame of another site sends so much, and gets no answer.
     if (message.length > constants.MAX_STRING_LENGTH) return;
     const record = JSON.parse(message.toString()) as Answer | (ProtocolEvent & Session);

@@ -93,6 +93,8 @@ export interface LaunchOptions {
   profileFolder: string;
   /** What the browser is told besides, such as whether it has windows. */
   switches: readonly string[];
+  /** Besides our own. */
+  environment?: Readonly<Record<string, string>> | undefined;
 }
 
 /**
@@ -107,6 +109,7 @@ export async function launchBrowser(options: LaunchOptions): Promise<LaunchedBro
   const args = [...switches, ...options.switches, `--user-data-dir=${profileFolder}`];
   const child = spawn(file, isRoot ? [...args, "--no-sandbox"] : args, {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    env: { ...process.env, ...options.environment },
     // In a process group of its own it doesn't get the terminal's Ctrl+C, which asks us to quit.
     detached: process.platform !== "win32",
   });

@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
+import { changePreferences } from "./preferences.ts";
 
 /** What browsers call the dictionary of English, the newest last. */
 const names = ["en-US-10-1.bdic", "en-US-10-2.bdic"];
@@ -33,26 +34,10 @@ function linkDictionary(folder: string, dictionary: string): void {
   }
 }
 
-/** The browser has no switch for it, but reads its preferences at the start. */
-function choose(folder: string, isUnderlined: boolean): void {
-  const file = join(folder, "Preferences");
-  const before = readPreferences(file);
-  const after = {
+/** The browser has no switch for it. */
+const choose = (folder: string, isUnderlined: boolean) =>
+  changePreferences(folder, (before) => ({
     ...before,
-    browser: { ...before?.browser, enable_spellchecking: isUnderlined },
-    spellcheck: { ...before?.spellcheck, dictionaries: ["en-US"] },
-  };
-  const text = JSON.stringify(after);
-  if (text === JSON.stringify(before)) return;
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  writeFileSync(file, text, { mode: 0o600 });
-}
-
-function readPreferences(file: string): { browser?: object; spellcheck?: object } | null {
-  try {
-    return JSON.parse(readFileSync(file, "utf8"));
-  } catch {
-    // There are none yet, or the browser begins anew, too.
-    return null;
-  }
-}
+    browser: { ...before.browser, enable_spellchecking: isUnderlined },
+    spellcheck: { ...before.spellcheck, dictionaries: ["en-US"] },
+  }));

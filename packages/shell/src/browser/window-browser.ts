@@ -1,8 +1,12 @@
 import type { Area, BrowserWindow } from "../in-page/companion/chrome-api.ts";
 import type { CompanionEvent } from "../in-page/companion/messages.ts";
+import { HostApp } from "../host/host-app.ts";
+import { HostRefusedError, HostWindows } from "../host/host-windows.ts";
 import { LentFiles } from "../page/lent-files.ts";
+import type { PageHost } from "../page/page.ts";
 import type { PageServer } from "../page/page-server.ts";
 import { StartProblem } from "../start-problem.ts";
+import type { ShellViews } from "../web/shell-views.ts";
 import { Browser } from "./browser.ts";
 import { Companion } from "./companion.ts";
 import type { ProtocolEvent } from "./connection.ts";
@@ -22,6 +26,8 @@ export interface WindowBrowserOptions {
   icon?: Uint8Array | undefined;
   /** Answers all requests to the program's own origin. */
   server: PageServer;
+  /** The pages of the web that windows shall hold, where the browser can do it. */
+  web?: ShellViews | undefined;
   onCompanion(event: CompanionEvent): void;
 }
 
@@ -33,6 +39,8 @@ export interface AttachedTarget {
 export interface NewTarget {
   sessionId: string;
   targetId: string;
+  /** What the page lies in, if it has no window of its own. */
+  host?: PageHost;
 }
 
 /** What opens a window gets its page before anything of it has run, and hears when it is gone. */
@@ -41,10 +49,14 @@ export interface NewPage {
   ground: string;
   /** The window's first document comes when the promise is kept. */
   attached(target: NewTarget): Promise<unknown>;
+  /** Whether the window may close, since the user wants it. */
+  closeRequested(): boolean;
+  /** Whether the page may make way for the document at the address. */
+  mayLoad(address: string): boolean;
   gone(): void;
 }
 
-type Place = { [Side in keyof Area]?: number | undefined };
+export type Place = { [Side in keyof Area]?: number | undefined };
 
 const switches = [
   "--no-startup-window",
@@ -60,14 +72,31 @@ export class WindowBrowser {
   readonly #ground: WindowGround;
   readonly #systemColours: SystemColours;
   readonly #options: WindowBrowserOptions;
+  readonly #hostApp: HostApp | undefined;
+  /** Opens the windows where they can hold pages of the web. */
+  readonly #hosts: HostWindows | undefined;
   /** Windows on their way, by the address that they begin with. */
   readonly #expected = new Map<string, NewPage>();
   readonly #pages = new Map<string, NewPage>();
+  /** Parts of the companion that have a line to us. */
+  readonly #greeted = new Set<string>();
 
-  private constructor(options: WindowBrowserOptions, browser: Browser) {
+  private constructor(options: WindowBrowserOptions, browser: Browser, hostApp?: HostApp) {
     const { connection, session } = browser;
     this.#options = options;
     this.#browser = browser;
+    this.#hostApp = hostApp;
+    const { web } = options;
+    if (web && hostApp?.usable) {
+      this.#hosts = new HostWindows({
+        connection,
+        browser: session,
+        server: options.server,
+        web,
+        answerTime: () => browser.answerTime,
+        onChanged: (window) => options.onCompanion({ type: "window-changed", window }),
+      });
+    }
     this.#ground = new WindowGround(session, options.profileFolder);
     this.#systemColours = new SystemColours(options.profileFolder);
     this.files = new LentFiles(options.profileFolder);
@@ -93,13 +122,26 @@ export class WindowBrowser {
     Companion.remove(profileFolder);
     prepareSpelling(profileFolder, languages, dictionary);
     const own = [`--class=${name}`, `--accept-lang=${languages.join()}`];
-    const launch = { file, profileFolder, switches: [...switches, ...own] };
+    const hostApp = await HostApp.open({ ...options, isWanted: options.web !== undefined });
+    const launch = {
+      file,
+      profileFolder,
+      switches: [...switches, ...own, ...(hostApp?.switches ?? [])],
+      environment: hostApp?.environment,
+    };
     const prepare = async (browser: Browser) => {
-      const started = new WindowBrowser(options, browser);
+      const started = new WindowBrowser(options, browser, hostApp);
       await started.#prepare();
       return started;
     };
-    return Browser.start(launch, prepare, unwanted);
+    try {
+      const started = await Browser.start(launch, prepare, unwanted);
+      void started.ended.then(() => hostApp?.close());
+      return started;
+    } catch (error) {
+      hostApp?.close();
+      throw error;
+    }
   }
 
   get session() {
@@ -123,6 +165,7 @@ export class WindowBrowser {
   }
 
   async openWindow(place: Place, page: NewPage): Promise<BrowserWindow> {
+    if (this.#hosts) return this.#openHostWindow(this.#hosts, place, page);
     if (page.ground) await this.#ground.use(page.ground);
     const url = this.#options.server.addNewWindow(page.ground);
     this.#expected.set(url, page);
@@ -130,6 +173,7 @@ export class WindowBrowser {
       return await this.companion.worker("openWindow", { url, ...place });
     } finally {
       this.#expected.delete(url);
+      this.#hostApp?.installSoon(this.session, this.version);
     }
   }
 
@@ -137,19 +181,46 @@ export class WindowBrowser {
     return this.#browser.stop();
   }
 
+  /** A browser that doesn't show the host app ends, and the next one opens the window without it. */
+  async #openHostWindow(hosts: HostWindows, place: Place, page: NewPage): Promise<BrowserWindow> {
+    try {
+      return await hosts.openWindow(place, page);
+    } catch (error) {
+      if (error instanceof HostRefusedError) {
+        this.#hostApp?.refuse(this.version);
+        this.#browser.kill();
+        await this.ended;
+      }
+      throw error;
+    }
+  }
+
   async #prepare(): Promise<void> {
-    const { name, icon, server } = this.#options;
+    const { name, icon, web, profileFolder } = this.#options;
+    const { connection, session } = this;
+    const holdAll = (all: boolean) => void this.#hold(all).catch(() => {});
     this.#options.onCompanion({ type: "dark", dark: this.#systemColours.wereDark() });
     await Promise.all([
       this.files.open(),
-      this.session.send("Fetch.enable", { patterns: server.held }),
-      this.session.send("Target.setAutoAttach", {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-      }),
+      this.#hold(),
+      this.#hosts
+        ? this.#hosts.prepare()
+        : this.session.send("Target.setAutoAttach", {
+            autoAttach: true,
+            waitForDebuggerOnStart: true,
+            flatten: true,
+          }),
       this.companion.load({ name, icon }),
     ]);
+    web?.use(this.#hosts && { connection, session, profileFolder, holdAll });
+  }
+
+  /** Of the web, only where documents lead: the program's page must not be replaced. */
+  #hold(all = false): Promise<unknown> {
+    const { server } = this.#options;
+    const ofWeb = { urlPattern: "*", ...(!all && { resourceType: "Document" }) };
+    const patterns = [...server.held, ...(this.#hosts ? [ofWeb] : [])];
+    return this.session.send("Fetch.enable", { patterns });
   }
 
   #hear(event: CompanionEvent): void {
@@ -157,14 +228,25 @@ export class WindowBrowser {
     this.#options.onCompanion(event);
   }
 
-  #read({ method, params }: ProtocolEvent): void {
-    if (method === "Fetch.requestPaused") void this.#options.server.answer(this.session, params);
-    if (method === "Target.attachedToTarget") this.#attach(params as unknown as AttachedTarget);
+  #read(event: ProtocolEvent): void {
+    const { method, params } = event;
+    if (method === "Fetch.requestPaused" && !this.#hosts?.judge(params)) {
+      void this.#options.server.answer(this.session, params);
+    }
     if (method === "Target.detachedFromTarget") {
       const sessionId = String(params.sessionId);
       this.connection.forget(sessionId);
       this.#pages.get(sessionId)?.gone();
       this.#pages.delete(sessionId);
+    }
+    if (this.#hosts) {
+      this.#hosts.read(event);
+      this.#options.web?.read(event);
+      if (method === "Target.targetCreated" || method === "Target.targetInfoChanged") {
+        this.#greetCompanion((params as unknown as AttachedTarget).targetInfo);
+      }
+    } else if (method === "Target.attachedToTarget") {
+      this.#attach(params as unknown as AttachedTarget);
     }
   }
 
@@ -175,12 +257,24 @@ export class WindowBrowser {
     if (page) {
       this.#pages.set(sessionId, page);
       this.#options.server.openNewWindow(url, page.attached({ sessionId, targetId }));
-    } else if (type === "page" && !url.startsWith("devtools:")) {
+    } else if (type === "page" && !/^(?:devtools|isolated-app):/.test(url)) {
       // The browser opened it of its own accord, or for a page. Nobody waits for it.
       this.session.tell("Target.closeTarget", { targetId });
     } else if (!this.companion.attach(target)) {
       // A worker of a page. It gets no line to us, since any site may start one.
       this.connection.release(sessionId);
     }
+  }
+
+  /** Where the browser holds nothing for us, the companion may have begun to run before we come. */
+  #greetCompanion(targetInfo: AttachedTarget["targetInfo"]): void {
+    const { targetId, url } = targetInfo;
+    if (this.#greeted.has(targetId) || !this.companion.owns(url)) return;
+    this.#greeted.add(targetId);
+    this.session
+      .send<{ sessionId: string }>("Target.attachToTarget", { targetId, flatten: true })
+      .then(({ sessionId }) => this.companion.attach({ sessionId, targetInfo }))
+      // It has ended, and comes again.
+      .catch(() => {});
   }
 }

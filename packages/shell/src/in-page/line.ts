@@ -18,6 +18,7 @@ import {
 import { guardFrame, guardPage } from "./page-guard.ts";
 import { awaitLine, type PrivateLine } from "./private-line.ts";
 import { TaskQueue } from "./task-queue.ts";
+import { watchTitle } from "./watch-title.ts";
 
 declare const tellShell: (json: string) => void;
 /** Of the program's own pages; the text around this script brings it. */
@@ -131,6 +132,7 @@ function openTopFrame(): void {
     });
   });
   tell({ kind: "opened", token });
+  watchTitle((title) => tell({ kind: "title", title }));
   expectFiles((expected) => tell({ kind: "files-expected", expected }));
 
   Object.assign(globalThis, { shellLine, zundraLayer: layer });

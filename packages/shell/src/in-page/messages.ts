@@ -19,6 +19,7 @@ export type FromPage =
   | { kind: "files-expected"; expected: boolean }
   /** The first message of every page: it proves with the token that a blocking call is its own. */
   | { kind: "opened"; token: string }
+  | { kind: "title"; title: string }
   | { kind: "layer"; message: LayerMessage }
   | { kind: "layer-answer"; id: number; outcome: Outcome }
   | FromAnyFrame;

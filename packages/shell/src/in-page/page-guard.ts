@@ -8,7 +8,7 @@ import { isOwnTarget, windowOpenEvent } from "./window-open.ts";
 type Tell = (message: FromAnyFrame) => void;
 
 /** Calls the listener when all of the page's own have run, those on the window included. */
-function listenLast<Type extends keyof WindowEventMap>(
+export function listenLast<Type extends keyof WindowEventMap>(
   type: Type,
   listener: (event: WindowEventMap[Type]) => void,
 ): void {
@@ -82,7 +82,7 @@ function isTextField(node: unknown): node is HTMLInputElement | HTMLTextAreaElem
   );
 }
 
-function describeMenu(event: MouseEvent): ContextMenuRequest {
+export function describeMenu(event: MouseEvent): ContextMenuRequest {
   const [target] = event.composedPath();
   const field = isTextField(target) ? target : undefined;
   const editable = field

@@ -33,6 +33,9 @@ const types: Record<string, string> = {
   ".woff2": "font/woff2",
 };
 
+export const typeOf = (path: string): string =>
+  types[extname(path).toLowerCase()] ?? "application/octet-stream";
+
 export interface ServedFile {
   type: string;
   data: Buffer;
@@ -80,8 +83,7 @@ export class PageFiles {
     try {
       const [real, realFolder] = await Promise.all([realpath(file), realpath(folder)]);
       if (!real.startsWith(realFolder + sep)) return undefined;
-      const type = types[extname(file).toLowerCase()] ?? "application/octet-stream";
-      return { type, data: await readFile(real) };
+      return { type: typeOf(file), data: await readFile(real) };
     } catch {
       return undefined;
     }

@@ -60,6 +60,8 @@ const served = (type: string, data: Buffer | string): Found => ({
 
 /** Answers all that pages ask of the program's origin. */
 export class PageServer {
+  /** Of the program's own pages. */
+  readonly origins: readonly string[];
   /** What the browser must hold for us. */
   readonly held: readonly { urlPattern: string }[];
   readonly #options: PageServerOptions;
@@ -69,10 +71,16 @@ export class PageServer {
   constructor(options: PageServerOptions) {
     const { developmentOrigin } = options;
     this.#options = options;
+    this.origins = [pageOrigin, ...(developmentOrigin ? [developmentOrigin] : [])];
     this.held = [
       { urlPattern: `${pageOrigin}/*` },
       ...(developmentOrigin ? [{ urlPattern: `${developmentOrigin}${linePrefix}*` }] : []),
     ];
+  }
+
+  /** Whether a request is for us, wherever else the browser holds some. */
+  answers(address: string): boolean {
+    return this.held.some(({ urlPattern }) => address.startsWith(urlPattern.slice(0, -1)));
   }
 
   /**

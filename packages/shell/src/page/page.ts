@@ -7,6 +7,7 @@ import {
   type Outcome,
   type PackedValues,
 } from "../in-page/messages.ts";
+import type { HostWindow } from "../host/host-window.ts";
 import { FrameFocus } from "./frame-focus.ts";
 import { FrameRecord } from "./frame-record.ts";
 import { Heartbeat } from "./heartbeat.ts";
@@ -19,7 +20,7 @@ import type { PageServer } from "./page-server.ts";
 /** What only concerns the line itself. */
 type LineMessage = Extract<
   FromPage,
-  { kind: "file-path" | "files-expected" | "focus-changed" | "opened" }
+  { kind: "file-path" | "files-expected" | "focus-changed" | "opened" | "title" }
 >;
 export type PageMessage = Exclude<FromPage, LineMessage>;
 
@@ -38,10 +39,20 @@ export interface PageObserver {
   closeRequested(): boolean;
 }
 
+/** Where a page lies that has no window of its own. */
+export interface PageHost {
+  window: HostWindow;
+  /** The frame in it. */
+  id: number;
+  /** The empty page that it begins with. */
+  firstAddress: string;
+}
+
 interface Options {
   connection: Connection;
   sessionId: string;
   targetId: string;
+  host?: PageHost | undefined;
   scripts: PageScripts;
   /** How the page and its frames name their browser, if not by its own name. */
   userAgent: string | undefined;
@@ -89,7 +100,9 @@ export class Page {
     const { connection, sessionId, targetId, parcels, files } = options;
     this.#options = options;
     this.#frames = new FrameRecord(targetId);
-    this.session = connection.session((event) => this.#read(event), sessionId);
+    const session = connection.session((event) => this.#read(event), sessionId);
+    this.session = options.host ? withHost(session, options.host) : session;
+    options.host?.window.onFocusChanged((focused) => options.observer.focusChanged(focused));
     this.line = new PageLine({
       session: this.session,
       context: () => this.document,
@@ -182,6 +195,17 @@ export class Page {
     for (const session of [this.session, ...this.#foreign.values()]) {
       session.tell("Emulation.setEmulatedMedia", { features });
     }
+  }
+
+  /**
+   * Whether the document at the address may take the place of the one that is there. Only where the browser
+   * doesn't ask the page itself.
+   */
+  mayLoad(address: string): boolean {
+    const { host, observer } = this.#options;
+    if (observer.load.mayLeave() !== false || address === host?.firstAddress) return true;
+    observer.heldBack(observer.load.stay());
+    return false;
   }
 
   /** Fails where the call isn't from our script in the page. */
@@ -312,7 +336,9 @@ export class Page {
   }
 
   #answerWhetherToLeave(): void {
-    const { observer } = this.#options;
+    const { host, observer } = this.#options;
+    // The browser has answered itself.
+    if (host) return;
     const mayLeave = observer.load.mayLeave();
     const accept = mayLeave ?? observer.closeRequested();
     this.session.tell("Page.handleJavaScriptDialog", { accept });
@@ -347,6 +373,9 @@ export class Page {
       case "opened":
         this.#token = message.token;
         break;
+      case "title":
+        this.#options.host?.window.tell("setTitle", message.title);
+        break;
       case "file-path":
         this.#halts = true;
         break;
@@ -364,7 +393,10 @@ export class Page {
   /** A page has the focus, too, while one of its frames has it. */
   async #checkFocus(): Promise<void> {
     const focused = await this.evaluate("document.hasFocus()").catch(() => undefined);
-    if (focused !== undefined) this.#options.observer.focusChanged(focused === true);
+    const { host, observer } = this.#options;
+    if (focused === undefined) return;
+    if (host) host.window.focusMoved(host.id, focused === true);
+    else observer.focusChanged(focused === true);
   }
 
   async #halted(params: Record<string, unknown>): Promise<void> {
@@ -387,4 +419,23 @@ export class Page {
       this.session.tell("Debugger.resume");
     }
   }
+}
+
+/** What is meant for a page's window goes there. The browser takes frames away with `Page.reload`. */
+function withHost(session: Session, { window, id }: PageHost): Session {
+  const own: Record<string, (params?: Record<string, unknown>) => unknown> = {
+    "Page.close": () => window.session.send("Page.close"),
+    "Page.reload": () => window.call("act", id, { name: "reload" }),
+    "Emulation.setDeviceMetricsOverride": (params) => {
+      window.tell("setScale", Number(params?.scale ?? 1));
+      return session.send("Emulation.setDeviceMetricsOverride", params);
+    },
+  };
+  const send = async <Result>(method: string, params?: Record<string, unknown>) =>
+    own[method] ? ((await own[method](params)) as Result) : session.send<Result>(method, params);
+  return {
+    ...session,
+    send,
+    tell: (method, params) => void send(method, params).catch(() => {}),
+  };
 }

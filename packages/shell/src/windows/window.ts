@@ -6,6 +6,7 @@ import type {
   WindowEvent,
   WindowOptions,
 } from "../desktop-shell.ts";
+import type { HostWindow } from "../host/host-window.ts";
 import type { BrowserWindow } from "../in-page/companion/chrome-api.ts";
 import { cancellableEvent, Listeners } from "../listeners.ts";
 import type { WindowContents } from "./contents.ts";
@@ -17,6 +18,8 @@ export interface ShownWindow {
   browser: Session;
   targetId: string;
   windowId: number;
+  /** The page around ours, where it can hold others, too. */
+  host?: HostWindow | undefined;
   /** Takes it out of the task bar if need be, lifts it above others and gives it the keyboard. */
   activate(): Promise<unknown>;
 }
@@ -161,7 +164,9 @@ export class BrowserBackedWindow implements ShellWindow {
   }
 
   destroy(): void {
-    this.#shown?.browser.tell("Target.closeTarget", { targetId: this.#shown.targetId });
+    const { host, browser, targetId } = this.#shown ?? {};
+    if (host) host.close();
+    else browser?.tell("Target.closeTarget", { targetId });
     this.closed();
   }
 
@@ -293,9 +298,11 @@ export class BrowserBackedWindow implements ShellWindow {
   }
 
   #setBrowserBounds(bounds: Partial<BrowserWindow> | { windowState: State }): void {
-    this.#command(({ browser, windowId }) =>
-      browser.tell("Browser.setWindowBounds", { windowId, bounds }),
-    );
+    this.#command(({ browser, windowId, host }) => {
+      browser.tell("Browser.setWindowBounds", { windowId, bounds });
+      // The browser doesn't always tell that it has done it.
+      host?.look();
+    });
   }
 
   #command(command: (shown: ShownWindow) => unknown): void {

@@ -146,7 +146,7 @@ export class ShellWindows implements Windows {
     const { window, options } = entry;
     const browser = await running;
     const { session, companion } = browser;
-    let targetId = "";
+    let target: NewTarget | undefined;
     const loaded = window.contents.nextLoad();
 
     const place = this.#open.has(window.id) ? window.getNormalBounds() : options.bounds;
@@ -155,10 +155,12 @@ export class ShellWindows implements Windows {
       { left, top, width, height },
       {
         ground: window.contents.backgroundColor,
-        attached: (target) => {
-          targetId = target.targetId;
-          return this.#fill(entry, browser, target);
+        attached: (attached) => {
+          target = attached;
+          return this.#fill(entry, browser, attached);
         },
+        closeRequested: () => window.mayClose(),
+        mayLoad: (address) => window.contents.page?.mayLoad(address) ?? true,
         gone: () => window.closed(),
       },
     );
@@ -166,7 +168,9 @@ export class ShellWindows implements Windows {
     const ended = browser.ended.then(() => Promise.reject(new Error("The browser has ended.")));
     await Promise.race([loaded, ended]);
     const activate = () => companion.worker("focusWindow", shown.id);
-    window.attach({ browser: session, targetId, windowId: shown.id, activate }, shown);
+    const { targetId = "", host } = target ?? {};
+    const { id: windowId } = shown;
+    window.attach({ browser: session, targetId, windowId, host: host?.window, activate }, shown);
     this.#open.set(window.id, entry);
     // The theme may have changed while the window was on its way.
     window.contents.page?.emulate(this.#media());

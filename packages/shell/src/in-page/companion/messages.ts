@@ -2,6 +2,8 @@ import type { Area, BrowserWindow } from "./chrome-api.ts";
 
 /** What the main process asks of the companion's worker. */
 export interface WorkerCalls {
+  /** Says that it is ready. */
+  greet(): void;
   openWindow(options: Partial<Area> & { url: string }): Promise<BrowserWindow>;
   focusWindow(id: number): Promise<unknown>;
   notify(id: string, options: Record<string, unknown>): Promise<unknown>;
@@ -11,6 +13,8 @@ export interface WorkerCalls {
 
 /** What it asks of the companion's hidden page. Images go there in base64. */
 export interface PageCalls {
+  /** Says that it is ready. */
+  greet(): void;
   readText(): Promise<string>;
   readHtml(): Promise<string>;
   writeText(text: string): Promise<void>;

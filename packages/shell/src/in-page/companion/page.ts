@@ -22,7 +22,10 @@ async function paste<Found>(read: (data: DataTransfer) => Found): Promise<Found>
 
 const toBytes = (base64: string) => Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
 
+const dark = matchMedia("(prefers-color-scheme: dark)");
+
 const companion: PageCalls & ImageCalls = {
+  greet: () => tell({ type: "page-ready", dark: dark.matches }),
   readText: () => paste((data) => data.getData("text/plain")),
   readHtml: () => paste((data) => data.getData("text/html")),
   readImage: () =>
@@ -46,6 +49,5 @@ Object.assign(globalThis, { companion });
 
 document.body.contentEditable = "true";
 
-const dark = matchMedia("(prefers-color-scheme: dark)");
 dark.addEventListener("change", () => tell({ type: "dark", dark: dark.matches }));
-tell({ type: "page-ready", dark: dark.matches });
+companion.greet();

@@ -1,5 +1,6 @@
 import type { CompanionEvent } from "./messages.ts";
 
-declare const tellShell: (json: string) => void;
+/** May come later than the script. */
+const shell = globalThis as { tellShell?: (json: string) => void };
 
-export const tell = (event: CompanionEvent) => tellShell(JSON.stringify(event));
+export const tell = (event: CompanionEvent) => shell.tellShell?.(JSON.stringify(event));

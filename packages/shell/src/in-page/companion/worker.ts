@@ -14,6 +14,7 @@ async function readWorkAreas(): Promise<Area[]> {
 }
 
 const companion: WorkerCalls = {
+  greet: () => void readWorkAreas().then((workAreas) => tell({ type: "worker-ready", workAreas })),
   openWindow: ({ url, ...area }) =>
     chrome.windows
       .create({ url, ...area, type: "popup" })
@@ -64,4 +65,4 @@ chrome.offscreen
   })
   // It is still there when the browser starts the worker again.
   .catch(() => {});
-void readWorkAreas().then((workAreas) => tell({ type: "worker-ready", workAreas }));
+companion.greet();

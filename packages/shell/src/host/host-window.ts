@@ -1,0 +1,165 @@
+import type { Connection, ProtocolEvent, Session } from "../browser/connection.ts";
+import type { FromHost, HostCalls, NewFrame } from "../in-page/host/messages.ts";
+import { Listeners } from "../listeners.ts";
+import script from "../in-page/host/host.ts?script";
+
+/** The browser's page in a frame. */
+export interface Guest {
+  sessionId: string;
+  targetId: string;
+}
+
+/** What the host page tells of one of its frames. */
+export type FrameMessage = Extract<FromHost, { frame: number }>;
+
+/** How long the focus may be nowhere while it moves between the pages of a window, in milliseconds. */
+const focusMove = 50;
+
+interface Options {
+  connection: Connection;
+  browser: Session;
+  sessionId: string;
+  targetId: string;
+  /** The user closes the window; answers whether it may close. */
+  closeRequested: () => boolean;
+  gone: () => void;
+  /** It may have another size or state by now. */
+  changed: () => void;
+}
+
+/** A window whose page holds the program's page and those of the web, each in a frame. */
+export class HostWindow {
+  readonly targetId: string;
+  readonly session: Session;
+  /** Resolves when it can take frames. */
+  readonly ready: Promise<void>;
+  readonly #options: Options;
+  /** Frames whose pages have the keyboard: one at most, but for a moment. */
+  readonly #focused = new Set<number>();
+  #leaving: NodeJS.Timeout | undefined;
+  readonly #focus = new Listeners<[boolean]>();
+  /** Tells whether one of the window's pages has the keyboard. */
+  readonly onFocusChanged = this.#focus.add;
+  readonly #observers = new Map<number, (message: FrameMessage) => void>();
+  /** Pages in its frames that somebody has. */
+  readonly #guests = new Set<string>();
+  #expected: ((targetId: string) => void) | undefined;
+  /** The browser doesn't tell which frame a new page lies in: one comes after the other. */
+  #lastAdded: Promise<unknown> = Promise.resolve();
+  #lastId = 0;
+  #becomeReady = () => {};
+  #isLeaving = false;
+
+  constructor(options: Options) {
+    const { connection, sessionId, targetId } = options;
+    this.#options = options;
+    this.targetId = targetId;
+    this.ready = new Promise((resolve) => (this.#becomeReady = resolve));
+    this.session = connection.session((event) => this.#read(event), sessionId);
+    this.session.tell("Page.enable");
+    this.session.tell("Runtime.enable");
+    this.session.tell("Runtime.addBinding", { name: "tellShell" });
+    this.session.tell("Page.addScriptToEvaluateOnNewDocument", {
+      source: script,
+      runImmediately: true,
+    });
+  }
+
+  /** The frame shows an empty page when it is there, but for a pop-up's, which is on its way. */
+  async add(
+    options: NewFrame,
+    observe: (message: FrameMessage) => void = () => {},
+  ): Promise<{ id: number; guest: Guest }> {
+    const id = ++this.#lastId;
+    this.#observers.set(id, observe);
+    const added = this.#lastAdded.then(async () => {
+      const targetId = new Promise<string>((resolve) => (this.#expected = resolve));
+      await this.call("add", id, options);
+      return targetId;
+    });
+    this.#lastAdded = added.catch(() => {});
+    const targetId = await added;
+    const { sessionId } = await this.#options.browser.send<{ sessionId: string }>(
+      "Target.attachToTarget",
+      { targetId, flatten: true },
+    );
+    return { id, guest: { sessionId, targetId } };
+  }
+
+  remove(id: number): void {
+    this.#observers.delete(id);
+    this.tell("remove", id);
+  }
+
+  /** A page came into a frame of the window. */
+  guestCame(targetId: string): void {
+    if (this.#guests.has(targetId)) return;
+    this.#guests.add(targetId);
+    this.#expected?.(targetId);
+    this.#expected = undefined;
+  }
+
+  async call<Name extends keyof HostCalls>(name: Name, ...args: Parameters<HostCalls[Name]>) {
+    const { exceptionDetails } = await this.session.send<{
+      exceptionDetails?: { exception?: { description?: string } };
+    }>("Runtime.evaluate", {
+      expression: `host.${name}(${args.map((arg) => JSON.stringify(arg)).join()})`,
+      awaitPromise: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? name);
+  }
+
+  tell<Name extends keyof HostCalls>(name: Name, ...args: Parameters<HostCalls[Name]>): void {
+    // What it was for may have gone.
+    this.call(name, ...args).catch(() => {});
+  }
+
+  /** A page got the keyboard, or lost it: then another page of the window may have it in a moment. */
+  focusMoved(frame: number, focused: boolean): void {
+    clearTimeout(this.#leaving);
+    if (focused) this.#focused.add(frame);
+    else this.#focused.delete(frame);
+    if (this.#focused.size > 0) this.#focus.emit(true);
+    else this.#leaving = setTimeout(() => this.#focus.emit(false), focusMove).unref();
+  }
+
+  /** Has the window's place and state told anew. */
+  look(): void {
+    this.#options.changed();
+  }
+
+  /** Asks nobody. */
+  close(): void {
+    this.#options.browser.tell("Target.closeTarget", { targetId: this.targetId });
+  }
+
+  /** The browser has closed it. */
+  end(): void {
+    clearTimeout(this.#leaving);
+    this.#options.connection.forget(this.#options.sessionId);
+    this.#options.gone();
+  }
+
+  #read({ method, params }: ProtocolEvent): void {
+    if (method === "Runtime.bindingCalled") {
+      this.#hear(JSON.parse(String(params.payload)) as FromHost);
+    }
+    if (method === "Page.frameStartedNavigating") this.#isLeaving = true;
+    if (method === "Page.frameNavigated") this.#isLeaving = false;
+    if (method === "Page.javascriptDialogOpening" && params.type === "beforeunload") {
+      // The frame's own menu offers to load the page again, which would take all others with it.
+      const accept = !this.#isLeaving && this.#options.closeRequested();
+      this.#isLeaving = false;
+      this.session.tell("Page.handleJavaScriptDialog", { accept });
+    }
+    // All that it held is lost with it.
+    if (method === "Inspector.targetCrashed") this.close();
+  }
+
+  #hear(message: FromHost): void {
+    if (message.type === "ready") this.#becomeReady();
+    else if (message.type === "changed") this.#options.changed();
+    else this.#observers.get(message.frame)?.(message);
+  }
+}

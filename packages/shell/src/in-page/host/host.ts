@@ -1,0 +1,277 @@
+/**
+ * The page around the pages of a window: the program's lies above those of the web, and has a hole where one
+ * of them is shown. The main process calls what `host` has. Nothing else runs here, and no frame reaches it.
+ */
+import type {
+  ControlledFrame,
+  DialogEvent,
+  LoadAbortEvent,
+  NewWindowEvent,
+  PermissionEvent,
+} from "./controlled-frame.ts";
+import { pathAround } from "./holes.ts";
+import type { Area, FrameKind, FramePlace, FromHost, HostCalls } from "./messages.ts";
+import { askQuestion, makePopup, useWords, type PopupPanel } from "./panels.ts";
+
+declare const tellShell: (json: string) => void;
+
+const tell = (message: FromHost) => tellShell(JSON.stringify(message));
+
+interface Frame {
+  id: number;
+  kind: FrameKind;
+  element: ControlledFrame;
+  place?: FramePlace;
+  zoom: number;
+  popup?: PopupPanel;
+  /** Takes away the question that its page waits for. */
+  closeQuestion?: () => void;
+}
+
+const frames = new Map<number, Frame>();
+/** What has the keyboard when the window has it. */
+let focused: ControlledFrame | undefined;
+let scale = 1;
+
+function frameOf(id: number): Frame {
+  const frame = frames.get(id);
+  if (!frame) throw new Error("The frame has gone.");
+  return frame;
+}
+
+const questions = new Map<number, (yes: boolean, text?: string) => void>();
+let lastQuestion = 0;
+
+/** The page waits until the main process has answered, or the frame is gone. */
+function ask(answer: (yes: boolean, text?: string) => void): number {
+  lastQuestion += 1;
+  questions.set(lastQuestion, answer);
+  return lastQuestion;
+}
+
+/**
+ * The browser draws an edge around a window that isn't maximised. The program's page lies below it, too, so
+ * that nothing that it shows moves when the edge goes.
+ */
+const edge = () => Math.max(0, (outerWidth - innerWidth) / 2);
+
+const inProgram = ({ x, y, width, height }: Area): Area => ({
+  x: x * scale,
+  y: y * scale,
+  width: width * scale,
+  height: height * scale,
+});
+
+const inWindow = ({ x, y, width, height }: Area): Area => ({
+  x: x * scale - edge(),
+  y: y * scale - edge(),
+  width: width * scale,
+  height: height * scale,
+});
+
+const standAt = ({ style }: HTMLElement, { x, y, width, height }: Area) =>
+  Object.assign(style, {
+    left: `${x}px`,
+    top: `${y}px`,
+    width: `${width}px`,
+    height: `${height}px`,
+  });
+
+function layOut({ kind, element, place }: Frame): void {
+  if (kind === "program") {
+    standAt(element, {
+      x: -edge(),
+      y: -edge(),
+      width: innerWidth + 2 * edge(),
+      height: innerHeight + 2 * edge(),
+    });
+  } else if (kind === "tab") {
+    // Whatever has no layout costs nothing.
+    element.style.display = !place || place.state === "asleep" ? "none" : "block";
+    if (place) standAt(element, inWindow(place.bounds));
+  }
+}
+
+/** Lets the page of the web be seen and clicked through the program's. */
+function cutHole(): void {
+  const all = [...frames.values()];
+  const program = all.find(({ kind }) => kind === "program");
+  const shown = all.find(({ place }) => place?.state === "shown")?.place;
+  if (!program) return;
+  program.element.style.clipPath = shown
+    ? pathAround(inProgram(shown.bounds), shown.covered.map(inProgram))
+    : "";
+}
+
+function layOutAll(): void {
+  for (const frame of frames.values()) layOut(frame);
+  cutHole();
+}
+
+/** In the order of their layers. */
+const layers: Record<FrameKind, string> = { tab: "1", program: "2", popup: "auto" };
+
+function listen(frame: Frame): void {
+  const { id, kind, element } = frame;
+  element.addEventListener("focus", () => (focused = element));
+  element.addEventListener("permissionrequest", (event) => {
+    const { permission, origin, url = "", request } = event as PermissionEvent;
+    if (kind === "program") {
+      request.allow();
+      return;
+    }
+    event.preventDefault();
+    const question = ask((yes) => (yes ? request.allow() : request.deny()));
+    const asking = origin ?? (URL.canParse(url) ? new URL(url).origin : "");
+    tell({ type: "permission", frame: id, question, permission, origin: asking });
+  });
+  element.addEventListener("dialog", (event) => {
+    const asked = event as DialogEvent;
+    event.preventDefault();
+    const place = element.getBoundingClientRect();
+    frame.closeQuestion = askQuestion(asked, place, () => element.focus());
+    const { messageType, messageText } = asked;
+    tell({ type: "dialog", frame: id, kind: messageType, message: messageText });
+  });
+  if (kind === "program") return;
+  // Otherwise the browser remembers a zoom for each site, and whoever asks for one doesn't know.
+  const zoomAlone = () => {
+    const zoom = () => element.setZoom(frame.zoom);
+    element
+      .setZoomMode("per-view")
+      .then(zoom)
+      .catch(() => {});
+  };
+  element.addEventListener("loadcommit", zoomAlone);
+  element.addEventListener("newwindow", (event) => {
+    const { targetUrl, windowOpenDisposition, initialWidth, initialHeight } =
+      event as NewWindowEvent;
+    event.preventDefault();
+    wanted.set(
+      ask(() => (event as NewWindowEvent).window.discard()),
+      event as NewWindowEvent,
+    );
+    tell({
+      type: "window",
+      frame: id,
+      question: lastQuestion,
+      address: targetUrl,
+      disposition: windowOpenDisposition,
+      width: initialWidth,
+      height: initialHeight,
+    });
+  });
+  element.addEventListener("audiostatechanged", (event) => {
+    const { audible } = event as Event & { audible: boolean };
+    tell({ type: "audible", frame: id, audible });
+  });
+  element.addEventListener("loadabort", (event) => {
+    const { url, code, isTopLevel } = event as LoadAbortEvent;
+    if (isTopLevel) tell({ type: "load-failed", frame: id, code, address: url });
+  });
+  element.addEventListener("close", () => tell({ type: "closed", frame: id }));
+}
+
+/** Windows that pages want, by their questions. */
+const wanted = new Map<number, NewWindowEvent>();
+
+const host: HostCalls = {
+  add(id, { kind, partition, question, size }) {
+    const element = document.createElement("controlledframe") as ControlledFrame;
+    const frame: Frame = { id, kind, element, zoom: 1 };
+    element.partition = `persist:${partition}`;
+    element.style.cssText = `border: 0; z-index: ${layers[kind]}`;
+    listen(frame);
+    frames.set(id, frame);
+    if (kind === "popup" && question !== undefined) {
+      const event = wanted.get(question);
+      if (!event) throw new Error("The page no longer wants a window.");
+      const close = () => tell({ type: "closed", frame: id });
+      frame.popup = makePopup(element, size ?? { width: 520, height: 720 }, close);
+      document.body.append(frame.popup.root);
+      questions.delete(question);
+      wanted.delete(question);
+      event.window.attach(element);
+      element.focus();
+      return;
+    }
+    element.style.position = "fixed";
+    element.src = "about:blank";
+    layOut(frame);
+    document.body.append(element);
+    if (kind !== "program") return;
+    focused = element;
+    element.focus();
+  },
+  remove(id) {
+    const { element, popup, closeQuestion } = frameOf(id);
+    closeQuestion?.();
+    frames.delete(id);
+    (popup?.root ?? element).remove();
+    cutHole();
+    if (focused !== element) return;
+    focused = [...frames.values()].find(({ kind }) => kind === "program")?.element;
+    focused?.focus();
+  },
+  act(id, act) {
+    const frame = frameOf(id);
+    const { element } = frame;
+    if (act.name === "setZoom") {
+      frame.zoom = act.value;
+      void element.setZoom(act.value);
+    } else if (act.name === "setAudioMuted") element.setAudioMuted(act.value);
+    else void element[act.name]();
+  },
+  place(id, place) {
+    const frame = frameOf(id);
+    frame.place = place;
+    layOut(frame);
+    cutHole();
+  },
+  setScale(now) {
+    scale = now;
+    layOutAll();
+  },
+  setBackground(id, color) {
+    frameOf(id).element.style.background = color;
+  },
+  setAddress: (id, address) => frames.get(id)?.popup?.setAddress(address),
+  answer(question, yes, text) {
+    questions.get(question)?.(yes, text);
+    questions.delete(question);
+    wanted.delete(question);
+  },
+  async clear(id) {
+    const kinds = ["cache", "cookies", "fileSystems", "indexedDB", "localStorage"];
+    const all = Object.fromEntries(kinds.map((kind) => [kind, true]));
+    await frameOf(id).element.clearData({ since: 0 }, all);
+  },
+  setTitle: (title) => {
+    document.title = title;
+  },
+  setGround(color) {
+    document.documentElement.style.background = color;
+    document.body.style.background = color;
+    document.querySelector("meta[name=theme-color]")?.setAttribute("content", color);
+  },
+  setWords: useWords,
+};
+
+// On its way here the window shows another document for a moment.
+if (location.protocol === "isolated-app:") {
+  Object.assign(globalThis, { host });
+  // The browser asks before it closes the window, and the main process answers.
+  window.addEventListener("beforeunload", (event) => event.preventDefault());
+  window.addEventListener("focus", () => {
+    if (document.activeElement === document.body) focused?.focus();
+  });
+  window.addEventListener("contextmenu", (event) => event.preventDefault());
+  const changed = () => tell({ type: "changed" });
+  window.addEventListener("resize", () => {
+    layOutAll();
+    changed();
+  });
+  document.addEventListener("visibilitychange", changed);
+  matchMedia("(display-mode: fullscreen)").addEventListener("change", changed);
+  document.addEventListener("DOMContentLoaded", () => tell({ type: "ready" }), { once: true });
+}

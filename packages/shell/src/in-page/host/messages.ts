@@ -1,0 +1,95 @@
+/** In the window, from the upper left corner of the program's page. */
+export interface Area {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** What lies in a frame: the program's page, a page of the web, or a pop-up of such a page. */
+export type FrameKind = "program" | "tab" | "popup";
+
+export interface FramePlace {
+  state: "shown" | "working" | "asleep";
+  bounds: Area;
+  /** What of the program's page lies above it, such as an open menu. */
+  covered: readonly Area[];
+}
+
+/** What a frame's element can do. */
+export type FrameAct =
+  | { name: "reload" | "stop" | "back" | "forward" | "focus" }
+  | { name: "setZoom"; value: number }
+  | { name: "setAudioMuted"; value: boolean };
+
+export interface NewFrame {
+  kind: FrameKind;
+  partition: string;
+  /** Of a pop-up: the window that its opener wanted, and how large its panel is. */
+  question?: number;
+  size?: { width: number; height: number };
+}
+
+/** What the main process calls in the host page, under the global `host`. */
+export interface HostCalls {
+  /** The new frame shows an empty page. A pop-up takes the window that the question was about. */
+  add(id: number, options: NewFrame): void;
+  remove(id: number): void;
+  act(id: number, act: FrameAct): void;
+  place(id: number, place: FramePlace): void;
+  /** How large the program's page draws what it measures. */
+  setScale(scale: number): void;
+  setBackground(id: number, color: string): void;
+  /** Of a pop-up: users must see where they sign in. */
+  setAddress(id: number, address: string): void;
+  /** To a question of a page. Without an answer it's no. */
+  answer(question: number, yes: boolean, text?: string): void;
+  /** Removes what the page of an origin, or all of them, have stored. */
+  clear(id: number): Promise<void>;
+  /** Under it the system knows the window. */
+  setTitle(title: string): void;
+  /** The colour of the window where no frame lies, and of its edge. */
+  setGround(color: string): void;
+  setWords(words: HostWords): void;
+}
+
+/** The few texts of the host page. */
+export interface HostWords {
+  language: string;
+  rightToLeft: boolean;
+  ok: string;
+  cancel: string;
+  close: string;
+}
+
+export interface WindowQuestion {
+  type: "window";
+  frame: number;
+  question: number;
+  address: string;
+  /** As the browser tells it, such as "new_background_tab". */
+  disposition: string;
+  width: number;
+  height: number;
+}
+
+export interface PermissionQuestion {
+  type: "permission";
+  frame: number;
+  question: number;
+  permission: string;
+  origin: string;
+}
+
+/** What the host page tells of its own accord. */
+export type FromHost =
+  | { type: "ready" }
+  /** The window may have another size or state by now. */
+  | { type: "changed" }
+  | { type: "audible"; frame: number; audible: boolean }
+  | { type: "load-failed"; frame: number; code: number; address: string }
+  | { type: "dialog"; frame: number; kind: "alert" | "confirm" | "prompt"; message: string }
+  /** The user closes a pop-up, or its page does. */
+  | { type: "closed"; frame: number }
+  | WindowQuestion
+  | PermissionQuestion;

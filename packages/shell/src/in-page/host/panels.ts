@@ -1,0 +1,138 @@
+/** What the host page draws itself above pages of the web: their questions, and their pop-ups. */
+import type { DialogEvent } from "./controlled-frame.ts";
+import type { Area, HostWords } from "./messages.ts";
+
+const styles = new CSSStyleSheet();
+styles.replaceSync(`
+  .panel {
+    position: fixed; z-index: 4; display: flex; flex-direction: column; box-sizing: border-box;
+    color-scheme: light dark; color: light-dark(#1f1e1c, #e8e9eb);
+    background: light-dark(#ffffff, #2b2d31); font: 13px/1.45 system-ui, sans-serif;
+    border-radius: 10px; box-shadow: 0 0 0 1px light-dark(#0000001f, #ffffff1f), 0 12px 40px #00000059;
+  }
+  .question { gap: 12px; width: min(400px, calc(100vw - 32px)); padding: 16px; }
+  .question[open] { margin: 0; border: 0; }
+  .question::backdrop { background: none; }
+  .origin { font-weight: 600; overflow-wrap: anywhere; }
+  .message { max-height: 40vh; overflow: auto; white-space: pre-wrap; overflow-wrap: anywhere; }
+  .buttons { display: flex; justify-content: end; gap: 8px; }
+  button, input {
+    font: inherit; color: inherit; min-height: 28px; padding: 0 12px; box-sizing: border-box;
+    border: 1px solid light-dark(#00000026, #ffffff26); border-radius: 6px; background: transparent;
+  }
+  button:hover { background: light-dark(#0000000d, #ffffff14); }
+  button.main { color: #fff; background: #2b5fd9; border-color: transparent; }
+  :focus-visible { outline: 2px solid #6b96ff; outline-offset: 1px; }
+  .popup { overflow: hidden; }
+  .popup > header {
+    flex: none; display: flex; align-items: center; gap: 8px; height: 36px;
+    padding-inline: 12px 4px; border-bottom: 1px solid light-dark(#0000001a, #ffffff1a);
+  }
+  .popup .address { flex: 1; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; direction: ltr; }
+  .popup header button { border: 0; width: 28px; padding: 0; }
+  .popup > controlledframe { flex: 1; width: 100%; border: 0; }
+`);
+
+let words: HostWords = {
+  language: "en",
+  rightToLeft: false,
+  ok: "OK",
+  cancel: "Cancel",
+  close: "Close",
+};
+
+export function useWords(now: HostWords): void {
+  words = now;
+  document.documentElement.lang = now.language;
+  document.documentElement.dir = now.rightToLeft ? "rtl" : "ltr";
+}
+
+function element<Name extends keyof HTMLElementTagNameMap>(
+  name: Name,
+  className: string,
+  text = "",
+): HTMLElementTagNameMap[Name] {
+  const made = document.createElement(name);
+  made.className = className;
+  made.textContent = text;
+  return made;
+}
+
+function addStyles(): void {
+  if (!document.adoptedStyleSheets.includes(styles)) document.adoptedStyleSheets.push(styles);
+}
+
+/** Asks what a page wants to know, in the middle of the page. Its scripts stand still until then. */
+export function askQuestion(event: DialogEvent, page: Area, done: () => void): () => void {
+  const { messageType, messageText, defaultPromptText, dialog } = event;
+  addStyles();
+  const panel = element("dialog", "panel question");
+  const field = element("input", "answer");
+  field.value = defaultPromptText;
+  const cancel = element("button", "", words.cancel);
+  const ok = element("button", "main", words.ok);
+  const buttons = element("div", "buttons");
+  buttons.append(...(messageType === "alert" ? [ok] : [cancel, ok]));
+  const host = URL.canParse(event.url) ? new URL(event.url).host : "";
+  panel.append(element("div", "origin", host), element("div", "message", messageText));
+  if (messageType === "prompt") panel.append(field);
+  panel.append(buttons);
+  let isOpen = true;
+  const close = (isYes: boolean) => {
+    if (!isOpen) return;
+    isOpen = false;
+    panel.remove();
+    if (isYes) dialog.ok(messageType === "prompt" ? field.value : undefined);
+    else dialog.cancel();
+    done();
+  };
+  ok.addEventListener("click", () => close(true));
+  cancel.addEventListener("click", () => close(false));
+  field.addEventListener("keydown", ({ key, isComposing }) => {
+    if (key === "Enter" && !isComposing) close(true);
+  });
+  panel.addEventListener("cancel", () => close(false));
+  document.body.append(panel);
+  panel.showModal();
+  panel.style.left = `${Math.max(16, page.x + (page.width - panel.offsetWidth) / 2)}px`;
+  panel.style.top = `${Math.max(16, page.y + Math.min(80, page.height / 4))}px`;
+  (messageType === "prompt" ? field : ok).focus();
+  return () => close(false);
+}
+
+export interface PopupPanel {
+  root: HTMLElement;
+  setAddress(address: string): void;
+}
+
+/** A frame for a pop-up, under the address of its page. */
+export function makePopup(
+  frame: HTMLElement,
+  size: Pick<Area, "width" | "height">,
+  onClose: () => void,
+): PopupPanel {
+  addStyles();
+  const root = element("section", "panel popup");
+  const address = element("span", "address");
+  const close = element("button", "", "✕");
+  close.ariaLabel = words.close;
+  close.title = words.close;
+  close.addEventListener("click", onClose);
+  const header = element("header", "");
+  header.append(address, close);
+  root.append(header, frame);
+  const { style } = root;
+  const width = `min(${size.width}px, 100vw - 48px)`;
+  const height = `min(${size.height + 36}px, 100vh - 64px)`;
+  style.width = width;
+  style.height = height;
+  style.left = `calc(50vw - ${width} / 2)`;
+  style.top = `max(44px, 50vh - ${height} / 2)`;
+  return {
+    root,
+    setAddress(text) {
+      address.textContent = text;
+      address.title = text;
+    },
+  };
+}

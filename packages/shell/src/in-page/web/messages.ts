@@ -1,0 +1,23 @@
+import type { WebKey, WebMenuRequest } from "../../views.ts";
+import type { KeyPress } from "../overlay/menu-keys.ts";
+
+/** What a page of the web lets us know, from each of its frames. Its own scripts don't see it. */
+export type FromWeb =
+  | { type: "title"; title: string }
+  | { type: "icons"; addresses: readonly string[] }
+  /** The focus came, went, or moved between the frames. */
+  | { type: "focus-changed" }
+  | { type: "input"; by: "mouse" | "key" }
+  /** The page gets it when it is given back; Escape it has got already, unless it ended a search. */
+  | { type: "key"; id: number; key: WebKey; press: KeyPress; isHeld: boolean }
+  /** The page has no use for a key that was given back. */
+  | { type: "unused-key"; press: KeyPress }
+  | { type: "menu"; request: WebMenuRequest }
+  | { type: "found"; active: number; matches: number };
+
+/** What the main process calls in the isolated world, under the global `webPage`. */
+export interface WebPageCalls {
+  giveKey(id: number): void;
+  find(text: string, options: { backward: boolean; again: boolean }): void;
+  endFind(): void;
+}

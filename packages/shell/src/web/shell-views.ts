@@ -1,0 +1,215 @@
+import { join } from "node:path";
+import type { Connection, ProtocolEvent, Session } from "../browser/connection.ts";
+import type { ShellWindow } from "../desktop-shell.ts";
+import type { HostWindow } from "../host/host-window.ts";
+import type { HostWords } from "../in-page/host/messages.ts";
+import type { KeyPress } from "../in-page/overlay/menu-keys.ts";
+import type { ViewOptions, Views, WebRequest } from "../views.ts";
+import { Downloads } from "./downloads.ts";
+import { kindOf, ProfileSession } from "./profile-session.ts";
+import { FramePage, type PageOptions, type PopupSize } from "./web-page.ts";
+import { FrameView } from "./web-view.ts";
+
+interface Options {
+  /** The page around that of the window, if it has one. */
+  hostOf(window: ShellWindow): HostWindow | undefined;
+  /** One that can hold pages, whichever. */
+  anyWindow(): ShellWindow | undefined;
+  useKeys(window: ShellWindow, press: KeyPress): void;
+  words(): HostWords;
+  downloadsFolder: string;
+}
+
+/** A browser whose windows can hold pages of the web. */
+export interface HostBrowser {
+  connection: Connection;
+  session: Session;
+  profileFolder: string;
+  /** Holds every request, or only those that matter to the program. */
+  holdAll(all: boolean): void;
+}
+
+interface HeldRequest {
+  requestId: string;
+  request: { url: string; headers: Record<string, string> };
+  frameId: string;
+  resourceType: string;
+  redirectedRequestId?: string;
+}
+
+/** Pages of the web in the windows of the program. */
+export class ShellViews implements Views {
+  readonly #options: Options;
+  readonly #profiles = new Map<string, ProfileSession>();
+  readonly #pages = new Set<FramePage>();
+  #browser: HostBrowser | undefined;
+  #downloads: Downloads | undefined;
+  #lastId = 0;
+
+  constructor(options: Options) {
+    this.#options = options;
+  }
+
+  /** Whether the browser that runs can show them. */
+  get available(): boolean {
+    return this.#browser !== undefined;
+  }
+
+  /** Another browser runs, which can show them or not. */
+  use(browser: HostBrowser | undefined): void {
+    this.#browser = browser;
+    this.#downloads = undefined;
+    // They have gone with the browser that showed them.
+    for (const page of Array.from(this.#pages)) page.end();
+    if (!browser) return;
+    const { downloadsFolder } = this.#options;
+    this.#downloads = new Downloads({
+      browser: browser.session,
+      folder: join(browser.profileFolder, "unfinished-downloads"),
+      downloadsFolder,
+      find: (frameId) => {
+        const page = this.#pageWith(frameId);
+        const session = page && this.session(page.profile);
+        return (
+          session && {
+            targetOf: (download) => session.targetOf(page, download),
+            ended: (download) => session.ended(page, download),
+          }
+        );
+      },
+    });
+    this.#hold();
+  }
+
+  async create(window: ShellWindow, { profile, background }: ViewOptions): Promise<FrameView> {
+    const host = this.#options.hostOf(window);
+    if (!host) throw new Error("The window can’t hold pages of the web.");
+    host.tell("setWords", this.#options.words());
+    await this.#downloads?.begin();
+    const { id, guest } = await host.add({ kind: "tab", partition: profile }, (message) =>
+      view.observe(message),
+    );
+    const view = new FrameView(
+      this.#optionsFor({ window, host, frame: id, guest, profile }),
+      background,
+    );
+    this.#pages.add(view);
+    const stop = window.on("closed", () => view.end());
+    view.on("destroyed", stop);
+    await view.prepare();
+    return view;
+  }
+
+  session(profile: string): ProfileSession {
+    let session = this.#profiles.get(profile);
+    if (!session) {
+      session = new ProfileSession({
+        usePage: (use) => this.#usePage(profile, use),
+        judged: () => this.#hold(),
+      });
+      this.#profiles.set(profile, session);
+    }
+    return session;
+  }
+
+  /** Events of the browser itself. */
+  read(event: ProtocolEvent): void {
+    this.#downloads?.read(event);
+  }
+
+  /** Answers a request that the browser holds, and that is none of the program's. */
+  judge(params: Record<string, unknown>): void {
+    const { requestId, request, frameId, resourceType, redirectedRequestId } =
+      params as unknown as HeldRequest;
+    const browser = this.#browser?.session;
+    const page = this.#pageWith(frameId);
+    const isMainFrame = page?.guestId === frameId;
+    const isDocument = resourceType === "Document";
+    const mayLoad =
+      !isDocument ||
+      (page?.mayLoad(request.url, frameId, redirectedRequestId !== undefined) ?? true);
+    if (!mayLoad) {
+      browser?.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      return;
+    }
+    const { Referer: referrer = "", Origin: origin = "" } = request.headers;
+    const asked: WebRequest = {
+      ...(page && { page }),
+      url: request.url,
+      kind: kindOf(resourceType, isMainFrame),
+      referrer,
+      initiator: origin || (URL.canParse(referrer) ? new URL(referrer).origin : ""),
+    };
+    const sessions = page ? [this.session(page.profile)] : [...this.#profiles.values()];
+    for (const session of sessions) {
+      const verdict = session.judge(asked);
+      if (verdict === "go") continue;
+      if (verdict === "cancel") {
+        browser?.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
+      } else {
+        const responseHeaders = [
+          { name: "location", value: verdict.redirect },
+          { name: "access-control-allow-origin", value: "*" },
+        ];
+        browser?.tell("Fetch.fulfillRequest", { requestId, responseCode: 307, responseHeaders });
+      }
+      return;
+    }
+    browser?.tell("Fetch.continueRequest", { requestId });
+  }
+
+  #hold(): void {
+    this.#browser?.holdAll([...this.#profiles.values()].some(({ judges }) => judges));
+  }
+
+  #pageWith(frameId: string): FramePage | undefined {
+    return [...this.#pages].find(({ frames }) => frames.has(frameId));
+  }
+
+  #optionsFor(place: Pick<PageOptions, "window" | "host" | "frame" | "guest" | "profile">) {
+    const browser = this.#browser;
+    if (!browser) throw new Error("The browser has ended.");
+    const { connection, session } = browser;
+    return {
+      ...place,
+      id: ++this.#lastId,
+      connection,
+      browser: session,
+      useKeys: (window, press) => this.#options.useKeys(window, press),
+      mayDo: async (page, permission, origin) =>
+        // Where a download goes, and whether it may, its own judges say.
+        permission === "download" || this.session(page.profile).mayDo(page, permission, origin),
+      openPopup: (opener, question, size) => this.#openPopup(opener, question, size),
+      ended: (page) => this.#pages.delete(page),
+    } satisfies PageOptions;
+  }
+
+  async #openPopup(opener: FramePage, question: number, size: PopupSize): Promise<FramePage> {
+    const { window, host, profile } = opener;
+    const { id, guest } = await host.add(
+      { kind: "popup", partition: profile, question, size },
+      (message) => page.observe(message),
+    );
+    const page = new FramePage(this.#optionsFor({ window, host, frame: id, guest, profile }));
+    this.#pages.add(page);
+    await page.prepare();
+    return page;
+  }
+
+  /** Of the pages that are there, or with an empty one for a moment. */
+  async #usePage<Result>(
+    profile: string,
+    use: (session: Session, clear: () => Promise<void>) => Promise<Result>,
+  ): Promise<Result> {
+    const page = [...this.#pages].find((page) => page.profile === profile);
+    if (page) return use(page.session, () => page.clearProfile());
+    const window = this.#options.anyWindow();
+    if (!window) throw new Error("There is no window that can hold pages of the web.");
+    const empty = await this.create(window, { profile, background: "#ffffff" });
+    try {
+      return await use(empty.session, () => empty.clearProfile());
+    } finally {
+      empty.close();
+    }
+  }
+}

@@ -1,0 +1,85 @@
+import type { Rectangle } from "../desktop-shell.ts";
+import type { FrameMessage } from "../host/host-window.ts";
+import type { ViewState, WebView } from "../views.ts";
+import { FramePage, type PageOptions } from "./web-page.ts";
+
+/** A tab: a page of the web in a place that the program gives it. */
+export class FrameView extends FramePage implements WebView {
+  #zoom = 1;
+  #muted = false;
+  #audible = false;
+  #background: string;
+  #userAgent = "";
+
+  constructor(options: PageOptions, background: string) {
+    super(options);
+    this.#background = background;
+    this.#tellBackground();
+  }
+
+  get zoom(): number {
+    return this.#zoom;
+  }
+
+  set zoom(factor: number) {
+    this.#zoom = factor;
+    const { host, frame } = this.options;
+    host.tell("act", frame, { name: "setZoom", value: factor });
+  }
+
+  get muted(): boolean {
+    return this.#muted;
+  }
+
+  set muted(muted: boolean) {
+    this.#muted = muted;
+    const { host, frame } = this.options;
+    host.tell("act", frame, { name: "setAudioMuted", value: muted });
+  }
+
+  get audible(): boolean {
+    return this.#audible;
+  }
+
+  get background(): string {
+    return this.#background;
+  }
+
+  set background(color: string) {
+    this.#background = color;
+    this.#tellBackground();
+  }
+
+  get userAgent(): string {
+    return this.#userAgent;
+  }
+
+  set userAgent(text: string) {
+    this.#userAgent = text;
+    this.session.tell("Emulation.setUserAgentOverride", { userAgent: text });
+  }
+
+  place(bounds: Rectangle, state: ViewState, covered: readonly Rectangle[] = []): void {
+    const { host, frame } = this.options;
+    host.tell("place", frame, { bounds, state, covered });
+  }
+
+  find(text: string, { backward = false, again = false } = {}): void {
+    this.frames.tell("find", [text, { backward, again }]);
+  }
+
+  endFind(): void {
+    this.frames.tell("endFind", []);
+  }
+
+  override observe(message: FrameMessage): void {
+    if (message.type === "audible") {
+      this.#audible = message.audible;
+      this.emit("audible", { audible: message.audible });
+    } else super.observe(message);
+  }
+
+  #tellBackground(): void {
+    this.options.host.tell("setBackground", this.options.frame, this.#background);
+  }
+}
