@@ -42,6 +42,8 @@ export function prepareStart(args: readonly string[]): ProgramStart {
     dictionary: join(programFolder, "resources", "spelling", "en-US.bdic"),
     command: [process.execPath, join(builtFolder, "main", "main.mjs")],
     browser: process.env.ZUNDRA_BROWSER,
+    // Nothing shows any yet.
+    webPages: process.env.ZUNDRA_WEB_PAGES === "1",
     pageFolders: { pages: join(builtFolder, "renderer-dist") },
     developmentOrigin: packaged ? undefined : environment.rendererUrl,
     get bridgeScript() {

@@ -22,6 +22,7 @@ import { useShortcuts } from "./shortcuts.ts";
 import { Toolbar } from "./toolbar.tsx";
 import { windowTitleFor } from "./window-title.ts";
 import "./frame.css";
+import "./window.css";
 
 function WindowTitle() {
   const title = useWorkspaceValue(({ chat }) => chat?.title ?? "");

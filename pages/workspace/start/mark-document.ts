@@ -14,6 +14,7 @@ export function markDocument(client: ClientProfile, api: WorkspaceApi | undefine
     client: client.platform,
     shell: client.shell,
     platform: system,
-    titlebar: hasOwnWindow ? "inset" : "none",
+    // Where the window has none of the system's, the shell has written it.
+    titlebar: hasOwnWindow ? "inset" : (document.documentElement.dataset.titlebar ?? "none"),
   });
 }

@@ -40,6 +40,10 @@ export class HostWindow {
   readonly #focus = new Listeners<[boolean]>();
   /** Tells whether one of the window's pages has the keyboard. */
   readonly onFocusChanged = this.#focus.add;
+  readonly #edge = new Listeners();
+  readonly onEdgeChanged = this.#edge.add;
+  /** What the browser draws over the pages' edge, in pixels. */
+  edge = 0;
   readonly #observers = new Map<number, (message: FrameMessage) => void>();
   /** Pages in its frames that somebody has. */
   readonly #guests = new Set<string>();
@@ -160,6 +164,9 @@ export class HostWindow {
   #hear(message: FromHost): void {
     if (message.type === "ready") this.#becomeReady();
     else if (message.type === "changed") this.#options.changed();
-    else this.#observers.get(message.frame)?.(message);
+    else if (message.type === "edge") {
+      this.edge = message.edge;
+      this.#edge.emit();
+    } else this.#observers.get(message.frame)?.(message);
   }
 }

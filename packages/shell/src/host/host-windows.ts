@@ -30,7 +30,7 @@ interface Options {
   connection: Connection;
   browser: Session;
   server: PageServer;
-  web: Pick<ShellViews, "judge">;
+  web: Pick<ShellViews, "judge" | "owns">;
   answerTime: () => number;
   /** The companion only hears of windows that move or change their size. */
   onChanged: (window: BrowserWindow) => void;
@@ -47,7 +47,7 @@ export class HostWindows {
   /** By the targets of their host pages. */
   readonly #windows = new Map<string, HostWindow>();
   /** By the targets of the program's pages. */
-  readonly #programs = new Map<string, { host: HostWindow; page: NewPage }>();
+  readonly #programs = new Map<string, NewPage>();
 
   constructor(options: Options) {
     this.#options = options;
@@ -57,9 +57,13 @@ export class HostWindows {
     const { browser, connection, server } = this.#options;
     const host = await this.#openHost(place, page);
     host.tell("setGround", page.ground || "#202225");
-    const { id, guest } = await host.add({ kind: "program", partition: programPartition });
+    const program = { kind: "program", partition: programPartition } as const;
+    // A window isn't there for the web alone.
+    const { id, guest } = await host.add(program, ({ type }) => {
+      if (type === "closed") host.close();
+    });
     const address = server.addNewWindow(page.ground);
-    this.#programs.set(guest.targetId, { host, page });
+    this.#programs.set(guest.targetId, page);
     const attached = page.attached({
       ...guest,
       host: { window: host, id, firstAddress: address },
@@ -100,13 +104,17 @@ export class HostWindows {
 
   /** Answers a request that is held for the web, and none of the program's. */
   judge(params: Record<string, unknown>): boolean {
+    const { browser, server, web } = this.#options;
     const { requestId, request, frameId } = params as unknown as HeldRequest;
-    const mayGo = this.#programs.get(frameId)?.page.mayLoad(request.url) ?? true;
-    if (mayGo && this.#options.server.answers(request.url)) return false;
-    const { browser, web } = this.#options;
-    if (mayGo) web.judge(params);
-    else browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-    return true;
+    const isForProgram = server.answers(request.url);
+    const mayGo = this.#programs.get(frameId)?.mayLoad(request.url) ?? true;
+    // The program's pages are there for nobody else.
+    if (!mayGo || (isForProgram && web.owns(frameId))) {
+      browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      return true;
+    }
+    if (!isForProgram) web.judge(params);
+    return !isForProgram;
   }
 
   read({ method, params }: ProtocolEvent): void {
@@ -117,8 +125,6 @@ export class HostWindows {
     }
     if (method === "Target.targetDestroyed") {
       const targetId = String(params.targetId);
-      // A window isn't there for the web alone.
-      this.#programs.get(targetId)?.host.close();
       this.#programs.delete(targetId);
       const window = this.#windows.get(targetId);
       this.#windows.delete(targetId);

@@ -18,6 +18,7 @@ import {
 import { guardFrame, guardPage } from "./page-guard.ts";
 import { awaitLine, type PrivateLine } from "./private-line.ts";
 import { TaskQueue } from "./task-queue.ts";
+import { watchTitleBar } from "./title-bar.ts";
 import { watchTitle } from "./watch-title.ts";
 
 declare const tellShell: (json: string) => void;
@@ -75,6 +76,7 @@ function openTopFrame(): void {
   const queue = new TaskQueue();
   const token = crypto.randomUUID();
   let bridge: PrivateLine | undefined;
+  let isWatched = false;
 
   const layer: LayerScriptSide = {
     send: (message) => tell({ kind: "layer", message }),
@@ -116,6 +118,14 @@ function openTopFrame(): void {
       });
     },
     askBeforeLeaving: guardPage(tell),
+    setTitleBar({ shown, edge }) {
+      const { dataset, style } = document.documentElement;
+      dataset.titlebar = shown ? "overlay" : "none";
+      style.setProperty("--frame", `${edge}px`);
+      if (isWatched) return;
+      isWatched = true;
+      watchTitleBar((bar) => tell({ kind: "title-bar", bar }));
+    },
   };
 
   awaitLine((line) => {

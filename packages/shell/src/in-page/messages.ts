@@ -9,6 +9,22 @@ export interface PackedValues {
   absent?: number[];
 }
 
+/** In pixels of the page. */
+export interface Box {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface TitleBar {
+  /** Where the window can be taken, and what lies there that is used instead. */
+  drag: Box[];
+  used: Box[];
+  /** Of the page, for the edge that the browser draws around it. */
+  color: string;
+}
+
 /** From the page's scripts to the main process. */
 export type FromPage =
   | { kind: "call"; id: number; channel: string; args: PackedValues }
@@ -20,6 +36,7 @@ export type FromPage =
   /** The first message of every page: it proves with the token that a blocking call is its own. */
   | { kind: "opened"; token: string }
   | { kind: "title"; title: string }
+  | { kind: "title-bar"; bar: TitleBar }
   | { kind: "layer"; message: LayerMessage }
   | { kind: "layer-answer"; id: number; outcome: Outcome }
   | FromAnyFrame;
@@ -107,6 +124,11 @@ export interface ShellLine {
    * when the files are read.
    */
   answerWithFiles(json: string, input: FileInput, forms: readonly FileForm[]): Promise<void>;
+  /**
+   * The window has no title bar of the system's: the page is marked with `data-titlebar`. Without one,
+   * such as in full screen, none of its upper edge is taken. The edge is what the browser draws over it.
+   */
+  setTitleBar(bar: { shown: boolean; edge: number }): void;
   /** Whether the browser shall ask the main process before it leaves the page or closes it. */
   askBeforeLeaving(ask: boolean): void;
 }

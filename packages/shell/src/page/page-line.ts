@@ -70,6 +70,10 @@ export class PageLine {
     for (const message of held) this.toLayer(message);
   }
 
+  setTitleBar(bar: { shown: boolean; edge: number }): void {
+    this.#evaluate(callOf("setTitleBar", bar));
+  }
+
   /** Without being asked the browser leaves a page faster. */
   askBeforeLeaving(ask: boolean): void {
     this.#evaluate(callOf("askBeforeLeaving", ask));

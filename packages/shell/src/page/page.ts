@@ -20,7 +20,7 @@ import type { PageServer } from "./page-server.ts";
 /** What only concerns the line itself. */
 type LineMessage = Extract<
   FromPage,
-  { kind: "file-path" | "files-expected" | "focus-changed" | "opened" | "title" }
+  { kind: "file-path" | "files-expected" | "focus-changed" | "opened" | "title" | "title-bar" }
 >;
 export type PageMessage = Exclude<FromPage, LineMessage>;
 
@@ -89,6 +89,7 @@ export class Page {
   #halts = false;
   /** Blocking calls and questions of the page's scripts to the user. */
   #waits = 0;
+  #isFullScreen = false;
   readonly #heartbeat = new Heartbeat({
     ask: () => this.session.send("Runtime.evaluate", { expression: "0" }),
     mayRest: () => this.#waits > 0,
@@ -103,6 +104,7 @@ export class Page {
     const session = connection.session((event) => this.#read(event), sessionId);
     this.session = options.host ? withHost(session, options.host) : session;
     options.host?.window.onFocusChanged((focused) => options.observer.focusChanged(focused));
+    options.host?.window.onEdgeChanged(() => this.#showTitleBar());
     this.line = new PageLine({
       session: this.session,
       context: () => this.document,
@@ -351,8 +353,20 @@ export class Page {
     this.#waits = 0;
     this.#heartbeat.start();
     this.line.open();
+    this.#showTitleBar();
     // The browser asks whether a page may be left only where the user has been active.
     this.session.tell("Runtime.evaluate", { expression: "0", userGesture: true });
+  }
+
+  /** In full screen there is none. */
+  setFullScreen(fullScreen: boolean): void {
+    this.#isFullScreen = fullScreen;
+    this.#showTitleBar();
+  }
+
+  #showTitleBar(): void {
+    const { edge } = this.#options.host?.window ?? {};
+    if (edge !== undefined) this.line.setTitleBar({ shown: !this.#isFullScreen, edge });
   }
 
   #navigated({ id, unreachableUrl }: { id: string; unreachableUrl?: string }): void {
@@ -375,6 +389,9 @@ export class Page {
         break;
       case "title":
         this.#options.host?.window.tell("setTitle", message.title);
+        break;
+      case "title-bar":
+        this.#options.host?.window.tell("setTitleBar", message.bar);
         break;
       case "file-path":
         this.#halts = true;

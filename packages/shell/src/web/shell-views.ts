@@ -117,6 +117,11 @@ export class ShellViews implements Views {
     this.#downloads?.read(event);
   }
 
+  /** Whether a frame shows something of the web. */
+  owns(frameId: string): boolean {
+    return this.#pageWith(frameId) !== undefined;
+  }
+
   /** Answers a request that the browser holds, and that is none of the program's. */
   judge(params: Record<string, unknown>): void {
     const { requestId, request, frameId, resourceType, redirectedRequestId } =

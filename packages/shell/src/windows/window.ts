@@ -271,6 +271,7 @@ export class BrowserBackedWindow implements ShellWindow {
   #tellState(before: State, now: State): void {
     if (this.#visible && now === "minimized") this.#emit("minimize");
     if (this.#visible && before === "minimized") this.#emit("restore");
+    this.contents.page?.setFullScreen(now === "fullscreen");
     if (before === "fullscreen") this.#emit("leave-full-screen");
     if (now === "fullscreen") this.#emit("enter-full-screen");
   }

@@ -133,6 +133,7 @@ function listen(frame: Frame): void {
     const { messageType, messageText } = asked;
     tell({ type: "dialog", frame: id, kind: messageType, message: messageText });
   });
+  element.addEventListener("close", () => tell({ type: "closed", frame: id }));
   if (kind === "program") return;
   // Otherwise the browser remembers a zoom for each site, and whoever asks for one doesn't know.
   const zoomAlone = () => {
@@ -169,11 +170,21 @@ function listen(frame: Frame): void {
     const { url, code, isTopLevel } = event as LoadAbortEvent;
     if (isTopLevel) tell({ type: "load-failed", frame: id, code, address: url });
   });
-  element.addEventListener("close", () => tell({ type: "closed", frame: id }));
 }
 
 /** Windows that pages want, by their questions. */
 const wanted = new Map<number, NewWindowEvent>();
+
+/** Lies above the program's page and lets clicks through, but where the window is moved. */
+const strip = document.createElement("div");
+
+function boxAt(box: Area, region: string): HTMLElement {
+  const element = document.createElement("div");
+  element.style.cssText = "position: fixed; pointer-events: none";
+  element.style.setProperty("app-region", region);
+  standAt(element, inWindow(box));
+  return element;
+}
 
 const host: HostCalls = {
   add(id, { kind, partition, question, size }) {
@@ -200,6 +211,9 @@ const host: HostCalls = {
     layOut(frame);
     document.body.append(element);
     if (kind !== "program") return;
+    strip.style.cssText = "position: fixed; z-index: 3";
+    document.body.append(strip);
+    tell({ type: "edge", edge: edge() });
     focused = element;
     element.focus();
   },
@@ -254,6 +268,13 @@ const host: HostCalls = {
     document.body.style.background = color;
     document.querySelector("meta[name=theme-color]")?.setAttribute("content", color);
   },
+  setTitleBar({ drag, used, color }) {
+    if (color) host.setGround(color);
+    strip.replaceChildren(
+      ...drag.map((box) => boxAt(box, "drag")),
+      ...used.map((box) => boxAt(box, "no-drag")),
+    );
+  },
   setWords: useWords,
 };
 
@@ -270,6 +291,7 @@ if (location.protocol === "isolated-app:") {
   window.addEventListener("resize", () => {
     layOutAll();
     changed();
+    tell({ type: "edge", edge: edge() });
   });
   document.addEventListener("visibilitychange", changed);
   matchMedia("(display-mode: fullscreen)").addEventListener("change", changed);

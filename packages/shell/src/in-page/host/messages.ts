@@ -1,3 +1,5 @@
+import type { TitleBar } from "../messages.ts";
+
 /** In the window, from the upper left corner of the program's page. */
 export interface Area {
   x: number;
@@ -50,6 +52,7 @@ export interface HostCalls {
   setTitle(title: string): void;
   /** The colour of the window where no frame lies, and of its edge. */
   setGround(color: string): void;
+  setTitleBar(bar: TitleBar): void;
   setWords(words: HostWords): void;
 }
 
@@ -86,6 +89,8 @@ export type FromHost =
   | { type: "ready" }
   /** The window may have another size or state by now. */
   | { type: "changed" }
+  /** What the browser draws over the pages' edge, in pixels; nothing where the window is maximised. */
+  | { type: "edge"; edge: number }
   | { type: "audible"; frame: number; audible: boolean }
   | { type: "load-failed"; frame: number; code: number; address: string }
   | { type: "dialog"; frame: number; kind: "alert" | "confirm" | "prompt"; message: string }

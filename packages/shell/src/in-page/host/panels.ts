@@ -5,7 +5,7 @@ import type { Area, HostWords } from "./messages.ts";
 const styles = new CSSStyleSheet();
 styles.replaceSync(`
   .panel {
-    position: fixed; z-index: 4; display: flex; flex-direction: column; box-sizing: border-box;
+    position: fixed; z-index: 4; app-region: no-drag; display: flex; flex-direction: column; box-sizing: border-box;
     color-scheme: light dark; color: light-dark(#1f1e1c, #e8e9eb);
     background: light-dark(#ffffff, #2b2d31); font: 13px/1.45 system-ui, sans-serif;
     border-radius: 10px; box-shadow: 0 0 0 1px light-dark(#0000001f, #ffffff1f), 0 12px 40px #00000059;

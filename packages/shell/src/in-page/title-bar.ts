@@ -1,0 +1,78 @@
+/**
+ * A frame in a window can't say by itself where the window is moved: its `app-region` has no effect. So we
+ * look up what its styles say, and the page around it does the same there.
+ */
+import type { Box, TitleBar } from "./messages.ts";
+
+/** As far down as any page has something to take, in pixels. */
+const lowest = 60;
+/** How long the page may change before we look again, in milliseconds. */
+const patience = 100;
+
+const regionOf = (style: CSSStyleDeclaration) => style.getPropertyValue("app-region");
+
+function boxOf(element: Element, height?: string): Box {
+  const { x, y, width, height: whole } = element.getBoundingClientRect();
+  const own = Number.parseFloat(height ?? "");
+  return {
+    x: Math.round(x),
+    y: Math.round(y),
+    width: Math.round(width),
+    height: Math.round(Number.isFinite(own) ? own : whole),
+  };
+}
+
+function look(element: Element, found: TitleBar): void {
+  const { top, bottom, width } = element.getBoundingClientRect();
+  const style = getComputedStyle(element);
+  if (style.display !== "contents" && (bottom <= 0 || top >= lowest || width === 0)) return;
+  const region = regionOf(style);
+  if (region === "drag") found.drag.push(boxOf(element));
+  if (region === "no-drag") {
+    found.used.push(boxOf(element));
+    return;
+  }
+  const before = getComputedStyle(element, "::before");
+  if (before.content !== "none" && regionOf(before) === "drag") {
+    found.drag.push(boxOf(element, before.height));
+  }
+  for (const child of element.children) look(child, found);
+}
+
+function colorOf(): string {
+  const meta = document.querySelector<HTMLMetaElement>("meta[name=theme-color]");
+  const color = meta?.content ?? getComputedStyle(document.body).backgroundColor;
+  const [r, g, b, alpha = "1"] = color.match(/[\d.]+/g) ?? [];
+  if (color.startsWith("#")) return color;
+  if (!r || !g || !b || alpha === "0") return "";
+  return `#${[r, g, b].map((part) => Number(part).toString(16).padStart(2, "0")).join("")}`;
+}
+
+/** Tells it whenever it has changed. */
+export function watchTitleBar(tell: (bar: TitleBar) => void): void {
+  let told = "";
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const report = () => {
+    timer = undefined;
+    const bar: TitleBar = { drag: [], used: [], color: colorOf() };
+    look(document.documentElement, bar);
+    const text = JSON.stringify(bar);
+    if (text !== told) tell(bar);
+    told = text;
+  };
+  const soon = () => {
+    timer ??= setTimeout(report, patience);
+  };
+  const watch = () => {
+    const changes = { subtree: true, childList: true, attributes: true };
+    new MutationObserver(soon).observe(document.documentElement, changes);
+    for (const type of ["toggle", "transitionend", "load"]) {
+      document.addEventListener(type, soon, { capture: true });
+    }
+    window.addEventListener("resize", soon);
+    matchMedia("(prefers-color-scheme: dark)").addEventListener("change", soon);
+    soon();
+  };
+  if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", watch);
+  else watch();
+}

@@ -1,0 +1,214 @@
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ShellWindow } from "@zundra/shell/desktop-shell";
+import type { WebPage, WebView } from "@zundra/shell/views";
+import { startShell, until, type RunningShell } from "./start-shell.ts";
+
+const shop = `<!doctype html><title>Shop</title><h1>Shop</h1><p id="user"></p>
+  <input id="name"> <select><option>Red<option>Green</select>
+  <button id="sign-in" onclick="window.open('/sign-in', '', 'width=400,height=300')">Sign in</button>
+  <button id="buy" onclick="this.textContent = confirm('Buy?') ? 'Bought' : 'Kept'">Buy</button>
+  <a id="list" href="/list" download>List</a> <a id="next" href="/next">Next</a>
+  <input id="file" type="file">
+  <script>
+    const show = (name) => (document.querySelector("#user").textContent = name);
+    fetch("/user").then((response) => response.text()).then(show);
+    onmessage = ({ data }) => show(data);
+  </script>`;
+
+const signIn = `<!doctype html><title>Sign in</title><input id="user" autofocus>
+  <button onclick="document.cookie = 'user=' + user.value + ';max-age=9999'; opener.postMessage(user.value, '*');
+    window.close()">Go</button><script>const user = document.querySelector("#user")</script>`;
+
+/** It refuses to be shown in frames, as most sites do. */
+function answer(address: string): { body: string; headers?: Record<string, string> } {
+  if (address === "/sign-in") return { body: signIn };
+  if (address === "/next") return { body: "<!doctype html><title>Next</title>" };
+  if (address === "/list") {
+    const name = "attachment; filename=list.csv";
+    return { body: "a,b", headers: { "content-disposition": name } };
+  }
+  return { body: shop };
+}
+
+const home = mkdtempSync(join(tmpdir(), "zundra-views-"));
+const bounds = { x: 100, y: 60, width: 1000, height: 700 };
+const place = { x: 200, y: 100, width: 780, height: 580 };
+
+let server: Server;
+let site: string;
+let running: RunningShell;
+let window: ShellWindow;
+let view: WebView;
+
+/** Uses mouse and keyboard from outside the browser. */
+const xdotool = (...args: string[]) => execFileSync("xdotool", args);
+
+async function click(selector: string): Promise<void> {
+  const [x, y] = (await view.run(`(({ x, y, width, height }) => [x + width / 2, y + height / 2])(
+    document.querySelector("${selector}").getBoundingClientRect())`)) as [number, number];
+  const at = [bounds.x + place.x + x, bounds.y + place.y + y].map((side) => `${Math.round(side)}`);
+  xdotool("mousemove", ...at, "click", "1");
+}
+
+const textOf = (selector: string) => view.run(`document.querySelector("${selector}").textContent`);
+
+beforeAll(async () => {
+  server = createServer(({ url = "", headers }, response) => {
+    const { body, headers: own } = answer(url);
+    response.writeHead(200, {
+      "content-type": "text/html",
+      "x-frame-options": "DENY",
+      "content-security-policy": "frame-ancestors 'none'",
+      ...own,
+    });
+    response.end(url === "/user" ? (/user=(\w+)/.exec(headers.cookie ?? "")?.[1] ?? "") : body);
+  }).listen(0, "127.0.0.1");
+  await until(() => server.listening);
+  site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  running = await startShell(
+    { "page.html": "<!doctype html><title>Program</title><input id='own' autofocus>" },
+    { webPages: true },
+  );
+  window = await running.open("page.html", { bounds });
+  view = await running.shell.views!.create(window, { profile: "web", background: "#ffffff" });
+  view.place(place, "shown");
+  const loaded = new Promise<void>((resolve) => view.on("loaded", () => resolve()));
+  await view.load(site);
+  await loaded;
+});
+
+afterAll(async () => {
+  await running.stop();
+  server.close();
+  server.closeAllConnections();
+  rmSync(home, { recursive: true, force: true });
+});
+
+test("a site that refuses frames is used with keys and mouse beside the program's page", async () => {
+  await click("#name");
+  await until(() => view.focused);
+  xdotool("type", "Ada");
+  await until(async () => (await view.run("document.querySelector('#name').value")) === "Ada");
+  await click("select");
+  xdotool("key", "Down", "Return");
+  await until(async () => (await view.run("document.querySelector('select').value")) === "Green");
+  expect(window.isFocused()).toBe(true);
+  expect(await window.contents.evaluate("document.querySelector('#own').value")).toBe("");
+});
+
+test("a pop-up signs in, and the site's own question waits for its user", async () => {
+  const popup = new Promise<WebPage>((resolve) => view.on("popup", ({ page }) => resolve(page)));
+  const stop = view.on("window-requested", (request) =>
+    request.answer(request.clicked ? { popup: { width: 400, height: 300 } } : "deny"),
+  );
+  await click("#sign-in");
+  const page = await popup;
+  await until(() => page.run("document.hasFocus()"));
+  xdotool("type", "Grace");
+  xdotool("key", "Tab", "Return");
+  await until(async () => (await textOf("#user")) === "Grace");
+  await until(() => page.destroyed);
+  stop();
+
+  const asked = new Promise((resolve) => view.on("dialog", resolve));
+  await click("#buy");
+  expect(await asked).toEqual({ type: "confirm", message: "Buy?" });
+  xdotool("key", "Return");
+  await until(async () => (await textOf("#buy")) === "Bought");
+  expect(await running.shell.views!.session("web").cookies()).toMatchObject([{ name: "user" }]);
+});
+
+test("files come and go", async () => {
+  const path = join(home, "here.csv");
+  const session = running.shell.views!.session("web");
+  session.onDownload((_, { name }) => (name === "list.csv" ? path : undefined));
+  const ended = new Promise((resolve) => {
+    session.onDownloadEnded((_, { completed }) => resolve(completed));
+  });
+  await click("#list");
+  expect([await ended, readFileSync(path, "utf8")]).toEqual([true, "a,b"]);
+
+  const upload = join(home, "upload.txt");
+  writeFileSync(upload, "text");
+  await view.protocol.attach();
+  const { root } = await view.protocol.send<{ root: { nodeId: number } }>("DOM.getDocument");
+  const selector = { nodeId: root.nodeId, selector: "#file" };
+  const { nodeId } = await view.protocol.send<{ nodeId: number }>("DOM.querySelector", selector);
+  await view.protocol.send("DOM.setFileInputFiles", { nodeId, files: [upload] });
+  view.protocol.detach();
+  expect(await view.run("document.querySelector('#file').files[0].text()")).toBe("text");
+});
+
+test("keys that a browser uses for itself close nothing, and a search marks what it finds", async () => {
+  await click("#name");
+  const pressed: string[] = [];
+  view.on("key", (event) => {
+    pressed.push(event.key);
+    event.preventDefault();
+  });
+  xdotool("key", "ctrl+w", "ctrl+t", "ctrl+f");
+  await until(() => pressed.length === 3);
+  expect(pressed).toEqual(["w", "t", "f"]);
+  const found = new Promise((resolve) => view.on("found", resolve));
+  view.find("shop");
+  expect(await found).toEqual({ active: 1, matches: 1 });
+  view.endFind();
+});
+
+test("a page goes where it is led, and no further than its program lets it", async () => {
+  const led = new Promise<void>((resolve) => {
+    const stop = view.on("navigating", (event) => {
+      event.preventDefault();
+      stop();
+      resolve();
+    });
+  });
+  await click("#next");
+  await led;
+  expect(await view.run("document.title")).toBe("Shop");
+  await view.load(`${site}/next`);
+  await until(() => view.canGoBack && !view.loading);
+  view.back();
+  await until(() => view.canGoForward && view.title === "Shop");
+  const judged = running.shell
+    .views!.session("web")
+    .onRequest(({ url }) => (url.endsWith("/user") ? "cancel" : "go"));
+  expect(await view.run("fetch('/user').then(() => 'loaded', () => 'blocked')")).toBe("blocked");
+  judged();
+});
+
+test("a page that crashes costs the others nothing, and can be loaded anew", async () => {
+  const gone = new Promise((resolve) => view.on("gone", resolve));
+  await view.protocol.attach();
+  void view.protocol.send("Page.crash").catch(() => {});
+  await gone;
+  view.protocol.detach();
+  expect(await window.contents.evaluate("document.title")).toBe("Program");
+  await view.load(site);
+  await until(async () => (await view.run("document.title").catch(() => "")) === "Shop");
+});
+
+test("a page of the web finds no part of the program", async () => {
+  const found = await view.run(
+    `Promise.all(["https://app.zundra.invalid/pages/page.html", "isolated-app://a/"].map((address) =>
+      fetch(address, { mode: "no-cors" }).then(() => "found", () => "nothing")))
+      .then((found) => [...found, typeof bridge, typeof tellShell, typeof webPage])`,
+    { world: "page" },
+  );
+  expect(found).toEqual(["nothing", "nothing", "undefined", "undefined", "undefined"]);
+});
+
+test("closing the window ends its pages, whatever they are doing", async () => {
+  await click("#name");
+  xdotool("type", "more");
+  const ended = new Promise<void>((resolve) => view.on("destroyed", () => resolve()));
+  window.close();
+  await ended;
+  expect(running.shell.windows.all()).toEqual([]);
+});
