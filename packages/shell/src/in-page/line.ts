@@ -18,7 +18,7 @@ import {
 import { guardFrame, guardPage } from "./page-guard.ts";
 import { awaitLine, type PrivateLine } from "./private-line.ts";
 import { TaskQueue } from "./task-queue.ts";
-import { watchTitleBar } from "./title-bar.ts";
+import { markPage, watchTitleBar } from "./title-bar.ts";
 import { watchTitle } from "./watch-title.ts";
 
 declare const tellShell: (json: string) => void;
@@ -118,10 +118,8 @@ function openTopFrame(): void {
       });
     },
     askBeforeLeaving: guardPage(tell),
-    setTitleBar({ shown, edge }) {
-      const { dataset, style } = document.documentElement;
-      dataset.titlebar = shown ? "overlay" : "none";
-      style.setProperty("--frame", `${edge}px`);
+    setTitleBar(bar) {
+      markPage(bar);
       if (isWatched) return;
       isWatched = true;
       watchTitleBar((bar) => tell({ kind: "title-bar", bar }));

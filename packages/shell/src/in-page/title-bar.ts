@@ -23,9 +23,10 @@ function boxOf(element: Element, height?: string): Box {
 }
 
 function look(element: Element, found: TitleBar): void {
-  const { top, bottom, width } = element.getBoundingClientRect();
+  const { top, bottom, height } = element.getBoundingClientRect();
   const style = getComputedStyle(element);
-  if (style.display !== "contents" && (bottom <= 0 || top >= lowest || width === 0)) return;
+  // What stands fixed in an element gives it no height.
+  if (height > 0 && (bottom <= 0 || top >= lowest)) return;
   const region = regionOf(style);
   if (region === "drag") found.drag.push(boxOf(element));
   if (region === "no-drag") {
@@ -46,6 +47,21 @@ function colorOf(): string {
   if (color.startsWith("#")) return color;
   if (!r || !g || !b || alpha === "0") return "";
   return `#${[r, g, b].map((part) => Number(part).toString(16).padStart(2, "0")).join("")}`;
+}
+
+/** Marks the page before any of its own scripts or styles look. */
+export function markPage({ shown, edge }: { shown: boolean; edge: number }): void {
+  const { documentElement } = document;
+  if (documentElement) {
+    documentElement.dataset.titlebar = shown ? "overlay" : "none";
+    documentElement.style.setProperty("--frame", `${edge}px`);
+    return;
+  }
+  const arrival = new MutationObserver(() => {
+    arrival.disconnect();
+    markPage({ shown, edge });
+  });
+  arrival.observe(document, { childList: true });
 }
 
 /** Tells it whenever it has changed. */
