@@ -40,13 +40,16 @@ function look(element: Element, found: TitleBar): void {
   for (const child of element.children) look(child, found);
 }
 
+/** As the page calls it, or as it is: the ground that all else lies on. */
 function colorOf(): string {
-  const meta = document.querySelector<HTMLMetaElement>("meta[name=theme-color]");
-  const color = meta?.content ?? getComputedStyle(document.body).backgroundColor;
-  const [r, g, b, alpha = "1"] = color.match(/[\d.]+/g) ?? [];
-  if (color.startsWith("#")) return color;
-  if (!r || !g || !b || alpha === "0") return "";
-  return `#${[r, g, b].map((part) => Number(part).toString(16).padStart(2, "0")).join("")}`;
+  const named = document.querySelector<HTMLMetaElement>("meta[name=theme-color]")?.content;
+  if (named) return named;
+  const grounds = [document.body, document.documentElement].map(
+    (element) => getComputedStyle(element).backgroundColor.match(/[\d.]+/g) ?? [],
+  );
+  const ground = grounds.find(([, , , alpha]) => alpha !== "0") ?? [];
+  const digits = ground.slice(0, 3).map((part) => Number(part).toString(16).padStart(2, "0"));
+  return digits.length === 3 ? `#${digits.join("")}` : "";
 }
 
 /** Marks the page before any of its own scripts or styles look. */
