@@ -198,6 +198,7 @@ test("a page's socket wants a good ticket first, and then nothing that it doesn'
   expect(service.takeFaults()).toHaveLength(1);
   const guessed = await client.open("stream", "guess");
   expect(await guessed.closed).toBe(4003);
+  expect(service.takeFaults()).toHaveLength(1);
   const hasty = await client.open("stream", null);
   hasty.send(stream);
   expect(await hasty.closed).toBe(1008);

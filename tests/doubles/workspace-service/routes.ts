@@ -16,6 +16,8 @@ import { scheduleRoutes } from "./chats/schedules.ts";
 import { wakeRoutes } from "./chats/wake-queue.ts";
 import { artifactRoutes } from "./files/artifacts.ts";
 import { attachmentRoutes } from "./files/attachments.ts";
+import { modelRoutes } from "./internal/model-calls.ts";
+import { workspaceToolRoutes } from "./internal/workspace-tools.ts";
 import { manifestRoutes } from "./manifests/manifests.ts";
 import type { Route } from "./transport/route.ts";
 
@@ -40,4 +42,6 @@ export const routes: readonly Route[] = [
   ...artifactRoutes,
   ...provisioningRoutes,
   ...manifestRoutes,
+  ...modelRoutes,
+  ...workspaceToolRoutes,
 ];

@@ -11,6 +11,7 @@ import { serveSessionStream } from "./chats/session-stream.ts";
 import { createBlobServer } from "./files/blob-server.ts";
 import { BlobStore } from "./files/blob-store.ts";
 import { makeCertificate } from "./files/certificate.ts";
+import { Grants } from "./internal/grants.ts";
 import { routes } from "./routes.ts";
 import { httpDoor } from "./transport/http-door.ts";
 import { Line } from "./transport/line.ts";
@@ -23,6 +24,8 @@ export interface WorkspaceServiceOptions {
   clock?: Clock;
   /** What the host names of stored files end with. */
   blobHostSuffix?: string;
+  /** The model's double: devices ask it through the service, and need no key. */
+  gemini?: { url: string; key: string };
 }
 
 export interface WorkspaceService {
@@ -57,6 +60,7 @@ export async function startWorkspaceService({
   verifyIdToken,
   clock = systemClock,
   blobHostSuffix: hostSuffix = testSettings.cloud.blobHostSuffix,
+  gemini,
 }: WorkspaceServiceOptions): Promise<WorkspaceService> {
   const time = new ServiceTime(clock);
   const luck = new Luck();
@@ -66,19 +70,28 @@ export async function startWorkspaceService({
   const { key, certificate } = makeCertificate(`*${hostSuffix}`);
   const blobServer = createBlobServer({ blobs, key, certificate, luck, time, complain });
   const accounts = new Map<string, Account>();
-  const tickets = new Tickets(time);
+  const tickets = new Tickets(time, complain);
   const owners = new Map<string, string>();
   let port = 0;
   const serviceUrl = () => `http://127.0.0.1:${port}`;
+  const grants = new Grants(serviceUrl);
+  const world = { time, luck, blobs, owners, tickets, grants, gemini, complain };
   const account = (uid: string): Account => {
-    const known = accounts.get(uid);
-    const world = { time, luck, blobs, owners, tickets, serviceUrl, complain };
-    const found = known ?? new Account(uid, world);
+    const found = accounts.get(uid) ?? new Account(uid, world);
     accounts.set(uid, found);
     return found;
   };
   const identify = async (token: string) => account((await verifyIdToken(token)).uid);
-  const server = createServer(httpDoor({ routes, luck, time, identify, complain }));
+  const server = createServer(
+    httpDoor({
+      routes,
+      luck,
+      time,
+      identify,
+      findGrant: (token) => grants.find(token),
+      complain,
+    }),
+  );
   const acceptor = new WebSocketServer({
     noServer: true,
     perMessageDeflate: false,

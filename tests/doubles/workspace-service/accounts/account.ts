@@ -11,6 +11,7 @@ import { WakeQueue } from "../chats/wake-queue.ts";
 import { AccountFiles } from "../files/account-files.ts";
 import { Attachments } from "../files/attachments.ts";
 import type { BlobStore } from "../files/blob-store.ts";
+import type { Grants } from "../internal/grants.ts";
 import { Manifests } from "../manifests/manifests.ts";
 import type { Luck } from "../transport/luck.ts";
 import type { ServiceTime } from "../transport/service-time.ts";
@@ -27,7 +28,9 @@ export interface AccountWorld {
   blobs: BlobStore;
   /** Whose each workspace is, over all accounts. */
   owners: Map<string, string>;
-  serviceUrl: () => string;
+  grants: Grants;
+  /** The model's double, for devices that ask through the cloud. */
+  gemini?: { url: string; key: string } | undefined;
   tickets: Tickets;
   complain: (text: string) => void;
 }
@@ -78,6 +81,8 @@ export class Account {
   quotaBytes = 5 * 1024 ** 3;
   /** What agents answer beside their turns. */
   sideAnswer = (question: string): string => `You asked: ${question}`;
+  /** What tools in the cloud give to agents on devices. */
+  cloudTool = (_name: string, _input: Record<string, unknown>): unknown => ({});
   /** What chats of this account say to each other. */
   peerTool = (_name: string, _input: Record<string, unknown>): unknown => ({});
 

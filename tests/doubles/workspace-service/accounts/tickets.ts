@@ -7,9 +7,11 @@ const ticketLifeMs = 60_000;
 export class Tickets {
   readonly #given = new Map<string, { account: Account; until: number }>();
   readonly #time: ServiceTime;
+  readonly #complain: (text: string) => void;
 
-  constructor(time: ServiceTime) {
+  constructor(time: ServiceTime, complain: (text: string) => void) {
     this.#time = time;
+    this.#complain = complain;
   }
 
   give(account: Account): string {
@@ -21,6 +23,8 @@ export class Tickets {
   take(ticket: string): Account | undefined {
     const given = this.#given.get(ticket);
     this.#given.delete(ticket);
+    // One that has waited too long is nobody's mistake.
+    if (!given) this.#complain("A ticket opens one socket, and this one was used or never given.");
     return given && given.until >= this.#time.now() ? given.account : undefined;
   }
 }

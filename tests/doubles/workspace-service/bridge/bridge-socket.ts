@@ -25,9 +25,8 @@ export function serveBridge(line: Line, admit: (ticket: string) => Account | und
   line.onMessage((given) => {
     if (!account) {
       account = admit(readStrictly(greeting, given).ticket);
-      if (!account) throw new WrongRequest("a ticket opens one socket, and not for long");
-      line.uid = account.uid;
-      account.bridges.challenge(line);
+      if (account) account.bridges.challenge(line);
+      else line.close(4003, "ticket");
     } else if (!bridge) {
       const description = readStrictly(registration, given);
       checkRegistration(account, line, description);

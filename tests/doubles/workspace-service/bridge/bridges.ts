@@ -38,6 +38,7 @@ export class Bridges {
   challenge(line: Line): void {
     const nonce = crypto.randomUUID();
     this.#nonces.set(line, nonce);
+    line.uid = this.#account.uid;
     line.send({ type: "bridge.challenge", nonce });
   }
 

@@ -1,4 +1,3 @@
-import { settings } from "@zundra/protocol/settings";
 import type { SessionTurn, TurnSubmission } from "@zundra/protocol/session";
 import type { Account } from "../accounts/account.ts";
 import type { Chat } from "../chats/chat.ts";
@@ -8,6 +7,21 @@ import type { DeviceTurn } from "./device-turn.ts";
 
 /** What the cloud keeps of a chat that lives on a device: messages and receipts. */
 const keptTypes = ["userMessage", "peerMessage", "approvalReceipt", "answeredQuestion"];
+
+/** Who pays for agents that have accounts of their own. */
+const nativeSources: Partial<Record<string, string>> = {
+  codex: "codex-account",
+  claude: "claude-account",
+};
+
+/** The files that the turn works on: those of the device, or the cloud's through tools. */
+function placeOf(account: Account, { channel }: Bridge, chat: Chat, turnId: string) {
+  const { storageMode, workspaceId } = chat.summary;
+  if (storageMode === "local") return { workspaceId };
+  const kind = "sandbox/workspace-tools";
+  const workspaceTools = account.world.grants.give({ account, chat, turnId, kind });
+  return { workspaceId, execution: "cloud", deviceWorkspaceId: channel, workspaceTools };
+}
 
 /** A turn of a cloud chat that is worked on by one of the account's devices. */
 export class TurnOnDevice {
@@ -29,17 +43,14 @@ export class TurnOnDevice {
     this.#bridge = bridge;
     this.#chat = chat;
     this.#turnId = turnId;
-    const { workspaceId, storageMode } = chat.summary;
-    const isLocal = storageMode === "local";
-    const token = `${settings.agents.desktopTurnGrantPrefix}${crypto.randomUUID()}`;
     const earlier = chat.document.turns.filter(({ id }) => id !== turnId);
     const message = {
       chatId: chat.id,
       turnId,
-      ...(isLocal ? { workspaceId } : { execution: "cloud", deviceWorkspaceId: bridge.channel }),
-      billingSource: account.billingSource,
+      ...placeOf(account, bridge, chat, turnId),
+      billingSource: nativeSources[agent] ?? account.billingSource,
       selection: { agent, model, effort, permission, executionMode },
-      proxy: { url: `${account.world.serviceUrl()}/internal/desktop/turn`, token },
+      proxy: account.world.grants.give({ account, chat, turnId, kind: "desktop/turn" }),
       preferences: account.preferences,
       extensions: [],
       additionalTools: [],

@@ -18,14 +18,18 @@ export function changeChat(account: Account, chat: Chat, patch: SessionPatch): C
   const changes: Partial<SessionSummary> = { ...fields };
   if (chat.running) {
     // What answers is another one only from the next turn on.
-    const chosen = selectionFields.filter((name) => name in fields);
+    const chosen = selectionFields.filter((name) => fields[name]);
     for (const name of chosen) delete changes[name];
     const pending = Object.fromEntries(chosen.map((name) => [name, fields[name]]));
     if (chosen.length > 0) {
       changes.pendingSelection = { ...chat.summary.pendingSelection, ...pending };
     }
   }
-  if (changes.customAgent === "") changes.customAgent = undefined;
+  if (changes.customAgent === "") {
+    changes.customAgent = undefined;
+    const pending = changes.pendingSelection ?? chat.summary.pendingSelection;
+    if (pending) changes.pendingSelection = { ...pending, customAgent: undefined };
+  }
   if (Object.keys(changes).length > 0) chat.update(changes);
   if (fields.unread === false) account.pages.tell({ type: "attention.dismiss", chatId: chat.id });
   const now = account.time.text();

@@ -35,8 +35,6 @@ export class PageLines {
 
   remove(page: PageLine): void {
     this.#lines.delete(page);
-    if (this.#lines.size === 0) this.#stopWaiting?.();
-    this.#stopWaiting = undefined;
     this.look();
   }
 

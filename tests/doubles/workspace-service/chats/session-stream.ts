@@ -27,7 +27,6 @@ export function serveSessionStream(
   });
 }
 
-/** A bad ticket is no fault: it may have waited too long. */
 function welcome(page: PageLine, account: Account | undefined): Account | undefined {
   if (!account) {
     page.line.close(4003, "ticket");
@@ -61,8 +60,10 @@ function hear(account: Account, page: PageLine, message: ClientMessage): void {
 
 function subscribe(account: Account, page: PageLine, chatId: string, afterSeq: number): void {
   const chat = account.chats.list.find(chatId);
-  if (!chat) {
-    page.line.send({ type: "session.error", chatId, code: "not_found" });
+  const isUnavailable = account.world.luck.draw("request", "session.subscribe") !== undefined;
+  if (!chat || isUnavailable) {
+    const code = isUnavailable ? "unavailable" : "not_found";
+    page.line.send({ type: "session.error", chatId, code });
     return;
   }
   page.chats.add(chatId);

@@ -67,7 +67,8 @@ function deviceFor(account: Account, { summary }: Chat, message: TurnSubmission)
   if (!deviceId) return undefined;
   const device = account.bridges.find(deviceId);
   if (!device) throw new Refusal(409, "device_offline");
-  return device;
+  // Our own agent works in the cloud, and reaches the device by its tools.
+  return isLocal || message.selection.agent !== "zundra" ? device : undefined;
 }
 
 /** Adds to what is being worked on. */

@@ -31,12 +31,15 @@ test("messages that wait go out one by one, and stop after a turn that went wron
 
 test("a message for a device that is away waits until it comes", async () => {
   const bridge = new PlainBridge(all.client);
-  const wake = { ...message("Look"), requiresBrowser: false, targetDeviceId: bridge.deviceId };
+  const look = message("Look");
+  const selection = { ...look.selection, agent: "codex" };
+  const { deviceId: targetDeviceId } = bridge;
+  const wake = { ...look, selection, requiresBrowser: false, targetDeviceId };
   await all.client.ask("POST /v1/sessions/chat/wake-queue", wake);
   expect(said()).toEqual([]);
   await bridge.connect("ada");
   const start = await bridge.socket.next("bridge.turn.start");
-  expect(start).toMatchObject({ prompt: "Look", execution: "cloud", chatId: "chat" });
+  expect(start).toMatchObject({ prompt: "Look", chatId: "chat" });
   const { leaseId } = bridge;
   const { requestId, turnId } = start;
   const tell = (event: object) =>

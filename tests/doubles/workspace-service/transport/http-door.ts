@@ -1,12 +1,15 @@
 import { createHash } from "node:crypto";
 import type { IncomingMessage, RequestListener, ServerResponse } from "node:http";
+import { gunzipSync } from "node:zlib";
 import { BodyTooLargeError, readBody } from "@zundra/system/request-body";
 import type { Account } from "../accounts/account.ts";
+import type { Grant } from "../internal/grants.ts";
 import type { Luck } from "./luck.ts";
 import { readStrictly } from "./read-strictly.ts";
 import { Refusal, refusalFrom, WrongRequest } from "./refusal.ts";
 import type { Call, Route } from "./route.ts";
 import type { ServiceTime } from "./service-time.ts";
+import { PassedOn } from "./passed-on.ts";
 import { StreamedAnswer } from "./streamed-answer.ts";
 
 export interface DoorOptions {
@@ -15,9 +18,12 @@ export interface DoorOptions {
   time: ServiceTime;
   /** Whose token this is; fails where it is nobody's. */
   identify: (token: string) => Promise<Account>;
+  findGrant: (token: string) => Grant | undefined;
   /** Somebody broke a rule, or the double did. */
   complain: (text: string) => void;
 }
+
+const MiB = 1024 * 1024;
 
 /** Takes the requests: who asks, whether they may ask this, and what happens to question and answer. */
 export function httpDoor(options: DoorOptions): RequestListener {
@@ -45,9 +51,9 @@ async function answer(
     return;
   }
   if (struck) throw refusalFrom(struck.name === "refuses" ? struck.value : "503 away");
-  const account = await identify(request, route, options);
+  const { account, chat } = await identify(request, route, options);
   const body = await bodyOf(request, route);
-  const result = await once(request, route, { account, ids, query, body });
+  const result = await once(request, route, { account, chat, ids, query, body });
 
   const spoilt = luck.draw("answer", route.line);
   if (spoilt?.name === "slow") await pause(time, Number(spoilt.value ?? 60_000));
@@ -56,7 +62,8 @@ async function answer(
     send(response, 200, String(spoilt.value ?? "<html>Welcome</html>"), "text/html");
   } else if (result instanceof StreamedAnswer && request.headers.accept === "text/event-stream") {
     send(response, 200, result.text, "text/event-stream");
-  } else if (result === undefined) response.writeHead(204).end();
+  } else if (result instanceof PassedOn) result.send(response);
+  else if (result === undefined) response.writeHead(204).end();
   else send(response, 200, luck.tell(route.line, JSON.stringify(result), account.uid));
 }
 
@@ -74,17 +81,28 @@ function findRoute(request: IncomingMessage, routes: readonly Route[]) {
   throw new WrongRequest("the service has no such request");
 }
 
-async function identify(request: IncomingMessage, { open }: Route, options: DoorOptions) {
+async function identify(
+  request: IncomingMessage,
+  { open, grant }: Route,
+  options: DoorOptions,
+): Promise<Pick<Call, "account" | "chat">> {
   if (request.headers.origin) throw new WrongRequest("pages reach the service through the program");
   const token = /^Bearer (\S+)$/.exec(request.headers.authorization ?? "")?.[1];
-  if (!token && open) return options.identify("");
-  const account = token && (await options.identify(token).catch(() => undefined));
+  if (grant) {
+    const found = options.findGrant(token ?? "");
+    if (found?.kind !== grant) throw new Refusal(401, "unauthenticated");
+    return found;
+  }
+  const account =
+    token || open ? await options.identify(token ?? "").catch(() => undefined) : undefined;
   if (!account) throw new Refusal(401, "unauthenticated");
-  return account;
+  return { account };
 }
 
-async function bodyOf(request: IncomingMessage, { body: form, limit = 32 }: Route) {
-  const bytes = await readBody(request, limit * 1024 * 1024);
+async function bodyOf(request: IncomingMessage, { body: form, limit = 32, unpackedLimit }: Route) {
+  const isPacked = unpackedLimit && request.headers["content-encoding"] === "gzip";
+  const sent = await readBody(request, limit * MiB);
+  const bytes = isPacked ? gunzipSync(sent, { maxOutputLength: unpackedLimit * MiB }) : sent;
   if (!form) {
     if (bytes.length > 0) throw new WrongRequest("this request has no body");
     return undefined;

@@ -1,5 +1,7 @@
 import type * as z from "zod/mini";
 import type { Account } from "../accounts/account.ts";
+import type { Chat } from "../chats/chat.ts";
+import type { Grant } from "../internal/grants.ts";
 
 type NamesIn<Line extends string> = Line extends `${string}:${infer Name}/${infer Rest}`
   ? Name | NamesIn<Rest>
@@ -9,6 +11,8 @@ type NamesIn<Line extends string> = Line extends `${string}:${infer Name}/${infe
 
 export interface Call<Name extends string = string, Body = unknown> {
   account: Account;
+  /** Of a grant, which is for one turn of one chat. */
+  chat?: Chat | undefined;
   /** What stands in the path. */
   ids: Readonly<Record<Name, string>>;
   query: Readonly<Record<string, string | undefined>>;
@@ -25,8 +29,12 @@ interface Rules<Name extends string, Body> {
   same?: (body: Body) => unknown;
   /** Answered without an account's token. */
   open?: boolean;
-  /** In MiB, where 32 aren't enough. */
+  /** In MiB, where it isn't 32. */
   limit?: number;
+  /** Bodies may come compressed, and be as large as this. */
+  unpackedLimit?: number;
+  /** Asked with a grant of this kind in place of an account's token. */
+  grant?: Grant["kind"];
 }
 
 export interface Route extends Rules<string, unknown> {
