@@ -34,6 +34,8 @@ export interface PreviewTarget {
 /** Bytes of a page that is looked at. */
 const largestPage = 1024 * 1024;
 const mostPages = 12;
+/** Of a page, that are looked for beside it. */
+const mostReferences = 1000;
 const mostPaths = 160;
 const longestPath = 4096;
 const mostFolders = 100;
@@ -70,13 +72,14 @@ async function builtPage(root: string, isVite: boolean): Promise<string | undefi
 
 /** The one page of the folder that loads something of it. */
 async function namedProjectEntry(folder: string): Promise<string | undefined> {
-  const pages = (await entriesOf(folder)).filter(
+  const pages = await firstIn(
+    folder,
+    mostPages + 1,
     (entry) => entry.isFile() && /^[^.].*\.html?$/i.test(entry.name),
   );
   if (pages.length > mostPages) return undefined;
   let found: string | undefined;
-  for (const { name } of pages) {
-    const page = join(folder, name);
+  for (const page of pages) {
     if (!(await hasLocalCompanions(folder, page))) continue;
     if (found) return undefined;
     found = page;
@@ -92,14 +95,20 @@ async function hasLocalCompanions(folder: string, page: string): Promise<boolean
   await nextStep();
   const html = readText(page, largestPage);
   const references = html === undefined ? undefined : await htmlResourceReferences(html);
-  return (references ?? []).some((reference) => {
-    const address = reference.replace(/[?#][^]*/, "").trim();
-    if (!address || elsewhere.test(address)) return false;
-    return [address, decoded(address)].some((way) => {
-      const path = resolve(folder, way.replace(/^\//, ""));
-      const isResource = contentTypeOf(path) !== undefined && !isPage(path);
-      return isResource && isPlainFile(folder, path);
-    });
+  for (const reference of [...new Set(references)].slice(0, mostReferences)) {
+    await nextStep();
+    if (isCompanion(folder, reference)) return true;
+  }
+  return false;
+}
+
+function isCompanion(folder: string, reference: string): boolean {
+  const address = reference.replace(/[?#][^]*/, "").trim();
+  if (!address || elsewhere.test(address)) return false;
+  return [address, decoded(address)].some((way) => {
+    const path = resolve(folder, way.replace(/^\//, ""));
+    const isResource = contentTypeOf(path) !== undefined && !isPage(path);
+    return isResource && isPlainFile(folder, path);
   });
 }
 
@@ -111,8 +120,21 @@ function decoded(address: string): string {
   }
 }
 
-/** A folder that can't be read holds nothing. */
-const entriesOf = (folder: string) => listFolder(folder).catch((): Dirent[] => []);
+/** The first entries that are wanted, among perhaps 100,000. A folder that can't be read holds nothing. */
+async function firstIn(
+  folder: string,
+  most: number,
+  isWanted: (entry: Dirent) => boolean,
+): Promise<string[]> {
+  const found: string[] = [];
+  const entries = await listFolder(folder).catch((): Dirent[] => []);
+  for (const [place, entry] of entries.entries()) {
+    if (place % 1000 === 0) await nextStep();
+    if (isWanted(entry)) found.push(join(folder, entry.name));
+    if (found.length === most) break;
+  }
+  return found;
+}
 
 const ignoredFolders = new Set(
   "node_modules assets src public dist build vendor coverage skills".split(" "),
@@ -153,10 +175,12 @@ function addAround(folders: Set<string>, scope: string, path: unknown): void {
 async function addBelow(folders: Set<string>, folder: string): Promise<string[]> {
   if (folders.size >= mostFolders) return [];
   await nextStep();
-  const found = (await entriesOf(folder))
-    .filter((entry) => entry.isDirectory() && !entry.name.startsWith("."))
-    .filter(({ name }) => !ignoredFolders.has(name))
-    .map(({ name }) => join(folder, name));
+  const found = await firstIn(
+    folder,
+    mostFolders,
+    (entry) =>
+      entry.isDirectory() && !entry.name.startsWith(".") && !ignoredFolders.has(entry.name),
+  );
   for (const path of found) if (folders.size < mostFolders) folders.add(path);
   return found;
 }

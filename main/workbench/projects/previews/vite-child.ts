@@ -52,9 +52,10 @@ const isOurs = (request: IncomingMessage) => previewRequestAllowed(request, serv
 /** A page that misses a script may show nothing at all. Vite writes over it what it is told. */
 function explainBlankPage(request: IncomingMessage): void {
   if (request.headers["sec-fetch-dest"] !== "script" || !isOurs(request)) return;
+  const path = request.url?.split("?", 1)[0]?.replace(/^\/@fs/, "");
   const message =
-    `The preview does not serve ${request.url}. It serves the project's folder, the packages that ` +
-    "its package.json names, and no file that looks like a secret.";
+    `The preview may not load ${path}. It has the files of this project and of the packages that ` +
+    "its package.json names, but no secrets. After a change there, start it again.";
   vite?.ws.send({ type: "error", err: { message, stack: "" } });
 }
 
