@@ -20,6 +20,7 @@ import { startSession } from "./session/session-start.ts";
 import { answerBeside } from "./side-question.ts";
 import { compactMessage, EnginePrompt } from "./turn/engine-prompt.ts";
 import { answerRequest } from "./turn/engine-requests.ts";
+import { endAfter } from "./turn/prompt-end.ts";
 
 /** From the moment in which it is sent until everybody has heard of its end. */
 interface ActiveTurn {
@@ -68,7 +69,9 @@ export class EngineRuntime implements AgentRuntime {
     try {
       const prompt = await begun;
       active.prompt = prompt;
-      active.over = prompt.run().then((end) => this.#tell(given, end));
+      active.over = this.#finish(given, prompt);
+      // Somebody may have stopped the turn in the very moment in which it began.
+      if (active.start.signal.aborted) prompt.cancel();
     } catch (error) {
       this.#active.delete(chatId);
       if (!active.start.signal.aborted) throw error;
@@ -83,7 +86,7 @@ export class EngineRuntime implements AgentRuntime {
     if (!active) return;
     active.start.abort(new CancelledError("Zundra turn cancelled."));
     active.prompt?.cancel();
-    await active.over;
+    while (this.#active.get(chatId) === active) await active.over;
   }
 
   answer(chatId: string, requestId: string, answer: RequestAnswer): void {
@@ -170,6 +173,16 @@ export class EngineRuntime implements AgentRuntime {
     } catch (error) {
       await session?.retire();
       throw error;
+    }
+  }
+
+  /** Whatever happens, the turn ends once, and its process is gone. */
+  async #finish(input: RuntimeTurnInput, prompt: EnginePrompt): Promise<void> {
+    try {
+      this.#tell(input, await prompt.run());
+    } catch (error) {
+      await prompt.session.retire().catch(() => undefined);
+      this.#tell(input, { type: "completed", ...endAfter(error, false) });
     }
   }
 

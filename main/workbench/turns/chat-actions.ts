@@ -73,7 +73,8 @@ export class ChatActions {
     }
     const session = runtime.sessions.find(chat, await runtime.prepare(chat));
     if (session?.seenTurns !== chat.turns.length) {
-      throw new Error("Send a message with Claude before compacting its native session.");
+      const agent = chat.agent === "claude" ? "Claude" : "Zundra";
+      throw new Error(`Send a message with ${agent} before compacting its native session.`);
     }
     return (await turns.send(chatId, { text: runtime.compactMessage })).chat;
   }

@@ -158,7 +158,7 @@ export class EnginePrompt implements EngineWork {
     signal.throwIfAborted();
   }
 
-  /** Gives the engine its prompt. Settles when nothing of its process is left; never fails. */
+  /** Gives the engine its prompt. Settles when nothing of its process is left. */
   async run(): Promise<Completed> {
     const { session, input } = this;
     const { connection, id: sessionId, version: engineVersion } = session;
