@@ -180,9 +180,9 @@ test.each([
   await clock.pass(Date.parse(`2025-03-03T${at}Z`) - clock.now());
   vi.stubEnv("TZ", "America/New_York");
   travel();
-  await clock.pass(18 * hour);
+  await clock.pass(26 * hour);
   expect(dispatch.mock.calls.map(([task]) => task.lastRunAt?.slice(0, 16))).toEqual([
-    "2025-03-03T14:00",
+    "2025-03-04T14:00",
   ]);
 });
 

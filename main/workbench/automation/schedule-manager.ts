@@ -116,8 +116,9 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
   }
 
   create(input: ScheduleTaskInput): ScheduledTask {
+    const now = this.#planningTime();
     const { tasks, receipts } = this.#document;
-    const task = newTask(input, this.#clock.now());
+    const task = newTask(input, now);
     this.#save({
       tasks: new Map(tasks).set(task.id, task),
       receipts: input.submissionKey
@@ -143,15 +144,17 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
   }
 
   update(id: string, changes: ScheduleChanges): ScheduledTask {
+    const now = this.#planningTime();
     const task = this.#needed(id);
     if (task.preparingPrompt) {
       throw new Error("Wait for instruction preparation before editing this task.");
     }
-    return this.#replace(editedTask(task, changes, this.#clock.now()));
+    return this.#replace(editedTask(task, changes, now));
   }
 
   setEnabled(id: string, enabled: boolean): ScheduledTask {
-    return this.#replace(switchedTask(this.#needed(id), enabled, this.#clock.now()));
+    const now = this.#planningTime();
+    return this.#replace(switchedTask(this.#needed(id), enabled, now));
   }
 
   delete(id: string): boolean {
@@ -314,15 +317,23 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
 
   /** After the computer's clock was set back, or it has moved to another time zone. */
   #planAgain(now: number): void {
-    let planned = this.#document;
     if (now < this.#lastTick) {
-      planned = withNextRuns(planned, (task) => runAfterClockChange(task, now));
+      const planned = withNextRuns(this.#document, (task) => runAfterClockChange(task, now));
+      if (planned !== this.#document) this.#save(planned);
     }
-    if (Math.abs(now - this.#zoneReadAt) >= zoneReadingMs) {
-      const since = Math.min(this.#zoneReadAt, now);
-      this.#zoneReadAt = now;
-      planned = inTimeZone(planned, currentTimeZone(), since, now);
-    }
+    if (Math.abs(now - this.#zoneReadAt) >= zoneReadingMs) this.#readZone(now);
+  }
+
+  /** What is planned by hand is planned in the zone of now, as all that stands beside it. */
+  #planningTime(): number {
+    const now = this.#clock.now();
+    this.#readZone(now);
+    return now;
+  }
+
+  #readZone(now: number): void {
+    this.#zoneReadAt = now;
+    const planned = inTimeZone(this.#document, currentTimeZone(), now);
     if (planned !== this.#document) this.#save(planned);
   }
 

@@ -44,7 +44,7 @@ export function readSchedules(text: string, now: number): ScheduleDocument {
   if (!Array.isArray(submissionReceipts) || !submissionReceipts.every(isReceipt)) {
     throw new Error("Unknown format of schedule receipts.");
   }
-  const read = tasks.map((value: unknown) => afterRestart(readTask(value, now), now));
+  const read = tasks.map((value: unknown) => readTask(value, now));
   const byId = new Map(read.map((task) => [task.id, task]));
   if (byId.size < read.length) throw new Error("Two scheduled tasks have the same identity.");
   const timeZone = currentTimeZone();
@@ -54,7 +54,11 @@ export function readSchedules(text: string, now: number): ScheduleDocument {
     timeZone: typeof savedZone === "string" ? savedZone : timeZone,
     rest,
   };
-  return inTimeZone(saved, timeZone, now, now);
+  const here = inTimeZone(saved, timeZone, now);
+  return {
+    ...here,
+    tasks: new Map([...here.tasks].map(([id, task]) => [id, afterRestart(task, now)])),
+  };
 }
 
 /** Plans the tasks that are switched on anew. The same document comes back when nothing changes. */
@@ -71,15 +75,14 @@ export function withNextRuns(
   return hasChanged ? { ...document, tasks } : document;
 }
 
-/** `since` is when the computer can have moved at the earliest. */
 export function inTimeZone(
   document: ScheduleDocument,
   timeZone: string,
-  since: number,
   now: number,
 ): ScheduleDocument {
-  if (timeZone === document.timeZone) return document;
-  return { ...withNextRuns(document, (task) => runInOtherZone(task, since, now)), timeZone };
+  const { timeZone: left } = document;
+  if (timeZone === left) return document;
+  return { ...withNextRuns(document, (task) => runInOtherZone(task, left, now)), timeZone };
 }
 
 export function writeSchedules({ tasks, receipts, timeZone, rest }: ScheduleDocument): string {

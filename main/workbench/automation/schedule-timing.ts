@@ -1,4 +1,4 @@
-import { parseCron } from "@zundra/gateway/schedule-input";
+import { isAtFixedHours, parseCron } from "@zundra/gateway/schedule-input";
 import type { ScheduledTask } from "@zundra/protocol/records/schedules";
 
 const shortestIntervalMs = 10_000;
@@ -48,13 +48,25 @@ export function laterRun(task: Trigger, now: number): string | null | undefined 
 }
 
 /**
- * The next run of a task that was planned in another time zone, which the computer has left between `since`
- * and `now`. What has run meanwhile doesn't run again.
+ * The next run of a task that was planned in the time zone `left`. What is to run tomorrow at nine still does, so that
+ * nothing runs twice on a day that has become longer. An hour that the journey has left out comes at once.
  */
-export function runInOtherZone(task: ScheduledTask, since: number, now: number): string | null {
-  if (!task.nextRunAt || task.kind !== "cron") return task.nextRunAt;
-  const lastRun = Date.parse(task.lastRunAt ?? "");
-  return laterRun(task, lastRun > since && lastRun <= now ? lastRun : since) ?? null;
+export function runInOtherZone(task: ScheduledTask, left: string, now: number): string | null {
+  const { kind, cronExpression, nextRunAt } = task;
+  if (!nextRunAt || kind !== "cron" || !cronExpression) return nextRunAt;
+  if (isAtFixedHours(cronExpression)) return timeText(sameOnClock(nextRunAt, left));
+  return Date.parse(nextRunAt) <= now ? nextRunAt : (laterRun(task, now) ?? null);
+}
+
+/** When the clock shows here what it shows in `zone` at `time`. */
+function sameOnClock(time: string, zone: string): number {
+  try {
+    // Swedes write "2025-03-01 09:30:00".
+    return Date.parse(new Date(time).toLocaleString("sv-SE", { timeZone: zone }));
+  } catch {
+    // Nobody knows that zone here.
+    return Date.parse(time);
+  }
 }
 
 /** Node keeps the zone that it found at its start until somebody touches this variable. */

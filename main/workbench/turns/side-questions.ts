@@ -115,7 +115,7 @@ export class SideQuestions {
     const choice = choiceOf(chat);
     const billingSource = this.#billing(choice, chat);
     const byAgent = isNativeAgent(choice) || billingSource === "google-subscription";
-    if (!byAgent && !paying.getKey()) throw new Error(t("error.keyToSend"));
+    if (!byAgent && !paying.getKey()) throw new Error(t("local.send.connect"));
     const asked: Asked = {
       chat,
       question,

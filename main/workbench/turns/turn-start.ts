@@ -57,7 +57,7 @@ export class TurnStart {
     if (!isNativeAgent(choice)) {
       gate.assertInferenceAvailable();
       const needsKey = this.#billing(chat, choice) !== "google-subscription";
-      if (needsKey && !paying.getKey()) throw new Error(t("error.keyToSend"));
+      if (needsKey && !paying.getKey()) throw new Error(t("local.send.connect"));
     }
     checkContent(message);
     for (const attachment of message.attachments ?? []) {

@@ -41,6 +41,11 @@ function hasJustSkipped(hours: ReadonlySet<number>, date: Date): boolean {
   return date.getHours() === (hourBefore + 2) % 24 && hours.has((hourBefore + 1) % 24);
 }
 
+/** Such a run belongs to what the clock shows. Others come as often as hours really pass. */
+export function isAtFixedHours(expression: string): boolean {
+  return !/^\s*\S+\s+\*/.test(expression);
+}
+
 /**
  * The first run of a five-field expression after the minute of `time`, in local time, within a year.
  * A run at a fixed hour comes once, also in the night in which the clock shows that hour twice, and in the
@@ -65,7 +70,7 @@ export function parseCron(expression: string, time: Date | number): Date | undef
     return weekdayField === "*" ? dayMatches : dayMatches || weekdayMatches;
   };
 
-  const isAtFixedHours = !hourField.startsWith("*");
+  const isFixed = isAtFixedHours(expression);
   const reference = Number(time);
   const last = reference + searchedDays * day;
   let date = new Date(Math.floor(reference / minute) * minute + minute);
@@ -75,9 +80,9 @@ export function parseCron(expression: string, time: Date | number): Date | undef
       date = new Date(date.getFullYear(), date.getMonth() + 1);
     } else if (!isRunDay(date)) {
       date = new Date(date.getFullYear(), date.getMonth(), date.getDate() + 1);
-    } else if (isAtFixedHours && hasJustSkipped(hours, date)) {
+    } else if (isFixed && hasJustSkipped(hours, date)) {
       return date;
-    } else if (!hours.has(date.getHours()) || (isAtFixedHours && isShownAgain(date))) {
+    } else if (!hours.has(date.getHours()) || (isFixed && isShownAgain(date))) {
       date = new Date(date.getTime() + (60 - date.getMinutes()) * minute);
     } else if (!minutes.has(date.getMinutes())) {
       date = new Date(date.getTime() + minute);

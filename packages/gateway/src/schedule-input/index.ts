@@ -4,7 +4,7 @@ import type { ParsedSchedule, Rule } from "./schedule.ts";
 import { spanRules } from "./span-rules.ts";
 
 export { parseCountWord, scheduleUnitMs } from "./counts.ts";
-export { parseCron, parseCronField } from "./cron.ts";
+export { isAtFixedHours, parseCron, parseCronField } from "./cron.ts";
 export { cleanSchedulePrompt } from "./schedule.ts";
 export type { ParsedSchedule } from "./schedule.ts";
 
