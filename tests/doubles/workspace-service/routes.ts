@@ -4,6 +4,8 @@ import { extensionRoutes } from "./accounts/extensions.ts";
 import { projectRoutes } from "./accounts/projects.ts";
 import { subscriptionRoutes } from "./accounts/subscription.ts";
 import { workspaceRoutes } from "./accounts/workspace-routes.ts";
+import { assistantRoutes } from "./assistants/assistant-routes.ts";
+import { contactRoutes } from "./assistants/contact-routes.ts";
 import { provisioningRoutes } from "./bridge/workspaces.ts";
 import { chatRoutes } from "./chats/chat-routes.ts";
 import { folderRoutes } from "./chats/folder-routes.ts";
@@ -19,6 +21,7 @@ import { attachmentRoutes } from "./files/attachments.ts";
 import { modelRoutes } from "./internal/model-calls.ts";
 import { workspaceToolRoutes } from "./internal/workspace-tools.ts";
 import { manifestRoutes } from "./manifests/manifests.ts";
+import { shareRoutes } from "./shares/share-routes.ts";
 import type { Route } from "./transport/route.ts";
 
 /** Everything that the service answers. What stands in none of these tables, nobody may ask. */
@@ -42,6 +45,9 @@ export const routes: readonly Route[] = [
   ...artifactRoutes,
   ...provisioningRoutes,
   ...manifestRoutes,
+  ...shareRoutes,
+  ...contactRoutes,
+  ...assistantRoutes,
   ...modelRoutes,
   ...workspaceToolRoutes,
 ];

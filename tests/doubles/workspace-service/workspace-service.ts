@@ -4,7 +4,7 @@ import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 import { systemClock } from "@zundra/system/clock";
 import { testSettings } from "@zundra/protocol/settings";
 import { WebSocketServer } from "ws";
-import { Account } from "./accounts/account.ts";
+import { Account, type AccountWorld } from "./accounts/account.ts";
 import { Tickets } from "./accounts/tickets.ts";
 import { serveBridge } from "./bridge/bridge-socket.ts";
 import { serveSessionStream } from "./chats/session-stream.ts";
@@ -71,11 +71,22 @@ export async function startWorkspaceService({
   const blobServer = createBlobServer({ blobs, key, certificate, luck, time, complain });
   const accounts = new Map<string, Account>();
   const tickets = new Tickets(time, complain);
-  const owners = new Map<string, string>();
   let port = 0;
   const serviceUrl = () => `http://127.0.0.1:${port}`;
   const grants = new Grants(serviceUrl);
-  const world = { time, luck, blobs, owners, tickets, grants, gemini, complain };
+  const world: AccountWorld = {
+    time,
+    luck,
+    blobs,
+    tickets,
+    grants,
+    gemini,
+    complain,
+    owners: new Map(),
+    shares: new Map(),
+    feeds: new Map(),
+    handles: new Set(),
+  };
   const account = (uid: string): Account => {
     const found = accounts.get(uid) ?? new Account(uid, world);
     accounts.set(uid, found);
@@ -88,6 +99,7 @@ export async function startWorkspaceService({
       luck,
       time,
       identify,
+      anybody: account(""),
       findGrant: (token) => grants.find(token),
       complain,
     }),

@@ -1,4 +1,5 @@
 import type { BillingSource } from "@zundra/protocol/schemas";
+import { Assistants } from "../assistants/assistants.ts";
 import { Bridges } from "../bridge/bridges.ts";
 import { Workspaces } from "../bridge/workspaces.ts";
 import { CloudChats } from "../chats/cloud-chats.ts";
@@ -13,6 +14,7 @@ import { Attachments } from "../files/attachments.ts";
 import type { BlobStore } from "../files/blob-store.ts";
 import type { Grants } from "../internal/grants.ts";
 import { Manifests } from "../manifests/manifests.ts";
+import { type Share, Shares } from "../shares/shares.ts";
 import type { Luck } from "../transport/luck.ts";
 import type { ServiceTime } from "../transport/service-time.ts";
 import { Devices } from "./devices.ts";
@@ -28,6 +30,11 @@ export interface AccountWorld {
   blobs: BlobStore;
   /** Whose each workspace is, over all accounts. */
   owners: Map<string, string>;
+  shares: Map<string, Share>;
+  /** Whose calendar each address shows. */
+  feeds: Map<string, string>;
+  /** Mail addresses that are taken. */
+  handles: Set<string>;
   grants: Grants;
   /** The model's double, for devices that ask through the cloud. */
   gemini?: { url: string; key: string } | undefined;
@@ -60,6 +67,8 @@ export class Account {
   readonly drafts: Drafts;
   readonly extensions: Extensions;
   readonly subscription: Subscription;
+  readonly shares: Shares;
+  readonly assistants: Assistants;
 
   /** Without them, clients keep queues and drafts the old way. */
   features: { queuedTurns?: 1; draftPatch?: 1 } = { queuedTurns: 1, draftPatch: 1 };
@@ -120,6 +129,8 @@ export class Account {
     this.projects = new Projects(this);
     this.drafts = new Drafts(time, changed);
     this.extensions = new Extensions(changed);
+    this.shares = new Shares(this);
+    this.assistants = new Assistants(this);
     this.subscription = new Subscription(time, changed);
   }
 

@@ -18,7 +18,8 @@ type Target = AttentionNotice["target"];
 
 /** A message on its way into a chat. */
 export interface Message extends Partial<SessionTurn> {
-  text: string;
+  /** Nothing where a turn begins by itself. */
+  text?: string;
   displayText?: string | undefined;
   /** Why the turn runs, where nobody wrote the message. */
   workflowKind?: string | undefined;
@@ -98,12 +99,12 @@ export class CloudChats {
     const turn: SessionTurn = {
       id: crypto.randomUUID(),
       status: "starting",
-      items: [said],
+      items: text === undefined ? [] : [said],
       ...selection,
       startedAt: this.#time.text(),
       ...fields,
     };
-    if (turn.clientMessageId) chat.arrived.set(turn.clientMessageId, text);
+    if (turn.clientMessageId) chat.arrived.set(turn.clientMessageId, text ?? "");
     chat.tell({ kind: "turn.updated", turn });
     this.#turned();
     return turn;

@@ -18,6 +18,8 @@ export interface DoorOptions {
   time: ServiceTime;
   /** Whose token this is; fails where it is nobody's. */
   identify: (token: string) => Promise<Account>;
+  /** For those who needn't say who they are. */
+  anybody: Account;
   findGrant: (token: string) => Grant | undefined;
   /** Somebody broke a rule, or the double did. */
   complain: (text: string) => void;
@@ -93,8 +95,8 @@ async function identify(
     if (found?.kind !== grant) throw new Refusal(401, "unauthenticated");
     return found;
   }
-  const account =
-    token || open ? await options.identify(token ?? "").catch(() => undefined) : undefined;
+  if (!token && open) return { account: options.anybody };
+  const account = token && (await options.identify(token).catch(() => undefined));
   if (!account) throw new Refusal(401, "unauthenticated");
   return { account };
 }

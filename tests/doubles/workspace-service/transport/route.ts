@@ -5,9 +5,11 @@ import type { Grant } from "../internal/grants.ts";
 
 type NamesIn<Line extends string> = Line extends `${string}:${infer Name}/${infer Rest}`
   ? Name | NamesIn<Rest>
-  : Line extends `${string}:${infer Name}`
+  : Line extends `${string}:${infer Name}.ics`
     ? Name
-    : never;
+    : Line extends `${string}:${infer Name}`
+      ? Name
+      : never;
 
 export interface Call<Name extends string = string, Body = unknown> {
   account: Account;
