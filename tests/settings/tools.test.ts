@@ -25,6 +25,14 @@ const list: ExtensionsSnapshot = {
       headerKeys: [],
       oauthConnected: false,
     },
+    {
+      name: "recipes",
+      enabled: false,
+      command: "npx",
+      envKeys: ["KEY"],
+      headerKeys: [],
+      oauthConnected: false,
+    },
   ],
   officialMcp: [],
   plugins: {
@@ -178,4 +186,33 @@ test("Google Workspace is connected from the account's page, where the build can
   await row.getByRole("button", { name: "Reconnect" }).waitFor();
   const { violations } = await new AxeBuilder({ page }).include(".settings").analyze();
   expect(violations).toEqual([]);
+});
+
+test("a new server takes no other's place, and a changed one stays switched off", async () => {
+  const { page, main, dialog } = await openTools({ "extensions:add-mcp": () => undefined });
+  await dialog.getByRole("tab", { name: "MCP" }).click();
+  await dialog.getByRole("button", { name: "Add server" }).click();
+  const added = page.getByRole("dialog", { name: "Add MCP server" });
+  await page.keyboard.type("soil");
+  await added.getByLabel("Command or URL").fill("https://dew.example/mcp");
+  await page.keyboard.press("Enter");
+  await added.getByRole("alert").getByText("“soil” already exists.").waitFor();
+  await added.getByLabel("Name").fill("dew");
+  await added.getByLabel("HTTP headers or token").fill("Bearer key");
+  await added.getByRole("button", { name: "Add server" }).click();
+  await added.waitFor({ state: "detached" });
+
+  await dialog
+    .getByRole("group", { name: "recipes" })
+    .getByRole("button", { name: "Edit" })
+    .click();
+  const changed = page.getByRole("dialog", { name: "Edit MCP server" });
+  await changed.getByLabel("Arguments").fill("-y\ncook");
+  await changed.getByRole("button", { name: "Save changes" }).click();
+  await changed.waitFor({ state: "detached" });
+  const sent = main.asked.filter(({ channel }) => channel === "extensions:add-mcp");
+  expect(sent.map(({ args }) => args[0])).toMatchObject([
+    { name: "dew", url: "https://dew.example/mcp", headers: { Authorization: "Bearer key" } },
+    { name: "recipes", command: "npx", args: ["-y", "cook"], enabled: false, preserveEnv: true },
+  ]);
 });

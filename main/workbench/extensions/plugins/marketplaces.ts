@@ -15,8 +15,6 @@ import { type OfferedPlugin, readMarketplaceFolder } from "./marketplace-folder.
 export interface SavedMarketplace extends Omit<Marketplace, "plugins"> {
   id: string;
   path: string;
-  /** Of the repository that `path` is a copy of. */
-  address?: string;
   plugins: Omit<MarketplacePlugin, "installed">[];
 }
 

@@ -109,8 +109,10 @@ export type MarketplacePlugin = z.infer<typeof marketplacePluginSchema>;
 
 const marketplaceSchema = record({
   name: z.string(),
-  /** Its folder; of a cloned one, the copy on this computer. */
+  /** Its folder; of a repository, the copy on this computer. */
   path: z.optional(z.string()),
+  /** Of the repository. */
+  address: z.optional(z.string()),
   interface: looks,
   isCustomMarketplace: z.optional(z.boolean()),
   plugins: z.array(marketplacePluginSchema),

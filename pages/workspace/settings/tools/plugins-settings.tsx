@@ -9,6 +9,7 @@ import { type ReactNode, useState } from "react";
 import { useBusyAction } from "../../kit/busy-action.ts";
 import { Icon, type IconName } from "../../kit/icons/icon.tsx";
 import { Badge, Card } from "../../kit/page-pieces.tsx";
+import { inWrittenOrder } from "../../kit/reading/written-order.ts";
 import { SettingsGroup, SettingsRow } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
@@ -102,7 +103,7 @@ function pluginToInstall(
 }
 
 const titleOf = ({ interface: looks, name }: Pick<MarketplacePlugin, "interface" | "name">) =>
-  looks?.displayName ?? name;
+  inWrittenOrder(looks?.displayName ?? name);
 
 interface BundleRowProps {
   bundle: CuratedPlugin;
@@ -163,7 +164,7 @@ function MarketplaceCard({ marketplace, onInstall }: MarketplaceCardProps) {
   const { store } = useWorkspace();
   const { t } = useTranslation();
   const { busy, run } = useBusyAction();
-  const { name, path = name, plugins } = marketplace;
+  const { name, path = name, address = path, plugins } = marketplace;
   const remove = () =>
     void run(async () => {
       await store.api?.extensions?.removeMarketplace?.(path);
@@ -172,7 +173,7 @@ function MarketplaceCard({ marketplace, onInstall }: MarketplaceCardProps) {
   return (
     <>
       <div className="tool-section-bar">
-        <span data-tooltip={path}>{titleOf(marketplace)}</span>
+        <span data-tooltip={inWrittenOrder(address)}>{titleOf(marketplace)}</span>
         <button type="button" className="button quiet" disabled={busy} onClick={remove}>
           {t("plugins.removeMarketplace")}
         </button>

@@ -40,15 +40,20 @@ export function McpServerDialog({ server, close }: ServerDialogProps) {
 
   const specification = (): ToolServerInput => {
     const [name, target] = [texts.name.trim(), texts.target.trim()];
+    const others = store.getSnapshot().extensions?.managedMcp ?? [];
+    if (!server && others.some((other) => other.name === name && !other.isOffered)) {
+      throw new Error(t("local.dialog.taken", { name }));
+    }
     const own = isRemote ? texts.headers : texts.env;
     const given = own.trim() ? (isRemote ? parseHeaderLines(own) : parseEnvLines(own)) : {};
     if (!given) throw new Error(t(isRemote ? "mcp.headersInvalid" : "mcp.envInvalid"));
     const hasOwn = Object.keys(given).length > 0;
     const isKept = !hasOwn && server !== undefined;
+    const common = { name, enabled: server?.enabled !== false };
     return isRemote
-      ? { name, url: target, ...(hasOwn && { headers: given }), preserveHeaders: isKept }
+      ? { ...common, url: target, ...(hasOwn && { headers: given }), preserveHeaders: isKept }
       : {
-          name,
+          ...common,
           command: target,
           args: parseArguments(texts.args),
           ...(hasOwn && { env: given }),
