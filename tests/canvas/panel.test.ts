@@ -151,6 +151,36 @@ test.each(["light", "dark"] as const)("everybody can use each view (%s)", async 
   expect(problems).toEqual([]);
 });
 
+test("the canvas is as wide as it is drawn, takes the window and gives it back, and closes when it is drawn small", async () => {
+  const viewport = { width: 1400, height: 700 };
+  const { page } = await openWindow(browser, { fill, viewport, path: "index.html?chat=chat" });
+  await page.getByRole("button", { name: "Open Artifacts" }).click();
+  const stage = page.getByRole("complementary", { name: "Artifacts" });
+  const edge = stage.getByRole("separator", { name: "Resize panel" });
+  const widthNow = async () => Number(await edge.getAttribute("aria-valuenow"));
+  const before = await widthNow();
+  await edge.press("ArrowLeft");
+  await expect.poll(widthNow).toBe(before + 16);
+
+  await stage.getByRole("button", { name: "Expand panel" }).click();
+  await page.locator("#chatWorkspace").waitFor({ state: "hidden" });
+  await page.keyboard.press("Escape");
+  await page.locator("#chatWorkspace").waitFor();
+
+  const { x = 0 } = (await edge.boundingBox()) ?? {};
+  await page.mouse.move(x + 3, 300);
+  await page.mouse.down();
+  await page.mouse.move(x - 97, 300, { steps: 3 });
+  await page.mouse.up();
+  await expect.poll(widthNow).toBe(before + 116);
+  await page.mouse.down();
+  await page.mouse.move(1300, 300, { steps: 3 });
+  await page.mouse.up();
+  await stage.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Open Artifacts" }).click();
+  await expect.poll(widthNow).toBe(before + 116);
+});
+
 test("an office file is read beside the page", async () => {
   const { page } = await openWindow(browser);
   // An archive without anything in it.

@@ -33,7 +33,6 @@ interface Drag {
   startWidth: number;
   width: number;
   isClosing: boolean;
-  frame: number;
 }
 
 interface PanelResizerProps {
@@ -64,7 +63,6 @@ export function PanelResizer({ width, surface, kind }: PanelResizerProps) {
       startWidth: width,
       width,
       isClosing: false,
-      frame: 0,
     };
     document.body.classList.add("resizing");
   };
@@ -79,22 +77,18 @@ export function PanelResizer({ width, surface, kind }: PanelResizerProps) {
     current.isClosing = wanted < closingWidth;
     slot.toggleAttribute("data-close-snap", current.isClosing);
     const next = clamp(wanted, narrowest, widest);
+    // Nothing is drawn anew on the way, and who closes the panel has chosen no width.
     slot.style.setProperty("--stage-w", `${next}px`);
-    if (current.isClosing || next === current.width) return;
-    current.width = next;
-    current.frame ||= requestAnimationFrame(() => {
-      current.frame = 0;
-      if (!current.isClosing) commit(current.width);
-    });
+    if (!current.isClosing) current.width = next;
   };
   const end = (event: PointerEvent<HTMLElement>) => {
     const { current } = drag;
     drag.current = null;
     if (!current) return;
-    cancelAnimationFrame(current.frame);
     document.body.classList.remove("resizing");
     const slot = event.currentTarget.closest<HTMLElement>(".canvas-panel-slot");
     slot?.removeAttribute("data-close-snap");
+    slot?.style.setProperty("--stage-w", `${current.startWidth}px`);
     event.currentTarget.blur();
     if (current.isClosing) store.canvas.closeCanvas();
     else if (current.width !== current.startWidth) commit(current.width);

@@ -150,7 +150,7 @@ function SlideCard({ slide, index, count }: SlideCardProps) {
       />
       <div className="canvas-slide-meta">
         <span>{t("canvas.kind.pptx")}</span>
-        <span>{`${twoDigits(index + 1)} / ${twoDigits(count)}`}</span>
+        <span dir="ltr">{`${twoDigits(index + 1)} / ${twoDigits(count)}`}</span>
       </div>
       <h2 dir="auto">{title}</h2>
       {subtitle && (
