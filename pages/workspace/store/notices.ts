@@ -55,7 +55,12 @@ export class Notices {
   /** The failure is mended: whoever still reads of it needn't. */
   readonly clearError = (error: unknown): void => {
     const text = friendlyErrorFeedback(error, this.#t);
-    if (text && this.#state.getSnapshot().notice?.message === text) this.clearNotice();
+    if (text) this.clearText(text);
+  };
+
+  /** What it says is over, whatever else may be shown by now. */
+  readonly clearText = (message: string): void => {
+    if (this.#state.getSnapshot().notice?.message === message) this.clearNotice();
   };
 
   readonly clearNotice = (): void => this.#state.commit({ notice: null });

@@ -4,6 +4,7 @@ import { queueErrorText } from "../chat-view/error-feedback.ts";
 import { agentNotice } from "./event-notices.ts";
 import type { NewsOrder } from "./records/news-order.ts";
 import type { Outbox } from "./sending/outbox.ts";
+import type { WorkspaceSnapshot } from "./snapshot.ts";
 import type { Stops } from "./turns/stops.ts";
 import type { WorkspaceController } from "./workspace-controller.ts";
 import type { WorkspaceState } from "./workspace-state.ts";
@@ -34,6 +35,10 @@ interface WorkbenchEventOptions {
   state: WorkspaceState;
   translate: Translate;
 }
+
+/** Somebody is expected to come back from the browser. */
+const isSigningIn = ({ accountConnections }: WorkspaceSnapshot): boolean =>
+  Object.values(accountConnections).some((connection) => connection?.phase === "signing-in");
 
 /** What can't be read now is read with the next event, or when the page needs it. */
 const refresh = (reading: Promise<void>) => void reading.catch(() => undefined);
@@ -106,6 +111,7 @@ export function hearWorkbench(event: WorkbenchEvent, options: WorkbenchEventOpti
     case "account-updated":
       settings.applyGoogleSubscription(event);
       agents.accountUpdated(event);
+      if (!isSigningIn(state.getSnapshot())) notices.clearText(translate("notice.signInBrowser"));
       refresh(settings.refreshSettings());
       break;
     case "agent-notice": {
