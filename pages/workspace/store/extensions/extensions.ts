@@ -73,10 +73,10 @@ export class Extensions {
     if (viewer) void this.load([viewer, ...others].find(({ ask }) => ask)?.ask);
   }
 
+  /** What is shown goes with everything else of the account, in one step. */
   forgetAccount(): void {
     this.#newest.overtake();
     this.#read = undefined;
-    this.#show();
   }
 
   async #change(edit: Edit, act: () => Promise<unknown> | undefined): Promise<void> {
