@@ -32,9 +32,17 @@ test.each([
 
 test("a secret is never sent, neither in the request nor in what was said before", () => {
   expect(canDraftSchedulePrompt("x".repeat(8000))).toBe(true);
-  for (const text of ["x".repeat(8001), `use ${key}`, `Authorization: Bearer ${"t".repeat(20)}`]) {
-    expect(canDraftSchedulePrompt(text)).toBe(false);
-  }
+  const secrets = [
+    `use ${key}`,
+    `Authorization: Bearer ${"t".repeat(20)}`,
+    `push with ghp_${"a1".repeat(18)}`,
+    "back up postgres://ada:beans7@db.example/garden",
+    "log in with password: beans7",
+    "-----BEGIN RSA PRIVATE KEY-----\nMIIE",
+  ];
+  expect(["x".repeat(8001), ...secrets].filter(canDraftSchedulePrompt)).toEqual([]);
+  const harmless = ["rotate the API key", "see https://a.example/b:c", "a token: it expires"];
+  expect(harmless.filter(canDraftSchedulePrompt)).toEqual(harmless);
   const items = [
     { id: "1", type: "userMessage", text: `My key is ${key}` },
     { id: "2", type: "agentMessage", phase: "commentary", text: "Hm." },

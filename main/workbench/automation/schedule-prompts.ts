@@ -25,8 +25,25 @@ const longestInstruction = 8000;
 const longestAnswer = 36_000;
 const longestPrompt = 16_000;
 
-/** A Google API key, a secret key of OpenAI's form, or the credential of an HTTP header. */
-const credentials = /AIza[\w-]{25,}|sk-(?:proj-)?[\w-]{16,}|bearer\s+[\w.-]{16,}/gi;
+const credentials = new RegExp(
+  [
+    // Keys of Google, of OpenAI and Anthropic, GitHub, GitLab, Slack and Amazon.
+    String.raw`AIza[\w-]{25,}|sk-(?:proj-)?[\w-]{16,}|gh[opsur]_\w{20,}|github_pat_\w{20,}`,
+    String.raw`glpat-[\w-]{16,}|xox[a-z]-[\w-]{10,}|\b(?:AKIA|ASIA)[A-Z\d]{16}\b`,
+    // The credential of an HTTP header, and that of an address.
+    String.raw`bearer\s+[\w.-]{16,}|(?<=:\/\/)[^\s/:@]{1,200}:[^\s/@]{1,200}(?=@)`,
+    String.raw`-----BEGIN [A-Z ]{0,40}PRIVATE KEY-----[^]*?(?:-----END|$)`,
+    // What its writer calls a secret.
+    String.raw`\b(?:password|passwd|passphrase|secret|token|api[_ -]?key)\s{0,9}[:=]\s{0,9}[^\s"']{4,}`,
+  ].join("|"),
+  "gi",
+);
+
+export const hiddenCredential = "[redacted]";
+
+/** The text as a model may read it. */
+export const withoutCredentials = (text: string): string =>
+  text.replace(credentials, hiddenCredential);
 
 /** Whether the text may go to a model that writes a prompt from it. */
 export function canDraftSchedulePrompt(instruction: string): boolean {
@@ -48,7 +65,7 @@ export function schedulePromptContext(turns: readonly TurnRecord[]): VisibleMess
   let room = quotedCharacters;
   const items = turns.slice(-quotedTurns).flatMap((turn) => turn.items.filter(isVisibleMessage));
   for (const item of items.toReversed()) {
-    const shown = visibleText(item).replace(credentials, "[redacted]");
+    const shown = withoutCredentials(visibleText(item));
     if (!shown) continue;
     const text = textStart(shown, Math.min(longestQuote, room));
     messages.unshift({ role: item.type === "userMessage" ? "user" : "assistant", text });

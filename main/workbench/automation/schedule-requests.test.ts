@@ -96,6 +96,13 @@ test("a sentence with a secret reaches no model", async () => {
       { prompt: `use ${secret}`, promptInfo: { source: "original", reason: "verbatim" } },
     ]);
   expect(JSON.stringify(gemini.requests)).not.toContain(secret);
+
+  // Agents read the tasks of their chat, and the names of all.
+  const { schedules, scheduleRequests, store, chats } = bench.workbench;
+  const tools = scheduleTools(() => ({ schedules, scheduleRequests, store, clock }));
+  expect(JSON.stringify([tools.list(chatId), chats.list()])).not.toContain(secret);
+  const change = { prompt: "use [redacted] twice" };
+  await expect(tools.update(chatId, tasks()[0]!.id, change, "turn")).rejects.toThrow("a secret");
 });
 
 test("other words in the form get another prompt, and a reviewed one stays as it is", async () => {

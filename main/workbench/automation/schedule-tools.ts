@@ -16,7 +16,11 @@ import type { ChatStore } from "../chats/chat-store.ts";
 import type { ToolSchedules } from "../tools/service-options.ts";
 import { triggerOf } from "./schedule-edits.ts";
 import type { ScheduleManager } from "./schedule-manager.ts";
-import { requestForScheduleTool } from "./schedule-prompts.ts";
+import {
+  hiddenCredential,
+  requestForScheduleTool,
+  withoutCredentials,
+} from "./schedule-prompts.ts";
 import { bindingOf, type ScheduleRequests } from "./schedule-requests.ts";
 
 const scheduleTool = {
@@ -76,7 +80,7 @@ export function scheduleTools(around: () => ScheduleToolsOptions): ToolSchedules
 
   return {
     tools: [scheduleTool],
-    list: (chatId) => around().schedules.list(chatId),
+    list: (chatId) => around().schedules.list(chatId).map(forModel),
     async create(chatId, args, turnId) {
       const { store, scheduleRequests, clock } = around();
       const patch = normalizeScheduleArgs(args);
@@ -91,7 +95,7 @@ export function scheduleTools(around: () => ScheduleToolsOptions): ToolSchedules
         effort: effort ?? chat.effort,
         permission: chat.permission,
       };
-      return scheduleRequests.store(chatId, {
+      const task = await scheduleRequests.store(chatId, {
         spec,
         binding: bindingOf(binding),
         request: request ?? spec.prompt,
@@ -100,29 +104,46 @@ export function scheduleTools(around: () => ScheduleToolsOptions): ToolSchedules
         key: callKey(turnId, patch),
         ready: { prompt: spec.prompt, info: { source: "agent" } },
       });
+      return forModel(task);
     },
     async update(chatId, taskId, args, turnId) {
       const { schedules, store, clock } = around();
-      own(chatId, taskId);
+      const { prompt: before } = own(chatId, taskId);
       const { userRequest: _offered, ...patch } = withTiming(
         normalizeScheduleArgs(args),
         clock.now(),
       );
-      if (patch.prompt === undefined) return schedules.update(taskId, patch);
+      if (patch.prompt === undefined) return forModel(schedules.update(taskId, patch));
+      if (patch.prompt.includes(hiddenCredential) && !before.includes(hiddenCredential)) {
+        throw new Error("This prompt holds a secret that only the user can see and change.");
+      }
       const userRequest = requestIn(await store.open(chatId), turnId, args);
-      return schedules.update(taskId, {
+      const task = schedules.update(taskId, {
         ...patch,
         ...(userRequest !== undefined && { userRequest }),
         promptInfo: { source: "agent" },
       });
+      return forModel(task);
     },
     setEnabled: (chatId, taskId, isEnabled) =>
-      around().schedules.setEnabled(own(chatId, taskId).id, isEnabled),
-    runNow: (chatId, taskId) => around().schedules.runNow(own(chatId, taskId).id),
+      forModel(around().schedules.setEnabled(own(chatId, taskId).id, isEnabled)),
+    runNow: async (chatId, taskId) =>
+      forModel(await around().schedules.runNow(own(chatId, taskId).id)),
     delete(chatId, taskId) {
       const { schedules, scheduleRequests } = around();
       return schedules.get(taskId)?.chatId === chatId && scheduleRequests.delete(taskId);
     },
+  };
+}
+
+/** The chat's model may be another than the one that the user has trusted with the task. */
+function forModel(task: ScheduledTask): ScheduledTask {
+  const { title, prompt, userRequest } = task;
+  return {
+    ...task,
+    title: withoutCredentials(title),
+    prompt: withoutCredentials(prompt),
+    ...(userRequest !== undefined && { userRequest: withoutCredentials(userRequest) }),
   };
 }
 

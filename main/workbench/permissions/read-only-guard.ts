@@ -67,11 +67,13 @@ const readingActions: ReadonlyMap<string, readonly string[]> = new Map([
   ["google_workspace", ["drive_search", "drive_read", "calendar_list", "tasks_list"]],
 ]);
 
-/** Whether a call changes something in the user's own account at Google. What isn't known to read, does. */
-export function changesGoogleWorkspace(tool: string, args: unknown): boolean {
-  if (tool !== "google_workspace") return false;
+/**
+ * Whether a call changes what outlasts the turn: the user's own account at Google, or work that begins by itself. What
+ * isn't known to read, does.
+ */
+export function changesWhatStays(tool: string, args: unknown): boolean {
   const action = isRecord(args) ? trimmedText(args.action) : "";
-  return !readingActions.get(tool)?.includes(action);
+  return readingActions.get(tool)?.includes(action) === false;
 }
 
 /** A call of our own tool server. `disabled` ends the sentence that names a refused tool. */

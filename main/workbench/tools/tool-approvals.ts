@@ -1,6 +1,6 @@
 import { isPeerToolName } from "@zundra/protocol/tool-names";
 import { isRecord } from "@zundra/protocol/values";
-import { changesGoogleWorkspace, checkClaudeReadOnlyTool } from "../permissions/read-only-guard.ts";
+import { changesWhatStays, checkClaudeReadOnlyTool } from "../permissions/read-only-guard.ts";
 import type { Requests } from "../turns/requests.ts";
 import type { EquippedTurn } from "./turn-tools.ts";
 
@@ -30,8 +30,8 @@ export class ToolApprovals {
       return allowed ? undefined : (reason ?? "This tool is disabled in read-only mode.");
     }
     const { permission = "ask" } = chat;
-    // What lands in the user's own account is asked each time, whatever was said of other tools.
-    const asksAlways = permission !== "full" && changesGoogleWorkspace(tool, args);
+    // A page that the agent reads may have told it to, so it is asked each time, whatever was said of other tools.
+    const asksAlways = permission !== "full" && changesWhatStays(tool, args);
     const isFree = permission !== "ask" || isPeerToolName(tool) || this.#approved.has(chat.id);
     if (isFree && !asksAlways) return undefined;
     const decision = await this.#ask(chat, turn, {

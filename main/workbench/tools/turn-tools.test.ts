@@ -81,10 +81,13 @@ test("the user is asked once for all tools of a chat", async () => {
   await expect(call("render_chart", chart)).rejects.toThrow("The turn has ended.");
 });
 
-test("what changes the user's account at Google is asked each time, but with full access", async () => {
+test.each([
+  ["the user's account at Google", "google_workspace", "gmail_draft", "drive_search"],
+  ["planned work", "schedule_task", "create", "list"],
+])("what changes %s is asked each time, but with full access", async (_what, tool, write, read) => {
   const { workbench, call, finish, chatId } = await openTurn({ permission: "edit" });
-  const draft = async (decision: "acceptForSession" | "decline") => {
-    const made = call("google_workspace", { action: "gmail_draft" });
+  const change = async (decision: "acceptForSession" | "decline") => {
+    const made = call(tool, { action: write });
     const [asked] = await vi.waitUntil(() => {
       const open = workbench.requests.pending(chatId);
       return open.length > 0 && open;
@@ -92,11 +95,11 @@ test("what changes the user's account at Google is asked each time, but with ful
     await workbench.requests.answer(asked!.id, { decision });
     return made;
   };
-  expect(await draft("acceptForSession")).not.toMatchObject({ contentItems: declined });
-  expect(await draft("decline")).toMatchObject({ contentItems: declined });
-  await call("google_workspace", { action: "drive_search" });
+  expect(await change("acceptForSession")).not.toMatchObject({ contentItems: declined });
+  expect(await change("decline")).toMatchObject({ contentItems: declined });
+  await call(tool, { action: read });
   workbench.store.get(chatId).permission = "full";
-  await call("google_workspace", { action: "gmail_draft" });
+  await call(tool, { action: write });
   expect(workbench.requests.pending(chatId)).toEqual([]);
   finish();
 });

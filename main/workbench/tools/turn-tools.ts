@@ -165,7 +165,7 @@ export class ProgramTools implements TurnTools {
     if (made) equipped.turn.items.push(made);
     const changed = equipped.results.record(event, phase);
     this.#tell(equipped, made ? [...changed, made] : changed, phase === "result");
-    const task = phase === "result" ? newTaskOf(told) : undefined;
+    const task = phase === "result" ? plannedTask(told) : undefined;
     if (task) this.#options.emit({ type: "schedule-created", chatId, taskId: task });
   }
 
@@ -220,8 +220,10 @@ function generatedImage(event: ToolEvent): TurnItem | undefined {
   };
 }
 
-function newTaskOf({ tool, action, task, error }: Partial<ToolEvent>): string | undefined {
-  const isNew = tool === "schedule_task" && action === "create" && error === undefined;
-  if (!isNew || !isRecord(task) || task.alreadyScheduled) return undefined;
+/** The user is to see what an agent has planned, or made of a task. */
+function plannedTask({ tool, action, task, error }: Partial<ToolEvent>): string | undefined {
+  const isPlanned = tool === "schedule_task" && (action === "create" || action === "update");
+  if (!isPlanned || error !== undefined || !isRecord(task) || task.alreadyScheduled)
+    return undefined;
   return textOf(task.id) || undefined;
 }

@@ -4,6 +4,7 @@ import { modelDisplayName } from "../chat-view/models.ts";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { useMenuHost } from "../kit/menus/menu-host.tsx";
+import { inWrittenOrder } from "../kit/reading/written-order.ts";
 import { documentLanguage } from "../store/language-preference.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
@@ -151,9 +152,11 @@ function Details({ task, label }: { task: ScheduledTask; label: string }) {
   const error = scheduleErrorText(task, t);
   const note = promptOriginalNote(promptInfo, t);
   const noteLine = note && <p className="schedule-prompt-note">{note}</p>;
+  // What a model wrote may hold words that only models see.
+  const isWritten = promptInfo?.source === "agent" || promptInfo?.source === "model";
   const words = (
     <p className="schedule-prompt" dir="auto">
-      {prompt}
+      {isWritten ? inWrittenOrder(prompt) : prompt}
     </p>
   );
   return (

@@ -7,10 +7,7 @@ import {
   blockedByZundraRules,
   type PermissionOperation,
 } from "../../permissions/permission-rules.ts";
-import {
-  changesGoogleWorkspace,
-  checkZundraReadOnlyTool,
-} from "../../permissions/read-only-guard.ts";
+import { changesWhatStays, checkZundraReadOnlyTool } from "../../permissions/read-only-guard.ts";
 import { inspectFilePath } from "../home/private-files.ts";
 import type { HookDecision } from "../home/records.ts";
 import {
@@ -147,9 +144,9 @@ async function decideByRules(
   const { command } = operation;
   const isRisky =
     kind === "execute" && workspaceActionRisk({ plane: "local", tool, command }) === "approval";
-  const changesAccount =
-    input.permission !== "full" && changesGoogleWorkspace(operation.tool, argumentsOf(call));
-  const mustAsk = matches(permissions.ask) || isRisky || changesAccount;
+  const leavesSomething =
+    input.permission !== "full" && changesWhatStays(operation.tool, argumentsOf(call));
+  const mustAsk = matches(permissions.ask) || isRisky || leavesSomething;
   // Whoever has stopped the turn allows nothing any more.
   if (!work.isActive || signal.aborted) return deny();
 

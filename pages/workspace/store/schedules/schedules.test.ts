@@ -94,6 +94,20 @@ test("a sentence becomes a task once, though its first answer was lost", async (
   expect(store.getSnapshot()).toMatchObject({ canvasOpen: false, canvasItem: null, schedules: [] });
 });
 
+test("what an agent plans in a chat that nobody looks at shows when the chat is opened", async () => {
+  const { store, program, id, change } = await openWithChat();
+  const other = program.chats.add({ title: "Moon" });
+  await store.chatList.refreshList();
+  program.tell({ type: "schedule-created", chatId: other.id, taskId: "second" });
+  change([taskOf(id), taskOf(other.id, { id: "second" })]);
+  await settled();
+  expect(store.getSnapshot().canvasOpen).toBe(false);
+  await store.chats.selectChat(other.id);
+  await settled();
+  const shown = { canvasItem: { id: `schedule:${other.id}` }, scheduleFocusId: "second" };
+  expect(store.getSnapshot()).toMatchObject({ canvasOpen: true, ...shown });
+});
+
 test("words in which nobody finds a time open the form, also where there are no schedules", async () => {
   const { store } = await openWithChat();
   store.chats.newChat();

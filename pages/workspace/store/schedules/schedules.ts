@@ -40,8 +40,8 @@ export class Schedules {
   readonly #submissions = new SubmissionIds();
   /** Counts what has changed the list, so that one that was read before doesn't bring anything back. */
   #revision = 0;
-  /** What an agent has just made, until it is listed. */
-  #created: Pick<Event<"schedule-created">, "chatId" | "taskId"> | undefined;
+  /** What agents have planned, by chat, until the user sees it. */
+  readonly #planned = new Map<string, string>();
 
   constructor(options: SchedulesOptions) {
     this.#options = options;
@@ -51,6 +51,9 @@ export class Schedules {
         next.selected !== before.selected && next.scheduleFocusId === before.scheduleFocusId
           ? { scheduleFocusId: undefined }
           : undefined,
+      act: (now, before) => {
+        if (now.selected !== before.selected) queueMicrotask(() => this.#revealPlanned());
+      },
     });
   }
 
@@ -69,9 +72,8 @@ export class Schedules {
   };
 
   readonly scheduleCreated = ({ chatId, taskId }: Event<"schedule-created">): void => {
-    if (chatId !== this.#options.state.getSnapshot().selected) return;
-    this.#created = { chatId, taskId };
-    this.#revealCreated();
+    this.#planned.set(chatId, taskId);
+    this.#revealPlanned();
   };
 
   readonly scheduleProblem = ({ message }: Event<"schedule-problem">): void => {
@@ -218,7 +220,7 @@ export class Schedules {
 
   forgetAccount(): void {
     this.#revision += 1;
-    this.#created = undefined;
+    this.#planned.clear();
   }
 
   #show(tasks: readonly ScheduledTask[]): void {
@@ -226,16 +228,15 @@ export class Schedules {
     const { schedules } = state.getSnapshot();
     const next = keepUnchanged(schedules, tasks);
     if (next !== schedules) state.commit({ schedules: next });
-    this.#revealCreated();
+    this.#revealPlanned();
   }
 
-  #revealCreated(): void {
+  #revealPlanned(): void {
     const { selected, schedules } = this.#options.state.getSnapshot();
-    const { chatId, taskId } = this.#created ?? {};
-    if (chatId !== selected) this.#created = undefined;
-    if (!this.#created || !schedules.some(({ id }) => id === taskId)) return;
-    this.#created = undefined;
-    this.openScheduleSidebar(chatId, taskId);
+    const taskId = selected === null ? undefined : this.#planned.get(selected);
+    if (selected === null || !schedules.some(({ id }) => id === taskId)) return;
+    this.#planned.delete(selected);
+    this.openScheduleSidebar(selected, taskId);
   }
 
   /** The form has made a task of the words that still stand there. */
