@@ -85,3 +85,21 @@ test("a fetched tool is told as ready once it has been tried", () => {
   );
   expect(phases).toEqual(["preparing", "ready"]);
 });
+
+test("our own engine is fetched for Zundra alone, where it has a build", async () => {
+  const found = [undefined, { binary: "/agy", version: "1.5.9" }];
+  const ownEngine = { isSupported: true, resolve: async () => found.shift() };
+  const ensure = vi.fn<(kind: string) => Promise<string>>().mockResolvedValue("/agy");
+  const dependencies = Object.assign(new EventEmitter(), { ensure });
+  const events: WorkbenchEvent[] = [];
+  const preparation = new AgentPreparation({
+    dependencies: dependencies as unknown as RuntimeDependencies,
+    ownEngine,
+    emit: (event) => events.push(event),
+  });
+  const { signal } = new AbortController();
+  expect(await preparation.prepare("zundra", signal)).toEqual({ ready: true, version: "1.5.9" });
+  expect(ensure).toHaveBeenCalledWith("zundra-acp", signal);
+  dependencies.emit("progress", { agent: "codex", phase: "downloading", percent: 5 });
+  expect(events.map((event) => "agent" in event && event.agent)).toEqual(["codex"]);
+});
