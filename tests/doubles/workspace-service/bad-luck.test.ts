@@ -26,6 +26,18 @@ test.for<[Misfortune["name"], answer: string, title: string]>([
   expect(await rename()).toBe("200 Harbour");
 });
 
+test("tests of pages name what a page does, and what becomes of it", async () => {
+  all.service.next("update", "lost", "refused");
+  expect([await rename(), await rename()]).toEqual(["no answer", "503 away"]);
+  const release = all.service.hold("update");
+  let answer = "";
+  const renamed = rename().then((told) => (answer = told));
+  await all.client.ask("GET /v1/sessions");
+  expect(answer).toBe("");
+  release();
+  expect(await renamed).toBe("200 Harbour");
+});
+
 test("an answer comes late, by the service's clock", async () => {
   all.service.strike({ name: "slow", at, value: pause });
   let answer = "";

@@ -35,6 +35,10 @@ export interface WorkspaceService {
   blobs: { port: number; certificate: string };
   /** What the service keeps for a user; made where there is none yet. */
   account: (uid: string) => Account;
+  /** What becomes of the next times that a page does this, one after the other. */
+  next: (action: PageAction, ...fates: ("refused" | "lost")[]) => void;
+  /** Answers to this are made, but wait until the returned function is called. */
+  hold: (action: PageAction) => () => void;
   /** Lets something go wrong from now on. */
   strike: (...misfortunes: Misfortune[]) => void;
   /** Ends all bad luck that hasn't struck yet, and sets the clock right. */
@@ -53,6 +57,21 @@ const sockets = {
   "/v1/workspace/stream": serveSessionStream,
   "/v1/workspace/bridge": serveBridge,
 };
+/** What pages do, in the words of the tests that know no routes. */
+const pageActions = {
+  list: "GET /v1/sessions",
+  get: "GET /v1/sessions/:chat",
+  create: "PUT /v1/sessions/:chat",
+  update: "PATCH /v1/sessions/:chat",
+  delete: "DELETE /v1/sessions/:chat",
+  send: "POST /v1/sessions/:chat/turns",
+  interrupt: "POST /v1/sessions/:chat/interrupt",
+  steer: "POST /v1/sessions/:chat/steer",
+  answer: "POST /v1/requests/:request/answer",
+  queue: "POST /v1/sessions/:chat/queue",
+  saveDrafts: "PATCH /v1/workspace/drafts",
+} as const;
+type PageAction = keyof typeof pageActions;
 const pages = "https://app.zundra.invalid";
 
 /** Starts the workspace service on this computer, with a store of its own. */
@@ -137,6 +156,11 @@ export async function startWorkspaceService({
     url: serviceUrl(),
     blobs: { port: blobPort, certificate },
     account,
+    next: (action, ...fates) => {
+      const names = { refused: "away", lost: "answerLost" } as const;
+      luck.strike(fates.map((fate) => ({ name: names[fate], at: pageActions[action] })));
+    },
+    hold: (action) => luck.hold(pageActions[action]),
     strike: (...misfortunes) => luck.strike(misfortunes),
     recover: () => {
       luck.turn();

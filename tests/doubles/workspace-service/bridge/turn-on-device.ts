@@ -72,10 +72,8 @@ export class TurnOnDevice {
   lose(bridge: Bridge): void {
     if (bridge !== this.#bridge || !this.#isAtWork) return;
     const midTurnDeviceDisconnected = true;
-    this.#account.chats.end(this.#chat.id, "failed", {
-      error: "device_offline",
-      midTurnDeviceDisconnected,
-    });
+    const { chats } = this.#account;
+    chats.end(this.#chat.id, "failed", "device_offline", { midTurnDeviceDisconnected });
   }
 
   get #isAtWork(): boolean {
@@ -94,7 +92,7 @@ export class TurnOnDevice {
       else if (keepsAll || keptTypes.includes(type)) chats.item(id, event.item);
     }
     if (event.kind === "done") chats.end(id);
-    if (event.kind === "error") chats.end(id, "failed", { error: event.code });
+    if (event.kind === "error") chats.end(id, "failed", event.code);
   }
 
   #say(text: string): void {

@@ -64,7 +64,12 @@ export function forkChat(
   const { turns } = chat.document;
   const place = turnId ? turns.findIndex(({ id }) => id === turnId) : turns.length - 1;
   if (turnId && place < 0) throw new Refusal(404, "turn_not_found");
-  const target = inPlace ? chat : account.chats.add({ ...chat.summary, id: crypto.randomUUID() });
-  target.replace({ turns: turns.slice(0, before ? place : place + 1) });
-  return target;
+  const kept = turns.slice(0, before ? place : place + 1);
+  if (inPlace) {
+    chat.replace({ turns: kept });
+    return chat;
+  }
+  const now = account.time.text();
+  const own = { id: crypto.randomUUID(), createdAt: now, updatedAt: now };
+  return account.chats.add({ ...chat.summary, ...own, turns: kept });
 }

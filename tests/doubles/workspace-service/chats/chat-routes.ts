@@ -51,8 +51,12 @@ export const chatRoutes = [
     { body: sessionSummary, key: ({ ids }) => ids.chat },
     ({ account, ids, body }) => {
       if (body.id !== ids.chat) throw new WrongRequest("the chat has another id than its address");
+      const now = account.time.text();
+      const times = { createdAt: now, updatedAt: now };
       const begun = { status: "idle", turnCount: 0, pendingSelection: undefined } as const;
-      return account.chats.list.find(ids.chat) ?? account.chats.add({ ...body, ...begun });
+      return (
+        account.chats.list.find(ids.chat) ?? account.chats.add({ ...body, ...begun, ...times })
+      );
     },
   ),
   route("GET /v1/sessions/:chat", {}, ({ account, ids }) => account.chats.get(ids.chat)),

@@ -31,12 +31,15 @@ export class Chat {
   readonly #tell: (message: ServerMessage, chat: Chat) => void;
 
   constructor(
-    chat: SessionSummary,
+    summary: SessionSummary,
+    turns: readonly SessionTurn[],
     time: ServiceTime,
     tell: (message: ServerMessage, chat: Chat) => void,
   ) {
-    this.id = chat.id;
-    this.#document = { seq: 0, chat, turns: [], requests: [] };
+    this.id = summary.id;
+    const chat = { ...summary, turnCount: turns.length };
+    // Turns that are there already have no events, and are told by a snapshot.
+    this.#document = { seq: turns.length > 0 ? 1 : 0, chat, turns: [...turns], requests: [] };
     this.#time = time;
     this.#tell = tell;
   }
@@ -47,6 +50,18 @@ export class Chat {
 
   get summary(): SessionSummary {
     return this.#document.chat;
+  }
+
+  get title(): string {
+    return this.summary.title;
+  }
+
+  get status(): SessionSummary["status"] {
+    return this.summary.status;
+  }
+
+  get turns(): readonly SessionTurn[] {
+    return this.#document.turns;
   }
 
   /** The turn at work. */

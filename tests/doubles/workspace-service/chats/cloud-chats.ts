@@ -1,5 +1,6 @@
 import { conversationTitleInput } from "@zundra/protocol/conversation-title";
 import { settleItemStatuses } from "@zundra/protocol/item-status";
+import type { TurnRecord } from "@zundra/protocol/records/turn";
 import type {
   AttentionNotice,
   SessionConfig,
@@ -26,6 +27,11 @@ export interface Message extends Partial<SessionTurn> {
   attachments?: readonly object[];
 }
 
+/** Turns may be those of a chat that lives on a computer. */
+interface GivenChat extends Partial<SessionSummary> {
+  turns?: readonly (SessionTurn | TurnRecord)[];
+}
+
 export const untitled = "New chat";
 
 /** An account's chats. Tests play the agent: a turn goes on until they `end` it. */
@@ -48,8 +54,12 @@ export class CloudChats {
     return this.list.get(chatId);
   }
 
+  get records(): ReadonlyMap<string, Chat> {
+    return new Map(this.list.all.map((chat) => [chat.id, chat]));
+  }
+
   /** Makes a chat; whatever isn't given is as for a new one. */
-  add(given: Partial<SessionSummary> = {}): Chat {
+  add({ turns = [], ...given }: GivenChat = {}): Chat {
     const now = this.#time.text();
     const config: SessionConfig = {
       agent: "zundra",
@@ -62,8 +72,11 @@ export class CloudChats {
     const state = { status: "idle", archived: false, pinned: false, unread: false } as const;
     const own = { id: crypto.randomUUID(), title: untitled, turnCount: 0 };
     const times = { createdAt: now, updatedAt: now };
-    const summary = { ...config, ...state, ...own, ...given, ...times };
-    const chat = new Chat(summary, this.#time, (message, changed) => {
+    const summary = { ...config, ...state, ...own, ...times, ...given };
+    const { agent, model, effort, permission } = summary;
+    const selection = { agent, model, effort, permission };
+    const told = turns.map((turn) => ({ ...selection, ...turn }) as SessionTurn);
+    const chat = new Chat(summary, told, this.#time, (message, changed) => {
       if (this.list.find(changed.id)) this.list.touch(changed);
       this.#pages.tell(message, changed.id);
       const isStreamed =
@@ -165,6 +178,7 @@ export class CloudChats {
   end(
     chatId: string,
     status: "completed" | "failed" | "interrupted" = "completed",
+    error?: string,
     more: Partial<SessionTurn> = {},
   ): void {
     const chat = this.get(chatId);
@@ -176,7 +190,7 @@ export class CloudChats {
     for (const { id } of chat.document.requests) {
       chat.tell({ kind: "request.closed", requestId: id });
     }
-    chat.updateTurn(turnId, { status, completedAt: this.#time.text(), ...more });
+    chat.updateTurn(turnId, { status, completedAt: this.#time.text(), error, ...more });
     const title = this.#titleOf(chat);
     if (status === "interrupted") chat.update({ title });
     else this.#notify(chat, { chatId, kind: status, turnId }, { title });

@@ -44,7 +44,7 @@ export const historyRoute = route(
       const items = messages.map((message, place) => ({ id: `item-${place}`, ...message }));
       return { ...turn, id: `turn-${index}`, items };
     });
-    account.chats.add({ ...summary, id }).replace({ turns: told });
+    account.chats.add({ ...summary, id, turns: told });
     return { id };
   },
 );

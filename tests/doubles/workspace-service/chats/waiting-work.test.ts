@@ -18,7 +18,7 @@ test("messages that wait go out one by one, and stop after a turn that went wron
   }
   await act({ action: "reorder", id: third!.clientMessageId, toIndex: 0 });
   all.ada.chats.end("chat");
-  all.ada.chats.end("chat", "failed", { error: "Tired" });
+  all.ada.chats.end("chat", "failed", "Tired");
   const { data } = await all.client.ask("GET /v1/sessions/chat/queue");
   expect(data).toMatchObject({ paused: true, pauseReason: "failed", items: [{ text: "Second" }] });
   await act({ action: "resume" });

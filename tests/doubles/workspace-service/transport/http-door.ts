@@ -57,6 +57,7 @@ async function answer(
   const body = await bodyOf(request, route);
   const result = await once(request, route, { account, chat, ids, query, body });
 
+  await luck.pass(route.line);
   const spoilt = luck.draw("answer", route.line);
   if (spoilt?.name === "slow") await pause(time, Number(spoilt.value ?? 60_000));
   if (spoilt?.name === "answerLost") request.socket.destroy();

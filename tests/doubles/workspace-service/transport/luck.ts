@@ -21,6 +21,7 @@ export type Misfortune = {
 /** What is still to go wrong. */
 export class Luck {
   #coming: (Misfortune & { times: number })[] = [];
+  readonly #held = new Map<string, Promise<void>>();
 
   strike(misfortunes: readonly Misfortune[]): void {
     this.#coming.push(...misfortunes.map((one) => ({ times: 1, ...one })));
@@ -33,14 +34,30 @@ export class Luck {
 
   /** What goes wrong here and now, and is thereby used up. */
   draw(kind: Kind, place: string): Misfortune | undefined {
-    const names: readonly string[] = kinds[kind];
+    const wanted: readonly string[] = kinds[kind];
+    // An answer's bad luck that was to come first isn't overtaken by the next request's.
+    const waiting = kind === "request" ? [...wanted, ...kinds.answer] : wanted;
     const struck = this.#coming.find(
-      ({ name, at = place }) => names.includes(name) && at === place,
+      ({ name, at = place }) => waiting.includes(name) && at === place,
     );
-    if (!struck) return undefined;
+    if (!struck || !wanted.includes(struck.name)) return undefined;
     struck.times -= 1;
     this.#coming = this.#coming.filter(({ times }) => times > 0);
     return struck;
+  }
+
+  /** Answers from a place are made, but wait until the returned function is called. */
+  hold(place: string): () => void {
+    const waiting: (() => void)[] = [];
+    this.#held.set(place, new Promise((resolve) => void waiting.push(resolve)));
+    return () => {
+      this.#held.delete(place);
+      for (const release of waiting) release();
+    };
+  }
+
+  async pass(place: string): Promise<void> {
+    await this.#held.get(place);
   }
 
   /** What goes out, with a lie in it where one is due. */
