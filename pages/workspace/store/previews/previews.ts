@@ -105,7 +105,7 @@ export class Previews {
     action: "start" | "restart" | "stop",
     { automatic = false }: { automatic?: boolean } = {},
   ): Promise<void> => {
-    const { api, state, stored, notices } = this.#options;
+    const { api, state, stored, translate, notices } = this.#options;
     this.#controlled.add(normalizeWorkspacePath(root));
     if (!automatic) stored.save(stopKey(root), action === "stop");
     const folder = previewFolder(state.getSnapshot());
@@ -114,8 +114,12 @@ export class Previews {
     try {
       const preview = await api?.projectPreviews?.action?.(folder.scope, root, action);
       if (preview && isHere()) this.previewChanged(preview);
-    } catch (error) {
-      if (isHere()) notices.notifyError(error);
+    } catch (cause) {
+      if (!isHere()) return;
+      const text = translate(`artifact.project.error.${action === "stop" ? "stop" : "start"}`);
+      notices.notifyError(Object.assign(new Error(text, { cause }), { userFacing: true }));
+      // What is missing now is told where the project is shown.
+      void this.refreshProjectPreviews();
     }
   };
 
