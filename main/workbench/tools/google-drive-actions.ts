@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { isRecord, textOf } from "@zundra/protocol/values";
+import { decodeText } from "@zundra/system/decode-text";
 import {
   type Action,
   type Arguments,
@@ -262,7 +263,7 @@ async function readContent(
   if (exported) {
     const path = `/drive/v3/files/${id}/export?mimeType=${encodeURIComponent(exported)}`;
     const refusal = "Failed to export Google Workspace document content.";
-    return (await api.send("drive", path, refusal)).text();
+    return (await api.read("drive", path, refusal)).toString();
   }
   if (!readableTypes.test(mimeType)) {
     const type = mimeType || "unknown";
@@ -272,7 +273,9 @@ async function readContent(
     throw new WorkspaceError("Google Drive file exceeds the 4 MB text reading limit.");
   }
   const refusal = "Failed to download Google Drive text file.";
-  return (await api.send("drive", `/drive/v3/files/${id}?alt=media`, refusal)).text();
+  const text = decodeText(await api.read("drive", `/drive/v3/files/${id}?alt=media`, refusal));
+  if (text === undefined) throw new WorkspaceError(refusal);
+  return text;
 }
 
 const scopes = ["https://www.googleapis.com/auth/drive.file"];

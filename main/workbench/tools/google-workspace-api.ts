@@ -1,7 +1,10 @@
 import { isRecord, trimmedText } from "@zundra/protocol/values";
+import { readAtMost } from "../../network/read-at-most.ts";
 import type { ToolCall } from "./tool-call.ts";
 
 type Fields = Record<string, unknown>;
+
+const maximumBytes = 16 * 1024 * 1024;
 
 /** Something that didn't work, in a sentence for the agent. */
 export class WorkspaceError extends Error {
@@ -83,17 +86,36 @@ export class WorkspaceApi {
     refusal: string,
     request: WorkspaceRequest = {},
   ): Promise<Fields> {
-    const response = await this.send(service, path, refusal, request);
-    const answer: unknown = await response.json().catch(() => undefined);
+    const bytes = await this.read(service, path, refusal, request);
+    let answer: unknown;
+    try {
+      answer = JSON.parse(bytes.toString());
+    } catch {
+      // It says nothing that could be used.
+    }
     if (!isRecord(answer)) throw new WorkspaceError(refusal);
     return answer;
   }
 
-  async send(
+  /** The whole answer, if it isn't endless. */
+  async read(
     service: keyof typeof hosts,
     path: string,
     refusal: string,
-    { json, body }: WorkspaceRequest = {},
+    request: WorkspaceRequest = {},
+  ): Promise<Buffer> {
+    const response = await this.#send(service, path, refusal, request);
+    const bytes = await readAtMost(response, maximumBytes).catch(() => undefined);
+    this.#call.checkActive();
+    if (!bytes) throw new WorkspaceError(refusal);
+    return bytes;
+  }
+
+  async #send(
+    service: keyof typeof hosts,
+    path: string,
+    refusal: string,
+    { json, body }: WorkspaceRequest,
   ): Promise<Response> {
     const { workspaceAddress } = this.#call.options;
     const content = json ? { type: "application/json", text: JSON.stringify(json) } : body;
