@@ -60,7 +60,11 @@ function useColouredLines(content: string, language?: string): (index: number) =
       return (index) => drawNodes(nodes[index] ?? []);
     }
     const { lines } = textLines.of(content);
-    return (index) => highlightCode((lines[index] ?? "").slice(0, longestLine));
+    return (index) => {
+      const line = lines[index] ?? "";
+      const shown = highlightCode(line.slice(0, longestLine));
+      return line.length > longestLine ? [...shown, "…"] : shown;
+    };
   }, [content, language, isThere]);
 }
 
