@@ -111,8 +111,10 @@ function RestingProject({ preview, item, group }: RestingProjectProps) {
   );
 }
 
-function whyNot({ status, available, error, mode }: PreviewView, t: Translate): string {
+function whyNot(preview: PreviewView, t: Translate): string {
+  const { status, available, installedOutside, error, mode } = preview;
   if (error) return t(errorTexts[error]);
+  if (installedOutside) return t("local.project.installedOutside");
   if (!available) return t("artifact.project.dependencies");
   return t(status === "stopped" ? hintTexts[mode] : statusTexts[status]);
 }

@@ -1,4 +1,4 @@
-import { dirname, join, sep } from "node:path";
+import { dirname, join, parse, sep } from "node:path";
 import { isRecord } from "@zundra/protocol/values";
 import {
   isPlainFile,
@@ -45,6 +45,13 @@ export function installedVite(folder: string, scope: string): string | undefined
   const server = realPathWithin(packageFolder, join(packageFolder, "dist", "node", "index.js"));
   return server && statusOf(server)?.isFile() ? server : undefined;
 }
+
+/** Whether it has one that lies outside the scope, as a part of a workspace has when it is opened alone. */
+export const hasViteOutside = (folder: string, scope: string): boolean =>
+  installationsFor(folder, parse(folder).root).some((place) => {
+    const real = realPathOf(join(place, "vite", "package.json"));
+    return real !== undefined && !isWithin(scope, real);
+  });
 
 const isInstalled = (path: string) => path.split(sep).includes("node_modules");
 

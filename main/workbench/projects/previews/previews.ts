@@ -249,6 +249,7 @@ export class ProjectPreviews {
       entryPaths,
       mode,
       available: fresh !== undefined && canStart(fresh),
+      ...(fresh?.installedOutside && { installedOutside: true }),
     };
   }
 }

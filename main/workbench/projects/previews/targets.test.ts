@@ -76,9 +76,10 @@ test("Vite is found above the project, but not above the scope, nor through a li
   expect(await targetFor(scope, app)).toMatchObject({
     viteModule: join(scope, "node_modules/vite/dist/node/index.js"),
   });
-  expect((await targetFor(app, app))?.viteModule).toBeUndefined();
+  const outside = { installedOutside: true };
+  expect(await targetFor(app, app)).toMatchObject(outside);
   symlinkSync(join(scope, "node_modules"), join(app, "node_modules"));
-  expect((await targetFor(app, app))?.viteModule).toBeUndefined();
+  expect(await targetFor(app, app)).toMatchObject(outside);
 });
 
 test("only what a page really loads counts", async () => {

@@ -3,7 +3,7 @@ import { dirname, extname, join, resolve } from "node:path";
 import { listFolder } from "@zundra/system/list-folder";
 import { nextStep } from "@zundra/system/steps";
 import { htmlResourceReferences } from "./html-references.ts";
-import { declaresVite, installedVite } from "./packages.ts";
+import { declaresVite, hasViteOutside, installedVite } from "./packages.ts";
 import {
   contentTypeOf,
   indexFile,
@@ -29,6 +29,8 @@ export interface PreviewTarget {
   directory: string;
   /** The server's module of the installed Vite. Without it the project can't start. */
   viteModule?: string;
+  /** There is one, but outside the scope. */
+  installedOutside?: boolean;
 }
 
 /** Bytes of a page that is looked at. */
@@ -53,7 +55,7 @@ export async function targetFor(scope: string, root: string): Promise<PreviewTar
   const known = { scope, root, entryPaths };
   if (authored && isVite) {
     const viteModule = installedVite(root, scope);
-    const found = viteModule && { viteModule };
+    const found = viteModule ? { viteModule } : { installedOutside: hasViteOutside(root, scope) };
     return { ...known, entry: authored, mode: "vite", directory: root, ...found };
   }
   if (authored) return { ...known, entry: authored, mode: "static", directory: root };

@@ -33,6 +33,8 @@ export const artifacts: LanguageCatalog = {
   "artifact.project.hint.build": "Preview the existing build output from this project.",
   "artifact.project.dependencies":
     "Install the project's Vite dependencies in its folder, then check again.",
+  "local.project.installedOutside":
+    "Vite is installed outside this folder. Open the folder that contains both as a project, then start the preview there.",
   "artifact.project.checkAgain": "Check again",
   "artifact.project.error.start":
     "The preview could not start. Check the project setup, then try again.",

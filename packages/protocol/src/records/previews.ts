@@ -25,6 +25,8 @@ export const previewViewSchema = record({
   mode: z.enum(["static", "vite", "build"]),
   /** False when the project's own server is not installed. */
   available: z.boolean(),
+  /** It is, but not in the folder of the chat. */
+  installedOutside: z.optional(z.boolean()),
 });
 export type PreviewView = z.infer<typeof previewViewSchema>;
 
