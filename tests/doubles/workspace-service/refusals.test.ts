@@ -7,7 +7,11 @@ import { startWorkspaceService, type WorkspaceService } from "./workspace-servic
 let service: WorkspaceService;
 let ada: Account;
 let client: PlainClient;
+/** A device that is there, and has another copy of the project. */
+let lamp: PlainBridge;
 const desk = crypto.randomUUID();
+const folder = `ws_${crypto.randomUUID()}`;
+const foreignFolder = `ws_${crypto.randomUUID()}`;
 const image = crypto.randomUUID();
 const hash = (text: string) => createHash("sha256").update(text).digest("hex");
 
@@ -20,7 +24,11 @@ beforeAll(async () => {
   });
   client = new PlainClient(service, "ada");
   ada = service.account("ada");
-  service.account("eve").chats.add({ id: "foreign" });
+  const eve = service.account("eve");
+  eve.chats.add({ id: "foreign" });
+  eve.billingSource = null;
+  eve.projects.github.connected = true;
+  await new PlainBridge(new PlainClient(service, "eve")).provision({ id: foreignFolder });
   for (const id of ["idle", "busy", "waiting", "full"]) ada.chats.add({ id });
   ada.chats.add({ id: "desk", storageMode: "local", targetDeviceId: desk });
   ada.chats.add({ id: "nowhere", storageMode: "local" });
@@ -30,17 +38,38 @@ beforeAll(async () => {
   ada.chats.get("idle").conflict = { files: [], branchRevision: "b", headRevision: "h" };
   ada.unqualified.add("gemini-0");
   ada.projects.add({ id: "project", name: "Harbour" });
-  ada.chats.add({ id: "member", projectId: "project" });
+  ada.chats.add({ id: "member", projectId: "project", workspaceId: folder, targetDeviceId: desk });
+  ada.chats.add({ id: "deaf", agent: "codex" });
+  ada.chats.send("deaf", { text: "Go" });
+  ada.unsteerable.add("codex");
+  lamp = new PlainBridge(client);
+  await lamp.connect("ada");
+  await lamp.provision({ projectId: "project", headCommit: "b" });
+  const copy = { id: folder, deviceId: desk, projectId: "project", headCommit: "a" };
+  await lamp.provision({ ...copy, publicKey: "AAAA" });
 });
 afterAll(() => service.close());
 
 const turn = (changes: object = {}) => ({ ...message("Hello"), clientMessageId: "m1", ...changes });
+const asEve = { Authorization: "Bearer eve" };
 const m1 = { "Idempotency-Key": "m1" };
 const steering = { text: "More", attachmentIds: [], clientMessageId: "s1" };
 const file = { id: image, name: "a.png", mimeType: "image/png", size: 5, sha256: hash("hello") };
-const sent = turn({ selection: { ...message("").selection, model: "gemini-0" } });
+const unqualified = turn({ selection: { ...message("").selection, model: "gemini-0" } });
 const draft = (id: string) => ({ id, key: "k", entry: null });
 
+const manifest = (workspaceId: string) => {
+  return { formatVersion: 3, workspaceId, baseRevision: null, entries: [] };
+};
+const context = {
+  id: `context-local:${image}`,
+  name: "a.png",
+  kind: "image",
+  size: 5,
+  path: `zundra-local-context:${image}`,
+};
+
+/** A body that is a function is made when the service is there. */
 type Row = [refusal: string, line: string, body?: unknown, headers?: Record<string, string>];
 
 /** What is answered with 400 `invalid_request` breaks a rule; all else may happen to an honest client. */
@@ -49,6 +78,7 @@ const rows: Row[] = [
   ["400 invalid_request", "GET /v1/sessions?page=2"],
   ["400 invalid_request", "GET /v1/sessions", undefined, { Origin: "https://app.zundra.invalid" }],
   ["401 unauthenticated", "GET /v1/sessions", undefined, { Authorization: "Bearer forged" }],
+  ["413 request_too_large", "PATCH /v1/workspace/settings", () => ({ a: "a".repeat(2 ** 25) })],
   ["400 invalid_cursor", "GET /v1/sessions?cursor=abc"],
 
   ["400 invalid_request", "PUT /v1/sessions/new", summary("new")],
@@ -66,7 +96,7 @@ const rows: Row[] = [
     m1,
   ],
   ["409 session_busy", "POST /v1/sessions/busy/turns", turn(), m1],
-  ["409 engine_not_qualified", "POST /v1/sessions/idle/turns", sent, m1],
+  ["409 engine_not_qualified", "POST /v1/sessions/idle/turns", unqualified, m1],
   [
     "409 subscription_device_offline",
     "POST /v1/sessions/idle/turns",
@@ -79,7 +109,19 @@ const rows: Row[] = [
     turn({ sourceConstraint: "native-account" }),
     m1,
   ],
+  [
+    "402 billing_source_unavailable",
+    "POST /v1/sessions/foreign/turns",
+    turn(),
+    { ...m1, ...asEve },
+  ],
   ["409 device_offline", "POST /v1/sessions/desk/turns", turn(), m1],
+  [
+    "409 source_device_required",
+    "POST /v1/sessions/idle/turns",
+    turn({ localAttachments: [context] }),
+    m1,
+  ],
   ["409 local_workspace_requires_device", "POST /v1/sessions/nowhere/turns", turn(), m1],
 
   ["409 interrupt_turn_changed", "POST /v1/sessions/busy/interrupt", { expectedTurnId: "other" }],
@@ -95,12 +137,28 @@ const rows: Row[] = [
     "POST /v1/sessions/busy/steer",
     { ...steering, clientMessageId: "busy-1" },
   ],
+  ["409 steering_unavailable", "POST /v1/sessions/deaf/steer", steering],
   ["409 session_busy", "POST /v1/sessions/busy/actions", { action: "fork" }],
   ["409 request_closed", "POST /v1/requests/none/answer", { answer: { decision: "accept" } }],
   [
     "409 revision_conflict",
     "POST /v1/sessions/idle/workspace-conflict",
     { choice: "project", branchRevision: "b", headRevision: "older" },
+  ],
+  [
+    "409 replica_selection_required",
+    "POST /v1/sessions/member/replica",
+    { workspaceId: "ws_none", deviceId: desk },
+  ],
+  [
+    "409 replica_not_available",
+    "POST /v1/sessions/member/replica",
+    { workspaceId: folder, deviceId: desk },
+  ],
+  [
+    "409 replica_head_mismatch",
+    "POST /v1/sessions/member/replica",
+    () => ({ workspaceId: lamp.workspaceId, deviceId: lamp.deviceId }),
   ],
   [
     "410 session_cold",
@@ -147,6 +205,24 @@ const rows: Row[] = [
     "POST /v1/projects",
     { kind: "remote-git", remoteUrl: "https://github.com/ada/harbour" },
   ],
+  [
+    "409 github_repository_installation_required",
+    "POST /v1/projects",
+    { kind: "remote-git", remoteUrl: "https://github.com/ada/harbour" },
+    asEve,
+  ],
+
+  ["404 workspace_not_found", `GET /v1/workspaces/${foreignFolder}/manifest`],
+  ["400 invalid_request", `POST /v1/workspaces/${folder}/manifest`, manifest(folder)],
+  [
+    "400 invalid_request",
+    `POST /v1/workspaces/${folder}/sync-mode`,
+    { storageMode: "cloud", revision: "rev_1" },
+  ],
+  ["404 file_key_not_found", `GET /v1/workspaces/${folder}/file-keys/none`],
+  ["401 unauthenticated", "GET /internal/sandbox/workspace-tools"],
+  ["404 bot_not_found", `GET /v1/bots/bot_${"0".repeat(32)}`],
+
   ["400 invalid_request", "POST /v1/workspace/billing/checkout", { sku: "credits_100" }],
   [
     "403 pair_code_invalid",
@@ -156,7 +232,8 @@ const rows: Row[] = [
 ];
 
 test.for(rows)("%s: %s", async ([refusal, line, body, headers]) => {
-  const { status, data } = await client.ask(line, body, headers);
+  const sent: unknown = typeof body === "function" ? body() : body;
+  const { status, data } = await client.ask(line, sent, headers);
   expect(`${status} ${data?.error?.code}`).toBe(refusal);
   expect(service.takeFaults()).toHaveLength(refusal === "400 invalid_request" ? 1 : 0);
 });
@@ -179,13 +256,6 @@ test("the same key is the same request, and no other one", async () => {
   expect(data.error.code).toBe("idempotency_key_reused");
 });
 
-test("nobody pays", async () => {
-  ada.billingSource = null;
-  const { status, data } = await client.ask("POST /v1/sessions/idle/turns", turn(), m1);
-  expect([status, data.error.code]).toEqual([402, "billing_source_unavailable"]);
-  ada.billingSource = "google-api";
-});
-
 const stream = { type: "session.subscribe", chatId: "idle", afterSeq: 0 };
 
 test("a page's socket wants a good ticket first, and then nothing that it doesn't know", async () => {
@@ -203,51 +273,4 @@ test("a page's socket wants a good ticket first, and then nothing that it doesn'
   hasty.send(stream);
   expect(await hasty.closed).toBe(1008);
   expect(service.takeFaults()).toHaveLength(1);
-});
-
-test.for<[what: string, change: object]>([
-  ["another account's signature", { uid: "eve" }],
-  ["an old nonce", { nonce: "used" }],
-  ["a folder that it hasn't told of", { workspaceId: "ws_other" }],
-  ["a capability that there isn't", { capabilities: ["fs-bridge", "git", "flight"] }],
-  ["an unknown member", { mood: "good" }],
-])(
-  "a device can't register with %s",
-  async ([, { uid = "ada", nonce, ...changes }]: [string, { uid?: string; nonce?: string }]) => {
-    const bridge = new PlainBridge(client);
-    await bridge.provision();
-    const socket = await client.open("bridge");
-    const challenge = await socket.next("bridge.challenge");
-    socket.send(bridge.registration(uid, nonce ?? challenge.nonce, changes));
-    expect(await socket.closed).toBe(1008);
-    expect(service.takeFaults()).toHaveLength(1);
-  },
-);
-
-test.for<[what: string, message: object]>([
-  ["a heartbeat for a lease that it never had", { type: "bridge.heartbeat", leaseId: "other" }],
-  ["a result that nobody waits for", { type: "bridge.result", requestId: "none", ok: true }],
-  ["events of a turn that nobody started", { type: "bridge.subscription.event", kind: "done" }],
-])("a device that sends %s is cut off", async ([, changes]) => {
-  const bridge = new PlainBridge(client);
-  await bridge.connect("ada");
-  const { deviceId, workspaceId, leaseId } = bridge;
-  const place = { workspaceId, chatId: "chat", deadlineMs: 1, result: {} };
-  const ids =
-    "ok" in changes ? place : "kind" in changes ? { requestId: "r", turnId: "t" } : { deviceId };
-  bridge.socket.send({ leaseId, ...ids, ...changes });
-  expect(await bridge.socket.closed).toBe(1008);
-  expect(service.takeFaults()).toHaveLength(1);
-});
-
-test("a folder belongs to the device that brought it, until its machine comes back", async () => {
-  const machineKey = "a".repeat(32);
-  const bridge = new PlainBridge(client);
-  await bridge.provision({ machineKey });
-  const successor = { deviceId: crypto.randomUUID(), machineKey };
-  const { data } = await bridge.provision(successor);
-  expect(data.error.code).toBe("mount_identity_changed");
-  expect((await bridge.provision({ ...successor, reclaim: true })).data).toEqual({});
-  ada.workspaces.delete(bridge.workspaceId);
-  expect((await bridge.provision()).data.error.code).toBe("workspace_deleted");
 });

@@ -168,12 +168,10 @@ export class Bridge {
     for (const name of ["workspaceId", "leaseId", "chatId", "turnId", "deadlineMs"] as const) {
       if (result[name] !== sent[name]) throw new WrongRequest(`the result has another ${name}`);
     }
-    this.#waiting.delete(result.requestId);
-    if (!result.ok && !failures.includes(result.error)) {
-      throw new WrongRequest(`no request fails with "${result.error}"`);
-    }
     if (result.ok) resolve(readStrictly(results[method], result.result));
-    else reject(new Error(result.error));
+    else if (failures.includes(result.error)) reject(new Error(result.error));
+    else throw new WrongRequest(`no request fails with "${result.error}"`);
+    this.#waiting.delete(result.requestId);
   }
 
   /** Without a heartbeat the lease ends. */

@@ -104,7 +104,9 @@ async function identify(
 
 async function bodyOf(request: IncomingMessage, { body: form, limit = 32, unpackedLimit }: Route) {
   const isPacked = unpackedLimit && request.headers["content-encoding"] === "gzip";
-  const sent = await readBody(request, limit * MiB);
+  const sent = await readBody(request, limit * MiB).catch((error: unknown) => {
+    throw error instanceof BodyTooLargeError ? new Refusal(413, "request_too_large") : error;
+  });
   const bytes = isPacked ? gunzipSync(sent, { maxOutputLength: unpackedLimit * MiB }) : sent;
   if (!form) {
     if (bytes.length > 0) throw new WrongRequest("this request has no body");
@@ -151,7 +153,7 @@ async function once(request: IncomingMessage, route: Route, call: Call): Promise
 function refusalOf(error: unknown): [status: number, code: string] {
   if (error instanceof Refusal) return [error.status, error.code];
   if (error instanceof WrongRequest) return [400, "invalid_request"];
-  return error instanceof BodyTooLargeError ? [413, "request_too_large"] : [500, "internal"];
+  return [500, "internal"];
 }
 
 const text = (error: unknown) =>
