@@ -1,5 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
 import { parseAddress } from "@zundra/protocol/addresses";
+import { documentLanguage } from "../../store/language-preference.ts";
 import { firstText } from "../../tools/tool-call.ts";
 import type { Fields } from "../media/media-result.ts";
 
@@ -85,4 +86,14 @@ export function googleSubject(given: unknown, label: string): string {
     .replace(new RegExp(`^${name}\\s*[:·–—-]\\s*`, "i"), "")
     .replace(new RegExp(`\\s*[:·–—-]\\s*${name}$`, "i"), "")
     .trim();
+}
+
+/** When something is, as users read it. A task that waits for its turn has no time. */
+export function googleTime(given: string): string {
+  const date = /^\d{4}-\d\d-\d\d(?:T|$)/.test(given) ? new Date(given) : undefined;
+  if (!date || Number.isNaN(date.getTime())) return given === "needsAction" ? "" : given;
+  // Days come without an hour, or with midnight in Greenwich.
+  const isDay = /^.{10}(?:T00:00:00(?:\.000)?Z)?$/.test(given);
+  const form = isDay ? { timeZone: "UTC" } : ({ timeStyle: "short" } as const);
+  return date.toLocaleString(documentLanguage(), { dateStyle: "medium", ...form });
 }

@@ -6,7 +6,13 @@ import { BrandMark } from "../media/brand-mark.tsx";
 import { recordsIn, workspaceItemOf } from "../media/media-result.ts";
 import type { Fields } from "../media/media-result.ts";
 import { DetailRow } from "../parts/detail-row.tsx";
-import { googleAppKind, googleAppOfAction, googleService, googleSubject } from "./google-apps.ts";
+import {
+  googleAppKind,
+  googleAppOfAction,
+  googleService,
+  googleSubject,
+  googleTime,
+} from "./google-apps.ts";
 
 const webAddress = (value: unknown) => {
   const url = firstText([value]);
@@ -59,7 +65,9 @@ export function GoogleWorkspaceCard({ payload, chatId }: GoogleWorkspaceCardProp
             // oxlint-disable-next-line react/no-array-index-key -- items may lack an id
             key={index}
             icon={<BrandMark name={googleAppKind(item, app)} />}
-            figure={<bdi>{firstText([item.start, item.due, item.status])}</bdi>}
+            figure={
+              <bdi>{googleTime(firstText([item.start, item.due, item.time, item.status]))}</bdi>
+            }
             href={address}
             tooltip={address}
             onOpen={address ? () => open(address) : undefined}

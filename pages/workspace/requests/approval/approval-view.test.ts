@@ -26,6 +26,14 @@ test.each([
     { title: "Create pull request", badge: "Github", fields: ["Title: Bug"] },
   ],
   [
+    {
+      toolName: "google_workspace",
+      serverName: "zundra_tools",
+      input: { action: "gmail_draft", to: "ben@example.org" },
+    },
+    { title: "Google Workspace", fields: ["Action: gmail_draft", "To: ben@example.org"] },
+  ],
+  [
     { permissions: { network: true }, reason: 'mcp__x {"raw":1}' },
     {
       title: "Access requested",

@@ -5,12 +5,18 @@ import { changeDiffText, changeKind } from "../../canvas/change-diff.ts";
 import type { IconName } from "../../kit/icons/icon-drawings.ts";
 import { inWrittenOrder } from "../../kit/reading/written-order.ts";
 import { commandLineText } from "../../tools/command-line.ts";
-import { firstText, parseJson, splitToolName, toolDisplayName } from "../../tools/tool-call.ts";
+import {
+  firstText,
+  parseJson,
+  shortToolName,
+  splitToolName,
+  toolDisplayName,
+} from "../../tools/tool-call.ts";
 import { isInternalServer, toolCatalogEntry } from "../../tools/tool-catalog.ts";
 import type { ValueRow } from "../../activity/value-rows.ts";
 import { accessRows } from "./access-rows.ts";
 import type { AccessRequest } from "./access-rows.ts";
-import { actionTitle } from "./action-title.ts";
+import { actionTitle, googleTool } from "./action-title.ts";
 import { argumentRows, boundedText } from "./argument-rows.ts";
 import { writtenChange } from "./written-change.ts";
 
@@ -234,7 +240,7 @@ function heading(
   const isNews = origin !== "" && origin.toLowerCase() !== title.toLowerCase();
   return {
     title,
-    icon: toolCatalogEntry(tool, t)?.icon ?? icon,
+    icon: shortToolName(tool) === googleTool ? "globe" : (toolCatalogEntry(tool, t)?.icon ?? icon),
     ...(isNews && { badge: origin }),
   };
 }
