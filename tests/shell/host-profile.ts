@@ -3,8 +3,10 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
+import { appVersion } from "@zundra/shell/host/host-app";
 
-const cache = fileURLToPath(new URL("../../node_modules/.cache/host-profile", import.meta.url));
+const cacheName = `../../node_modules/.cache/host-profile-${appVersion}`;
+const cache = fileURLToPath(new URL(cacheName, import.meta.url));
 const lock = `${cache}.being-made`;
 
 type Start = (profileFolder: string) => Promise<{ shell: DesktopShell; stop: () => Promise<void> }>;

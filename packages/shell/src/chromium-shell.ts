@@ -6,6 +6,7 @@ import { createClipboard } from "./clipboard.ts";
 import type { DesktopShell, Rectangle } from "./desktop-shell.ts";
 import { createImages } from "./images.ts";
 import type { LayerWords } from "./in-page/overlay/labels.ts";
+import type { Box } from "./in-page/messages.ts";
 import { LayerLine } from "./layer-line.ts";
 import { ShellNotifications } from "./notifications.ts";
 import { createDialogs } from "./overlay/dialogs.ts";
@@ -172,8 +173,11 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
     showAbout: (window) => void dialogs.showAbout(window, { name, version: options.version }),
   });
 
-  layer.onMessage((window, { type }) => {
-    if (type === "menu-closed") pageOf(window)?.menuClosed();
+  layer.onMessage((window, message) => {
+    if (message.type === "menu-closed") pageOf(window)?.menuClosed();
+    if (message.type === "covered") {
+      shownWindowOf(window)?.host?.cover(message.areas as Box[]);
+    }
   });
   const menus = createMenus(layer, { words, roles, windows: () => windows.all() });
 

@@ -245,7 +245,7 @@ const manifestOf = (name: string) =>
     icons: [{ src: iconPath, sizes: "any", type: "image/svg+xml" }],
   });
 
-const appVersion = createHash("sha256").update(manifestOf("")).digest("hex").slice(0, 16);
+export const appVersion = createHash("sha256").update(manifestOf("")).digest("hex").slice(0, 16);
 
 /** The browser takes no small ones, but a drawing has any size. */
 const iconOf = (png: Uint8Array) =>

@@ -1,5 +1,5 @@
 import type { Connection, ProtocolEvent, Session } from "../browser/connection.ts";
-import type { FromHost, HostCalls, NewFrame } from "../in-page/host/messages.ts";
+import type { Area, FromHost, HostCalls, NewFrame } from "../in-page/host/messages.ts";
 import { Listeners } from "../listeners.ts";
 import script from "../in-page/host/host.ts?script";
 
@@ -37,6 +37,10 @@ export class HostWindow {
   /** Frames whose pages have the keyboard: one at most, but for a moment. */
   readonly #focused = new Set<number>();
   #leaving: NodeJS.Timeout | undefined;
+  /** The frame of the program's page. */
+  #program = 0;
+  /** The frame that gets the keyboard back. */
+  #before: number | undefined;
   readonly #focus = new Listeners<[boolean]>();
   /** Tells whether one of the window's pages has the keyboard. */
   readonly onFocusChanged = this.#focus.add;
@@ -75,6 +79,7 @@ export class HostWindow {
     observe: (message: FrameMessage) => void = () => {},
   ): Promise<{ id: number; guest: Guest }> {
     const id = ++this.#lastId;
+    if (options.kind === "program") this.#program = id;
     this.#observers.set(id, observe);
     const added = this.#lastAdded.then(async () => {
       const targetId = new Promise<string>((resolve) => (this.#expected = resolve));
@@ -126,6 +131,19 @@ export class HostWindow {
     else this.#focused.delete(frame);
     if (this.#focused.size > 0) this.#focus.emit(true);
     else this.#leaving = setTimeout(() => this.#focus.emit(false), focusMove).unref();
+  }
+
+  /** Menus and dialogs of the shell lie there, in the program's page. They have the keyboard meanwhile. */
+  cover(areas: readonly Area[]): void {
+    const [focused] = this.#focused;
+    if (areas.length > 0 && focused !== undefined && focused !== this.#program) {
+      this.#before = focused;
+      this.tell("act", this.#program, { name: "focus" });
+    } else if (areas.length === 0 && this.#before !== undefined) {
+      this.tell("act", this.#before, { name: "focus" });
+      this.#before = undefined;
+    }
+    this.tell("cover", areas);
   }
 
   /** Has the window's place and state told anew. */

@@ -32,11 +32,19 @@ const frames = new Map<number, Frame>();
 /** What has the keyboard when the window has it. */
 let focused: ControlledFrame | undefined;
 let scale = 1;
+/** Menus and dialogs of the shell, which lie in the program's page. */
+let layers: readonly Area[] = [];
 
 function frameOf(id: number): Frame {
   const frame = frames.get(id);
   if (!frame) throw new Error("The frame has gone.");
   return frame;
+}
+
+/** A click into a page takes the keyboard there, and this document doesn't notice. */
+function giveFocus(element: ControlledFrame): void {
+  element.blur();
+  element.focus();
 }
 
 const questions = new Map<number, (yes: boolean, text?: string) => void>();
@@ -99,7 +107,7 @@ function cutHole(): void {
   const shown = all.find(({ place }) => place?.state === "shown")?.place;
   if (!program) return;
   program.element.style.clipPath = shown
-    ? pathAround(inProgram(shown.bounds), shown.covered.map(inProgram))
+    ? pathAround(inProgram(shown.bounds), [...shown.covered, ...layers].map(inProgram))
     : "";
 }
 
@@ -109,7 +117,7 @@ function layOutAll(): void {
 }
 
 /** In the order of their layers. */
-const layers: Record<FrameKind, string> = { tab: "1", program: "2", popup: "auto" };
+const heights: Record<FrameKind, string> = { tab: "1", program: "2", popup: "auto" };
 
 function listen(frame: Frame): void {
   const { id, kind, element } = frame;
@@ -129,7 +137,7 @@ function listen(frame: Frame): void {
     const asked = event as DialogEvent;
     event.preventDefault();
     const place = element.getBoundingClientRect();
-    frame.closeQuestion = askQuestion(asked, place, () => element.focus());
+    frame.closeQuestion = askQuestion(asked, place, () => giveFocus(element));
     const { messageType, messageText } = asked;
     tell({ type: "dialog", frame: id, kind: messageType, message: messageText });
   });
@@ -191,7 +199,7 @@ const host: HostCalls = {
     const element = document.createElement("controlledframe") as ControlledFrame;
     const frame: Frame = { id, kind, element, zoom: 1 };
     element.partition = `persist:${partition}`;
-    element.style.cssText = `border: 0; z-index: ${layers[kind]}`;
+    element.style.cssText = `border: 0; z-index: ${heights[kind]}`;
     listen(frame);
     frames.set(id, frame);
     if (kind === "popup" && question !== undefined) {
@@ -225,7 +233,7 @@ const host: HostCalls = {
     cutHole();
     if (focused !== element) return;
     focused = [...frames.values()].find(({ kind }) => kind === "program")?.element;
-    focused?.focus();
+    if (focused) giveFocus(focused);
   },
   act(id, act) {
     const frame = frameOf(id);
@@ -234,12 +242,17 @@ const host: HostCalls = {
       frame.zoom = act.value;
       void element.setZoom(act.value);
     } else if (act.name === "setAudioMuted") element.setAudioMuted(act.value);
+    else if (act.name === "focus") giveFocus(element);
     else void element[act.name]();
   },
   place(id, place) {
     const frame = frameOf(id);
     frame.place = place;
     layOut(frame);
+    cutHole();
+  },
+  cover(areas) {
+    layers = areas;
     cutHole();
   },
   setScale(now) {

@@ -39,6 +39,8 @@ export interface HostCalls {
   remove(id: number): void;
   act(id: number, act: FrameAct): void;
   place(id: number, place: FramePlace): void;
+  /** What of the program's page the shell's own menus and dialogs lie on. */
+  cover(areas: readonly Area[]): void;
   /** How large the program's page draws what it measures. */
   setScale(scale: number): void;
   setBackground(id: number, color: string): void;

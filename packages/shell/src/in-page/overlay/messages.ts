@@ -1,3 +1,4 @@
+import type { Box } from "../messages.ts";
 import type { FileFilter } from "../../desktop-shell.ts";
 import type { LayerWords } from "./labels.ts";
 import type { KeyPress } from "./menu-keys.ts";
@@ -185,5 +186,11 @@ export type ToScript =
   | ChooserRequest
   | FileAnswerMessage;
 
+/** Where the layer hides what lies below: a page of the web must not show through it. */
+export interface CoveredMessage {
+  type: "covered";
+  areas: Box[];
+}
+
 export type FromScript =
-  ReadyMessage | MenuCommandMessage | MenuClosedMessage | FileQuestionMessage;
+  ReadyMessage | MenuCommandMessage | MenuClosedMessage | FileQuestionMessage | CoveredMessage;

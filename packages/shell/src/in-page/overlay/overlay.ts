@@ -15,7 +15,7 @@ const files = new FileLine(send);
 let menu: ApplicationMenuMessage | undefined;
 let pointer = { x: 0, y: 0 };
 
-const stage = new Stage();
+const stage = new Stage((areas) => send({ type: "covered", areas }));
 
 async function showMenu(words: LayerWords, draw: Draw<number>): Promise<number | undefined> {
   const item = await stage.showMenu(words, draw);

@@ -1,4 +1,5 @@
 import { isBrowserChord } from "../browser-chords.ts";
+import type { Box } from "../messages.ts";
 import { element } from "./element.ts";
 import type { LayerWords } from "./labels.ts";
 import chooserStyles from "./chooser.css?inline";
@@ -40,6 +41,12 @@ export class Stage {
   #queue: Promise<unknown> = Promise.resolve();
   #lastTurn = 0;
   #closeMenu: (() => void) | undefined;
+  readonly #cover: (areas: Box[]) => void;
+
+  /** Hears what of the page is covered, whenever that changes. */
+  constructor(cover: (areas: Box[]) => void) {
+    this.#cover = cover;
+  }
 
   /** Dialogs wait for each other. */
   showDialog<Answer>(words: LayerWords, draw: Draw<Answer>): Promise<Answer | undefined> {
@@ -72,6 +79,7 @@ export class Stage {
         (event) => this.#handleKey(event),
         // What is gone can't be answered any more: it counts as cancelled.
         () => this.#shown[0]?.close(),
+        this.#cover,
       ));
       const below = this.#shown.at(-1);
       const focused = frame.document.activeElement as HTMLElement | null;
@@ -137,7 +145,12 @@ class StageFrame {
   #focused: HTMLElement | undefined;
 
   /** A page that replaces all that it has takes the frame away: `onTaken` hears of it. */
-  constructor(words: LayerWords, onKey: (event: KeyboardEvent) => void, onTaken: () => void) {
+  constructor(
+    words: LayerWords,
+    onKey: (event: KeyboardEvent) => void,
+    onTaken: () => void,
+    cover: (areas: Box[]) => void,
+  ) {
     const frame = element("iframe", {});
     this.#dialog.append(frame);
     const shadow = this.#host.attachShadow({ mode: "closed" });
@@ -160,6 +173,14 @@ class StageFrame {
       this.#focused = event.target as HTMLElement;
     });
     const { signal } = this.#listening;
+    const covering = new MutationObserver(() => cover(this.#covered()));
+    // Menus find their place when they are there.
+    const changes = { childList: true, subtree: true, attributeFilter: ["style"] };
+    covering.observe(this.document.body, changes);
+    signal.addEventListener("abort", () => {
+      covering.disconnect();
+      cover([]);
+    });
     // The browser may learn late of a click into a frame, which then takes the keys away from here.
     const keepFocus = () => {
       if (!signal.aborted && document.hasFocus()) inner.focus();
@@ -169,6 +190,18 @@ class StageFrame {
     // A dialog or popover that the page opens from now on would lie above this one.
     const options = { capture: true, signal };
     document.addEventListener("toggle", (event) => this.#stayOnTop(event), options);
+  }
+
+  /** A dialog wants all attention, a menu only its place. */
+  #covered(): Box[] {
+    const { body } = this.document;
+    const covering = body.querySelector(".dialog")
+      ? [body]
+      : [...body.querySelectorAll("[role='menu'], [role='menubar']")];
+    return covering.map((element) => {
+      const { x, y, width, height } = element.getBoundingClientRect();
+      return { x, y, width, height };
+    });
   }
 
   /** The focus returns to where it was in the page. */
