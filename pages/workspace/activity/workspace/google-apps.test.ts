@@ -9,5 +9,5 @@ test.each([
   ["completed", "completed"],
 ])("%s is shown as %j", (given, shown) => {
   // Newer browsers put a narrow space before "AM".
-  expect(googleTime(given).replaceAll("\u202F", " ")).toBe(shown);
+  expect(googleTime(given, "en").replaceAll("\u202F", " ")).toBe(shown);
 });

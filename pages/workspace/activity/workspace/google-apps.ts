@@ -1,6 +1,5 @@
 import type { Translate } from "@zundra/localization/strings";
 import { parseAddress } from "@zundra/protocol/addresses";
-import { documentLanguage } from "../../store/language-preference.ts";
 import { firstText } from "../../tools/tool-call.ts";
 import type { Fields } from "../media/media-result.ts";
 
@@ -89,11 +88,11 @@ export function googleSubject(given: unknown, label: string): string {
 }
 
 /** When something is, as users read it. A task that waits for its turn has no time. */
-export function googleTime(given: string): string {
+export function googleTime(given: string, locale: string): string {
   const date = /^\d{4}-\d\d-\d\d(?:T|$)/.test(given) ? new Date(given) : undefined;
   if (!date || Number.isNaN(date.getTime())) return given === "needsAction" ? "" : given;
   // Days come without an hour, or with midnight in Greenwich.
   const isDay = /^.{10}(?:T00:00:00(?:\.000)?Z)?$/.test(given);
   const form = isDay ? { timeZone: "UTC" } : ({ timeStyle: "short" } as const);
-  return date.toLocaleString(documentLanguage(), { dateStyle: "medium", ...form });
+  return date.toLocaleString(locale, { dateStyle: "medium", ...form });
 }

@@ -28,7 +28,7 @@ interface GoogleWorkspaceCardProps {
 
 /** What an agent found or made in Google Workspace. */
 export function GoogleWorkspaceCard({ payload, chatId }: GoogleWorkspaceCardProps) {
-  const { t } = useTranslation();
+  const { t, locale } = useTranslation();
   const open = useLinkOpener(chatId);
   const action = firstText([payload.action]);
   const app = googleAppOfAction(action);
@@ -66,7 +66,9 @@ export function GoogleWorkspaceCard({ payload, chatId }: GoogleWorkspaceCardProp
             key={index}
             icon={<BrandMark name={googleAppKind(item, app)} />}
             figure={
-              <bdi>{googleTime(firstText([item.start, item.due, item.time, item.status]))}</bdi>
+              <bdi>
+                {googleTime(firstText([item.start, item.due, item.time, item.status]), locale)}
+              </bdi>
             }
             href={address}
             tooltip={address}
