@@ -183,7 +183,7 @@ class AgentPass {
     });
   }
 
-  /** Whether the journal was read to its end. */
+  /** Whether the next journal may follow: this one was read to its end, or can't be. */
   async #importFile({ path, size, identity }: JournalFile): Promise<boolean> {
     const key = `native-file:${this.#agent}:${usageHash(path)}`;
     const known = this.#store.getCheckpoint(key);
@@ -205,7 +205,10 @@ class AgentPass {
         allowance: Math.min(allowance, readAtOnce),
       });
       // One that is locked or gone keeps nobody from the others. It may be there in the next pass.
-      if (!part) break;
+      if (!part) {
+        this.#skipped += 1;
+        return true;
+      }
       await mapInSteps(part.uses, (use) => this.#store.record(use));
       this.#records += part.uses.length;
       this.#skipped += part.skipped;
