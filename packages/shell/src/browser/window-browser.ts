@@ -212,7 +212,8 @@ export class WindowBrowser {
           }),
       this.companion.load({ name, icon }),
     ]);
-    web?.use(this.#hosts && { connection, session, profileFolder, holdAll });
+    const userAgent = () => this.userAgent;
+    web?.use(this.#hosts && { connection, session, profileFolder, userAgent, holdAll });
   }
 
   /** Of the web, only where documents lead: the program's page must not be replaced. */

@@ -25,6 +25,7 @@ export interface HostBrowser {
   connection: Connection;
   session: Session;
   profileFolder: string;
+  userAgent: () => string;
   /** Holds every request, or only those that matter to the program. */
   holdAll(all: boolean): void;
 }
@@ -186,6 +187,7 @@ export class ShellViews implements Views {
         permission === "download" || this.session(page.profile).mayDo(page, permission, origin),
       openPopup: (opener, question, size) => this.#openPopup(opener, question, size),
       ended: (page) => this.#pages.delete(page),
+      userAgent: browser.userAgent,
     } satisfies PageOptions;
   }
 

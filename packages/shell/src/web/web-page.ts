@@ -25,6 +25,8 @@ export interface PageOptions {
   mayDo(page: FramePage, permission: string, origin: string): Promise<boolean>;
   openPopup(opener: FramePage, question: number, size: PopupSize): Promise<FramePage>;
   ended(page: FramePage): void;
+  /** How pages name their browser. */
+  userAgent: () => string;
 }
 
 export interface PopupSize {
@@ -312,6 +314,9 @@ export class FramePage implements WebPage {
         break;
       case "found":
         if (place.isMain) this.emit("found", { active: message.active, matches: message.matches });
+        break;
+      case "full-screen":
+        if (place.isMain) this.emit("full-screen", { fullScreen: message.fullScreen });
         break;
       case "focus-changed":
         void this.#checkFocus();

@@ -51,7 +51,7 @@ export class FrameView extends FramePage implements WebView {
   }
 
   get userAgent(): string {
-    return this.#userAgent;
+    return this.#userAgent || this.options.userAgent();
   }
 
   set userAgent(text: string) {

@@ -23,10 +23,17 @@ interface Frame {
   element: ControlledFrame;
   place?: FramePlace;
   zoom: number;
+  /** Its questions that came at once when the user had answered the one before. */
+  pressing: number;
+  answered: number;
   popup?: PopupPanel;
   /** Takes away the question that its page waits for. */
   closeQuestion?: () => void;
 }
+
+/** A page that asks as often in a row, each time within so many milliseconds, is no longer heard. */
+const mostPressing = 4;
+const pressingTime = 1000;
 
 const frames = new Map<number, Frame>();
 /** What has the keyboard when the window has it. */
@@ -136,8 +143,18 @@ function listen(frame: Frame): void {
   element.addEventListener("dialog", (event) => {
     const asked = event as DialogEvent;
     event.preventDefault();
+    const isPressing = performance.now() - frame.answered < pressingTime;
+    frame.pressing = isPressing ? frame.pressing + 1 : 0;
+    if (frame.pressing >= mostPressing) {
+      frame.answered = performance.now();
+      asked.dialog.cancel();
+      return;
+    }
     const place = element.getBoundingClientRect();
-    frame.closeQuestion = askQuestion(asked, place, () => giveFocus(element));
+    frame.closeQuestion = askQuestion(asked, place, () => {
+      frame.answered = performance.now();
+      giveFocus(element);
+    });
     const { messageType, messageText } = asked;
     tell({ type: "dialog", frame: id, kind: messageType, message: messageText });
   });
@@ -197,7 +214,7 @@ function boxAt(box: Area, region: string): HTMLElement {
 const host: HostCalls = {
   add(id, { kind, partition, question, size }) {
     const element = document.createElement("controlledframe") as ControlledFrame;
-    const frame: Frame = { id, kind, element, zoom: 1 };
+    const frame: Frame = { id, kind, element, zoom: 1, pressing: 0, answered: -Infinity };
     element.partition = `persist:${partition}`;
     element.style.cssText = `border: 0; z-index: ${heights[kind]}`;
     listen(frame);

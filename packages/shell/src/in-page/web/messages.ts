@@ -7,6 +7,7 @@ export type FromWeb =
   | { type: "icons"; addresses: readonly string[] }
   /** The focus came, went, or moved between the frames. */
   | { type: "focus-changed" }
+  | { type: "full-screen"; fullScreen: boolean }
   | { type: "input"; by: "mouse" | "key" }
   /** The page gets it when it is given back; Escape it has got already, unless it ended a search. */
   | { type: "key"; id: number; key: WebKey; press: KeyPress; isHeld: boolean }

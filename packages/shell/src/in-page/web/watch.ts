@@ -106,6 +106,9 @@ for (const type of ["focus", "blur"]) {
   window.addEventListener(type, () => tell({ type: "focus-changed" }));
 }
 if (window === window.top) {
+  document.addEventListener("fullscreenchange", () => {
+    tell({ type: "full-screen", fullScreen: document.fullscreenElement !== null });
+  });
   watchTitle((title) => tell({ type: "title", title }));
   document.addEventListener("DOMContentLoaded", tellIcons);
 }
