@@ -37,6 +37,7 @@ test("two devices hold one conversation, and both see the same", async () => {
   const first = await say(desk, id, question);
   expect((await say(desk, id, question)).data.turns).toHaveLength(1);
   expect(first.data.chat.status).toBe("running");
+  expect(all.service.heard("POST /v1/sessions/:chat/turns")).toHaveLength(2);
   const { devices } = (await phone.ask("GET /v1/workspace/bootstrap")).data;
   expect(devices).toMatchObject([
     { clientKind: "desktop", online: true },

@@ -1,9 +1,7 @@
 import { createServer } from "node:http";
-import type { Clock } from "@zundra/system/clock";
-import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
-import { systemClock } from "@zundra/system/clock";
 import { testSettings } from "@zundra/protocol/settings";
-import { WebSocketServer } from "ws";
+import { type Clock, systemClock } from "@zundra/system/clock";
+import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 import { Account, type AccountWorld } from "./accounts/account.ts";
 import { Tickets } from "./accounts/tickets.ts";
 import { serveBridge } from "./bridge/bridge-socket.ts";
@@ -12,11 +10,12 @@ import { createBlobServer } from "./files/blob-server.ts";
 import { BlobStore } from "./files/blob-store.ts";
 import { makeCertificate } from "./files/certificate.ts";
 import { Grants } from "./internal/grants.ts";
+import { type PageAction, pageActions } from "./page-actions.ts";
 import { routes } from "./routes.ts";
-import { httpDoor } from "./transport/http-door.ts";
-import { Line } from "./transport/line.ts";
+import { type Heard, httpDoor } from "./transport/http-door.ts";
 import { Luck, type Misfortune } from "./transport/luck.ts";
 import { ServiceTime } from "./transport/service-time.ts";
+import { SocketDoor } from "./transport/socket-door.ts";
 
 export interface WorkspaceServiceOptions {
   /** Gives whom an account's token belongs to, or fails. */
@@ -44,6 +43,8 @@ export interface WorkspaceService {
   /** Ends all bad luck that hasn't struck yet, and sets the clock right. */
   recover: () => void;
   time: ServiceTime;
+  /** Everything that came in so far and was in order, or what came to one place. */
+  heard: (place?: string) => Heard[];
   /** Whatever broke the rules until now. Who takes them has seen them: `close` doesn't fail for them any more. */
   takeFaults: () => string[];
   /** Nobody can reach the service until it is `back`. It forgets nothing. */
@@ -52,27 +53,6 @@ export interface WorkspaceService {
   /** Fails if anybody has broken the rules. */
   close: () => Promise<void>;
 }
-
-const sockets = {
-  "/v1/workspace/stream": serveSessionStream,
-  "/v1/workspace/bridge": serveBridge,
-};
-/** What pages do, in the words of the tests that know no routes. */
-const pageActions = {
-  list: "GET /v1/sessions",
-  get: "GET /v1/sessions/:chat",
-  create: "PUT /v1/sessions/:chat",
-  update: "PATCH /v1/sessions/:chat",
-  delete: "DELETE /v1/sessions/:chat",
-  send: "POST /v1/sessions/:chat/turns",
-  interrupt: "POST /v1/sessions/:chat/interrupt",
-  steer: "POST /v1/sessions/:chat/steer",
-  answer: "POST /v1/requests/:request/answer",
-  queue: "POST /v1/sessions/:chat/queue",
-  saveDrafts: "PATCH /v1/workspace/drafts",
-} as const;
-type PageAction = keyof typeof pageActions;
-const pages = "https://app.zundra.invalid";
 
 /** Starts the workspace service on this computer, with a store of its own. */
 export async function startWorkspaceService({
@@ -83,7 +63,9 @@ export async function startWorkspaceService({
 }: WorkspaceServiceOptions): Promise<WorkspaceService> {
   const time = new ServiceTime(clock);
   const luck = new Luck();
-  let faults: string[] = [];
+  const faults: string[] = [];
+  const heard: Heard[] = [];
+  const record = (one: Heard) => void heard.push(one);
   const complain = (text: string) => void faults.push(text);
   const blobs = new BlobStore(hostSuffix, time);
   const { key, certificate } = makeCertificate(`*${hostSuffix}`);
@@ -112,42 +94,23 @@ export async function startWorkspaceService({
     return found;
   };
   const identify = async (token: string) => account((await verifyIdToken(token)).uid);
+  const findGrant = (token: string) => grants.find(token);
+  const hearing = { luck, time, record, complain };
   const server = createServer(
-    httpDoor({
-      routes,
-      luck,
-      time,
-      identify,
-      anybody: account(""),
-      findGrant: (token) => grants.find(token),
-      complain,
-    }),
+    httpDoor({ ...hearing, routes, identify, findGrant, anybody: account("") }),
   );
-  const acceptor = new WebSocketServer({
-    noServer: true,
-    perMessageDeflate: false,
-    autoPong: false,
-    maxPayload: 16 * 1024 * 1024,
-  });
-  server.on("upgrade", (request, socket, head) => {
-    const serve = sockets[request.url as keyof typeof sockets];
-    const { origin = pages } = request.headers;
-    if (!serve || origin !== pages) {
-      complain(`Nobody may open ${request.url} from ${origin}.`);
-      socket.destroy();
-      return;
-    }
-    if (luck.draw("request", `GET ${request.url}`)) {
-      socket.destroy();
-      return;
-    }
-    acceptor.handleUpgrade(request, socket, head, (opened) =>
-      serve(new Line(opened, { luck, time, complain }), (ticket) => tickets.take(ticket)),
-    );
-  });
+  const admit = (ticket: string) => tickets.take(ticket);
+  const sockets = new SocketDoor(
+    {
+      "/v1/workspace/stream": (line) => serveSessionStream(line, admit),
+      "/v1/workspace/bridge": (line) => serveBridge(line, admit),
+    },
+    hearing,
+  );
+  server.on("upgrade", (request, socket, head) => sockets.open(request, socket, head));
 
   const leave = async () => {
-    for (const socket of acceptor.clients) socket.terminate();
+    sockets.cut();
     await Promise.all([closeServer(server), closeServer(blobServer)]);
   };
   port = await listenOnLoopback(server);
@@ -167,6 +130,7 @@ export async function startWorkspaceService({
       time.offsetMs = 0;
     },
     time,
+    heard: (place) => heard.filter((one) => !place || one.place === place),
     takeFaults: () => faults.splice(0),
     leave,
     back: async () => {
@@ -176,10 +140,8 @@ export async function startWorkspaceService({
     close: async () => {
       await leave();
       time.stop();
-      const broken = faults;
-      faults = [];
-      if (broken.length > 0)
-        throw new Error(`The workspace service was misused:\n${broken.join("\n")}`);
+      const misuse = faults.splice(0).join("\n");
+      if (misuse) throw new Error(`The workspace service was misused:\n${misuse}`);
     },
   };
 }

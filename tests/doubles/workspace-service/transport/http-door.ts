@@ -12,6 +12,15 @@ import type { ServiceTime } from "./service-time.ts";
 import { PassedOn } from "./passed-on.ts";
 import { StreamedAnswer } from "./streamed-answer.ts";
 
+/** Something that came in and was in order. */
+export interface Heard {
+  /** A route as the tables write it, or the type of a message. */
+  place: string;
+  path: string;
+  uid: string;
+  body: unknown;
+}
+
 export interface DoorOptions {
   routes: readonly Route[];
   luck: Luck;
@@ -21,6 +30,7 @@ export interface DoorOptions {
   /** For those who needn't say who they are. */
   anybody: Account;
   findGrant: (token: string) => Grant | undefined;
+  record: (heard: Heard) => void;
   /** Somebody broke a rule, or the double did. */
   complain: (text: string) => void;
 }
@@ -55,6 +65,7 @@ async function answer(
   if (struck) throw refusalFrom(struck.name === "refuses" ? struck.value : "503 away");
   const { account, chat } = await identify(request, route, options);
   const body = await bodyOf(request, route);
+  options.record({ place: route.line, path: request.url!, uid: account.uid, body });
   const result = await once(request, route, { account, chat, ids, query, body });
 
   await luck.pass(route.line);

@@ -1,4 +1,5 @@
 import type { WebSocket } from "ws";
+import type { Heard } from "./http-door.ts";
 import type { Luck } from "./luck.ts";
 import type { ServiceTime } from "./service-time.ts";
 import { WrongRequest } from "./refusal.ts";
@@ -6,6 +7,7 @@ import { WrongRequest } from "./refusal.ts";
 export interface LineOptions {
   luck: Luck;
   time: ServiceTime;
+  record: (heard: Heard) => void;
   complain: (text: string) => void;
 }
 
@@ -33,7 +35,9 @@ export class Line {
       if (this.#isSilent) return;
       try {
         if (isBinary) throw new WrongRequest("messages are text");
-        read(JSON.parse(data.toString()));
+        const message = JSON.parse(data.toString()) as { type: string };
+        read(message);
+        this.#options.record({ place: message.type, path: "", uid: this.uid, body: message });
       } catch (error) {
         this.#options.complain(`${data.toString().slice(0, 200)}: ${String(error)}`);
         this.close(1008, "invalid");
