@@ -75,6 +75,8 @@ async function decide(tool: string, args: object, turn: Turn) {
 
 const read = { AbsolutePath: join(cwd, "a.txt") };
 const write = { TargetFile: join(cwd, "b.txt") };
+const google = "mcp_zundra_tools_google_workspace";
+const [mail, look] = [{ action: "gmail_draft" }, { action: "drive_search" }];
 const run = { CommandLine: "npm test" };
 
 test.each<[string, string, object, Turn, string]>([
@@ -83,6 +85,10 @@ test.each<[string, string, object, Turn, string]>([
   ["who lets edit isn't asked", "write_file", write, { permission: "edit" }, "auto_approve"],
   ["but a command is no edit", "run_command", run, { permission: "edit" }, "allow"],
   ["nor is a helper's", "run_command", run, { permission: "edit", byHelper: true }, "asked"],
+  ["what lands in an account is no edit", google, mail, { permission: "edit" }, "asked"],
+  ["no rule covers it", google, mail, { permission: "edit", allow: ["mcp(*)"] }, "asked"],
+  ["looking there is free", google, look, { permission: "edit" }, "auto_approve"],
+  ["and so is all with full access", google, mail, { permission: "full" }, "allow"],
   ["full access is left to the engine", "run_command", run, { permission: "full" }, "allow"],
   [
     "a helper has it too",
