@@ -98,13 +98,16 @@ async function start(): Promise<void> {
     throw new Error("Missing owned preview configuration.");
   }
   const bound = await listenPreviewServer(server, Number(port));
-  const connection = { server, host: "127.0.0.1", clientPort: bound };
+  // A project may have its own way to its pages, for another server than this one.
+  const connection = { server, protocol: "ws", host: "127.0.0.1", clientPort: bound };
   const { createServer: createVite } = (await import(
     /* @vite-ignore */ pathToFileURL(viteModule).href
   )) as Vite;
   vite = await createVite({
     root,
     base: "/",
+    // Where Vite has it by itself. In another hidden folder it would not be served.
+    cacheDir: join(root, "node_modules", ".vite"),
     logLevel: "silent",
     clearScreen: false,
     server: {
