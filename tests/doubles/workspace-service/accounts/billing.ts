@@ -1,6 +1,6 @@
 import { settings } from "@zundra/protocol/settings";
 import * as z from "zod/mini";
-import { WrongRequest } from "../transport/refusal.ts";
+import { Refusal } from "../transport/refusal.ts";
 import { route } from "../transport/route.ts";
 import type { Account } from "./account.ts";
 
@@ -30,7 +30,7 @@ export const billingRoutes = [
     "POST /v1/workspace/billing/checkout",
     { body: z.strictObject({ sku: z.string() }), key: "any" },
     ({ body }) => {
-      if (!offers.some(({ sku }) => sku === body.sku)) throw new WrongRequest("nobody offers this");
+      if (!offers.some(({ sku }) => sku === body.sku)) throw new Refusal(404, "offer_not_found");
       return { url: `${checkoutOrigin}/c/pay/${body.sku}` };
     },
   ),

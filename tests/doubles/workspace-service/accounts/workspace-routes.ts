@@ -70,7 +70,7 @@ export const workspaceRoutes = [
     return {};
   }),
   route("GET /v1/devices/push-config", { query: ["deviceId"] }, () => ({})),
-  route("POST /v1/devices/push-token", { body: z.looseObject({ deviceId: id }) }, () => ({})),
+  route("POST /v1/devices/push-token", { body: z.looseObject({}) }, () => ({})),
   route("DELETE /v1/devices/push-token/:device", {}, () => ({})),
   route(
     "POST /v1/devices/client-anchor",

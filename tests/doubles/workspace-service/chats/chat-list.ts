@@ -51,7 +51,7 @@ export class ChatList {
     const rest = removed.slice(0, pageLength - shown.length);
     const next = [shown.at(-1)?.change ?? changed, rest.at(-1)?.[1] ?? gone, this.#age];
     return {
-      chats: shown.map(({ chat }) => chat.toJSON().chat),
+      chats: shown.map(({ chat }) => chat.summary),
       removed: rest.map(([id]) => id),
       cursor: Buffer.from(JSON.stringify(next)).toString("base64url"),
       more: shown.length + rest.length < chats.length + removed.length,

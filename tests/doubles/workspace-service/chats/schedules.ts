@@ -5,13 +5,24 @@ import { recordIdSchema } from "@zundra/protocol/schemas";
 import type { SessionTurn } from "@zundra/protocol/session";
 import * as z from "zod/mini";
 import type { Account } from "../accounts/account.ts";
-import { Refusal, WrongRequest } from "../transport/refusal.ts";
+import { Refusal } from "../transport/refusal.ts";
 import { route } from "../transport/route.ts";
 import type { Chat } from "./chat.ts";
 
 interface Task extends ScheduledTask {
   timezone: string;
 }
+
+const longestDelay = 24 * 3_600_000;
+const timingFields = [
+  "kind",
+  "delayMinutes",
+  "intervalMinutes",
+  "timeOfDay",
+  "daysOfWeek",
+  "runAt",
+  "cronExpression",
+] as const;
 
 /** Messages that go into their chats by themselves, at their time. */
 export class Schedules {
@@ -36,26 +47,27 @@ export class Schedules {
     if (known) return { ...known, alreadyScheduled: true };
     const { agent, model, effort, permission, cwd = "" } = chat.summary;
     const selection = { agent, model, effort, permission };
+    const spec = this.#read(input);
+    if (!spec.nextRunAt || !spec.prompt) throw new Refusal(400, "invalid_schedule");
     const task = {
       ...selection,
       cwd,
       id: `schedule_${crypto.randomUUID()}`,
       chatId: chat.id,
+      title: spec.prompt.slice(0, 60),
       enabled: true,
       runCount: 0,
       runs: [],
       createdAt: this.#account.time.text(),
       ...(submissionId && { submissionKey: submissionId }),
-      ...this.#read(input),
-    };
+      ...spec,
+    } as Task;
     this.#tasks.set(task.id, task);
     return this.#plan(task);
   }
 
   change(id: string, input: Input): object {
-    const task = this.#get(id);
-    const { title, prompt } = task;
-    return this.#plan(Object.assign(task, this.#read({ title, prompt, ...input })));
+    return this.#plan(Object.assign(this.#get(id), this.#read(input)));
   }
 
   act(id: string, action: "pause" | "resume" | "run"): object {
@@ -79,24 +91,43 @@ export class Schedules {
     return task;
   }
 
-  /** When and what, as the user says it. */
-  #read({ raw, timezone, title, ...input }: Input) {
-    const now = this.#account.time.now();
-    const spec = inZone(timezone, now, (time) => {
-      if (raw === undefined) return buildStructuredScheduleSpec(input, time);
-      return parseScheduleWithPrompt(raw, time);
-    });
-    if (!spec) throw new WrongRequest("the text doesn't say when and what");
-    const prompt = spec.prompt || input.executionPrompt || "";
-    return { ...spec, prompt, title: title ?? prompt.slice(0, 60), timezone };
+  /** What the input says of when and what; nothing of what it leaves out. */
+  #read(input: Input): Partial<Task> {
+    const { raw, timezone, title, enabled } = input;
+    const tellsWhen = raw !== undefined || timingFields.some((name) => name in input);
+    const spec = tellsWhen ? this.#timing(input) : undefined;
+    const prompt = input.executionPrompt ?? input.prompt ?? spec?.prompt;
+    return {
+      timezone,
+      ...spec,
+      ...(prompt && { prompt }),
+      ...(title && { title }),
+      ...(enabled !== undefined && { enabled }),
+    };
+  }
+
+  #timing({ raw, timezone, ...input }: Input) {
+    try {
+      const spec = inZone(timezone, this.#account.time.now(), (time) =>
+        raw === undefined
+          ? buildStructuredScheduleSpec(input, time)
+          : parseScheduleWithPrompt(raw, time),
+      );
+      if (spec) return spec;
+    } catch {
+      // It says why to the user of this computer; from the service comes a code.
+    }
+    throw new Refusal(400, "invalid_schedule");
   }
 
   #plan(task: Task): object {
     this.#timers.get(task.id)?.();
     if (task.enabled && task.nextRunAt) {
-      const delay = Date.parse(task.nextRunAt) - this.#account.time.now();
-      const run = () => this.#run(task);
-      this.#timers.set(task.id, this.#account.time.after(Math.max(0, delay), run));
+      const delay = Math.max(0, Date.parse(task.nextRunAt) - this.#account.time.now());
+      // Longer ones would pass at once.
+      const next = () => (delay > longestDelay ? this.#plan(task) : this.#run(task));
+      const wait = Math.min(delay, longestDelay);
+      this.#timers.set(task.id, this.#account.time.after(wait, next));
     }
     this.#account.pages.changed();
     return task;
@@ -124,9 +155,9 @@ export class Schedules {
     return this.#account.chats.send(chatId, message);
   }
 
-  #laterRun({ kind, intervalMs = 0, cronExpression = "", timezone }: Task) {
+  #laterRun({ kind, runAt = "", intervalMs = 0, cronExpression = "", timezone }: Task) {
     const now = this.#account.time.now();
-    if (kind === "once") return null;
+    if (kind === "once") return Date.parse(runAt) > now ? runAt : null;
     if (kind === "interval") return new Date(now + intervalMs).toISOString();
     const next = inZone(timezone, now, (time) => {
       return { nextRunAt: parseCron(cronExpression, time)?.toISOString() };

@@ -82,4 +82,9 @@ test("a schedule keeps to the time of its own zone", async () => {
   expect(said()).toEqual([["Water the plants", "starting"]]);
   const [task] = (await all.client.ask("GET /v1/schedules?chatId=chat")).data;
   expect(task).toMatchObject({ nextRunAt: "2027-03-02T09:00:00.000Z", runCount: 1 });
+  const place = `PATCH /v1/schedules/${task.id}`;
+  const change = (changes: object) =>
+    all.client.ask(place, { input: { timezone: "Europe/Berlin", ...changes } });
+  expect((await change({ title: "Garden" })).data).toEqual({ ...task, title: "Garden" });
+  expect((await change({ timeOfDay: "25:00" })).data.error.code).toBe("invalid_schedule");
 });
