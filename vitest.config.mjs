@@ -22,6 +22,7 @@ export default defineConfig({
         test: {
           name: "program",
           include: ["tests/**/*.test.ts"],
+          exclude: ["**/*.large.test.ts"],
           setupFiles: ["tests/own-screen.ts"],
           fileParallelism: screens.length > 1,
           maxWorkers: Math.max(1, screens.length),
@@ -29,6 +30,11 @@ export default defineConfig({
           expect: { poll: { timeout: 20_000 } },
           hookTimeout: 120_000,
         },
+      },
+      {
+        // Each fetches hundreds of megabytes that no other test needs, so they run only when asked for.
+        extends: true,
+        test: { name: "large", include: ["tests/**/*.large.test.ts"], testTimeout: 600_000 },
       },
     ],
   },

@@ -16,9 +16,10 @@ import type { EngineRuntimeOptions } from "./engine-options.ts";
 import type { EngineSession } from "./session/engine-session.ts";
 import { forgetHomes } from "./home/private-files.ts";
 import { isPathId } from "./session/session-binding.ts";
+import { compactMessage } from "./session/session-request.ts";
 import { startSession } from "./session/session-start.ts";
 import { answerBeside } from "./side-question.ts";
-import { compactMessage, EnginePrompt } from "./turn/engine-prompt.ts";
+import { EnginePrompt } from "./turn/engine-prompt.ts";
 import { answerRequest } from "./turn/engine-requests.ts";
 import { endAfter } from "./turn/prompt-end.ts";
 

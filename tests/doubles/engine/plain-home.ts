@@ -17,7 +17,7 @@ export interface PlainHome {
   answerHook: (event: string, answer: object) => void;
 }
 
-const events = ["SessionStart", "PreInvocation", "PostInvocation", "PreToolUse", "PostToolUse"];
+const events = ["PreInvocation", "PostInvocation", "PreToolUse", "PostToolUse"];
 
 /** A home as the engine wants to find it, made by hand. Its hooks allow everything. */
 export function plainHome(

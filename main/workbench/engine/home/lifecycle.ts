@@ -12,8 +12,8 @@ import client from "./hook-client.ts?script";
 import { changePrivateJson, engineFolders } from "./private-files.ts";
 import type { HookEvent, HookName, OnHook } from "./records.ts";
 
+/** Each costs the engine the start of a program, so what nobody needs to know isn't asked for. */
 const hookNames: readonly HookName[] = [
-  "SessionStart",
   "PreInvocation",
   "PostInvocation",
   "PreToolUse",

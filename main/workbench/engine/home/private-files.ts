@@ -13,6 +13,8 @@ import type { HomePlace } from "./records.ts";
 export const engineFolders = {
   config: ".gemini/config",
   state: ".gemini/antigravity-cli",
+  /** Has a folder for each conversation. */
+  results: ".gemini/antigravity-cli/brain",
   /** Where the engine keeps its skills, unless it has moved them to the other place and left a link. */
   skills: ".gemini/antigravity-cli/skills",
   movedSkills: ".gemini/config/skills",

@@ -45,8 +45,7 @@ export interface MediaRegistry {
   nativeAssets: NativeMedia[];
 }
 
-export type HookName =
-  "SessionStart" | "PreInvocation" | "PostInvocation" | "PreToolUse" | "PostToolUse" | "Stop";
+export type HookName = "PreInvocation" | "PostInvocation" | "PreToolUse" | "PostToolUse" | "Stop";
 
 /** What the engine tells at a fixed point of its work. Only the first two members are checked. */
 export interface HookEvent {

@@ -20,6 +20,9 @@ export const initializeRequest = {
   },
 };
 
+/** A prompt that makes the agent's memory of the chat shorter. */
+export const compactMessage = "/compact";
+
 export interface SessionNeeds {
   /** How many folders the agent gets. */
   roots: number;

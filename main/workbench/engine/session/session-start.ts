@@ -26,6 +26,7 @@ import type { Inference } from "./inference.ts";
 import { bindSession, boundSession, isPathId } from "./session-binding.ts";
 import {
   agentCapabilities,
+  compactMessage,
   initializeRequest,
   sessionInstructions,
   sessionParameters,
@@ -241,6 +242,10 @@ async function openSession(
       const isLost = error instanceof ZundraAcpError && error.code === acpErrorCodes.notFound;
       if (!isLost) throw error;
     }
+  }
+  if (sessionId !== undefined && input.prompt === compactMessage) {
+    // There is nothing to shorten, and the next message begins anew by itself.
+    throw new Error("Send a message with Zundra before compacting its native session.");
   }
   take(session, await ask("session/new"), undefined);
   await bindSession(home, cwd, session.id);

@@ -39,9 +39,8 @@ export class Deliverables {
   /** A tool has finished with files. */
   hear(item: TurnItem): void {
     if (item.type !== "fileChange" || item.status !== "completed" || item.server) return;
-    const { home, id } = this.#options.session;
     for (const { path, kind } of item.changes ?? []) {
-      const name = nativeDeliverableName(join(home, engineFolders.state), id, path);
+      const name = nameOf(this.#options.session, path);
       if (name === undefined) continue;
       if (kind === "delete") {
         this.#names.delete(path);
@@ -119,6 +118,15 @@ export class Deliverables {
       this.#options.tell({ type: "item", item: { ...item, changes: moved } });
     }
   }
+}
+
+const nameOf = ({ home, id }: DeliverablesOptions["session"], path: string) =>
+  nativeDeliverableName(join(home, engineFolders.state), id, path);
+
+/** Where the user will find a file that the agent writes. */
+export function placeOf(session: DeliverablesOptions["session"], path: string): string {
+  const name = nameOf(session, path);
+  return name === undefined ? path : join(session.cwd, name);
 }
 
 const fileOf = (home: string) => join(home, ".zundra-deliverables.json");

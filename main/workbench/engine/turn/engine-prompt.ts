@@ -4,6 +4,7 @@ import type { RuntimeTurnInput, TurnHappening } from "../../turns/runtime-contra
 import type { EngineRuntimeOptions } from "../engine-options.ts";
 import { saveMedia } from "../home/media-registry.ts";
 import type { EngineSession } from "../session/engine-session.ts";
+import { compactMessage } from "../session/session-request.ts";
 import { Deliverables } from "./deliverables.ts";
 import { type EngineWork, mayOnlyLook } from "./engine-work.ts";
 import { Helpers } from "./helpers.ts";
@@ -27,9 +28,6 @@ export interface EnginePromptOptions {
   contextCarried: boolean;
   tell: (happening: TurnHappening) => void;
 }
-
-/** Makes the agent's memory of the chat shorter. */
-export const compactMessage = "/compact";
 
 type Completed = Extract<TurnHappening, { type: "completed" }>;
 
@@ -100,6 +98,7 @@ export class EnginePrompt implements EngineWork {
       place: { turnId, cwd, home },
       tell: this.tell,
       holderOf: this.helpers.holderOf,
+      startedBy: this.helpers.startedBy,
       ...(delivers && { onItem: (item) => this.#deliverables.hear(item) }),
     });
     this.modelInput = new ModelInput(session);

@@ -2,6 +2,7 @@ import type { TurnItem } from "@zundra/protocol/records/turn";
 import { textOf } from "@zundra/protocol/values";
 import type { TurnHappening } from "../../turns/runtime-contract.ts";
 import type { HookEvent } from "../home/records.ts";
+import { toolItemId } from "./tool-item.ts";
 
 export interface HelpersOptions {
   turnId: string;
@@ -10,11 +11,20 @@ export interface HelpersOptions {
   tell: (happening: TurnHappening) => void;
 }
 
+interface Helper {
+  item: TurnItem;
+  /** The item of the helper that has started this one. */
+  holder: string | undefined;
+}
+
 /** Agents that the chat's own agent has started. Each has a conversation of its own, and an item that holds its steps. */
 export class Helpers {
   readonly #options: HelpersOptions;
-  /** By conversation. */
-  readonly #items = new Map<string, TurnItem>();
+  readonly #byConversation = new Map<string, Helper>();
+  /** By the call that has started it. */
+  readonly #byCall = new Map<string, Helper>();
+  /** Calls for a helper from which nothing was heard yet. */
+  readonly #expected = new Set<string>();
   /** Which conversation made which call, the root's included. */
   readonly #owners = new Map<string, string>();
 
@@ -23,7 +33,7 @@ export class Helpers {
   }
 
   has(conversationId: unknown): boolean {
-    return typeof conversationId === "string" && this.#items.has(conversationId);
+    return typeof conversationId === "string" && this.#byConversation.has(conversationId);
   }
 
   own(callId: string, conversationId: string): void {
@@ -39,13 +49,27 @@ export class Helpers {
   /** The item that holds the call. */
   readonly holderOf = (callId: string): string | undefined => {
     const owner = this.ownerOf(callId);
-    return owner === undefined ? undefined : this.#items.get(owner)?.id;
+    return owner === undefined ? undefined : this.#byConversation.get(owner)?.item.id;
   };
+
+  /** The call is about to start a helper. */
+  expect(callId: string): void {
+    this.#expected.add(callId);
+  }
+
+  /** The call has started none. */
+  forget(callId: string): void {
+    this.#expected.delete(callId);
+  }
+
+  /** The helper that the call has started, and that may work on when the call has ended. */
+  readonly startedBy = (callId: string): TurnItem | undefined => this.#byCall.get(callId)?.item;
 
   /** Something happened in a helper's conversation. */
   hear({ event, conversationId, model, fullyIdle, failed, tool, result }: HookEvent): void {
-    const known = this.#items.get(conversationId);
-    const item = known ?? this.#begin(conversationId, model);
+    const known = this.#byConversation.get(conversationId);
+    const helper = known ?? this.#begin(conversationId, model);
+    const { item } = helper;
     const before = { ...item };
     if (event === "PreInvocation" && item.status !== "inProgress") {
       item.status = "inProgress";
@@ -59,24 +83,28 @@ export class Helpers {
       item.text = textOf(result) || JSON.stringify(result, undefined, 2);
     }
     const hasChanged = item.status !== before.status || item.text !== before.text;
-    if (!known || hasChanged) this.#show(item);
+    if (!known || hasChanged) this.#show(helper);
   }
 
   /** Ends those that still work. */
   close(status: "interrupted" | "failed"): void {
-    for (const item of this.#items.values()) {
-      if (item.status !== "inProgress") continue;
-      Object.assign(item, { status, completedAt: new Date().toISOString() });
-      this.#show(item);
+    for (const helper of this.#byConversation.values()) {
+      if (helper.item.status !== "inProgress") continue;
+      Object.assign(helper.item, { status, completedAt: new Date().toISOString() });
+      this.#show(helper);
     }
   }
 
-  #begin(conversationId: string, model: unknown): TurnItem {
+  #begin(conversationId: string, model: unknown): Helper {
     const { turnId, rootId } = this.#options;
+    // Of several that start at once, nobody says which is whose: they then stand beside their calls.
+    const callId = this.#expected.size === 1 ? [...this.#expected][0] : undefined;
+    this.#expected.clear();
     const item = {
-      id: `${turnId}-child-${conversationId}`,
+      ...(callId === undefined
+        ? { id: `${turnId}-child-${conversationId}`, name: "Zundra agent" }
+        : { id: toolItemId(turnId, callId) }),
       type: "collaborationAgent",
-      name: "Zundra agent",
       parentThreadId: rootId(),
       childThreadId: conversationId,
       // By this a question finds the helper that asks it.
@@ -85,11 +113,17 @@ export class Helpers {
       startedAt: new Date().toISOString(),
       ...(typeof model === "string" && { model }),
     };
-    this.#items.set(conversationId, item);
-    return item;
+    const helper = { item, holder: callId === undefined ? undefined : this.holderOf(callId) };
+    this.#byConversation.set(conversationId, helper);
+    if (callId !== undefined) this.#byCall.set(callId, helper);
+    return helper;
   }
 
-  #show(item: TurnItem): void {
-    this.#options.tell({ type: "item", item: { ...item } });
+  #show({ item, holder }: Helper): void {
+    this.#options.tell({
+      type: "item",
+      item: { ...item },
+      ...(holder !== undefined && { in: holder }),
+    });
   }
 }

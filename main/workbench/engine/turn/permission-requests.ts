@@ -7,6 +7,7 @@ import {
 import { checkZundraReadOnlyTool } from "../../permissions/read-only-guard.ts";
 import { acpErrorCodes, ZundraAcpError } from "../acp/acp-error.ts";
 import { inspectFilePath } from "../home/private-files.ts";
+import { placeOf } from "./deliverables.ts";
 import {
   type EngineWork,
   helperSubagentAllowed,
@@ -131,6 +132,10 @@ function questionFor(
   const place = { turnId: input.turnId, cwd: session.cwd, home: session.home };
   const { tool, command, server, changes } = activity(call, place);
   const isKnown = changes?.some(({ diff }) => diff);
+  const shown: { path: string }[] = (isKnown && changes) || paths.map((path) => ({ path }));
+  const places = shown.map((change) =>
+    call.kind === "edit" ? { ...change, path: placeOf(session, change.path) } : change,
+  );
   const helper = helpers.ownerOf(call.toolCallId);
   return {
     cwd: session.cwd,
@@ -142,7 +147,7 @@ function questionFor(
     ...(command !== undefined && { command }),
     ...(server !== undefined && { serverName: server }),
     itemId: toolItemId(input.turnId, call.toolCallId),
-    ...(paths.length > 0 && { changes: isKnown ? changes : paths.map((path) => ({ path })) }),
+    ...(paths.length > 0 && { changes: places }),
     availableDecisions: ["accept", "decline", "cancel"],
     acpOptions: options,
   };

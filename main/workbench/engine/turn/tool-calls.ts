@@ -13,6 +13,8 @@ export interface ToolCallsOptions {
   tell: (happening: TurnHappening) => void;
   /** The item of the helper that made the call; nothing for the chat's own agent. */
   holderOf: (callId: string) => string | undefined;
+  /** The helper that the call has started. */
+  startedBy: (callId: string) => TurnItem | undefined;
   /** Hears of each call that the transcript shows. */
   onItem?: (item: TurnItem) => void;
 }
@@ -41,7 +43,7 @@ export class ToolCalls {
 
   /** Adds what is new of a call, and shows it. A call that has finished never runs again. */
   update(update: ToolCall): void {
-    const { tell, holderOf, onItem } = this.#options;
+    const { tell, holderOf, startedBy, onItem } = this.#options;
     const call = this.note(update);
     const id = call.toolCallId;
     const status = this.#declined.has(id) ? "declined" : call.status;
@@ -51,7 +53,8 @@ export class ToolCalls {
     this.#shown.set(id, item);
     onItem?.(item);
     const holder = holderOf(id);
-    tell({ type: "item", item, ...(holder !== undefined && { in: holder }) });
+    const shown = { ...item, ...startedBy(id) };
+    tell({ type: "item", item: shown, ...(holder !== undefined && { in: holder }) });
   }
 
   /** The same without showing it: the engine has not told of the call yet. */

@@ -16,6 +16,7 @@ import { ToolScope } from "./tool-scope.ts";
 const root = realpathSync(mkdtempSync(join(tmpdir(), "zundra-decisions-")));
 const [home, cwd] = [join(root, "home"), join(root, "project")];
 const skill = join(home, ".gemini/antigravity-cli/skills/zundra-a-0123456789ab/SKILL.md");
+const results = join(home, ".gemini/antigravity-cli/brain/root");
 const builtIn = join(home, ".gemini/antigravity-cli/builtin/skills/automation/SKILL.md");
 for (const file of [skill, builtIn, join(cwd, "a.txt")]) {
   mkdirSync(join(file, ".."), { recursive: true });
@@ -58,7 +59,12 @@ async function decide(tool: string, args: object, turn: Turn) {
     options: { getCapabilities: () => ({ imageGeneration: true }) } as EngineRuntimeOptions,
     session,
     scope: new ToolScope(session, input.permission ?? "ask"),
-    calls: new ToolCalls({ place, tell, holderOf: helpers.holderOf }),
+    calls: new ToolCalls({
+      place,
+      tell,
+      holderOf: helpers.holderOf,
+      startedBy: helpers.startedBy,
+    }),
     helpers,
     questions,
     isActive: !isStopped,
@@ -135,6 +141,34 @@ test.each<[string, string, object, Turn, string]>([
     "deny",
   ],
   ["a copied skill may be read", "read_file", { AbsolutePath: skill }, {}, "auto_approve"],
+  [
+    "what the agent made for the user, too",
+    "read_file",
+    { AbsolutePath: join(results, "report.md") },
+    {},
+    "auto_approve",
+  ],
+  [
+    "making it asks as any change does",
+    "write_file",
+    { TargetFile: join(results, "report.md") },
+    {},
+    "allow",
+  ],
+  [
+    "what the engine keeps beside it is the engine's",
+    "write_file",
+    { TargetFile: join(results, ".system_generated/logs/transcript.jsonl") },
+    { permission: "edit" },
+    "deny",
+  ],
+  [
+    "and other conversations are nobody's",
+    "read_file",
+    { AbsolutePath: join(results, "../other/report.md") },
+    { permission: "edit" },
+    "deny",
+  ],
   [
     "the engine's own skills may not",
     "read_file",

@@ -158,10 +158,10 @@ async function decideByRules(
   }
   if (!mustAsk) {
     const isPeerTool = operation.server === "zundra_tools" && isPeerToolName(operation.tool);
-    const readsSkills =
-      kind === "read" && paths.length > 0 && paths.every((path) => scope.isPrivateSkill(path));
+    const isOwn = (path: string) => scope.isPrivateSkill(path) || scope.isOwnFile(path, kind);
+    const readsOwn = kind === "read" && paths.length > 0 && paths.every(isOwn);
     const isAllowed = allowedByZundraRules(permissions.allow, operation, inspectFilePath);
-    if (isPeerTool || isAllowed || readsSkills) return decide("auto_approve");
+    if (isPeerTool || isAllowed || readsOwn) return decide("auto_approve");
   }
   const isRoot = event.conversationId === session.id;
   const mayEdit = input.permission === "edit" && !runsCommand(tool);

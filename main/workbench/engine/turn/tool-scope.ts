@@ -1,5 +1,5 @@
 import { lstatSync, realpathSync } from "node:fs";
-import { join, sep } from "node:path";
+import { join, relative, sep } from "node:path";
 import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
 import { engineFolders, inspectFilePath, isIn } from "../home/private-files.ts";
 import type { EngineSession } from "../session/engine-session.ts";
@@ -19,11 +19,11 @@ const otherSkills =
 
 /** Where the agent of a turn may read and write. */
 export class ToolScope {
-  readonly #session: Pick<EngineSession, "home" | "roots">;
+  readonly #session: Pick<EngineSession, "home" | "id" | "roots">;
   readonly #permission: RuntimeTurnInput["permission"];
 
   constructor(
-    session: Pick<EngineSession, "home" | "roots">,
+    session: Pick<EngineSession, "home" | "id" | "roots">,
     permission: RuntimeTurnInput["permission"],
   ) {
     this.#session = session;
@@ -37,8 +37,22 @@ export class ToolScope {
       const real = unlessItFails(() => inspectFilePath(path));
       if (real === undefined) return true;
       const isReadable = kind === "read" && this.isPrivateSkill(path);
-      return !isReadable && !this.#session.roots.some((root) => isIn(root, real));
+      if (isReadable || this.#session.roots.some((root) => isIn(root, real))) return false;
+      return !this.isOwnFile(path, kind);
     });
+  }
+
+  /**
+   * Whether it is a file of the conversation's own folder. There the agent puts what it makes for the user, and may read
+   * all; what the engine keeps there, in hidden folders, only the engine writes.
+   */
+  isOwnFile(path: string, kind: string | undefined): boolean {
+    const { home, id } = this.#session;
+    const own = unlessItFails(() => inspectFilePath(join(home, engineFolders.results, id)));
+    const real = unlessItFails(() => inspectFilePath(path));
+    if (own === undefined || real === undefined || !isIn(home, own)) return false;
+    const way = relative(own, real).split(sep);
+    return isIn(own, real) && (kind === "read" || !way.some((name) => name.startsWith(".")));
   }
 
   /** Whether it is a file of a skill that was copied for the agent. */

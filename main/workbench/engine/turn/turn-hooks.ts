@@ -107,6 +107,10 @@ export class TurnHooks {
     if (isToolCallId(callId)) helpers.own(callId, event.conversationId);
     if (isRoot) this.#noteRoot(event);
     else helpers.hear(event);
+    if (isToolCallId(callId) && event.tool === "invoke_subagent") {
+      if (event.event === "PreToolUse") helpers.expect(callId);
+      else if (event.failed) helpers.forget(callId);
+    }
     this.#noteCall(event, isRoot);
     void Promise.resolve(
       event.event === "PostToolUse" && work.options.helper?.onPostToolUse?.(event),

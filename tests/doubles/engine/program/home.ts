@@ -138,7 +138,7 @@ function checkHooks(home: string): void {
   const own = readObject(join(home, ".gemini/config/hooks.json"))["zundra-session-lifecycle"];
   if (!isObject(own) || own.enabled !== true)
     throw new Fault("hooks.json lacks the lifecycle hooks");
-  const events = ["SessionStart", "PreInvocation", "PostInvocation", "PreToolUse", "PostToolUse"];
+  const events = ["PreInvocation", "PostInvocation", "PreToolUse", "PostToolUse"];
   const expected = ["enabled", ...events, "Stop"].toSorted();
   if (Object.keys(own).toSorted().join() !== expected.join()) {
     throw new Fault(`hooks.json: the lifecycle hooks are not ${expected.join(", ")}`);
