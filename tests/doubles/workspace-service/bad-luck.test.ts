@@ -87,6 +87,12 @@ test("lies about identity, revision and signature", async () => {
   all.service.strike({ name: "otherIdentity", at: "GET /v1/workspace/bootstrap" });
   const { data: settings } = await all.client.ask("GET /v1/workspace/bootstrap");
   expect(settings.settings.entitlements.firebaseUid).toBe("somebody-else");
+  all.service.strike({
+    name: "altered",
+    at: "GET /v1/sessions/:chat",
+    value: (text) => text.replace("New chat", "Quay"),
+  });
+  expect((await all.client.ask("GET /v1/sessions/chat")).data.chat.title).toBe("Quay");
   ada.chats.get("chat").update({ title: "Harbour" });
   all.service.strike({ name: "oldRevision", at: "GET /v1/sessions/:chat" });
   expect((await all.client.ask("GET /v1/sessions/chat")).data.seq).toBe(0);

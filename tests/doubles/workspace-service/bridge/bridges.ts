@@ -10,6 +10,8 @@ import { TurnOnDevice } from "./turn-on-device.ts";
 
 /** The devices of an account that are connected by their bridges. */
 export class Bridges {
+  /** What a device has to sign; tests can ask for something else. */
+  makeNonce = (): string => crypto.randomUUID();
   readonly #bridges = new Map<string, Bridge>();
   readonly #nonces = new WeakMap<Line, string>();
   readonly #turns = new Map<string, TurnOnDevice>();
@@ -36,7 +38,7 @@ export class Bridges {
 
   /** Asks a device who it is; once more where that is known already. */
   challenge(line: Line): void {
-    const nonce = crypto.randomUUID();
+    const nonce = this.makeNonce();
     this.#nonces.set(line, nonce);
     line.uid = this.#account.uid;
     line.send({ type: "bridge.challenge", nonce });

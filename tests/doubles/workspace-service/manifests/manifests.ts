@@ -77,6 +77,16 @@ export class Manifests {
     return { revision };
   }
 
+  /** A new head as it stands, also one that nobody may propose: devices have to look for themselves. */
+  publish(workspaceId: string, manifest: CasManifest): string {
+    const folder = this.#of(workspaceId);
+    const revision = `rev_${crypto.randomUUID()}`;
+    folder.revisions.set(revision, manifest);
+    folder.head = revision;
+    this.#bridges.tellRevision(workspaceId);
+    return revision;
+  }
+
   addKey(workspaceId: string, { id, ...key }: z.infer<typeof fileKey>): object {
     const { keys } = this.#of(workspaceId);
     const known = keys.get(id);

@@ -3,7 +3,7 @@ const kinds = {
   request: ["away", "lineCut", "refuses"],
   answer: ["slow", "answerLost", "nonsense"],
   frame: ["closes", "silent", "slow", "twice", "missing", "swapped"],
-  lie: ["otherIdentity", "oldRevision", "badSignature"],
+  lie: ["otherIdentity", "oldRevision", "badSignature", "altered"],
   state: ["full"],
 } as const;
 
@@ -12,8 +12,8 @@ export type Misfortune = {
   name: (typeof kinds)[Kind][number];
   /** A route as the service writes it ("PUT /v1/sessions/:chat"), or the type of a message; else anywhere. */
   at?: string;
-  /** Milliseconds, a status, a code of closing, or a text. */
-  value?: number | string;
+  /** Milliseconds, a status, a code of closing, a text, or what is made of one. */
+  value?: number | string | ((text: string) => string);
   /** How often; once where nothing is said. */
   times?: number;
 };
@@ -63,11 +63,13 @@ export class Luck {
   /** What goes out, with a lie in it where one is due. */
   tell(place: string, message: string, uid: string): string {
     const lie = this.draw("lie", place);
+    if (typeof lie?.value === "function") return lie.value(message);
     return lie ? lies[lie.name as keyof typeof lies](message, uid) : message;
   }
 }
 
 const lies = {
+  altered: (text: string) => text,
   otherIdentity: (text: string, uid: string) =>
     text.replaceAll(`"${uid}"`, '"somebody-else"').replaceAll(`/${uid}/`, "/somebody-else/"),
   oldRevision: (text: string) =>
