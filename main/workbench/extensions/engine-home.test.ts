@@ -59,19 +59,28 @@ test("copies follow their skills, and leave nothing else behind", async () => {
   expect(readdirSync(home)).toEqual([".gemini", ".zundra-extensions.json", "tmp"]);
 });
 
-test("what the user has changed or put there stops the turn, and stays", async () => {
+test("what an agent leaves in a copy holds nobody up, and outlives the copy", async () => {
+  const saved = () => readdirSync(join(home, "saved-skills"));
   await sync(skill("a"));
-  writeFileSync(join(copyOf("a"), "SKILL.md"), "mine");
-  await expect(sync(skill("b"))).rejects.toThrow("A managed Zundra skill changed concurrently");
-  expect([names(), textOf("a")]).toEqual([["zundra-a"], "mine"]);
+  symlinkSync("/usr/bin", join(copyOf("a"), "bin"));
+  writeFileSync(join(copyOf("a"), "notes"), "mine");
+  await sync(skill("a"));
+  expect(readdirSync(copyOf("a"))).toEqual(["SKILL.md", "bin", "notes"]);
+  await sync(skill("a", "new"));
+  expect([readdirSync(copyOf("a")), textOf("a")]).toEqual([["SKILL.md"], "new"]);
+  expect(readFileSync(join(home, "saved-skills", saved()[0]!, "notes"), "utf8")).toBe("mine");
 
-  rmSync(copyOf("a"), { recursive: true });
-  await sync(skill("b"));
-  const journal = join(home, ".zundra-extensions.json");
-  rmSync(journal);
-  await sync();
-  expect(names()).toEqual(["zundra-b"]);
-  await expect(sync(skill("b"))).rejects.toThrow("An unrelated Zundra skill uses a managed name");
+  rmSync(join(copyOf("a"), "SKILL.md"));
+  await sync(skill("a", "new"));
+  expect([textOf("a"), saved().length]).toEqual(["new", 2]);
+});
+
+test("copies that no journal knows are made anew", async () => {
+  await sync(skill("a"), skill("b"));
+  rmSync(join(home, ".zundra-extensions.json"));
+  await sync(skill("a"), skill("b", "new"));
+  expect([textOf("a"), textOf("b")]).toEqual(["a", "new"]);
+  expect(readdirSync(join(home, "saved-skills"))).toHaveLength(1);
 });
 
 test("Python may run in a copy", async () => {

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { existsSync, lstatSync, mkdirSync, realpathSync, renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, isAbsolute, join } from "node:path";
@@ -19,6 +20,8 @@ interface Journal {
 const journalFile = ".zundra-extensions.json";
 /** Copies on their way in or out. What a killed program has left here is nobody's. */
 const stagingFolder = ".zundra-skills";
+/** Copies in which somebody has worked, once they must go. */
+const savedFolder = "saved-skills";
 
 const problems = {
   redirected: "Zundra's extension journal was redirected; its files were preserved.",
@@ -26,8 +29,8 @@ const problems = {
 };
 
 /**
- * Brings the copies of the user's skills in an engine's home up to date. Whatever somebody else has put or changed
- * there stops this before anything is touched.
+ * Brings the copies of the user's skills in an engine's home up to date. An agent may leave files in a copy: they
+ * stay there as long as the skill is the same, and are kept aside afterwards.
  */
 export async function syncZundraExtensions(
   home: string,
@@ -40,9 +43,10 @@ export async function syncZundraExtensions(
 
   const staging = join(home, stagingFolder);
   await rm(staging, { recursive: true, force: true });
-  if (outdated.length > 0) {
-    mkdirSync(staging, { mode: 0o700 });
-    for (const name of outdated) renameSync(join(folder, name), join(staging, name));
+  for (const { name, isChanged } of outdated) {
+    const place = isChanged ? join(home, savedFolder) : staging;
+    mkdirSync(place, { recursive: true, mode: 0o700 });
+    renameSync(join(folder, name), join(place, isChanged ? `${name}-${randomUUID()}` : name));
   }
   // Before the copies, so that those of a killed program are known as our own.
   await changePrivateJson(
@@ -100,34 +104,38 @@ async function wantedCopies(skills: readonly SharedSkill[]): Promise<Journal["sk
   return wanted;
 }
 
-/** Copies that must go. Fails when anything in the folder isn't as the program has left it. */
+/** Copies that must go, and whether they hold anything but what was copied. */
 async function outdatedCopies(
   folder: string,
   { skills }: Journal,
   wanted: Journal["skills"],
-): Promise<string[]> {
-  const outdated: string[] = [];
-  for (const [name, copy] of Object.entries(skills)) {
+): Promise<{ name: string; isChanged: boolean }[]> {
+  const outdated: { name: string; isChanged: boolean }[] = [];
+  for (const [name, copy] of Object.entries({ ...wanted, ...skills })) {
     if (!copyName.test(name) || typeof copy?.hash !== "string") {
       throw new Error("Invalid Zundra skill ownership journal; files were preserved.");
     }
-    if (!isThere(join(folder, name))) continue;
-    if (!(await isAsCopied(join(folder, name), copy.hash))) {
-      throw new Error(
-        "A managed Zundra skill changed concurrently; its files were preserved. Reconcile it before starting this agent.",
-      );
-    }
-    if (wanted[name]?.hash !== copy.hash) outdated.push(name);
-  }
-  if (Object.keys(wanted).some((name) => !(name in skills) && isThere(join(folder, name)))) {
-    throw new Error("An unrelated Zundra skill uses a managed name; it was preserved.");
+    const path = join(folder, name);
+    if (!isThere(path)) continue;
+    const isChanged = !(await isAsCopied(path, copy.hash));
+    // What no journal knows may be of any age.
+    const isUsable = !isChanged || (name in skills && isSkillFolder(path));
+    if (wanted[name]?.hash !== copy.hash || !isUsable) outdated.push({ name, isChanged });
   }
   return outdated;
 }
 
 /** A link in the place of a copy is no copy. */
+const isSkillFolder = (path: string) =>
+  lstatSync(path).isDirectory() && existsSync(join(path, "SKILL.md"));
+
 async function isAsCopied(path: string, hash: string): Promise<boolean> {
-  if (!lstatSync(path).isDirectory()) return false;
+  if (!isSkillFolder(path)) return false;
   const root = realpathSync.native(path);
-  return (await fingerprint(root)) === hash || (await fingerprint(root, true)) === hash;
+  try {
+    return (await fingerprint(root)) === hash || (await fingerprint(root, true)) === hash;
+  } catch {
+    // Nothing that was copied has links that lead away, as those of a Python environment do.
+    return false;
+  }
 }
