@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { lstatSync, readdirSync, rmSync, statSync } from "node:fs";
+import { lstatSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { resolveNativeAutoEffort, resolveZundraAutoRoute } from "@zundra/gateway/model-routing";
-import { replaceFile } from "@zundra/system/replace-file";
+import { isRecord } from "@zundra/protocol/values";
+import { atomicJson, replaceFile } from "@zundra/system/replace-file";
 import type { Environment } from "../../network/child-network-env.ts";
 import type { RuntimeTurnInput } from "../turns/runtime-contract.ts";
 import type { ClaudeFolders } from "./engine-home.ts";
@@ -64,7 +65,7 @@ export const modelArguments = (
   "--setting-sources=",
   `--model=${model}`,
   `--effort=${effort === "minimal" ? "low" : effort}`,
-  ...settingsArgument(folders, isNative),
+  settingsArgument(folders, isNative),
 ];
 
 export function turnArguments(
@@ -130,13 +131,30 @@ function effortFor(input: RuntimeTurnInput): string {
   return route?.thinkingLevel ?? "high";
 }
 
+/** Else a skill's text can hold commands, which the tool runs unasked when the skill is used. */
+const harmlessSkills = { disableSkillShellExecution: true };
+
 /** What the user has set for their own account; on Gemini, what works without the maker. */
-function settingsArgument({ config }: ClaudeFolders, isNative: boolean): string[] {
-  // Else each host that the agent reads from is first asked of the maker, which fails without an account.
-  if (!isNative) return [`--settings=${JSON.stringify({ skipWebFetchPreflight: true })}`];
-  const settings = join(config, "settings.json");
-  const isFile = lstatSync(settings, { throwIfNoEntry: false })?.isFile() ?? false;
-  return isFile ? [`--settings=${settings}`] : [];
+function settingsArgument({ config }: ClaudeFolders, isNative: boolean): string {
+  if (!isNative) {
+    // Else each host that the agent reads from is first asked of the maker, which fails without an account.
+    const settings = { ...harmlessSkills, skipWebFetchPreflight: true };
+    return `--settings=${JSON.stringify(settings)}`;
+  }
+  // They may hold a key, which has no place in a command line.
+  const path = join(config, "zundra-settings.json");
+  atomicJson(path, { ...userSettings(join(config, "settings.json")), ...harmlessSkills });
+  return `--settings=${path}`;
+}
+
+function userSettings(path: string): Record<string, unknown> {
+  try {
+    const isFile = lstatSync(path).isFile();
+    const settings: unknown = isFile ? JSON.parse(readFileSync(path, "utf8")) : undefined;
+    return isRecord(settings) ? settings : {};
+  } catch {
+    return {};
+  }
 }
 
 /** What a turn on Gemini tells the tool and the gateway. */
