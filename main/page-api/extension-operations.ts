@@ -13,6 +13,7 @@ type ExtensionChannel =
   | "extensions:remove-skill"
   | "extensions:skill-enabled"
   | "extensions:marketplace"
+  | "extensions:cancel-marketplace"
   | "extensions:remove-marketplace"
   | "extensions:install-plugin"
   | "extensions:uninstall-plugin"
@@ -61,6 +62,7 @@ export function extensionOperations(
       if (place) await extensions.addMarketplace(place);
       return place !== undefined;
     },
+    "extensions:cancel-marketplace": (_page, source) => extensions.cancelMarketplace(source),
     "extensions:remove-marketplace": (_page, place) => extensions.removeMarketplace(place),
     "extensions:install-plugin": (_page, name, path) => extensions.installPlugin(name, path),
     "extensions:uninstall-plugin": (_page, id) => extensions.uninstallPlugin(id),

@@ -126,7 +126,7 @@ test("a plugin shows all that it brings, to the last letter, before it is instal
   expect(await question.locator("code > span").allTextContents()).toEqual([
     "MODE=1",
     "node",
-    "a b",
+    "“a b”",
     "rm\\u202etxt",
   ]);
   await question.getByText("Stays out: Hooks (1)").waitFor();

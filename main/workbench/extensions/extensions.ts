@@ -177,6 +177,11 @@ export class Extensions implements TurnExtensions, CodexExtensions {
     this.#options.onChange?.();
   }
 
+  /** Ends the fetching of a repository that takes too long. */
+  cancelMarketplace(source: string): void {
+    this.plugins.cancelAdding(source);
+  }
+
   /** Goes with all of its plugins. */
   async removeMarketplace(place: string): Promise<void> {
     this.#requireIdle();

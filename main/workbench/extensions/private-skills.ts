@@ -11,7 +11,6 @@ import {
   renameSync,
   rmSync,
   type Stats,
-  statSync,
 } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { isRecord } from "@zundra/protocol/values";
@@ -184,8 +183,7 @@ export function copySkill(source: string, target: string, around = source): void
   for (const { name, status } of entriesOf(root, "")) {
     if (!status.isSymbolicLink()) continue;
     const path = join(root, name);
-    const isOwnFile = existsSync(path) && statSync(path).isFile();
-    if (!isOwnFile || !isInside(border, realpathSync(path))) {
+    if (!existsSync(path) || !isInside(border, realpathSync(path)) || leadsOn(realpathSync(path))) {
       throw new Error("This skill has links that lead out of its folder.");
     }
   }
@@ -205,6 +203,10 @@ export function copySkill(source: string, target: string, around = source): void
     rmSync(staging, { recursive: true, force: true });
   }
 }
+
+/** Through links of its own, a folder may lead anywhere, and back to itself. */
+const leadsOn = (path: string) =>
+  [...entriesOf(path, "")].some(({ status }) => status.isSymbolicLink());
 
 function disarm(path: string): void {
   const text = readFileSync(path, "utf8");

@@ -59,7 +59,9 @@ async function runGit(
   timeoutMs: number,
   signal?: AbortSignal,
 ): Promise<string> {
-  const env = { ...agentChildEnvironment(), LC_ALL: "C", GIT_TERMINAL_PROMPT: "0" };
+  // Nobody is asked for a password, neither in a terminal nor by another program's window.
+  const silent = { GIT_TERMINAL_PROMPT: "0", GIT_ASKPASS: "" };
+  const env = { ...agentChildEnvironment(), LC_ALL: "C", ...silent };
   for (const name of repositoryVariables) delete env[name as keyof typeof env];
   const options = { env, timeoutMs, maximumBytes, signal };
   const { code, stdout, stderr } = await run("git", ["-C", folder, ...args], options);

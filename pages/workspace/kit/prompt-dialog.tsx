@@ -22,11 +22,13 @@ export interface PromptDialogOptions {
   submit?: ((value: string) => unknown) | undefined;
   /** There is nothing to submit yet. */
   isIncomplete?: boolean;
+  /** Calls off what was submitted. Without it, nothing closes the dialog while that runs. */
+  cancel?: () => void;
   /** Another way to the same; the dialog stays open when it was given up. */
   other?: { icon: IconName; label: string; act: () => Promise<boolean> };
 }
 
-/** Awaits what is done; while it runs, nothing closes the dialog. */
+/** Awaits what is done. */
 function useSubmit(close: () => void) {
   const { t } = useTranslation();
   const [busy, setBusy] = useState(false);
@@ -57,7 +59,7 @@ export function PromptDialog({
   close: () => void;
 }) {
   const { title, message, content, label, initial = "", placeholder, confirm, submit } = options;
-  const { isIncomplete = false, other } = options;
+  const { isIncomplete = false, cancel, other } = options;
   const tone = options.danger ? "danger" : (options.tone ?? "default");
   const { t } = useTranslation();
   const id = useId();
@@ -66,8 +68,11 @@ export function PromptDialog({
   // Whoever gives a new name types over the old one.
   useLayoutEffect(() => field.current?.select(), []);
   const { busy, error, run } = useSubmit(close);
-  const closeUnlessBusy = () => {
-    if (!busy) close();
+  const isStuck = busy && !cancel;
+  const leave = () => {
+    if (isStuck) return;
+    if (busy) cancel?.();
+    close();
   };
 
   const onSubmit = (event: FormEvent) => {
@@ -82,12 +87,12 @@ export function PromptDialog({
       labelledBy={`${id}-title`}
       describedBy={message && `${id}-message`}
       className={content ? "dialog" : "dialog small"}
-      onClose={closeUnlessBusy}
+      onClose={leave}
     >
       <form className="prompt-dialog" onSubmit={onSubmit} aria-busy={busy}>
         <div className="prompt-header">
           <h2 id={`${id}-title`}>{title}</h2>
-          <IconButton icon="x" label={t("common.close")} disabled={busy} onClick={close} />
+          <IconButton icon="x" label={t("common.close")} disabled={isStuck} onClick={leave} />
         </div>
         {message && (
           <p id={`${id}-message`} className="prompt-message">
@@ -130,8 +135,8 @@ export function PromptDialog({
             data-autofocus={label === undefined || undefined}
             type="button"
             className="button"
-            disabled={busy}
-            onClick={close}
+            disabled={isStuck}
+            onClick={leave}
           >
             {t("common.cancel")}
           </button>

@@ -36,7 +36,7 @@ async function copyLink(root: string, from: string, target: string, to: string):
   const copy = join(target, relative(root, path));
   const type = (await stat(path)).isDirectory() ? "dir" : "file";
   // Not everybody may make links on Windows.
-  await symlink(relative(dirname(to), copy), to, type).catch(() =>
+  await symlink(relative(dirname(to), copy) || ".", to, type).catch(() =>
     cp(path, to, { recursive: true, dereference: true }),
   );
 }

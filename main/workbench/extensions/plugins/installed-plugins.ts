@@ -149,7 +149,7 @@ export class InstalledPlugins {
   async #clear(folder: string): Promise<void> {
     if (!existsSync(folder)) return;
     const installedAt =
-      statSync(join(folder, receiptName), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+      statSync(join(folder, receiptName), { throwIfNoEntry: false })?.ctimeMs ?? 0;
     const saved = join(this.#root, "saved-plugins", `${basename(folder)}-${Date.now()}`);
     for (const place of await changedFiles(folder, installedAt)) {
       await cp(join(folder, place), join(saved, place), { recursive: true });
@@ -159,8 +159,9 @@ export class InstalledPlugins {
 }
 
 /** What programs leave behind where they run, and make again. */
-const leftovers = new Set(["__pycache__", ".cache"]);
+const leftovers = new Set(["__pycache__", ".cache", "node_modules", ".venv"]);
 
+/** By the time that nobody can set: what is moved or unpacked into a folder may be as old as it likes. */
 async function changedFiles(folder: string, since: number, place = "."): Promise<string[]> {
   const changed: string[] = [];
   for (const entry of await readdir(join(folder, place), { withFileTypes: true })) {
@@ -168,7 +169,7 @@ async function changedFiles(folder: string, since: number, place = "."): Promise
     const inner = join(place, entry.name);
     if (leftovers.has(entry.name) || inner === receiptName) continue;
     if (entry.isDirectory()) changed.push(...(await changedFiles(folder, since, inner)));
-    else if (entry.isFile() && (await stat(join(folder, inner))).mtimeMs > since)
+    else if (entry.isFile() && (await stat(join(folder, inner))).ctimeMs > since)
       changed.push(inner);
   }
   return changed;

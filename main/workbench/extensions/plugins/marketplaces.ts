@@ -53,8 +53,15 @@ export class Marketplaces {
     this.#put(saved);
   }
 
-  /** Copies a repository; one that is here already is replaced by its newest state. */
-  async addRepository(given: string, signal: AbortSignal): Promise<void> {
+  /**
+   * Copies a repository; one that is here already is replaced by its newest state. Only that waits for other
+   * changes: its server may take minutes to answer.
+   */
+  async addRepository(
+    given: string,
+    signal: AbortSignal,
+    inTurn: (change: () => Promise<void>) => Promise<void>,
+  ): Promise<void> {
     const address = withoutSecrets(given);
     const id = idOf(address);
     const path = this.#cloneOf(id);
@@ -72,9 +79,12 @@ export class Marketplaces {
       await rm(join(staging, ".git"), { recursive: true, force: true });
       const name = basename(new URL(address).pathname).replace(/\.git$/, "") || address;
       const { saved } = await readAt({ id, path: staging, name });
-      await rm(path, { recursive: true, force: true });
-      await rename(staging, path);
-      this.#put({ ...saved, path, address });
+      await inTurn(async () => {
+        signal.throwIfAborted();
+        await rm(path, { recursive: true, force: true });
+        await rename(staging, path);
+        this.#put({ ...saved, path, address });
+      });
     } finally {
       await rm(staging, { recursive: true, force: true });
     }
@@ -129,7 +139,8 @@ async function readAt(place: { id: string; path: string; name: string }): Promis
 
 const idOf = (place: string) => sha256(place).slice(0, 12);
 
-function withoutSecrets(given: string): string {
+/** Two addresses that differ in their passwords alone lead to the same place. */
+export function withoutSecrets(given: string): string {
   const address = new URL(given);
   address.username = "";
   address.password = "";

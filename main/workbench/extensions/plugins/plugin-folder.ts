@@ -31,6 +31,9 @@ const manifestPlaces = [
   ".gemini-plugin/plugin.json",
   "plugin.json",
 ];
+/** It becomes the name of folders. */
+const longestSlug = 100;
+
 const serverPlaces = [
   ".mcp.json",
   "mcp_config.json",
@@ -126,7 +129,13 @@ function skillAt(path: string, place: string, plugin: string): FoundSkill & { ho
   const own = place === "." ? plugin : basename(path);
   const text = readText(path, "SKILL.md") ?? "";
   const { name = own, description = "" } = wordsOfSkill(text);
-  return { slug: skillName(own), name, description, place, hooks: hooksOfSkill(text) };
+  return {
+    slug: skillName(own).slice(0, longestSlug),
+    name,
+    description,
+    place,
+    hooks: hooksOfSkill(text),
+  };
 }
 
 const textsIn = (value: unknown): string[] =>

@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import {
   appendFileSync,
   existsSync,
@@ -10,9 +11,10 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { Extensions, noCodexHomes } from "../extensions.ts";
 
 let root: string;
@@ -178,8 +180,8 @@ test("after a plugin is removed everything is as before, but for what has change
   );
   const own = join(path, "../../files/notes.txt");
   appendFileSync(own, ", and mine");
-  const later = Date.now() / 1000 + 10;
-  utimesSync(own, later, later);
+  // As of a file that was unpacked.
+  utimesSync(own, 1, 1);
   await extensions.removeMarketplace("given");
 
   expect(extensions.pluginSkills()).toEqual([]);
@@ -191,6 +193,52 @@ test("after a plugin is removed everything is as before, but for what has change
     "files/notes.txt",
   ]);
   expect(existsSync(given("notes.txt"))).toBe(true);
+});
+
+test("skills of a plugin may share a folder, but not lead in circles", async () => {
+  const contents = { "skills/a/SKILL.md": skill("a"), "shared/x.md": "both" };
+  symlinkSync("../../shared", join(files(contents), "skills/a/notes"));
+  await extensions.addMarketplace(given());
+  await installAll();
+  const [{ path } = { path: "" }] = extensions.pluginSkills();
+  expect(readFileSync(join(path, "notes/x.md"), "utf8")).toBe("both");
+  await extensions.uninstallPlugin(plugins()[0]?.id ?? "");
+  symlinkSync(".", given("skills/a/self"));
+  await expect(installAll()).rejects.toThrow("links that lead out");
+});
+
+test("what the user agrees to is installed, whatever another plugin is called", async () => {
+  const offer = (...names: string[]) =>
+    extensions.addMarketplace(
+      files({
+        "marketplace.json": { plugins: names.map((name) => ({ name, source: `./${name}` })) },
+        ...Object.fromEntries(names.map((name) => [`${name}/SKILL.md`, skill(name)])),
+      }),
+    );
+  await offer("good");
+  const id = plugins()[0]?.id ?? "";
+  await offer(id, "good");
+  await extensions.installPlugin(id, given());
+  expect(skillNames()).toEqual(["good"]);
+});
+
+test("a repository that never comes holds nobody up, and can be called off", async () => {
+  const silent = createServer(() => {}).listen(0, "127.0.0.1");
+  await once(silent, "listening");
+  const { port } = silent.address() as AddressInfo;
+  onTestFinished(() => void silent.close());
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv("GIT_CONFIG_COUNT", "1");
+  vi.stubEnv("GIT_CONFIG_KEY_0", `url.http://127.0.0.1:${port}/.insteadOf`);
+  vi.stubEnv("GIT_CONFIG_VALUE_0", "https://git.example.com/");
+  const address = "https://git.example.com/plums";
+  const slow = extensions.addMarketplace(address).catch((error: unknown) => error);
+  await once(silent, "connection");
+  await extensions.addMarketplace(files({ "SKILL.md": skill("plums") }));
+  await installAll();
+  extensions.cancelMarketplace(address);
+  expect(await slow).toMatchObject({ name: "AbortError" });
+  expect(skillNames()).toEqual(["plums"]);
 });
 
 test("a lost list of installed plugins is made anew from their copies", async () => {

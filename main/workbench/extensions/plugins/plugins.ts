@@ -3,7 +3,7 @@ import { isAbsolute } from "node:path";
 import { t } from "@zundra/localization/strings";
 import type { Marketplace, PluginContents } from "@zundra/protocol/records/extensions";
 import { type InstalledPlugin, InstalledPlugins } from "./installed-plugins.ts";
-import { Marketplaces, type SavedMarketplace } from "./marketplaces.ts";
+import { Marketplaces, type SavedMarketplace, withoutSecrets } from "./marketplaces.ts";
 import { serverAt } from "./plugin-servers.ts";
 
 export interface PluginsOptions {
@@ -16,6 +16,8 @@ export class Plugins {
   readonly #installed: InstalledPlugins;
   readonly #marketplaces: Marketplaces;
   #last: Promise<unknown> = Promise.resolve();
+  /** Repositories that are being fetched, by their addresses. */
+  readonly #fetches = new Map<string, { cancel: () => void; ended: Promise<unknown> }>();
   #ending = new AbortController();
 
   constructor({ root, onProblem }: PluginsOptions) {
@@ -46,15 +48,21 @@ export class Plugins {
     });
   }
 
-  add(source: unknown): Promise<void> {
+  async add(source: unknown): Promise<void> {
     const place = typeof source === "string" ? source.trim() : "";
-    return this.#next(async (signal) => {
-      if (isAbsolute(place) && existsSync(place)) return this.#marketplaces.addFolder(place);
-      if (!place.startsWith("https://") || !URL.canParse(place)) {
-        throw new Error(t("error.marketplaceSource"));
-      }
-      return this.#marketplaces.addRepository(place, signal);
-    });
+    if (isAbsolute(place) && existsSync(place)) {
+      return this.#next(() => this.#marketplaces.addFolder(place));
+    }
+    if (!place.startsWith("https://") || !URL.canParse(place)) {
+      throw new Error(t("error.marketplaceSource"));
+    }
+    return this.#fetch(place);
+  }
+
+  /** Ends the fetching of a repository, should it still be under way. */
+  cancelAdding(source: string): void {
+    const place = source.trim();
+    if (URL.canParse(place)) this.#fetches.get(withoutSecrets(place))?.cancel();
   }
 
   /** With its plugins. `place` is its folder or its name. */
@@ -71,7 +79,9 @@ export class Plugins {
   install(name: string, marketplacePath: string): Promise<void> {
     return this.#next(async () => {
       const marketplace = this.#find(marketplacePath);
-      const known = marketplace?.plugins.find((plugin) => [plugin.name, plugin.id].includes(name));
+      const plugins = marketplace?.plugins ?? [];
+      // A plugin may be called like another one's id.
+      const known = plugins.find(({ id }) => id === name) ?? plugins.find((it) => it.name === name);
       if (!marketplace || !known) throw new Error(t("error.pluginUnknown"));
       const { saved, offered } = await this.#marketplaces.refresh(marketplace);
       const plugin = offered.find((other) => other.name === known.name);
@@ -96,6 +106,7 @@ export class Plugins {
   /** Nothing is fetched any more. Serves on afterwards. */
   async stop(): Promise<void> {
     this.#ending.abort();
+    await Promise.all([...this.#fetches.values()].map(({ ended }) => ended));
     await this.#last.catch(() => undefined);
     this.#ending = new AbortController();
   }
@@ -106,8 +117,27 @@ export class Plugins {
     return all.find(({ path }) => path === place) ?? all.find(({ name }) => name === place);
   }
 
-  async #next(change: (signal: AbortSignal) => Promise<void>): Promise<void> {
-    const done = this.#last.then(() => change(this.#ending.signal));
+  /** Of two requests for the same repository, the later one holds. */
+  async #fetch(given: string): Promise<void> {
+    const address = withoutSecrets(given);
+    const earlier = this.#fetches.get(address);
+    earlier?.cancel();
+    const cancelled = new AbortController();
+    const signal = AbortSignal.any([this.#ending.signal, cancelled.signal]);
+    const done = Promise.resolve(earlier?.ended).then(() =>
+      this.#marketplaces.addRepository(given, signal, (change) => this.#next(change)),
+    );
+    const fetch = { cancel: () => cancelled.abort(), ended: done.catch(() => undefined) };
+    this.#fetches.set(address, fetch);
+    try {
+      await done;
+    } finally {
+      if (this.#fetches.get(address) === fetch) this.#fetches.delete(address);
+    }
+  }
+
+  async #next(change: () => Promise<void>): Promise<void> {
+    const done = this.#last.then(change);
     this.#last = done.catch(() => undefined);
     await done;
   }

@@ -24,6 +24,8 @@ export function MarketplaceDialog({ close }: { close: () => void }) {
         message: t("plugins.marketplaceDialogBody"),
         confirm: t("tools.addMarketplace"),
         submit: () => add(address.trim()),
+        // A server may take minutes to answer.
+        cancel: () => void store.api?.extensions?.cancelMarketplace?.(address.trim()),
         isIncomplete: !address.trim(),
         other: { icon: "folder", label: t("plugins.chooseFolder"), act: () => add() },
         content: (

@@ -18,7 +18,7 @@ export function PluginBrings({ contents }: { contents: PluginContents }) {
               <Icon name="package" />
               <div>
                 <strong>{inWrittenOrder(name)}</strong>
-                <p>{description}</p>
+                <p>{inWrittenOrder(description)}</p>
               </div>
             </li>
           ))}
@@ -35,7 +35,7 @@ export function PluginBrings({ contents }: { contents: PluginContents }) {
                 <code>
                   {(url ? [url] : [...variables(env), command, ...args]).map((piece, index) => (
                     // oxlint-disable-next-line react/no-array-index-key -- they never change places
-                    <span key={index}>{inWrittenOrder(piece) || "“”"}</span>
+                    <span key={index}>{asOnePiece(piece)}</span>
                   ))}
                 </code>
               </div>
@@ -46,6 +46,10 @@ export function PluginBrings({ contents }: { contents: PluginContents }) {
     </div>
   );
 }
+
+/** Nobody could tell a piece with blanks from several. */
+const asOnePiece = (piece: string) =>
+  /^$|\s/.test(piece) ? `“${inWrittenOrder(piece)}”` : inWrittenOrder(piece);
 
 /** As they stand before a command. */
 const variables = (env: Readonly<Record<string, string>>) =>

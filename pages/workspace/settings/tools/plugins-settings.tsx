@@ -188,7 +188,7 @@ function MarketplaceCard({ marketplace, onInstall }: MarketplaceCardProps) {
             icon="puzzle"
             title={titleOf(plugin)}
             badge={plugin.installed && <Badge tone="success">{t("plugins.installedBadge")}</Badge>}
-            description={plugin.interface?.shortDescription ?? titleOf(marketplace)}
+            description={inWrittenOrder(plugin.interface?.shortDescription ?? titleOf(marketplace))}
             onInstall={onInstall}
           />
         ))}

@@ -67,6 +67,8 @@ export const extensions = {
     z.boolean(),
     tracked,
   ),
+  /** Ends the fetching of a repository that is being added. */
+  cancelMarketplace: call("extensions:cancel-marketplace", [{ source: path }], nothing),
   /** By its folder, or by its name. */
   removeMarketplace: call("extensions:remove-marketplace", [{ marketplace: path }], nothing),
   installPlugin: call(
