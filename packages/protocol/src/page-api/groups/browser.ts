@@ -28,11 +28,12 @@ export const browser = {
     z.array(record({ url: z.string(), title: z.optional(z.string()) })),
   ),
   open: call("browser:open", [tabId, { address: path }], browserTabStateSchema),
-  /** Places or hides the tab's view. */
+  /** Places or hides the tab's view. What of the page lies above it, such as an open menu, is `covered`. */
   layout: post("browser:layout", [
     tabId,
     { bounds: z.nullish(viewBoundsSchema) },
     { visible: z.boolean() },
+    { covered: z.optional(z.array(viewBoundsSchema)) },
   ]),
   /** "navigate", "back", "find", "zoom-in", "external" and so on. */
   command: call(
