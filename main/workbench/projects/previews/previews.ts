@@ -121,8 +121,8 @@ export class ProjectPreviews {
     const left = [...this.#places].filter(
       ([root, { target }]) => target && !scopes.some((scope) => isWithin(scope, root)),
     );
-    // Otherwise all of them end anyway.
-    for (const [root] of left) if (!this.#stopping) await this.action(root, root, "stop");
+    // One that has just ended by itself may refuse, which keeps none of the others.
+    await Promise.allSettled(left.map(([root]) => this.action(root, root, "stop")));
     await this.#stopping;
     await pendingOf(left);
     if (left.some(([, { lease }]) => lease)) throw stopFailure();
