@@ -1,3 +1,5 @@
+import { existsSync, openSync, readSync } from "node:fs";
+
 /**
  * One row of `npm run bench`: what we do, measured in the same run beside something that anyone can
  * run. A file `name.bench.ts` has a list of them as its default export.
@@ -49,14 +51,29 @@ export async function timeOpening(
   return time;
 }
 
-/** Gives everything else its turn from now on. The result tells the longest time that it had to wait. */
+/** Milliseconds, without those in which the system let other programs run instead. Only Linux counts these. */
+function ownClock(): () => number {
+  const file = "/proc/thread-self/schedstat";
+  if (!existsSync(file)) return () => performance.now();
+  const counts = openSync(file, "r");
+  const bytes = Buffer.alloc(64);
+  return () => {
+    const length = readSync(counts, bytes, 0, bytes.length, 0);
+    const [, waitedNs] = bytes.toString("latin1", 0, length).split(" ");
+    return performance.now() - Number(waitedNs) / 1e6;
+  };
+}
+
+const now = ownClock();
+
+/** Gives everything else its turn from now on. The result tells the longest time that it had to wait for us. */
 export function watchPauses(): () => number {
   let longest = 0;
-  let last = performance.now();
+  let last = now();
   const look = () => {
-    const now = performance.now();
-    longest = Math.max(longest, now - last);
-    last = now;
+    const at = now();
+    longest = Math.max(longest, at - last);
+    last = at;
   };
   const watch = () => {
     look();

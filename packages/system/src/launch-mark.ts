@@ -1,5 +1,6 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
+import { runningProcesses } from "./running-processes.ts";
 
 /**
  * Each launched program has a mark of its own in its environment, and hands it on to all that it
@@ -13,6 +14,8 @@ export interface Started {
   mark: string;
   /** The program itself, where it has ended. It led a session of its own. */
   pid?: number;
+  /** When it began, as `RunningProcess` has it: whatever is older is spared the look into its environment. */
+  startedAt?: number | undefined;
 }
 
 /**
@@ -47,32 +50,24 @@ function trySignal(pid: number, signal: NodeJS.Signals): void {
   }
 }
 
-async function strayProcesses({ pid, mark }: Started): Promise<number[]> {
+async function strayProcesses({ pid, mark, startedAt = 0 }: Started): Promise<number[]> {
   if (process.platform !== "linux") return [];
-  const names = (await readdir("/proc")).filter((name) => /^\d+$/.test(name));
+  const all = await runningProcesses();
   // Somebody else's program may have got its number since, and leads another session.
-  const leader = pid && (await sessionOf(String(pid))) === undefined ? pid : undefined;
+  const isGone = pid !== undefined && !all.some((one) => one.pid === pid);
   const isStray = await Promise.all(
-    names.map(async (name) => {
-      const isInSession = leader !== undefined && (await sessionOf(name)) === leader;
-      return isInSession || hasInEnvironment(name, mark);
+    all.map(async (one) => {
+      if (isGone && one.session === pid) return true;
+      return one.startedAt >= startedAt && hasInEnvironment(one.pid, mark);
     }),
   );
-  return names.filter((_name, index) => isStray[index]).map(Number);
-}
-
-/** Nothing of a process that has ended. */
-async function sessionOf(name: string): Promise<number | undefined> {
-  const status = await readFile(`/proc/${name}/stat`, "latin1").catch(() => "");
-  // The name before the last parenthesis may hold anything, spaces and parentheses too.
-  const [state, , , session] = status.slice(status.lastIndexOf(")") + 2).split(" ");
-  return state === "Z" || state === "X" || !session ? undefined : Number(session);
+  return all.filter((_one, index) => isStray[index]).map((one) => one.pid);
 }
 
 /** Dead processes have no environment any more, so they don't count. */
-async function hasInEnvironment(name: string, variable: string): Promise<boolean> {
+async function hasInEnvironment(pid: number, variable: string): Promise<boolean> {
   try {
-    return (await readFile(`/proc/${name}/environ`)).includes(variable);
+    return (await readFile(`/proc/${pid}/environ`)).includes(variable);
   } catch {
     // It has ended, or belongs to somebody else.
     return false;

@@ -5,6 +5,7 @@ import { markVariable, strayProcessesEnd } from "./launch-mark.ts";
 import { settlesWithin } from "./limits.ts";
 import { OrphanGuard } from "./orphan-guard.ts";
 import { groupEnds, killWindowsProcessTree } from "./process-tree.ts";
+import { runningProcess } from "./running-processes.ts";
 
 /** How long each step of stopping may take before the next one follows, in milliseconds. */
 export interface StopTimes {
@@ -95,6 +96,7 @@ export class OwnedProcess {
    */
   readonly ended: Promise<ProcessEnd>;
   readonly #mark: string;
+  readonly #startedAt: number | undefined;
   readonly #times: StopTimes;
   readonly #output: ChildOutput;
   #running: boolean;
@@ -107,7 +109,10 @@ export class OwnedProcess {
     this.#times = times;
     this.#output = new ChildOutput(child);
     this.#running = child.pid !== undefined;
-    if (child.pid !== undefined) guard.add(child.pid, mark);
+    if (child.pid !== undefined) {
+      guard.add(child.pid, mark);
+      this.#startedAt = runningProcess(child.pid)?.startedAt;
+    }
     // All three exist, since `launch` asks for pipes.
     this.stdin = child.stdin as Writable;
     this.stdout = child.stdout as Readable;
@@ -159,7 +164,8 @@ export class OwnedProcess {
     if (this.pid === undefined) return;
     const { terminate, kill, streams } = this.#times;
     await this.#endGroup(this.pid);
-    const started = { pid: this.pid, mark: `${markVariable}=${this.#mark}` };
+    const mark = `${markVariable}=${this.#mark}`;
+    const started = { pid: this.pid, mark, startedAt: this.#startedAt };
     const hasEnded =
       (await strayProcessesEnd(started, "SIGTERM", terminate)) ||
       (await strayProcessesEnd(started, "SIGKILL", kill));

@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
-import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
+import { runningProcesses } from "./running-processes.ts";
 
 /** Sends a signal to the process group that the child `pid` leads. The system's errors pass through. */
 export function signalOwnedGroup(pid: number, signal: NodeJS.Signals | 0): true {
@@ -33,7 +33,7 @@ export async function groupEnds(
     }
     const passed = performance.now() - start;
     if (passed >= nextLook) {
-      if (hasOnlyDeadMembers(pid)) return true;
+      if (await hasOnlyDeadMembers(pid)) return true;
       nextLook = 2 * passed;
     }
     if (passed >= withinMs) return false;
@@ -45,20 +45,9 @@ export async function groupEnds(
  * Processes whose parent has gone are buried by the first process of the system. In containers that
  * may take long or never happen, and until then their group seems to live.
  */
-function hasOnlyDeadMembers(group: number): boolean {
+async function hasOnlyDeadMembers(group: number): Promise<boolean> {
   if (process.platform !== "linux") return false;
-  return !readdirSync("/proc").some((name) => /^\d+$/.test(name) && isAliveIn(group, name));
-}
-
-function isAliveIn(group: number, pid: string): boolean {
-  try {
-    const status = readFileSync(`/proc/${pid}/stat`, "latin1");
-    // The name before the last parenthesis may hold anything, spaces and parentheses too.
-    const [state, , processGroup] = status.slice(status.lastIndexOf(")") + 2).split(" ");
-    return Number(processGroup) === group && state !== "Z" && state !== "X";
-  } catch {
-    return false;
-  }
+  return !(await runningProcesses()).some((member) => member.group === group);
 }
 
 /** Runs `taskkill.exe` or a stand-in for it, and gives its exit status. */
