@@ -6,6 +6,8 @@ export interface SystemCapabilities {
   engine: boolean;
   /** A cloud service of our own. */
   cloud: boolean;
+  /** Windows that can hold pages of the web. */
+  webPages: boolean;
 }
 
 const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly AskedChannel[]>> = {
@@ -27,6 +29,13 @@ const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly Asked
     "google-account:disconnect",
   ],
   cloud: ["daily-vignette:get"],
+  webPages: [
+    "browser:open",
+    "browser:layout",
+    "browser:command",
+    "browser:snapshot",
+    "browser:close",
+  ],
 };
 
 /**

@@ -67,11 +67,6 @@ export const channelsToCome = [
   "extensions:sync-cloud",
 
   // browser
-  "browser:open",
-  "browser:layout",
-  "browser:command",
-  "browser:snapshot",
-  "browser:close",
   "browser:handover-reveal",
   "browser:handover-answer",
   "browser:sites",

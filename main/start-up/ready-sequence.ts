@@ -18,6 +18,7 @@ import { hasEngine } from "../workbench/engine/host.ts";
 import { followAccount } from "./account-changes.ts";
 import { openAccounts } from "./accounts.ts";
 import { openBilling } from "./billing.ts";
+import { openBrowser } from "./browser.ts";
 import { openDailyVignette } from "./daily-vignette.ts";
 import { openDesktop } from "./desktop.ts";
 import { openDrafts } from "./drafts.ts";
@@ -53,7 +54,6 @@ export async function runReadySequence(
   preferences.load();
   const ends = new EndsOfWork();
   const outsideApps = openOutsideApps({ home, life });
-  // To come: the shield of the built-in browser.
   const desktop = openDesktop({
     shell,
     args,
@@ -67,6 +67,7 @@ export async function runReadySequence(
     onProblem,
   });
   const { windows, requests } = desktop;
+  const web = openBrowser({ shell, home, life, windows, preferences, onProblem });
 
   /** In the order in which they end. */
   const services: RunningService[] = [];
@@ -147,6 +148,7 @@ export async function runReadySequence(
     accounts.service,
     ...payment.services,
     ...usageRoom.services,
+    ...web.services,
     ...work.services,
     ...outsideApps.services,
     // After a quit that failed, accounts still need it.
@@ -175,7 +177,10 @@ export async function runReadySequence(
     payment,
     notices,
     agents: work.agents,
-    preferencesChanged: usageRoom.followPreferences,
+    preferencesChanged() {
+      usageRoom.followPreferences();
+      web.followPreferences();
+    },
   });
   const rooms = [
     desktop,
@@ -187,6 +192,7 @@ export async function runReadySequence(
     outsideApps,
     usageRoom,
     vignette,
+    web,
     settingsPages,
   ];
   registerPageApi(
@@ -199,6 +205,7 @@ export async function runReadySequence(
   return async function openFirstWindow() {
     life.desktopReady = true;
     if (life.quitting) return;
+    options.pageSupport.bridgeScript = pageBridge(options);
     const first = await requests.openMainWindow(() =>
       desktop.maker.createWindow({ drafts: { latest: true } }),
     );
@@ -214,16 +221,22 @@ export async function runReadySequence(
 /** What the shell needs before its first window, and what the whole process gets from it. */
 function prepareShell({ shell, environment, pageSupport }: ProgramStart): void {
   const { application, network } = shell;
-  const cloudService = Boolean(environment.cloudUrl ?? settings.cloud.apiOrigin);
-  const engine = hasEngine(environment.testAddresses.engine);
-  pageSupport.bridgeScript = pageBridgeScript({
-    cloudService,
-    missing: [...channelsToCome, ...absentChannels({ engine, cloud: cloudService })],
-  });
   pageSupport.words = shellWords;
   if (application.packaged && !environment.certification) application.registerScheme("zundra");
   const shellFetch: Fetch = (input, init) => network.fetch(input, init);
   globalThis.fetch = systemFetch(fetch, shellFetch, (address, request) =>
     shellManualFetch(shellFetch, address, request),
   );
+}
+
+/** What pages find of the program. What the windows can do is known once the browser runs. */
+function pageBridge({ shell, environment }: ProgramStart): string {
+  const cloudService = Boolean(environment.cloudUrl ?? settings.cloud.apiOrigin);
+  const has = {
+    engine: hasEngine(environment.testAddresses.engine),
+    cloud: cloudService,
+    // To come: the canvas that shows them.
+    webPages: shell.views !== undefined && process.env.ZUNDRA_WEB_PAGES === "1",
+  };
+  return pageBridgeScript({ cloudService, missing: [...channelsToCome, ...absentChannels(has)] });
 }

@@ -1,0 +1,150 @@
+import type { WebKey, WebPage, WindowRequest } from "@zundra/shell/views";
+import { actionOf, isPlainEscape } from "./browser-keys.ts";
+import { webAddress } from "./browser-address.ts";
+import type { BrowserTab, TabSurroundings } from "./browser-tab.ts";
+import { runCommand } from "./tab-commands.ts";
+
+const maximumPopups = 2;
+const popupSize = { width: 520, height: 720 };
+/** Sign-in pages talk to the page that opened them, and close themselves: they need a window. */
+const signIn = /oauth|authorize|signin|sign-in|login|accounts\./i;
+
+/** Keeps a tab in line with what its page does, and answers what the page wants. */
+export function followPage(tab: BrowserTab, surroundings: TabSurroundings): void {
+  const { view } = tab;
+  view.on("navigating", (event) => {
+    if (!event.mainFrame) return;
+    // The browser's own loads have passed the rule already.
+    if (!event.withinDocument && !webAddress(event.address)) event.preventDefault();
+    if (event.withinDocument || event.defaultPrevented) return;
+    if (!isSameOrigin(event.address, view.address)) tab.favicon = undefined;
+    if (tab.find.active) tab.setFind({ activeMatchOrdinal: 0, matches: 0 });
+    tab.begin(event.address);
+    tab.publish();
+  });
+  refuseOtherAddresses(view);
+  view.on("committed", ({ address, withinDocument }) => {
+    if (!withinDocument) {
+      void tab.committed(address);
+      return;
+    }
+    surroundings.dress.runScripts(view, address);
+    tab.publishSoon();
+    surroundings.onAccountPage(view);
+  });
+  view.on("dom-ready", () => {
+    tab.documentReady();
+    tab.zoom.check(180);
+    surroundings.dress.runScripts(view, view.address);
+  });
+  view.on("loaded", () => tab.documentReady());
+  view.on("loading", ({ loading }) => {
+    if (!loading) tab.loadingEnded();
+    tab.publishSoon();
+  });
+  view.on("failed", ({ code, address }) => {
+    if (code === -3) return;
+    tab.fail("Could not load this page.", address);
+    tab.publish();
+  });
+  view.on("gone", () => {
+    tab.fail("The webpage stopped responding.", view.address);
+    tab.publish();
+  });
+  view.on("title", () => tab.publishSoon());
+  view.on("audible", () => tab.publishSoon());
+  view.on("icons", ({ addresses }) => {
+    const favicon = sanitizeFaviconUrl(addresses);
+    if (!favicon || favicon === tab.favicon) return;
+    tab.favicon = favicon;
+    tab.publishSoon();
+  });
+  view.on("found", ({ active, matches }) => {
+    if (!tab.find.active) return;
+    tab.setFind({ activeMatchOrdinal: active, matches });
+    tab.publish();
+  });
+  view.on("full-screen", ({ fullScreen }) => (tab.isFullScreen = fullScreen));
+  view.on("user-input", ({ type }) => type === "key" && tab.wasTypedInto());
+  view.on("context-menu", (request) => tab.visible && surroundings.onContextMenu(tab, request));
+  view.on("key", (event) => {
+    if (tab.visible && useKey(tab, event, surroundings)) event.preventDefault();
+  });
+  view.on("window-requested", (request) => answerWindowRequest(tab, request, surroundings));
+  view.on("popup", ({ page }) => followPopup(tab, page, surroundings));
+}
+
+/** Gives whether the page doesn't get the key. */
+function useKey(tab: BrowserTab, key: WebKey, { tell }: TabSurroundings): boolean {
+  if (isPlainEscape(key)) {
+    if (tab.isFullScreen) return false;
+    if (tab.find.active) {
+      runCommand(tab, "find-stop");
+      return true;
+    }
+    tell(tab.owner, "app:preview-escape", tab.id);
+    return false;
+  }
+  const action = actionOf(key);
+  if (!action) return false;
+  if ("command" in action) runCommand(tab, action.command);
+  else tell(tab.owner, "browser:shortcut", { id: tab.id, action: action.shortcut });
+  return true;
+}
+
+function answerWindowRequest(
+  tab: BrowserTab,
+  request: WindowRequest,
+  { tell }: TabSurroundings,
+): void {
+  const url = webAddress(request.address);
+  const { clicked, features } = request;
+  // Only an agent clicks without a hand.
+  if (!url || !(clicked || tab.automation)) return;
+  const isPopup = signIn.test(url) || /width=|height=/.test(features);
+  if (clicked && isPopup && tab.popups.size < maximumPopups) request.answer({ popup: popupSize });
+  else if (tab.automation) tab.load(url);
+  else {
+    const { background } = request;
+    tell(tab.owner, "browser:open-tab", { sourceId: tab.id, url, background });
+  }
+}
+
+function followPopup(tab: BrowserTab, page: WebPage, { onAccountPage }: TabSurroundings): void {
+  tab.popups.add(page);
+  page.on("destroyed", () => tab.popups.delete(page));
+  page.on("navigating", (event) => {
+    if (event.mainFrame && !event.withinDocument && !webAddress(event.address)) {
+      event.preventDefault();
+    }
+  });
+  refuseOtherAddresses(page);
+  page.on("loaded", () => onAccountPage(page));
+}
+
+/** No server leads a page to what isn't of the web. */
+function refuseOtherAddresses(page: WebPage): void {
+  page.on("redirect", (event) => {
+    if (!webAddress(event.address)) event.preventDefault();
+  });
+}
+
+const isSameOrigin = (one: string, other: string) =>
+  URL.canParse(one) && URL.canParse(other) && new URL(one).origin === new URL(other).origin;
+
+const maximumIconLength = 32_768;
+const inlineIcon = /^data:image\/(?:png|jpe?g|webp|gif|svg\+xml|x-icon|vnd\.microsoft\.icon);/i;
+
+/** The icon that looks best in a small place, of those that a page offers. */
+export function sanitizeFaviconUrl(addresses: readonly string[]): string | undefined {
+  let first: string | undefined;
+  for (const text of addresses) {
+    const address = text.trim();
+    if (address === "" || address.length > maximumIconLength) continue;
+    const icon = inlineIcon.test(address) ? address : webAddress(address);
+    if (!icon) continue;
+    if (!inlineIcon.test(icon) && /\.(?:svg|png|webp)$/i.test(new URL(icon).pathname)) return icon;
+    first ??= icon;
+  }
+  return first;
+}

@@ -1,0 +1,179 @@
+import type { BrowserTabState } from "@zundra/protocol/records/browser";
+import type { Rectangle } from "@zundra/shell/desktop-shell";
+import type { Views, WebPage } from "@zundra/shell/views";
+import type { OpenWindow } from "../open-windows.ts";
+import { browserUrl } from "./browser-address.ts";
+import { BrowserTab, type TabSurroundings } from "./browser-tab.ts";
+import { followPage } from "./follow-page.ts";
+import { ProfileRules } from "./profile-rules.ts";
+import type { ShieldConfig } from "./shield.ts";
+import { runCommand } from "./tab-commands.ts";
+import { WindowTabs } from "./window-tabs.ts";
+
+/** All pages of the web share its cookies and files, and nothing of the program lies in it. */
+export const browserProfile = "zundra-browser";
+
+const maximumIdLength = 200;
+const snapshotLimitMs = 350;
+
+export interface WebBrowserOptions extends Omit<TabSurroundings, "onIdle"> {
+  /** Missing where windows can't hold pages of the web. */
+  views: () => Views | undefined;
+  /** Such as "#2b2d31": shown until a page has drawn its own. */
+  background: () => string;
+  /** Asks the user whether a page may read the clipboard. */
+  mayReadClipboard: (owner: OpenWindow, origin: string) => Promise<boolean>;
+}
+
+/** Pages of the web beside the chats. A window only ever reaches its own. */
+export class WebBrowser {
+  readonly #options: WebBrowserOptions;
+  readonly #surroundings: TabSurroundings;
+  readonly #windows = new Map<OpenWindow, WindowTabs>();
+  readonly #rules: ProfileRules;
+
+  constructor(options: WebBrowserOptions) {
+    this.#options = options;
+    this.#surroundings = { ...options, onIdle: (tab) => this.#endIdle(tab) };
+    this.#rules = new ProfileRules({
+      shield: options.dress.shield,
+      tabOf: (page) => this.tabOf(page),
+      mayReadClipboard: options.mayReadClipboard,
+    });
+  }
+
+  /**
+   * Shows the address in the tab with that id. One that is there already stays where it is, unless it was opened
+   * for something else. Behind what the user sees, the tab is an agent's.
+   */
+  async open(
+    owner: OpenWindow,
+    id: string,
+    address: string,
+    background = false,
+  ): Promise<BrowserTabState> {
+    const url = browserUrl(address);
+    if (id === "" || id.length > maximumIdLength) throw new Error("Invalid browser identity.");
+    const tabs = this.#tabsOf(owner);
+    if (!background) tabs.hideOthers(id);
+    const there = tabs.get(id);
+    const known = there instanceof Promise ? await there : there;
+    if (known && !known.view.destroyed) {
+      tabs.moveToEnd(known);
+      const isElsewhere = known.source !== url && known.view.address !== url;
+      // A user who looks at an agent's tab doesn't lead it away from its page.
+      const mayLead = background || !known.automation;
+      if (!mayLead || !(isElsewhere || known.failed)) return known.publish();
+      known.source = url;
+      known.load(url);
+      return known.publish();
+    }
+    const tab = await tabs.add(id, () => this.#create(owner, id, background));
+    tab.source = url;
+    tab.load(url);
+    return tab.publish();
+  }
+
+  layout(
+    owner: OpenWindow,
+    id: string,
+    bounds: Rectangle | undefined,
+    visible: boolean,
+    covered: readonly Rectangle[] = [],
+  ): void {
+    if (bounds && !Object.values(bounds).every(Number.isFinite)) return;
+    const place = bounds ?? { x: 0, y: 0, width: 0, height: 0 };
+    this.#windows.get(owner)?.place(id, { bounds: place, visible, covered });
+  }
+
+  /** An unknown tab is left alone. */
+  async command(owner: OpenWindow, id: string, name: string, argument?: unknown): Promise<unknown> {
+    const tab = await this.find(owner, id);
+    return tab && runCommand(tab, name, argument);
+  }
+
+  /** A picture of what the tab shows, as a data address. */
+  async snapshot(owner: OpenWindow, id: string): Promise<string | null> {
+    const tab = await this.find(owner, id);
+    if (!tab?.hasDocument || tab.failed) return null;
+    const { navigation, view } = tab;
+    const picture = await view.capture("jpeg", snapshotLimitMs).catch(() => undefined);
+    if (!picture?.length || tab.navigation !== navigation || view.destroyed) return null;
+    return `data:image/jpeg;base64,${Buffer.from(picture).toString("base64")}`;
+  }
+
+  /** Without an id all tabs of the window; with a star at its end all that begin so. */
+  close(owner: OpenWindow, id = "*"): void {
+    this.#windows.get(owner)?.close(id);
+  }
+
+  async find(owner: OpenWindow, id: string): Promise<BrowserTab | undefined> {
+    const tab = await this.#windows.get(owner)?.get(id);
+    return tab?.view.destroyed ? undefined : tab;
+  }
+
+  /** The tab that a page or pop-up belongs to. */
+  tabOf(page: WebPage): BrowserTab | undefined {
+    return this.tabs.find(({ view, popups }) => view === page || popups.has(page));
+  }
+
+  get tabs(): readonly BrowserTab[] {
+    return [...this.#windows.values()].flatMap((tabs) => tabs.all);
+  }
+
+  /** All pages that somebody may be signed in to. */
+  get pages(): readonly WebPage[] {
+    return this.tabs
+      .flatMap(({ view, popups }): WebPage[] => [view, ...popups])
+      .filter(({ destroyed }) => !destroyed);
+  }
+
+  setShieldConfig(config: ShieldConfig): void {
+    this.#options.dress.shield.setConfig(config);
+    this.#rules.followShield();
+    for (const tab of this.tabs) tab.publish();
+  }
+
+  /** The desktop has become dark or light. */
+  syncTheme(): void {
+    for (const { view } of this.tabs) view.background = this.#options.background();
+  }
+
+  stop(): void {
+    for (const tabs of this.#windows.values()) tabs.close("*");
+  }
+
+  async #create(owner: OpenWindow, id: string, automation: boolean): Promise<BrowserTab> {
+    const views = this.#options.views();
+    if (!views) throw new Error("Web pages can’t be shown here.");
+    await this.#options.dress.shield.prepare();
+    this.#rules.hold(views.session(browserProfile));
+    const background = this.#options.background();
+    const view = await views.create(owner.window, { profile: browserProfile, background });
+    const tab = new BrowserTab({ id, owner, view, automation }, this.#surroundings);
+    followPage(tab, this.#surroundings);
+    return tab;
+  }
+
+  #tabsOf(owner: OpenWindow): WindowTabs {
+    let tabs = this.#windows.get(owner);
+    if (!tabs) {
+      const made = (tabs = new WindowTabs());
+      this.#windows.set(owner, tabs);
+      const { window } = owner;
+      // The new page of the program asks for the tabs that it still has.
+      window.contents.onLoadStarted(() => made.pageLeft());
+      window.on("closed", () => {
+        made.close("*");
+        this.#windows.delete(owner);
+      });
+    }
+    return tabs;
+  }
+
+  #endIdle(tab: BrowserTab): void {
+    // What was typed or plays goes on, and costs next to nothing.
+    if (tab.isKept) tab.refresh();
+    else this.close(tab.owner, tab.id);
+  }
+}

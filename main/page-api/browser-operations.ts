@@ -1,0 +1,37 @@
+import type { Application, SystemServices } from "@zundra/shell/desktop-shell";
+import { webAddress } from "../browser/browser-address.ts";
+import type { WebBrowser } from "../browser/web-browser.ts";
+import type { Handlers } from "./handlers.ts";
+
+export interface BrowserOperationsOptions {
+  browser: WebBrowser;
+  application: Pick<Application, "downloadsFolder">;
+  system: Pick<SystemServices, "openAddress" | "openPath">;
+}
+
+type Answers = Handlers<
+  "browser:open" | "browser:layout" | "browser:command" | "browser:snapshot" | "browser:close"
+>;
+
+/** Pages of the web beside the chat, each for the window that shows it. */
+export function browserOperations(options: BrowserOperationsOptions): Answers {
+  const { browser, application, system } = options;
+  return {
+    "browser:open": ({ window }, id, address) => browser.open(window, id, address),
+    "browser:layout": ({ window }, id, bounds, visible, covered) =>
+      browser.layout(window, id, bounds ?? undefined, visible, covered),
+    async "browser:command"({ window }, id, action, argument) {
+      if (action === "external") {
+        const address = webAddress((await browser.find(window, id))?.view.address);
+        if (address) await system.openAddress(address);
+      } else if (action === "downloads") {
+        const problem = await system.openPath(application.downloadsFolder);
+        if (problem) throw new Error(problem);
+      } else {
+        await browser.command(window, id, action, argument);
+      }
+    },
+    "browser:snapshot": ({ window }, id) => browser.snapshot(window, id),
+    "browser:close": ({ window }, id) => browser.close(window, id),
+  };
+}

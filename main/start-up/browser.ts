@@ -1,0 +1,94 @@
+import type { DesktopShell } from "@zundra/shell/desktop-shell";
+import type { WebMenuRequest } from "@zundra/shell/views";
+import { steadyClock } from "@zundra/system/clock";
+import { readOrBeginAnew } from "@zundra/system/damaged-file";
+import { join } from "node:path";
+import type { BrowserTab } from "../browser/browser-tab.ts";
+import { BrowserZooms } from "../browser/browser-zooms.ts";
+import { PageDress } from "../browser/page-dress.ts";
+import { pageMenu } from "../browser/page-menu.ts";
+import { WebBrowserShield } from "../browser/shield.ts";
+import { WebBrowser } from "../browser/web-browser.ts";
+import { inBackground } from "../in-background.ts";
+import type { OpenWindow, OpenWindows } from "../open-windows.ts";
+import { browserOperations } from "../page-api/browser-operations.ts";
+import type { PreferenceStore } from "../preferences/preference-store.ts";
+import type { ProgramLife } from "../program-life.ts";
+import { t } from "../texts.ts";
+
+const loadTimeoutMs = 20_000;
+const idleTtlMs = 5 * 60 * 1000;
+
+export interface BrowserStart {
+  shell: DesktopShell;
+  home: string;
+  life: ProgramLife;
+  windows: OpenWindows;
+  preferences: Pick<PreferenceStore, "current">;
+  onProblem: (error: unknown) => void;
+}
+
+/** Makes what shows pages of the web beside the chats. It costs nothing until the first one opens. */
+export function openBrowser(options: BrowserStart) {
+  const { shell, home, life, windows, preferences, onProblem } = options;
+  const { theme, menus, dialogs, application, system } = shell;
+  const path = join(home, "browser-zoom.json");
+  const zooms = readOrBeginAnew(path, onProblem, () => new BrowserZooms(home));
+  const shield = new WebBrowserShield({ folder: home, fetch: (...request) => fetch(...request) });
+
+  const mayReadClipboard = async ({ window }: OpenWindow, origin: string) => {
+    const answer = await dialogs.showMessage(window, {
+      type: "question",
+      title: "Zundra",
+      message: t("browser.clipboardRequest"),
+      detail: origin,
+      buttons: [t("common.cancel"), t("request.allowOnce")],
+      defaultButton: 0,
+      cancelButton: 0,
+    });
+    return answer === 1;
+  };
+  const openMenu = (tab: BrowserTab, request: WebMenuRequest) => {
+    const { owner } = tab;
+    const items = pageMenu({
+      tab,
+      request,
+      shell,
+      tell: (channel, ...payload) => windows.send([owner], channel, ...payload),
+    });
+    inBackground(menus.popUp(owner.window, items, tab.inWindow(request)));
+  };
+
+  const browser = new WebBrowser({
+    views: () => shell.views,
+    background: () => (theme.dark ? "#2b2d31" : "#ffffff"),
+    clock: steadyClock,
+    dress: new PageDress(shield),
+    zooms,
+    loadTimeoutMs,
+    idleTtlMs,
+    tell: (owner, channel, ...payload) => windows.send([owner], channel, ...payload),
+    onAccountPage: () => {},
+    onContextMenu: openMenu,
+    mayReadClipboard,
+  });
+  const followPreferences = () => {
+    const { browserShield, browserShieldExemptHosts, browserShieldYoutubeStrict } =
+      preferences.current;
+    browser.setShieldConfig({
+      enabled: browserShield,
+      exemptHosts: browserShieldExemptHosts,
+      youtubeStrict: browserShieldYoutubeStrict,
+    });
+  };
+  followPreferences();
+  theme.onChanged(() => browser.syncTheme());
+  life.onQuitBegun(() => zooms.flush());
+
+  return {
+    browser,
+    followPreferences,
+    operations: [browserOperations({ browser, application, system })],
+    services: [{ stop: () => browser.stop() }],
+  };
+}
