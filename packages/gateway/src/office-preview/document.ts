@@ -1,4 +1,5 @@
 import type { OfficeArchive } from "./archive.ts";
+import { type DrawnParts, drawnParts } from "./drawn-parts.ts";
 import type { DocumentPreview } from "./office-preview.ts";
 import { pipeTable } from "./pipe-table.ts";
 import {
@@ -11,9 +12,34 @@ import {
   withoutInner,
 } from "./xml-text.ts";
 
-export const readDocument = (archive: OfficeArchive): DocumentPreview => ({
-  content: textOf(archive.get("word/document.xml") ?? "", styleNames(archive)),
-});
+const main = "word/document.xml";
+
+/** The document, with its notes below it. */
+export function readDocument(archive: OfficeArchive): DocumentPreview {
+  const styles = styleNames(archive);
+  const numbers = new Map<string, number>();
+  const xml = (archive.get(main) ?? "").replace(noteReference, (_all, kind: string, id: string) => {
+    const key = `${kind.toLowerCase()} ${id}`;
+    numbers.set(key, numbers.get(key) ?? numbers.size + 1);
+    return `<w:t>${raised(numbers.get(key) ?? 0)}</w:t>`;
+  });
+  const texts = new Map(
+    notes.flatMap(([, path, name]) =>
+      Array.from(elementsOf(archive.get(path) ?? "", name), ({ attributes, content }) => [
+        `${name} ${attributeOf(attributes, "w:id")}`,
+        oneLine(textOf(content, styles)),
+      ]),
+    ) as [string, string][],
+  );
+  const below = Array.from(numbers, ([key, number]) => `${number}. ${texts.get(key) ?? ""}`);
+  const text = textOf(xml, styles, drawnParts(archive, main));
+  return { content: below.length > 0 ? `${text}\n\n***\n\n${below.join("\n\n")}` : text };
+}
+
+const noteReference = /<w:(footnote|endnote)Reference\b[^<>]*?\bw:id="(\d+)"[^<>]*>/gi;
+
+const raised = (number: number) =>
+  String(number).replace(/\d/g, (digit) => "⁰¹²³⁴⁵⁶⁷⁸⁹".charAt(Number(digit)));
 
 const notes = [
   ["Footnotes", "word/footnotes.xml", "footnote"],
@@ -21,7 +47,7 @@ const notes = [
   ["Comments", "word/comments.xml", "comment"],
 ] as const;
 
-/** The document with what is noted to it. */
+/** The document with what is noted to it, under headings. */
 export function documentWithNotes(archive: OfficeArchive): string {
   const styles = styleNames(archive);
   const lists = notes.map(([title, path, name]) => {
@@ -31,7 +57,8 @@ export function documentWithNotes(archive: OfficeArchive): string {
     const told = all.filter(Boolean).map((text) => `- ${text}`);
     return told.length > 0 ? `## ${title}\n\n${told.join("\n")}` : "";
   });
-  return [readDocument(archive).content, ...lists].filter(Boolean).join("\n\n");
+  const text = textOf(archive.get(main) ?? "", styles, drawnParts(archive, main));
+  return [text, ...lists].filter(Boolean).join("\n\n");
 }
 
 type StyleNames = ReadonlyMap<string, string>;
@@ -46,16 +73,24 @@ const styleNames = (archive: OfficeArchive): StyleNames =>
     }),
   );
 
-function textOf(xml: string, styles: StyleNames): string {
+const nothingDrawn = (_xml: string): DrawnParts => ({ tables: [], words: [] });
+
+function textOf(xml: string, styles: StyleNames, drawnIn = nothingDrawn): string {
   // What old programs show in place of a text box says the same again.
   const blocks = [...elementsOf(withoutInner(xml, ["txbxcontent"], ["fallback"]), "p", "tbl")];
   return blocks
-    .map(({ name, content }) =>
-      name === "tbl" ? readTable(content) : readParagraph(content, styles),
-    )
+    .flatMap(({ name, content }) => {
+      if (name === "tbl") return [readTable(content)];
+      const { tables, words } = drawnIn(content);
+      const drawn = [words.map((word) => `- ${withPlainStars(word)}`).join("\n")];
+      return [readParagraph(content, styles), ...drawn, ...tables.map(tableOf)];
+    })
     .filter(Boolean)
     .join("\n\n");
 }
+
+/** Stars that the author wrote mark nothing. */
+const withPlainStars = (text: string) => text.replace(/\*(?=\S)|(?<=\S)\*/g, "\\*");
 
 const headings: readonly (readonly [prefix: string, styles: RegExp])[] = [
   ["# ", /^(?:heading1|title|1)$/i],
@@ -67,7 +102,8 @@ const headings: readonly (readonly [prefix: string, styles: RegExp])[] = [
 function readParagraph(paragraph: string, styles: StyleNames): string {
   const id = attributeOf(firstElement(paragraph, "pstyle")?.attributes ?? "", "w:val") ?? "";
   const style = styles.get(id) || id;
-  const text = (emphasised([...runsOf(paragraph)]) || flowingText(paragraph)).trim();
+  const runs = emphasised([...runsOf(paragraph)]) || withPlainStars(flowingText(paragraph));
+  const text = runs.trim().replace(/^#{1,6}(?=\s)/gm, "\\$&");
   if (!text) return "";
   const heading = headings.find(([, styles]) => styles.test(style));
   if (heading) return heading[0] + text;
@@ -85,7 +121,7 @@ function* runsOf(xml: string): Generator<Run> {
     if (name === "hyperlink") yield* runsOf(content);
     else {
       const stars = (isOn(content, "b") ? "**" : "") + (isOn(content, "i") ? "*" : "");
-      yield { text: flowingText(content), stars };
+      yield { text: withPlainStars(flowingText(content)), stars };
     }
   }
 }
@@ -110,11 +146,14 @@ function isOn(run: string, name: string): boolean {
   );
 }
 
+const tableOf = (rows: readonly string[][]) =>
+  pipeTable(rows.map((row) => row.map(withPlainStars)));
+
 function readTable(table: string): string {
   const rows = [...elementsOf(table, "tr")]
     .map(({ content }) => [...elementsOf(content, "tc")].map((cell) => readCell(cell.content)))
     .filter((row) => row.length > 0);
-  return pipeTable(rows);
+  return tableOf(rows);
 }
 
 function readCell(cell: string): string {

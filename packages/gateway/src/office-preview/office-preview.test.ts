@@ -111,6 +111,66 @@ test("a document reads as Markdown, a presentation as slides", async () => {
   });
 });
 
+const chart = `<c:chart><c:title><a:p><a:r><a:t>Tides</a:t></a:r></a:p></c:title><c:plotArea><c:ser>
+  <c:tx><c:strCache><c:pt idx="0"><c:v>Height</c:v></c:pt></c:strCache></c:tx>
+  <c:cat><c:pt idx="0"><c:v>Mon</c:v></c:pt><c:pt idx="1"><c:v>Tue</c:v></c:pt></c:cat>
+  <c:val><c:formatCode>0%</c:formatCode><c:pt idx="0"><c:v>0.5</c:v></c:pt><c:pt idx="1"><c:v>0.75</c:v></c:pt></c:val>
+  </c:ser><c:valAx><c:title><a:p><a:r><a:t>Axis</a:t></a:r></a:p></c:title></c:valAx></c:plotArea></c:chart>`;
+
+test("charts and diagrams show the words and figures that they are drawn from", async () => {
+  const relations =
+    '<Relationship Id="c" Target="../charts/chart1.xml"/><Relationship Id="d" Target="../diagrams/data1.xml"/>';
+  const drawn = '<c:chart r:id="c"/><dgm:relIds r:dm="d"/>';
+  const words = "<dgm:pt><a:p><a:r><a:t>Ebb</a:t></a:r></a:p></dgm:pt>";
+  const parts = (folder: string) => [
+    { name: `${folder}/charts/chart1.xml`, text: chart },
+    { name: `${folder}/diagrams/data1.xml`, text: words },
+  ];
+  const slides = officeArchive([
+    { name: "ppt/slides/slide1.xml", text: shape("title", "Sea") + drawn },
+    { name: "ppt/slides/_rels/slide1.xml.rels", text: relations },
+    ...parts("ppt"),
+  ]);
+  const headers = ["Tides", "Height"];
+  const rows = [
+    ["Mon", "50%"],
+    ["Tue", "75%"],
+  ];
+  expect(await readOfficeFile(slides, ".pptx", unpacker)).toMatchObject({
+    slides: [{ bullets: ["Ebb"], tables: [{ headers, rows }] }],
+  });
+  const text = officeArchive([
+    { name: "word/document.xml", text: `<w:p>${run("See:")}<w:r>${drawn}</w:r></w:p>` },
+    { name: "word/_rels/document.xml.rels", text: relations.replaceAll("../", "") },
+    ...parts("word"),
+  ]);
+  expect((await readOfficeFile(text, ".docx", unpacker)).content).toBe(
+    "See:\n\n- Ebb\n\n| Tides | Height |\n| --- | --- |\n| Mon | 50% |\n| Tue | 75% |",
+  );
+});
+
+test("a document's own signs mark nothing, and its notes stand below it", async () => {
+  const lines = ["# 1", "*a* 2 * 3", "C:\\dir"];
+  const reference = '<w:r><w:footnoteReference w:id="7"/></w:r>';
+  const file = officeArchive([
+    {
+      name: "word/document.xml",
+      text: lines.map((line) => `<w:p>${run(line)}${reference}</w:p>`).join(""),
+    },
+    {
+      name: "word/footnotes.xml",
+      text: `<w:footnote w:id="7"><w:p>${run("Low.")}</w:p></w:footnote>`,
+    },
+  ]);
+  expect((await readOfficeFile(file, ".docx", unpacker)).content.split("\n\n")).toEqual([
+    "\\# 1¹",
+    "\\*a\\* 2 * 3¹",
+    "C:\\dir¹",
+    "***",
+    "1. Low.",
+  ]);
+});
+
 test("a paragraph goes on behind its notes and boxes", () => {
   const box = "<w:txbxContent><w:p><w:r><w:t>In the box.</w:t></w:r></w:p></w:txbxContent>";
   const word = new Map([

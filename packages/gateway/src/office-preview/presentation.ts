@@ -1,4 +1,5 @@
 import type { OfficeArchive } from "./archive.ts";
+import { drawnParts, paragraphsOf } from "./drawn-parts.ts";
 import {
   type OfficeSlide,
   type OfficeTable,
@@ -7,7 +8,7 @@ import {
 } from "./office-preview.ts";
 import { pipeTable } from "./pipe-table.ts";
 import { relatedParts } from "./related-parts.ts";
-import { attributeOf, elementsOf, firstElement, flowingText, oneLine } from "./xml-text.ts";
+import { attributeOf, elementsOf, firstElement } from "./xml-text.ts";
 
 const mostSlides = 60;
 
@@ -64,7 +65,12 @@ function readSlide(index: number, path: string, archive: OfficeArchive): OfficeS
       else bullets.push(text);
     }
   }
-  const tables = [...elementsOf(xml, "tbl")].flatMap(({ content }) => readTable(content));
+  const drawn = drawnParts(archive, path)(xml);
+  bullets.push(...drawn.words);
+  const tables = [
+    ...Array.from(elementsOf(xml, "tbl"), ({ content }) => rowsOf(content)),
+    ...drawn.tables,
+  ].flatMap(tableOf);
   const notes = shapesOf(notesOf(path, archive)).flatMap(({ texts }) => texts);
   return {
     index,
@@ -87,17 +93,14 @@ function shapesOf(xml: string): { kind: string; texts: string[] }[] {
   })).filter(({ kind }) => !ofAllSlides.has(kind));
 }
 
-function paragraphsOf(xml: string): string[] {
-  const texts = [...elementsOf(xml, "p")].map(({ content }) => oneLine(flowingText(content)));
-  return texts.filter(Boolean);
-}
-
-function readTable(table: string): OfficeTable[] {
-  const rows = [...elementsOf(table, "tr")]
+const rowsOf = (table: string): string[][] =>
+  [...elementsOf(table, "tr")]
     .map(({ content }) =>
       [...elementsOf(content, "tc")].map((cell) => paragraphsOf(cell.content).join(" ")),
     )
     .filter((row) => row.some(Boolean));
+
+function tableOf(rows: readonly string[][]): OfficeTable[] {
   const [first, ...rest] = sameWidth(rows);
   if (!first) return [];
   return [{ headers: first.map((text, column) => text || `Col ${column + 1}`), rows: rest }];

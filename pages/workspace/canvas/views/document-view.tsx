@@ -5,10 +5,12 @@ import type { CanvasBodyProps } from "../bodies.tsx";
 import "./documents.css";
 
 /**
- * The reader marks headings, lists, tables and emphasis. All else that would be a mark in Markdown is a sign that the
- * author wrote. In a word or an address an underscore marks nothing.
+ * The reader marks headings, lists, tables and emphasis, and has a backslash before signs of the author's that look like
+ * its own. All else that would be a mark in Markdown is a sign that the author wrote. In a word or an address an
+ * underscore marks nothing.
  */
-const ownSign = /[<`[~$]|&(?=#?\w+;)|\\(?!\|)|(?<!\w)_|_(?!\w)|^[>+]/gm;
+const ownSign =
+  /[<`[~$]|&(?=#?\w+;)|\\(?![|*]|(?<=^(?:- )?\\)#)|(?<!\w)_|_(?!\w)|^[>+]|(?<=^\d{1,9})[.)]|^[-=](?=[-=]*$)/gm;
 const withPlainSigns = (content: string) =>
   content.replace(ownSign, (sign) => `&#${sign.charCodeAt(0)};`);
 
