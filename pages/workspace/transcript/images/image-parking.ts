@@ -1,5 +1,6 @@
 import { cacheLifetime, directImageLifetime } from "../../chat-view/chat-view-caches.ts";
 import type { ChatViewCaches } from "../../chat-view/chat-view-caches.ts";
+import { mostPixels, smallerImage } from "./smaller-image.ts";
 
 /** A picture as a view wants it. */
 export interface ImageOptions {
@@ -51,7 +52,7 @@ export class ShownImage {
     element.referrerPolicy = "no-referrer";
     element.decoding = "async";
     element.dataset.imageState = "loading";
-    element.addEventListener("load", () => this.#succeed());
+    element.addEventListener("load", () => this.#succeed(options));
     element.addEventListener("error", () => this.#failDirect(options));
     this.#start(options);
   }
@@ -92,13 +93,28 @@ export class ShownImage {
     }
   }
 
-  #succeed(): void {
+  #succeed(options: ImageOptions): void {
     if (this.element.naturalWidth === 0) return;
     clearTimeout(this.#timer);
+    if (this.pixels > mostPixels) {
+      void this.#shrink(options);
+      return;
+    }
     this.isReady = true;
     this.element.dataset.imageState = "ready";
     this.options?.onLoad?.(this.element);
     this.#parking.trim();
+  }
+
+  async #shrink({ load }: ImageOptions): Promise<void> {
+    const { element } = this;
+    try {
+      const whole = element.src.startsWith("data:") ? element.src : await load();
+      const address = await smallerImage(whole, element);
+      if (this.#parking.holds(this)) element.src = address;
+    } catch (error) {
+      this.#fail(error);
+    }
   }
 
   #failDirect({ canProxy, ...options }: ImageOptions): void {
