@@ -140,6 +140,17 @@ export class Previews {
   ): Promise<LocalPreview> {
     if (isSecretName(basename(path))) throw new Error(t("error.outsideScope"));
     const status = await stat(path);
+    const preview = await this.#preview(chat, path, status, metadataOnly, allowed);
+    return { ...preview, modified: status.mtimeMs };
+  }
+
+  async #preview(
+    chat: ChatRecord,
+    path: string,
+    status: Stats,
+    metadataOnly: boolean,
+    allowed: (path: string) => string,
+  ): Promise<LocalPreview> {
     if (status.isDirectory()) return this.#folder(chat, path);
     if (!status.isFile()) throw new Error(t("error.invalidPath"));
     const file = { path, name: basename(path), ext: extensionOf(path), size: status.size };

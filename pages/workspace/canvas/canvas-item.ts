@@ -27,6 +27,8 @@ export interface CanvasItem extends CanvasTab {
   slides?: readonly unknown[];
   /** Bytes. */
   size?: number;
+  /** When the file that was read had last changed, in milliseconds since 1970. */
+  modified?: number;
   /** Only the beginning was read. */
   truncated?: boolean;
   entries?: readonly FolderEntry[];

@@ -12,7 +12,7 @@ const failureText = (message: string) => (
 
 export function ImageStage({ item }: CanvasBodyProps) {
   const { store } = useWorkspace();
-  const { title, subtitle, dataUrl, filePath, content, imageReadId, chatId = "" } = item;
+  const { title, subtitle, dataUrl, filePath, content, imageReadId, chatId = "", modified } = item;
   return (
     <ZoomStage className="canvas-image-stage" label={title}>
       <ChatImage
@@ -21,6 +21,7 @@ export function ImageStage({ item }: CanvasBodyProps) {
         chatId={chatId}
         source={dataUrl ?? filePath ?? content ?? ""}
         imageReadId={imageReadId}
+        modified={modified}
         alt={title}
         title={subtitle ?? title}
         isAsked

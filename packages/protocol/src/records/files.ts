@@ -7,6 +7,8 @@ const file = {
   /** In lower case, with its dot; "" without one. */
   ext: z.string(),
   size: z.number(),
+  /** When it was last changed, in milliseconds since 1970; only files of this computer tell. */
+  modified: z.optional(z.number()),
 };
 
 const folderEntrySchema = record({

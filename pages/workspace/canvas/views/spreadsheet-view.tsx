@@ -10,8 +10,8 @@ export function SpreadsheetView({ item }: CanvasBodyProps) {
   const { t } = useTranslation();
   const { content = "", title } = item;
   const sheets = (item.sheets ?? []) as readonly OfficeSheet[];
-  const [chosen, setChosen] = useState({ sheets, index: 0 });
-  const index = Math.min(chosen.index, sheets.length - 1);
+  const [chosen, setChosen] = useState(0);
+  const index = Math.min(chosen, sheets.length - 1);
   const sheet = sheets[index];
   if (!sheet) return <CanvasDataGrid kind="xlsx" source={content} label={title} />;
   return (
@@ -29,7 +29,7 @@ export function SpreadsheetView({ item }: CanvasBodyProps) {
                 tabIndex={place === index ? 0 : -1}
                 className={place === index ? "canvas-file-tab active" : "canvas-file-tab"}
                 onKeyDown={turnTabs}
-                onClick={() => setChosen({ sheets, index: place })}
+                onClick={() => setChosen(place)}
               >
                 {name}
                 <span className="canvas-sheet-rows">{rows.length}</span>

@@ -12,7 +12,10 @@ beforeEach(() => {
     setItem: (name: string, value: string) => stored.set(name, value),
   });
 });
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
 
 const textFile = (path: string, content = "text"): FilePreview => {
   const name = path.split("/").at(-1) ?? "";
@@ -139,6 +142,37 @@ test("a file shows what it is now, and late answers are dropped", async () => {
     loading: false,
   });
   expect(store.getSnapshot().canvasViewMode).toBe("preview");
+});
+
+test("a shown file follows what happens to it on the disk", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const { main, store, id, shown } = await openWithChat();
+  let file: FilePreview | undefined = { ...textFile("/w/a.ts", "old"), modified: 1 };
+  const whole = vi.fn();
+  main.answer({
+    "chats:read-file": (_chatId, _path, how) => {
+      if (!how?.metadataOnly) whole();
+      if (!file) throw new Error("ENOENT: no such file");
+      return file;
+    },
+  });
+  const after2Seconds = async (next: FilePreview | undefined) => {
+    file = next;
+    vi.advanceTimersByTime(2000);
+    await settled();
+    await settled();
+    return [shown()?.content, shown()?.error !== undefined, whole.mock.calls.length];
+  };
+  await store.canvas.openCanvasFile(id, "/w/a.ts");
+  const first = file;
+  expect(await after2Seconds(first)).toEqual(["old", false, 1]);
+  const newer = { ...textFile("/w/a.ts", "new"), modified: 2 };
+  expect(await after2Seconds(newer)).toEqual(["new", false, 2]);
+  expect(await after2Seconds(undefined)).toEqual(["new", true, 3]);
+  expect(await after2Seconds(undefined)).toEqual(["new", true, 3]);
+  expect(await after2Seconds(newer)).toEqual(["new", false, 4]);
+  store.canvas.closeCanvas();
+  expect(vi.getTimerCount()).toBe(0);
 });
 
 test("a file that was changed in another program is read again when the user comes back", async () => {

@@ -24,6 +24,7 @@ import { finishedTurn, projectPathsOf, resultOfTurn, workOfTurn } from "./automa
 import { CanvasFiles } from "./canvas-files.ts";
 import { CanvasLayout } from "./canvas-layout.ts";
 import { canvasTabsRule, shownItem, tabAfterClosing } from "./canvas-tabs.ts";
+import { ChangesOnDisk } from "./changes-on-disk.ts";
 import { isFileOfNow } from "./file-items.ts";
 import { PreviewChoices } from "./preview-choices.ts";
 import { fileReference, mentionOf, quotation } from "./quoting.ts";
@@ -54,6 +55,7 @@ export class Canvas {
   readonly #layout: CanvasLayout;
   readonly #seen: SeenFiles;
   readonly #choices: PreviewChoices;
+  readonly #changesOnDisk: ChangesOnDisk;
   readonly #selections = new NewestRequest();
 
   readonly openCanvasFile: CanvasFiles["openCanvasFile"];
@@ -81,6 +83,8 @@ export class Canvas {
         if (turn) void this.#openResult(turn);
       },
     });
+    const reload = (item: CanvasItem) => void files.readAgain(item);
+    this.#changesOnDisk = new ChangesOnDisk({ ...options, reload });
     state.addRule({
       act: (now) => {
         const item = shownItem(now);
@@ -89,10 +93,11 @@ export class Canvas {
     });
     state.addRule({
       act: (now, before) => {
-        // Who comes back may have changed the file in another program.
+        // Who comes back may have changed the file in another program, and not every file tells of it.
         const isBack = now.windowActive === true && before.windowActive === false;
         const item = isBack ? shownItem(now) : undefined;
-        const wasRead = item?.size !== undefined && !item.loading && !item.error;
+        const isSilent = item?.size !== undefined && item.modified === undefined;
+        const wasRead = isSilent && !item.loading && !item.error;
         if (item && wasRead && isFileOfNow(item)) this.#reload(item);
       },
     });
@@ -210,6 +215,7 @@ export class Canvas {
   };
 
   stop(): void {
+    this.#changesOnDisk.stop();
     this.#layout.stop();
   }
 

@@ -115,7 +115,7 @@ export function readItem(
   chat: OpenChat | undefined,
   { subtitle }: Pick<OpenFileOptions, "subtitle"> = {},
 ): CanvasItem {
-  const { path, name, ext, size } = file;
+  const { path, name, ext, size, modified } = file;
   const content = "content" in file ? textOf(file.content) : "";
   const kind: ArtifactKind =
     ownKinds.find((own) => own === file.kind) ??
@@ -132,6 +132,7 @@ export function readItem(
     content,
     filePath: path,
     size,
+    ...(modified !== undefined && { modified }),
     loading: false,
     ...("truncated" in file && { truncated: file.truncated }),
     ...("previewContent" in file && { previewContent: file.previewContent }),

@@ -16,6 +16,8 @@ interface ChatImageProps {
   chatId: string;
   source: string;
   imageReadId?: string | undefined;
+  /** When its file had last changed, where that is known: a later one is another picture. */
+  modified?: number | undefined;
   alt?: string | undefined;
   title?: string | undefined;
   onLoad?: ((image: HTMLImageElement) => void) | undefined;
@@ -71,7 +73,17 @@ export function useWebImage(source: string): ReactNode {
 
 /** A picture of a chat, wherever it comes from. */
 export const ChatImage = memo(function ChatImage(props: ChatImageProps) {
-  const { chatId, source, imageReadId, alt = "", title, onLoad, fallback, isAsked } = props;
+  const {
+    chatId,
+    source,
+    imageReadId,
+    modified,
+    alt = "",
+    title,
+    onLoad,
+    fallback,
+    isAsked,
+  } = props;
   const { t } = useTranslation();
   const { store } = useWorkspace();
   const isWorking = useWorkspaceValue(({ chat }) => chat?.id === chatId && isBusy(chat.status));
@@ -80,7 +92,7 @@ export const ChatImage = memo(function ChatImage(props: ChatImageProps) {
 
   const target = classifyImageSource(source);
   const address = target.kind === "blocked" ? source : target.value;
-  const key = `${fileCacheKey(store, chatId, address)} ${imageReadId ?? ""}`;
+  const key = `${fileCacheKey(store, chatId, address)} ${imageReadId ?? ""} ${modified ?? ""}`;
 
   const isFailed = failure?.key === key && (!failure.isPassing || isWorking);
   if (target.kind === "blocked" || isFailed) {
