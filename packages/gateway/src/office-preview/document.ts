@@ -23,14 +23,12 @@ export function readDocument(archive: OfficeArchive): DocumentPreview {
     numbers.set(key, numbers.get(key) ?? numbers.size + 1);
     return `<w:t>${raised(numbers.get(key) ?? 0)}</w:t>`;
   });
-  const texts = new Map(
-    notes.flatMap(([, path, name]) =>
-      Array.from(elementsOf(archive.get(path) ?? "", name), ({ attributes, content }) => [
-        `${name} ${attributeOf(attributes, "w:id")}`,
-        oneLine(textOf(content, styles)),
-      ]),
-    ) as [string, string][],
-  );
+  const texts = new Map<string, string>();
+  for (const [, path, name] of notes) {
+    for (const { attributes, content } of elementsOf(archive.get(path) ?? "", name)) {
+      texts.set(`${name} ${attributeOf(attributes, "w:id")}`, oneLine(textOf(content, styles)));
+    }
+  }
   const below = Array.from(numbers, ([key, number]) => `${number}. ${texts.get(key) ?? ""}`);
   const text = textOf(xml, styles, drawnParts(archive, main));
   return { content: below.length > 0 ? `${text}\n\n***\n\n${below.join("\n\n")}` : text };

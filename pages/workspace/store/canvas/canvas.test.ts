@@ -148,7 +148,7 @@ test("a shown file follows what happens to it on the disk", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const { main, store, id, shown } = await openWithChat();
   let file: FilePreview | undefined = { ...textFile("/w/a.ts", "old"), modified: 1 };
-  const whole = vi.fn();
+  const whole = vi.fn<() => void>();
   main.answer({
     "chats:read-file": (_chatId, _path, how) => {
       if (!how?.metadataOnly) whole();

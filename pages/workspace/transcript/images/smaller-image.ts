@@ -19,7 +19,7 @@ export async function smallerImage(
   const smaller = await canvas.convertToBlob();
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
-    reader.addEventListener("load", () => resolve(String(reader.result)));
+    reader.addEventListener("load", () => resolve(reader.result as string));
     reader.addEventListener("error", () => reject(new Error("Image preview unavailable.")));
     reader.readAsDataURL(smaller);
   });
