@@ -141,19 +141,23 @@ function settingsArgument({ config }: ClaudeFolders, isNative: boolean): string 
     const settings = { ...harmlessSkills, skipWebFetchPreflight: true };
     return `--settings=${JSON.stringify(settings)}`;
   }
-  // They may hold a key, which has no place in a command line.
+  const own = userSettings(join(config, "settings.json"));
   const path = join(config, "zundra-settings.json");
-  atomicJson(path, { ...userSettings(join(config, "settings.json")), ...harmlessSkills });
+  if (!own) {
+    rmSync(path, { force: true });
+    return `--settings=${JSON.stringify(harmlessSkills)}`;
+  }
+  // They may hold a key, which has no place in a command line.
+  atomicJson(path, { ...own, ...harmlessSkills });
   return `--settings=${path}`;
 }
 
-function userSettings(path: string): Record<string, unknown> {
+function userSettings(path: string): Record<string, unknown> | undefined {
   try {
-    const isFile = lstatSync(path).isFile();
-    const settings: unknown = isFile ? JSON.parse(readFileSync(path, "utf8")) : undefined;
-    return isRecord(settings) ? settings : {};
+    const settings: unknown = lstatSync(path).isFile() && JSON.parse(readFileSync(path, "utf8"));
+    return isRecord(settings) ? settings : undefined;
   } catch {
-    return {};
+    return undefined;
   }
 }
 
