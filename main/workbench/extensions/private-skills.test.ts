@@ -47,12 +47,15 @@ test("copies follow their skills, and what the user has changed in them is kept"
   expect(textOf(join(home, "config/saved-skills", saved))).toBe("mine");
 });
 
-test("nothing changes when something of somebody else's is in the way", () => {
+test("what somebody else has put there stays, and all other skills come and go", () => {
   syncClaudeSkills(home, [skill("first")]);
   mkdirSync(copy("second"));
   const next = [skill("added"), skill("second")];
-  expect(() => syncClaudeSkills(home, next)).toThrow("named second already exists");
-  expect(readdirSync(join(home, "config/skills"))).toEqual(["first", "second"]);
+  syncClaudeSkills(home, next);
+  expect(readdirSync(join(home, "config/skills"))).toEqual(["added", "second"]);
+  expect(readdirSync(copy("second"))).toEqual([]);
+  syncClaudeSkills(home, []);
+  expect(readdirSync(join(home, "config/skills"))).toEqual(["second"]);
 
   // As a program leaves it that was killed before it could write down what it had copied.
   writeFileSync(join(copy("second"), "SKILL.md"), "second");

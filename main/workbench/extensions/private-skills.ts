@@ -75,8 +75,12 @@ function syncSkills(home: string, skills: readonly SharedSkill[], layout: Layout
   const isOwn = (path: string) => layout.hasOwnSkills && dirname(resolve(path)) === resolve(folder);
   const own = new Set(shared.filter(isOwn).map(skillName));
   const before = readJournal(journal);
-  const wanted = wantedCopies(shared.filter((path) => !own.has(skillName(path))));
-  refuseForeign(folder, wanted, before);
+  const all = wantedCopies(shared.filter((path) => !own.has(skillName(path))));
+  const wanted = new Map(
+    [...all].filter(([name, { hash }]) => {
+      return before.has(name) || !isForeign(join(folder, name), hash);
+    }),
+  );
 
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   for (const [name, copy] of before) {
@@ -143,14 +147,12 @@ function wantedCopies(paths: readonly string[]): Copies {
   return wanted;
 }
 
-/** A copy that was made just before the program was killed is the same as its skill. */
-function refuseForeign(folder: string, wanted: Copies, before: Copies): void {
-  for (const [name, { hash }] of wanted) {
-    const path = join(folder, name);
-    if (before.has(name) || !statusOf(path) || skillHash(path) === hash) continue;
-    throw new Error(`A private agent skill named ${name} already exists in this app.`);
-  }
-}
+/**
+ * Agents put skills there, too, which stay in the place of the user's of that name. A copy that was made just before
+ * the program was killed is the same as its skill.
+ */
+const isForeign = (path: string, hash: string) =>
+  statusOf(path) !== undefined && skillHash(path) !== hash;
 
 function retire(path: string, { hash }: Copy, saved: string): void {
   if (!statusOf(path)) return;
