@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
+  changesOf,
   detectTiming,
   emptyForm,
   formatScheduleTime,
@@ -50,6 +51,14 @@ test.each([
   const input = structuredScheduleFromForm({ ...form, prompt: " Check   it " });
   expect(input).toMatchObject({ prompt: "Check   it", title: "Check it", kind: form.cadence });
   expect(scheduleTimingChanged(form, { ...form, prompt: "Other" })).toBe(false);
+});
+
+test("a saved form sends what its user has changed, so that changes of others stay", () => {
+  const before = scheduleFormFromTask({ kind: "cron", cronExpression: "30 8 * * *", prompt: "Go" });
+  expect(changesOf(before, { ...before, prompt: "Go " })).toEqual({});
+  expect(changesOf(before, { ...before, title: "Walk" })).toEqual({ title: "Walk" });
+  const later = { kind: "daily", timeOfDay: "18:00" };
+  expect(changesOf(before, { ...before, time: "18:00" })).toEqual(later);
 });
 
 test("a line with a time sends what it says, and one without sends no time", () => {

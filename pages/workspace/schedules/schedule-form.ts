@@ -208,6 +208,16 @@ export function scheduleTimingChanged(before: ScheduleForm, now: ScheduleForm): 
   return JSON.stringify(timing(before)) !== JSON.stringify(timing(now));
 }
 
+/** What the user has changed of a task. The rest may have been changed meanwhile, in another window or by an agent. */
+export function changesOf(before: ScheduleForm, now: ScheduleForm): StructuredScheduleInput {
+  const { prompt, title, ...timing } = structuredScheduleFromForm(now);
+  return {
+    ...(now.prompt.trim() !== before.prompt.trim() && { prompt }),
+    ...(now.title.trim() !== before.title.trim() && { title }),
+    ...(scheduleTimingChanged(before, now) && timing),
+  };
+}
+
 const atLeast = (minutes: string, seconds: number) =>
   minutes.trim() !== "" && Number.isFinite(Number(minutes)) && Number(minutes) * 60 >= seconds;
 

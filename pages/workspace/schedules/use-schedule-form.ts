@@ -3,12 +3,12 @@ import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import {
-  defaultScheduleTitle,
   detectTiming,
   emptyForm,
   firstRunOf,
   isScheduleFormValid,
   type ScheduleForm,
+  changesOf,
   scheduleFormFromTask,
   scheduleTimingChanged,
   structuredScheduleFromForm,
@@ -154,10 +154,11 @@ export function useScheduleForm(options: ScheduleFormOptions) {
       ...(preview.draftId && { draftId: preview.draftId }),
     };
     if (isUnread) return schedules.readSchedule(now.prompt);
-    if (task && !scheduleTimingChanged(first, now)) {
-      const prompt = now.prompt.trim();
-      const title = now.title.trim() || defaultScheduleTitle(prompt);
-      const isSaved = await schedules.updateSchedule(task.id, { prompt, title, ...draft });
+    if (task) {
+      const isSaved = await schedules.updateSchedule(task.id, {
+        ...changesOf(first, now),
+        ...draft,
+      });
       return isSaved ? "made" : "failed";
     }
     // The line is read again: "in 15 minutes" counts from now.
@@ -166,10 +167,7 @@ export function useScheduleForm(options: ScheduleFormOptions) {
     const timed = isRead
       ? structuredScheduleFromParse(read, now.title)
       : structuredScheduleFromForm(now);
-    const input = { ...timed, ...draft };
-    const isSaved = task
-      ? await schedules.updateSchedule(task.id, input)
-      : await schedules.createStructuredSchedule(input);
+    const isSaved = await schedules.createStructuredSchedule({ ...timed, ...draft });
     return isSaved ? "made" : "failed";
   };
 
