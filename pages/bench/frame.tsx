@@ -117,4 +117,27 @@ async function schedulesTime(): Promise<number> {
   return time * 2;
 }
 
-Object.assign(globalThis, { renameTime, moveTime, paletteTime, schedulesTime });
+/** One of a hundred schedules has run. The rows of the others, which would read their titles, stay as they are. */
+async function scheduleNewsTime(): Promise<number> {
+  let drawnRows = 0;
+  const others = tasks.slice(1).map((task) => ({
+    ...task,
+    get title() {
+      drawnRows += 1;
+      return task.title;
+    },
+  }));
+  const change = (runCount: number) =>
+    store.ui.setUi({ schedules: [{ ...tasks[0]!, runCount }, ...others] });
+  store.ui.setUi({ selected: "chat-1" });
+  change(0);
+  store.schedules.openScheduleSidebar();
+  while (shownTasks() < tasks.length) await new Promise(requestAnimationFrame);
+  drawnRows = 0;
+  const time = timeOf(20, change);
+  if (drawnRows > 0) throw new Error(`${drawnRows} rows were drawn again without news.`);
+  store.ui.setUi({ canvasOpen: false });
+  return time;
+}
+
+Object.assign(globalThis, { renameTime, moveTime, paletteTime, schedulesTime, scheduleNewsTime });

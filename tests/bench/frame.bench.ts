@@ -22,5 +22,6 @@ export default [
   withManyChats("show the search with its actions", "paletteTime()", frame),
   withManyChats("change one row of the sidebar", "renameTime()", 2),
   withManyChats("open a list of 100 schedules", "schedulesTime()", 50),
+  withManyChats("hear of one of 100 schedules", "scheduleNewsTime()", frame),
   withManyChats("bring a row of the sidebar to its top", "moveTime()", frame),
 ] satisfies Benchmark[];
