@@ -14,11 +14,13 @@ test("what the agent makes for the user is asked for, and found, by its place in
   const ended = bench.take(bench.chat({ permission: "ask" }).id, "Make a report");
   const { id, params } = await bench.asked();
   const place = join(bench.folder, "report.md");
-  expect(params).toMatchObject({ changes: [{ path: place }] });
+  expect(params).toMatchObject({ input: { TargetFile: place }, changes: [{ path: place }] });
   expect(readdirSync(bench.folder)).toEqual([]);
   await bench.workbench.requests.answer(id, { decision: "accept" });
-  const { status, items } = await ended;
+  const { status, items, checkpoint } = await ended;
   expect(status).toBe("completed");
+  // So it can be taken back.
+  expect(checkpoint?.files.map(({ path }) => path)).toEqual([place]);
   expect(items.find(({ type }) => type === "fileChange")).toMatchObject({
     changes: [{ path: place, kind: "add" }],
   });

@@ -31,6 +31,8 @@ export class Deliverables {
   #isDue = false;
   #held: { text: string; messageId: unknown }[] = [];
   #bindings: DeliverableBindings | undefined;
+  /** The names that the files have got in the working folder. */
+  readonly #places = new Map<string, string>();
 
   constructor(options: DeliverablesOptions) {
     this.#options = options;
@@ -82,6 +84,7 @@ export class Deliverables {
 
   /** Shows what is still held, as it is. */
   release(): void {
+    if (this.#isDue) this.#showPlaces();
     for (const { text, messageId } of this.#held.splice(0)) {
       this.#options.text.add("text", text, messageId);
     }
@@ -96,26 +99,26 @@ export class Deliverables {
       if (made.paths.size > 0) {
         await writePrivateJson(fileOf(session.home), { format: 1, entries: bindings });
       }
-      this.#showPlaces(made.paths);
+      for (const [path, name] of made.paths) this.#places.set(path, name);
       if (!made.failed) return made.messages;
     } catch {
       // Told below, in words that name no file of the engine's.
+    } finally {
+      this.#showPlaces();
     }
     onFailure("Zundra could not save the generated deliverable into the project folder.");
     return [...texts];
   }
 
-  #showPlaces(paths: ReadonlyMap<string, string>): void {
+  /** Where the files are now: what has no place in the project is still with the agent. */
+  #showPlaces(): void {
+    const { session, tell } = this.#options;
     for (const item of this.#items.values()) {
-      const { changes = [] } = item;
-      if (!changes.some(({ path }) => paths.has(path))) continue;
-      const moved = changes.map((change) => {
-        const name = paths.get(change.path);
-        return name === undefined
-          ? change
-          : { ...change, path: join(this.#options.session.cwd, name) };
+      const changes = item.changes?.map((change) => {
+        const name = this.#places.get(change.path);
+        return name === undefined ? change : { ...change, path: join(session.cwd, name) };
       });
-      this.#options.tell({ type: "item", item: { ...item, changes: moved } });
+      tell({ type: "item", item: { ...item, ...(changes && { changes }) } });
     }
   }
 }
@@ -127,6 +130,15 @@ const nameOf = ({ home, id }: DeliverablesOptions["session"], path: string) =>
 export function placeOf(session: DeliverablesOptions["session"], path: string): string {
   const name = nameOf(session, path);
   return name === undefined ? path : join(session.cwd, name);
+}
+
+/** A change of the agent's own files, as one of the project's: there they go when the agent has said all. */
+export function withPlaces(item: TurnItem, session: DeliverablesOptions["session"]): TurnItem {
+  if (item.type !== "fileChange" || !item.changes) return item;
+  const changes = item.changes.map((change) =>
+    change.kind === "delete" ? change : { ...change, path: placeOf(session, change.path) },
+  );
+  return { ...item, changes };
 }
 
 const fileOf = (home: string) => join(home, ".zundra-deliverables.json");

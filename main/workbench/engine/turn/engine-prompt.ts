@@ -5,7 +5,7 @@ import type { EngineRuntimeOptions } from "../engine-options.ts";
 import { saveMedia } from "../home/media-registry.ts";
 import type { EngineSession } from "../session/engine-session.ts";
 import { compactMessage } from "../session/session-request.ts";
-import { Deliverables } from "./deliverables.ts";
+import { Deliverables, withPlaces } from "./deliverables.ts";
 import { type EngineWork, mayOnlyLook } from "./engine-work.ts";
 import { Helpers } from "./helpers.ts";
 import { chooseModel, type ModelChoice } from "./model-choice.ts";
@@ -135,8 +135,12 @@ export class EnginePrompt implements EngineWork {
       this.#lateText += happening.delta;
     }
     this.#hasWorked ||= happening.type === "item";
-    if (happening.type !== "item") this.#tell(happening);
-    else this.#tell({ ...happening, item: withSkillRead(happening.item, this.session) });
+    if (happening.type !== "item") {
+      this.#tell(happening);
+      return;
+    }
+    const item = withPlaces(withSkillRead(happening.item, this.session), this.session);
+    this.#tell({ ...happening, item });
   };
 
   addReply(conversationId: string, text: string): void {

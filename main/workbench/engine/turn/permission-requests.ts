@@ -132,25 +132,40 @@ function questionFor(
   const place = { turnId: input.turnId, cwd: session.cwd, home: session.home };
   const { tool, command, server, changes } = activity(call, place);
   const isKnown = changes?.some(({ diff }) => diff);
-  const shown: { path: string }[] = (isKnown && changes) || paths.map((path) => ({ path }));
-  const places = shown.map((change) =>
-    call.kind === "edit" ? { ...change, path: placeOf(session, change.path) } : change,
-  );
+  const files: { path: string }[] = (isKnown && changes) || paths.map((path) => ({ path }));
   const helper = helpers.ownerOf(call.toolCallId);
+  // What the agent makes for the user is asked for by the place in which the user will find it.
+  const placed = (path: string) => (call.kind === "edit" ? placeOf(session, path) : path);
   return {
     cwd: session.cwd,
     // Before a helper's call nobody says more than what tool it is.
     ...(call.title !== call.name && { reason: call.title }),
     toolName: tool,
-    input: call.rawInput,
+    input: withPaths(call.rawInput, paths, placed),
     ...(helper !== undefined && { childThreadId: helper }),
     ...(command !== undefined && { command }),
     ...(server !== undefined && { serverName: server }),
     itemId: toolItemId(input.turnId, call.toolCallId),
-    ...(paths.length > 0 && { changes: places }),
+    ...(files.length > 0 && {
+      changes: files.map((file) => ({ ...file, path: placed(file.path) })),
+    }),
     availableDecisions: ["accept", "decline", "cancel"],
     acpOptions: options,
   };
+}
+
+function withPaths(
+  args: unknown,
+  paths: readonly string[],
+  placed: (path: string) => string,
+): unknown {
+  if (!isRecord(args)) return args;
+  const isPath = (value: unknown): value is string => paths.some((path) => path === value);
+  const shown = Object.entries(args).map(([name, value]) => [
+    name,
+    isPath(value) ? placed(value) : value,
+  ]);
+  return Object.fromEntries(shown);
 }
 
 /** Whether the answer to a permission request chose this option. */
