@@ -4,6 +4,7 @@ import { createChromiumShell } from "@zundra/shell/chromium-shell";
 import { englishWords, type LayerWords } from "@zundra/shell/in-page/overlay/labels";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { programFolder } from "@zundra/system/program-folder";
+import { hasWantedWebPages } from "../windows/web-pages.ts";
 import { type ProgramEnvironment, takeEnvironment } from "./environment.ts";
 
 /** What the shell needs with the first window. Until then it is being loaded. */
@@ -42,8 +43,7 @@ export function prepareStart(args: readonly string[]): ProgramStart {
     dictionary: join(programFolder, "resources", "spelling", "en-US.bdic"),
     command: [process.execPath, join(builtFolder, "main", "main.mjs")],
     browser: process.env.ZUNDRA_BROWSER,
-    // Nothing shows any yet.
-    webPages: process.env.ZUNDRA_WEB_PAGES === "1",
+    webPages: hasWantedWebPages(),
     pageFolders: { pages: join(builtFolder, "renderer-dist") },
     developmentOrigin: packaged ? undefined : environment.rendererUrl,
     get bridgeScript() {

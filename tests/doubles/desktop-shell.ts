@@ -268,6 +268,7 @@ export function fakeShell() {
   };
 
   const shell: DesktopShell = {
+    prepareViews: async () => {},
     application: {
       name: "Zundra",
       version: "1.2.3",

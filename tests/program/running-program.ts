@@ -1,10 +1,22 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Rectangle } from "@zundra/shell/desktop-shell";
 import { vi } from "vitest";
 import { answerAs } from "../../main/workbench/accounts/testing/local-accounts.ts";
+import { inHostWindows, prepareHostProfile } from "../shell/start-shell.ts";
 import { builtProgram } from "./built-program.ts";
 import type { Inside } from "./program-under-test.ts";
+
+/** Makes the home of someone whose windows can hold pages of the web. */
+async function wantHostWindows(home: string): Promise<void> {
+  const profileFolder = join(home, "chromium");
+  if (existsSync(profileFolder)) return;
+  mkdirSync(home, { recursive: true, mode: 0o700 });
+  writeFileSync(join(home, "web-pages"), "", { mode: 0o600 });
+  await prepareHostProfile(profileFolder);
+}
 
 type Work<Args extends unknown[], Result> = (inside: Inside, ...args: Args) => Result;
 
@@ -32,6 +44,7 @@ export class RunningProgram {
     args: readonly string[] = [],
     environment: NodeJS.ProcessEnv = {},
   ): Promise<RunningProgram> {
+    if (inHostWindows) await wantHostWindows(home);
     const own = { ZUNDRA_HOME: home, ZUNDRA_CERTIFICATION: "1" };
     const env = { ...process.env, ...own, ...environment };
     const child = fork(builtProgram, args, { env, execArgv: [], silent: true });

@@ -1,5 +1,13 @@
 import { execFile } from "node:child_process";
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -64,6 +72,21 @@ test("the next start finds everything as it was left", async () => {
   await vi.waitFor(async () => expect(await text()).toContain(leftRecord), patience);
   expect(await text()).toMatch(/projects\.damaged-.*queued-messages\.damaged-/);
   expect(await second.quit()).toBe(0);
+});
+
+test("whoever has once wanted a page of the web has windows for it from the next start on", async () => {
+  const first = await start();
+  await first.pageIsThere();
+  await first.inPage("localStorage.setItem('kept', 'yes')");
+  await first.do(({ shell, wantWebPages }) => wantWebPages(shell));
+  const file = join(home, "chromium", "web-pages.json");
+  const isInstalled = () => readFileSync(file, "utf8").includes('"installed"');
+  await vi.waitUntil(() => existsSync(file) && isInstalled(), patience);
+  expect(await first.quit()).toBe(0);
+  const second = await start();
+  await second.pageIsThere();
+  expect(await second.do(({ shell }) => shell.views !== undefined)).toBe(true);
+  expect(await second.inPage("localStorage.getItem('kept')")).toBe("yes");
 });
 
 test("a second start hands its link over, and a crashed page comes back", async () => {

@@ -23,7 +23,7 @@ function isInstalled(profileFolder: string): boolean {
  * Gives `profileFolder` what a browser has after its first start: windows that can hold pages of the web. The
  * browser takes seconds for it, so that is done once, and then copied.
  */
-export async function prepareHostProfile(profileFolder: string, start: Start): Promise<void> {
+export async function copyHostProfile(profileFolder: string, start: Start): Promise<void> {
   while (!existsSync(cache)) {
     try {
       mkdirSync(join(cache, ".."), { recursive: true });

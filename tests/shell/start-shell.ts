@@ -5,7 +5,7 @@ import { createChromiumShell, type ShellOptions } from "@zundra/shell/chromium-s
 import type { DesktopShell, ShellWindow, WindowOptions } from "@zundra/shell/desktop-shell";
 import { englishWords } from "@zundra/shell/in-page/overlay/labels";
 import { pageOf } from "@zundra/shell/windows/shown";
-import { prepareHostProfile } from "./host-profile.ts";
+import { copyHostProfile } from "./host-profile.ts";
 
 /** Gives pages the transport itself, as `bridge`, so that a test can use all of it. */
 const openBridge = `transport.publish("bridge", transport);`;
@@ -23,7 +23,7 @@ export interface RunningShell {
 /**
  * Whether tests that don't care use windows that can hold pages of the web: all must pass in both kinds.
  */
-const inHost = process.env.ZUNDRA_TEST_WINDOWS === "host";
+export const inHostWindows = process.env.ZUNDRA_TEST_WINDOWS === "host";
 
 /** Starts a shell with these pages, and a profile of its own, on the screen of the test. */
 export async function startShell(
@@ -47,7 +47,7 @@ export async function startShell(
     pageFolders: { pages: folder },
     bridgeScript: openBridge,
     words: () => englishWords,
-    webPages: inHost,
+    webPages: inHostWindows,
     exit: () => ended(),
     ...options,
   });
@@ -60,10 +60,8 @@ export async function startShell(
   };
   try {
     const folder = profileFolder ?? join(home, "profile");
-    if ((options.webPages ?? inHost) && !existsSync(folder)) {
-      await prepareHostProfile(folder, (profileFolder) =>
-        startShell({}, { profileFolder, webPages: true }),
-      );
+    if ((options.webPages ?? inHostWindows) && !existsSync(folder)) {
+      await prepareHostProfile(folder);
     }
     await shell.application.start({ profileFolder: folder });
   } catch (error) {
@@ -86,6 +84,10 @@ export async function startShell(
     },
   };
 }
+
+/** Makes a profile that has windows that can hold pages of the web from its first start on. */
+export const prepareHostProfile = (folder: string): Promise<void> =>
+  copyHostProfile(folder, (profileFolder) => startShell({}, { profileFolder, webPages: true }));
 
 /** Resolves when the condition holds. A test that waits in vain ends at its own limit. */
 export async function until(condition: () => unknown): Promise<void> {

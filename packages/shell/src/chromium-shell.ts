@@ -41,7 +41,7 @@ export interface ShellOptions extends ApplicationFacts {
   pageEnvironment?: Readonly<Record<string, string>>;
   /** The address of a development server whose pages count as the program's own. */
   developmentOrigin?: string | undefined;
-  /** Whether windows shall be able to hold pages of the web (`views`). */
+  /** Whether windows shall be able to hold pages of the web (`views`). They take longer to open. */
   webPages?: boolean;
   /** The texts of menus and dialogs, in the language of the moment. */
   words: () => LayerWords;
@@ -76,6 +76,8 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
   /** Where pages shall name another browser than the one that shows them. */
   let userAgent: string | undefined;
 
+  let wantsWeb = options.webPages ?? false;
+
   const browserFile = () => options.browser ?? findBrowser();
   const keeper = new BrowserKeeper(
     (profileFolder) => ({
@@ -87,6 +89,7 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
       icon,
       server,
       web: views,
+      wantsWeb,
       onCompanion: (event) => {
         windows.hear(event);
         theme.hear(event);
@@ -96,7 +99,7 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
     {
       quitByUser: () => windows.closeAll(),
       crashed: () => {
-        views?.use(undefined);
+        views.use(undefined);
         windows.detachAll();
       },
       restarted: () => void windows.reopen(),
@@ -106,19 +109,17 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
       },
     },
   );
-  const views = options.webPages
-    ? new ShellViews({
-        hostOf: (window) => shownWindowOf(window)?.host,
-        anyWindow: () => windows.all().find((window) => shownWindowOf(window)?.host),
-        useKeys: (window, press) => menus.useKeys(window, press),
-        words: () => {
-          const { labels, ...language } = words();
-          const { ok, cancel, close } = labels;
-          return { ...language, ok, cancel, close };
-        },
-        downloadsFolder: findUserFolders().downloads,
-      })
-    : undefined;
+  const views = new ShellViews({
+    hostOf: (window) => shownWindowOf(window)?.host,
+    anyWindow: () => windows.all().find((window) => shownWindowOf(window)?.host),
+    useKeys: (window, press) => menus.useKeys(window, press),
+    words: () => {
+      const { labels, ...language } = words();
+      const { ok, cancel, close } = labels;
+      return { ...language, ok, cancel, close };
+    },
+    downloadsFolder: findUserFolders().downloads,
+  });
   const companion = async () => (await keeper.get()).companion;
 
   const windows = new ShellWindows({
@@ -195,7 +196,11 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
     network: createNetwork(),
     scripts: createScriptRunner(),
     get views() {
-      return views?.available ? views : undefined;
+      return views.available ? views : undefined;
+    },
+    async prepareViews() {
+      wantsWeb = true;
+      (await keeper.get()).prepareHost();
     },
   };
 }

@@ -22,6 +22,11 @@ export interface DesktopShell {
   readonly scripts: ScriptRunner;
   /** Missing where windows can't hold pages of the web. Known once the browser has started. */
   readonly views?: Views | undefined;
+  /**
+   * Has `views` be there from the next start on, if that start asks for them, too. Resolves when it is on its
+   * way; where it can't be done, nothing changes.
+   */
+  prepareViews(): Promise<void>;
 }
 
 /** Removes the listener that was added. A second call does nothing. */

@@ -26,8 +26,9 @@ export interface WindowBrowserOptions {
   icon?: Uint8Array | undefined;
   /** Answers all requests to the program's own origin. */
   server: PageServer;
-  /** The pages of the web that windows shall hold, where the browser can do it. */
+  /** The pages of the web that windows hold, where the browser can do it and it is wanted. */
   web?: ShellViews | undefined;
+  wantsWeb?: boolean;
   onCompanion(event: CompanionEvent): void;
 }
 
@@ -122,7 +123,7 @@ export class WindowBrowser {
     Companion.remove(profileFolder);
     prepareSpelling(profileFolder, languages, dictionary);
     const own = [`--class=${name}`, `--accept-lang=${languages.join()}`];
-    const hostApp = await HostApp.open({ ...options, isWanted: options.web !== undefined });
+    const hostApp = await HostApp.open({ ...options, isWanted: options.wantsWeb ?? false });
     const launch = {
       file,
       profileFolder,
@@ -173,8 +174,13 @@ export class WindowBrowser {
       return await this.companion.worker("openWindow", { url, ...place });
     } finally {
       this.#expected.delete(url);
-      this.#hostApp?.installSoon(this.session, this.version);
+      if (this.#options.wantsWeb) this.prepareHost();
     }
+  }
+
+  /** Has the next start of the browser open windows that can hold pages of the web. */
+  prepareHost(): void {
+    this.#hostApp?.installSoon(this.session, this.version);
   }
 
   stop(): Promise<void> {

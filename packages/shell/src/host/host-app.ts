@@ -56,7 +56,7 @@ interface Options {
  * browser takes such apps only from a server, so there is one for it, which has nothing else.
  */
 export class HostApp {
-  /** What the browser must be started with. */
+  /** What the browser must be started with, also to install it later. */
   readonly switches: readonly string[];
   readonly environment: Readonly<Record<string, string>>;
   /** Whether this start of the browser shows its windows in the app. */
@@ -65,6 +65,7 @@ export class HostApp {
   readonly #memory: Memory;
   readonly #server: Server;
   #installing: NodeJS.Timeout | undefined;
+  #isClosed = false;
 
   private constructor(options: Options, memory: Memory, server: Server) {
     const { profileFolder } = options;
@@ -72,10 +73,12 @@ export class HostApp {
     this.#memory = memory;
     this.#server = server;
     this.usable = memory.storage === "host";
-    const { port } = server.address() as AddressInfo;
     this.switches = [
       "--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa",
-      `--host-resolver-rules=MAP ${memory.server} 127.0.0.1:${port}`,
+      // It has the port of the day on which it was installed.
+      ...(this.usable
+        ? [`--host-resolver-rules=MAP ${memory.server} 127.0.0.1:${portOf(server)}`]
+        : []),
     ];
     this.environment = withoutStarters(join(profileFolder, "system-data"));
   }
@@ -87,19 +90,20 @@ export class HostApp {
   static async open(options: Options & { isWanted: boolean }) {
     const { profileFolder, isWanted } = options;
     const memory = remember(fileIn(profileFolder));
-    const isHere = isWanted && process.platform === "linux";
+    const isHere = process.platform === "linux";
     const isInstalled = memory.installed === appVersion && !memory.refusedBy;
-    const place = isHere && isInstalled ? "host" : "window";
+    const place = isHere && isWanted && isInstalled ? "host" : "window";
     if (memory.storage !== place) {
       moveStorage(profileFolder, appAddress, place);
       memory.storage = place;
       keep(profileFolder, memory);
     }
     if (!isHere) return undefined;
-    forgetPlaces(profileFolder);
     const server = createServer((request, response) => answer(request, response, memory, options));
-    server.unref().listen(0, "127.0.0.1");
-    await once(server, "listening");
+    if (place === "host") {
+      forgetPlaces(profileFolder);
+      await listen(server);
+    }
     return new HostApp(options, memory, server);
   }
 
@@ -113,8 +117,9 @@ export class HostApp {
         () => this.#keep({ installed: appVersion, refusedBy: undefined }),
         (error: Error) => {
           // It has ended meanwhile, which says nothing.
-          if (this.#server.listening) this.#keep({ refusedBy: version });
-          if (this.#server.listening) console.error(`No web pages in windows: ${error.message}`);
+          if (this.#isClosed) return;
+          this.#keep({ refusedBy: version });
+          console.error(`No web pages in windows: ${error.message}`);
         },
       );
     }, installDelay).unref();
@@ -125,6 +130,7 @@ export class HostApp {
   }
 
   close(): void {
+    this.#isClosed = true;
     clearTimeout(this.#installing);
     this.#server.close();
     this.#server.closeAllConnections();
@@ -132,7 +138,9 @@ export class HostApp {
 
   async #install(browser: Session): Promise<void> {
     const app = { manifestId: appAddress };
-    const address = { installUrlOrBundleUrl: `http://${this.#memory.server}/` };
+    await listen(this.#server);
+    const server = `${this.#memory.server}:${portOf(this.#server)}`;
+    const address = { installUrlOrBundleUrl: `http://${server}/` };
     const install = () => browser.send("PWA.install", { ...app, ...address });
     // An older one, or the program ended just when it was there.
     const installAnew = () => browser.send("PWA.uninstall", app).then(install);
@@ -151,6 +159,13 @@ export class HostApp {
     keep(this.#options.profileFolder, this.#memory);
   }
 }
+
+async function listen(server: Server): Promise<void> {
+  server.unref().listen(0, "127.0.0.1");
+  await once(server, "listening");
+}
+
+const portOf = (server: Server) => (server.address() as AddressInfo).port;
 
 /** The browser opens an app's window as large as the last one was. Ours stand where they are told. */
 function forgetPlaces(profileFolder: string): void {
@@ -196,7 +211,7 @@ function answer(
   { server }: Memory,
   { name, icon = noIcon }: Options,
 ): void {
-  if (headers.host !== server) {
+  if (headers.host?.replace(/:\d+$/, "") !== server) {
     response.destroy();
     return;
   }
