@@ -11,8 +11,16 @@ export function toolServersFile(servers: Readonly<Record<string, RuntimeToolServ
     if (!serverName.test(name)) throw new Error("Invalid registered MCP server name.");
     return [[name, entryFor(server)]];
   });
-  return JSON.stringify({ mcpServers: Object.fromEntries(entries) });
+  return JSON.stringify({ mcpServers: Object.fromEntries(entries) }, (_, value: unknown) =>
+    typeof value === "string" ? asWritten(value) : value,
+  );
 }
+
+/**
+ * The tool fills in variables of its own, once in each text: also the keys that no tool server gets. This one is
+ * never set, and leaves the dollar that it stands for.
+ */
+const asWritten = (text: string) => text.replaceAll("${", "${ZUNDRA_DOLLAR:-$}{");
 
 function entryFor({ url, command, headers: given, args = [], env }: RuntimeToolServer) {
   if (Boolean(url) === Boolean(command)) {
