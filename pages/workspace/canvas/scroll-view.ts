@@ -9,8 +9,8 @@ export interface ScrollView {
   height: number;
 }
 
-/** Until the pane was measured: rather too much than a gap. */
-const firstView: ScrollView = { top: 0, left: 0, width: 1200, height: 900 };
+/** Until a pane was measured: as large as the last one, so that it is drawn but once. */
+let firstView: ScrollView = { top: 0, left: 0, width: 1200, height: 900 };
 
 type Part = Readonly<Record<string, number>>;
 
@@ -38,6 +38,7 @@ export function useScrollView<Selected extends Part>(
         width: clientWidth,
         height: clientHeight,
       };
+      firstView = { ...next, top: 0, left: 0 };
       setView((last) => (isSame(select(last), select(next)) ? last : next));
     };
     measure();
