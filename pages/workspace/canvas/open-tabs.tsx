@@ -81,6 +81,8 @@ function CanvasOpenTab({ id, tab, model, isActive }: CanvasOpenTabProps) {
     <div
       className={isActive ? "canvas-open-tab active" : "canvas-open-tab"}
       data-active-open-tab={isActive || undefined}
+      // When it is closed, its neighbour has the focus.
+      data-row={tab.id}
     >
       <button
         type="button"
@@ -114,6 +116,7 @@ function CanvasOpenTab({ id, tab, model, isActive }: CanvasOpenTabProps) {
       <IconButton
         icon="x"
         className="canvas-tab-close"
+        tabIndex={isActive ? 0 : -1}
         label={t("canvas.closeTab", { title: label })}
         data-tooltip={t("canvas.closeTabShort")}
         onClick={close}
