@@ -13,6 +13,7 @@ const programs = {
   main: from("main/main.ts"),
   "tool-bridge": from("main/workbench/tools/tool-bridge.ts"),
   "project-preview-vite": from("main/workbench/projects/previews/vite-child.ts"),
+  watchdog: from("main/outside-apps/watchdog.ts"),
 };
 
 /** A module with all that it imports as the text of one classic script. */

@@ -5,25 +5,85 @@ import { ProgramLife } from "../program-life.ts";
 import { backgroundRestoration } from "./background-restoration.ts";
 import { OutsideApps } from "./outside-apps.ts";
 
-test("a restoration that fails goes on where it ended, and ends once", async () => {
+const verified = { installed: true, version: "1", compatibility: { allowed: true, detail: "" } };
+
+/** Two apps whose steps are noted; those in `refusing` fail once. */
+function openApps() {
   const steps: string[] = [];
-  const refusing = new Set(["b", "lease"]);
-  const restorable = (name: string) => ({
-    async restore() {
-      if (refusing.delete(name)) throw new Error(`no ${name}`);
-      steps.push(name);
+  const refusing = new Set<string>();
+  const step = async (name: string) => {
+    if (refusing.delete(name)) throw new Error(`no ${name}`);
+    steps.push(name);
+  };
+  const adapter = (id: string) => ({
+    displayName: id,
+    status: async () =>
+      ({ state: refusing.delete(`free ${id}`) ? "external" : "inactive" }) as const,
+    async apply() {
+      await step(`apply ${id}`);
+      return { ok: true as const, changedFiles: [id] };
     },
+    restore: () => step(`restore ${id}`),
   });
-  const adapters = new Map(["a", "b"].map((id) => [id, restorable(id)]));
-  const apps = new OutsideApps(adapters, restorable("lease"));
-  await apps.restoreAll();
-  apps.active.add("a").add("b");
-  await expect(apps.restoreAll()).rejects.toThrow("no b");
-  expect([steps, [...apps.active]]).toEqual([["a"], ["b"]]);
+  const apps = new OutsideApps({
+    adapters: new Map(["claude", "codex"].map((id) => [id, adapter(id)])),
+    lease: { restore: () => step("lease") },
+    gateways: {
+      async start() {
+        await step("gateways");
+        return "token";
+      },
+      stop: () => step("close"),
+    },
+    guardian: { start: () => step("guard"), disarm: () => void steps.push("disarm") },
+    inspect: async (id) => ({
+      ...verified,
+      compatibility: { allowed: !refusing.delete(`known ${id}`), detail: "" },
+    }),
+  });
+  return { apps, refusing, taken: () => steps.splice(0).join(", ") };
+}
+
+test("an app is connected once, and everything ends with the last one", async () => {
+  const { apps, taken } = openApps();
+  expect(await apps.apply("claude")).toEqual({ ok: true, changedFiles: ["claude"] });
+  expect(taken()).toBe("gateways, guard, apply claude");
+  expect(await apps.apply("claude")).toEqual({ ok: true, changedFiles: [] });
+  expect(taken()).toBe("");
+  await apps.apply("codex");
+  await apps.restoreSurface("claude");
+  taken();
+  expect((await apps.statuses()).map(({ state }) => state)).toEqual(["inactive", "active"]);
+  await apps.restoreSurface("codex");
+  expect(taken()).toBe("restore codex, lease, disarm, close");
+});
+
+test.each([
+  ["known claude", "hasn't been verified", ""],
+  ["free claude", "set up outside this session", ""],
+  ["gateways", "no gateways", "disarm, close"],
+  ["guard", "no guard", "gateways, disarm, close"],
+  ["apply claude", "no apply", "gateways, guard, restore claude, lease, disarm, close"],
+])("a connection that fails at %j leaves nothing behind", async (point, reason, steps) => {
+  const { apps, refusing, taken } = openApps();
+  refusing.add(point);
+  await expect(apps.apply("claude")).rejects.toThrow(reason);
+  expect([taken(), apps.active.size]).toEqual([steps, 0]);
+  await expect(apps.apply("another")).rejects.toThrow("Unknown integration.");
+});
+
+test("a restoration that fails goes on where it ended, and gateways stay until all is done", async () => {
+  const { apps, refusing, taken } = openApps();
+  await apps.apply("claude");
+  await apps.apply("codex");
+  taken();
+  refusing.add("restore codex").add("lease");
+  await expect(apps.restoreAll()).rejects.toThrow("no restore codex");
+  expect([taken(), [...apps.active]]).toEqual(["restore claude", ["codex"]]);
   await expect(apps.restoreAll()).rejects.toThrow("no lease");
+  expect(taken()).toBe("restore codex");
   await apps.restoreAll();
-  await apps.restoreAll();
-  expect(steps).toEqual(["a", "b", "lease"]);
+  expect(taken()).toMatch(/^lease, disarm, close/);
 });
 
 test("outside apps get their settings back once no window is seen; a failure is shown", async () => {

@@ -1,41 +1,97 @@
 import type { SessionLease } from "@zundra/gateway/session-lease";
 import type { SurfaceAdapter } from "@zundra/gateway/surfaces/adapters";
+import type { inspectSurface } from "@zundra/gateway/surfaces/inspect";
+import { t } from "@zundra/localization/strings";
+import type { SurfaceStatus } from "@zundra/protocol/records/agents";
+import type { Guardian } from "./guardian.ts";
+import { CODEX_PORT, GATEWAY_PORT, type LocalGateways } from "./local-gateways.ts";
 
-/** The agents' own apps that this run has pointed at the program. */
+export interface OutsideAppsOptions {
+  adapters: ReadonlyMap<string, SurfaceAdapter>;
+  lease: Pick<SessionLease, "restore">;
+  gateways: Pick<LocalGateways, "start" | "stop">;
+  guardian: Pick<Guardian, "start" | "disarm">;
+  inspect: typeof inspectSurface;
+}
+
+const gatewayUrlFor = (id: string) =>
+  id.startsWith("codex") ? `http://127.0.0.1:${CODEX_PORT}/v1` : `http://127.0.0.1:${GATEWAY_PORT}`;
+
+/** The agents' own apps that this run has pointed at the program. Changes come one after the other. */
 export class OutsideApps {
   /** Their ids, in the order in which they were connected. */
   readonly active = new Set<string>();
-  readonly #adapters: ReadonlyMap<string, Pick<SurfaceAdapter, "restore">>;
-  readonly #lease: Pick<SessionLease, "restore">;
-  /** The last app has its settings back, and the lease on them has still to end. */
-  #leaseIsLeft = false;
+  readonly #options: OutsideAppsOptions;
+  /** Some app may have to get its settings back. */
+  #holdsSettings = false;
 
-  constructor(
-    adapters: ReadonlyMap<string, Pick<SurfaceAdapter, "restore">>,
-    lease: Pick<SessionLease, "restore">,
-  ) {
-    this.#adapters = adapters;
-    this.#lease = lease;
+  constructor(options: OutsideAppsOptions) {
+    this.#options = options;
+  }
+
+  statuses(): Promise<SurfaceStatus[]> {
+    const { adapters, inspect } = this.#options;
+    const rows = [...adapters].map(async ([id, adapter]): Promise<SurfaceStatus> => {
+      const tool = await inspect(id);
+      const facts = { id, name: adapter.displayName, ...tool };
+      if (this.active.has(id)) {
+        return { ...facts, state: "active", detail: "Managed by this session" };
+      }
+      const { state, detail = null } = await adapter.status();
+      return { ...facts, state: state === "external" ? "unknown" : "inactive", detail };
+    });
+    return Promise.all(rows);
+  }
+
+  /** Points an app at the program. After a failure it is as it was. */
+  async apply(id: string): Promise<{ ok: true; changedFiles: string[] }> {
+    const { adapters, gateways, guardian, inspect } = this.#options;
+    const adapter = adapters.get(id);
+    if (!adapter) throw new Error(t("error.unknownIntegration"));
+    if (this.active.has(id)) return { ok: true, changedFiles: [] };
+    const { compatibility } = await inspect(id);
+    if (!compatibility.allowed) throw new Error(t("error.integrationPaused"));
+    const { state } = await adapter.status();
+    if (state === "external") throw new Error(t("error.externalIntegration"));
+    if (state === "owned") throw new Error(t("error.claudeOwned"));
+    try {
+      const token = await gateways.start();
+      await guardian.start();
+      this.#holdsSettings = true;
+      const result = await adapter.apply({ gatewayUrl: gatewayUrlFor(id), token });
+      this.active.add(id);
+      return result;
+    } catch (error) {
+      if (this.#holdsSettings) await adapter.restore();
+      if (this.active.size === 0) await this.#end();
+      throw error;
+    }
   }
 
   /** Gives an app its own settings back. After a failure it still counts as connected. */
   async restoreSurface(id: string): Promise<void> {
-    if (!this.active.has(id)) return;
-    await this.#adapters.get(id)?.restore();
-    this.active.delete(id);
-    this.#leaseIsLeft = this.active.size === 0;
-    await this.#endLease();
+    if (this.active.has(id)) {
+      await this.#options.adapters.get(id)?.restore();
+      this.active.delete(id);
+    }
+    if (this.active.size === 0) await this.#end();
   }
 
   /** Ends at the first failure; another try goes on from there. */
   async restoreAll(): Promise<void> {
     for (const id of this.active) await this.restoreSurface(id);
-    await this.#endLease();
+    await this.#end();
   }
 
-  /** What an earlier run has left is the next start's to mend, and keeps nobody from quitting. */
-  async #endLease(): Promise<void> {
-    if (this.#leaseIsLeft) await this.#lease.restore();
-    this.#leaseIsLeft = false;
+  /**
+   * Settings come first: no app may be left with an address where nobody answers. What an earlier run has
+   * left is the next start's to mend, and keeps nobody from quitting.
+   */
+  async #end(): Promise<void> {
+    const { lease, gateways, guardian } = this.#options;
+    if (this.#holdsSettings) await lease.restore();
+    this.#holdsSettings = false;
+    guardian.disarm();
+    await gateways.stop();
   }
 }

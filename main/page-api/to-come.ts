@@ -84,11 +84,6 @@ export const channelsToCome = [
   "computer:pick-app",
   "computer:handover-answer",
 
-  // gateway
-  "gateway:status",
-  "gateway:start",
-  "gateway:stop",
-
   // agentUpdates
   "agent-updates:list",
   "agent-updates:check",
@@ -101,10 +96,6 @@ export const channelsToCome = [
   "agent-apps:list",
   "agent-apps:plan",
   "agent-apps:execute",
-
-  // surfaces
-  "surfaces:status",
-  "surface:apply",
 ] as const satisfies readonly AskedChannel[];
 
 export type ChannelToCome = (typeof channelsToCome)[number];

@@ -1,21 +1,74 @@
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { createClaudeGateway } from "@zundra/gateway/claude-gateway";
+import { gatewayDistPath } from "@zundra/gateway/home";
+import { createOpenAIProviderGateway } from "@zundra/gateway/openai-gateway";
 import { SessionLease } from "@zundra/gateway/session-lease";
 import { createAdapters } from "@zundra/gateway/surfaces/adapters";
+import { inspectSurface } from "@zundra/gateway/surfaces/inspect";
+import { t } from "@zundra/localization/strings";
+import type { IdentityState } from "@zundra/protocol/records/identity";
+import type { Billing } from "../billing/billing.ts";
+import {
+  type GatewayUsageOptions,
+  recordExternalGatewayUsage,
+} from "../outside-apps/gateway-usage.ts";
+import { Guardian } from "../outside-apps/guardian.ts";
+import { CODEX_PORT, GATEWAY_PORT, LocalGateways } from "../outside-apps/local-gateways.ts";
 import { OutsideApps } from "../outside-apps/outside-apps.ts";
 import { ReplayFile } from "../outside-apps/replay-file.ts";
 import type { HandlersOf } from "../page-api/handlers.ts";
+import { capabilities } from "../preferences/capabilities.ts";
+import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
+import { codexModelCatalog } from "../workbench/codex/config.ts";
+
+export interface OutsideAppsStart {
+  home: string;
+  life: ProgramLife;
+  preferences: Pick<PreferenceStore, "current">;
+  /** Answers in the place of the Gemini API. */
+  geminiAddress: string | undefined;
+  /** What is made later: asked only once the program has started. */
+  later: () => {
+    billing: Billing;
+    identity: { getState: () => IdentityState };
+  } & Pick<GatewayUsageOptions, "record" | "onRecorded">;
+}
 
 /** Makes what points the agents' own apps at the program, and gives them their settings back. */
-export function openOutsideApps({ home, life }: { home: string; life: ProgramLife }) {
-  const lease = new SessionLease(join(home, "session.json"));
-  const apps = new OutsideApps(createAdapters(), lease);
+export function openOutsideApps(options: OutsideAppsStart) {
+  const { home, life } = options;
+  const journal = join(home, "session.json");
+  const lease = new SessionLease(journal);
+  const gateways = openGateways(options);
+  const apps = new OutsideApps({
+    adapters: createAdapters({ lease, codexModelCatalog: readCodexModels }),
+    lease,
+    gateways,
+    guardian: new Guardian(journal),
+    inspect: inspectSurface,
+  });
   const replay = new ReplayFile(join(home, "replay.json"));
   const restoreAll = () => apps.restoreAll();
-  const operations: HandlersOf<"surfaces"> = {
+  const running = () => ({ running: gateways.isRunning, port: CODEX_PORT });
+  const surfaces: HandlersOf<"surfaces"> = {
+    "surfaces:status": () => apps.statuses(),
+    "surface:apply": (_page, id) => life.serialize(() => apps.apply(id)),
     async "surface:restore"(_page, id) {
       await life.serialize(() => apps.restoreSurface(id));
       return true as const;
+    },
+  };
+  const gateway: HandlersOf<"gateway"> = {
+    "gateway:status": () => ({ ...running(), claudePort: GATEWAY_PORT }),
+    async "gateway:start"() {
+      await life.serialize(() => gateways.start());
+      return running();
+    },
+    async "gateway:stop"() {
+      await life.serialize(restoreAll);
+      return running();
     },
   };
   return {
@@ -25,8 +78,49 @@ export function openOutsideApps({ home, life }: { home: string; life: ProgramLif
     replay,
     workEnds: { key: restoreAll, account: restoreAll, signOut: restoreAll },
     services: [{ stop: restoreAll }, { stop: () => replay.persistReplay() }],
-    operations: [operations],
+    operations: [surfaces, gateway],
   };
+}
+
+/** What they ask for counts at each request: a new key or preference needs no new start. */
+function openGateways({ preferences, geminiAddress, later }: OutsideAppsStart): LocalGateways {
+  const record = recordExternalGatewayUsage({
+    record: (use) => later().record(use),
+    billing: () => later().billing.apiBillingSource(),
+    onRecorded: () => later().onRecorded(),
+  });
+  const common = {
+    apiKey: () => later().billing.readKey() ?? "",
+    refreshKey: () => later().billing.refreshKey(),
+    geminiBaseUrl: () => later().billing.readGeminiBaseUrl() ?? geminiAddress,
+  };
+  return new LocalGateways({
+    checkPayer() {
+      const { billing, identity } = later();
+      const isSpent = !billing.isCustomKeyPrioritized() && !billing.hasCloudCreditsAvailable();
+      if (identity.getState().entitlements && isSpent) throw new Error(t("error.creditsExhausted"));
+      if (billing.readKey() === null) throw new Error(t("error.keyRequired"));
+    },
+    createClaude: (localToken) =>
+      createClaudeGateway({
+        ...common,
+        localToken,
+        getCapabilities: () => capabilities(preferences.current),
+        onUsage: (event) => void record("claude", event),
+      }),
+    createCodex: (localToken) =>
+      createOpenAIProviderGateway({
+        ...common,
+        localToken,
+        getCapabilities: () => ({ ...capabilities(preferences.current), imageProvider: "codex" }),
+        onUsage: (event) => void record("codex", event),
+      }),
+  });
+}
+
+function readCodexModels(): string {
+  const path = join(gatewayDistPath, "../resources/codex-model-template.json");
+  return JSON.stringify(codexModelCatalog(JSON.parse(readFileSync(path, "utf8"))));
 }
 
 async function messageOfFailure(work: Promise<unknown>): Promise<string | undefined> {

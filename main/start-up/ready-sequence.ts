@@ -53,7 +53,21 @@ export async function runReadySequence(
   const preferences = new PreferenceStore(join(home, "preferences.json"), onProblem);
   preferences.load();
   const ends = new EndsOfWork();
-  const outsideApps = openOutsideApps({ home, life });
+  const outsideApps = openOutsideApps({
+    home,
+    life,
+    preferences,
+    geminiAddress: environment.testAddresses.gemini,
+    later: () => ({
+      billing: payment.billing,
+      identity,
+      record: (use) => usage.record(use),
+      onRecorded() {
+        payment.sync.scheduleEntitlementSync(200, true);
+        windows.broadcast("workbench:event", { type: "usage-updated" });
+      },
+    }),
+  });
   const desktop = openDesktop({
     shell,
     args,

@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { isRecord } from "@zundra/protocol/values";
 
-const codexHome = () => process.env.CODEX_HOME || join(homedir(), ".codex");
+export const codexHome = () => process.env.CODEX_HOME || join(homedir(), ".codex");
 
 /** Whether the user's own Codex tool is signed in. What proves it is not handed out. */
 export function readChatGPTAuth(path = join(codexHome(), "auth.json")): boolean {

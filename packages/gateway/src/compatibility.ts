@@ -15,8 +15,19 @@ export interface Compatibility {
   detail: string;
 }
 
-export function runtimeCompatibilityFor(runtime: AgentRuntime, version: string): Compatibility {
-  const versions: readonly string[] = triedVersions[runtime];
+export const runtimeCompatibilityFor = (runtime: AgentRuntime, version: string): Compatibility =>
+  compatibilityAmong(triedVersions[runtime], version);
+
+/** The user's own tools that work through the program's gateways, by their ids. */
+const surfaceVersions: Readonly<Record<string, readonly string[]>> = {
+  "claude-code-cli": triedVersions["claude-code"],
+  "codex-cli": [BUNDLED_CODEX_VERSION],
+};
+
+export const surfaceCompatibilityFor = (id: string, version: string | null): Compatibility =>
+  compatibilityAmong(surfaceVersions[id] ?? [], version ?? "unknown");
+
+function compatibilityAmong(versions: readonly string[], version: string): Compatibility {
   return versions.includes(version)
     ? { allowed: true, detail: `Version ${version} is verified.` }
     : { allowed: false, detail: `Version ${version} has not been verified.` };

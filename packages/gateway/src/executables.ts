@@ -17,8 +17,11 @@ export const CODEX_APP_BINARIES: readonly string[] =
     : [];
 
 /** The Codex tool that a shell would find; for development. */
-export function findStandaloneCodexBinary(): string | undefined {
-  const name = process.platform === "win32" ? "codex.exe" : "codex";
+export const findStandaloneCodexBinary = (): string | undefined => findTool("codex");
+
+/** The program that a shell would start for a command. */
+export function findTool(command: string): string | undefined {
+  const name = process.platform === "win32" ? `${command}.exe` : command;
   const folders = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
   return folders.map((folder) => join(folder, name)).find(isExecutable);
 }

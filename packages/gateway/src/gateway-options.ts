@@ -32,7 +32,7 @@ export interface GatewayOptions {
   /** `owner` is whoever the agent's request says that it works for. */
   getCapabilities: (owner?: string) => GatewayCapabilities;
   fetchImpl?: typeof fetch | undefined;
-  /** What agents must show. Outside apps can't be given any. */
-  localToken?: string | undefined;
+  /** What agents must show. */
+  localToken: string;
   onUsage?: ((usage: GatewayUsage) => void) | undefined;
 }

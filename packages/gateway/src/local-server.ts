@@ -2,11 +2,8 @@ import { createHash, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 
 export interface LocalServerOptions {
-  /**
-   * What callers must show. Without one, every program of this computer may call: outside apps can't be
-   * given any.
-   */
-  token: string | undefined;
+  /** What callers must show. */
+  token: string;
   answer: (request: IncomingMessage, response: ServerResponse) => Promise<void>;
 }
 

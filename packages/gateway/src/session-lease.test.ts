@@ -1,41 +1,165 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { SessionLease } from "./session-lease.ts";
+import { createAdapters } from "./surfaces/adapters.ts";
 
 let folder: string;
 let journal: string;
+let config: string;
+let settings: string;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "zundra-lease-"));
   journal = join(folder, "session.json");
+  for (const name of ["codex", "claude", "elsewhere"]) mkdirSync(join(folder, name));
+  config = join(folder, "codex", "config.toml");
+  settings = join(folder, "claude", "settings.json");
+  vi.stubEnv("CODEX_HOME", join(folder, "codex"));
+  vi.stubEnv("CLAUDE_CONFIG_DIR", join(folder, "claude"));
 });
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
 
-const writeJournal = (files: object[]) =>
-  writeFileSync(journal, JSON.stringify({ format: 1, files }), { mode: 0o600 });
+const gateway = { gatewayUrl: "http://127.0.0.1:1", token: "secret" };
 
-test("settings that a dead run left changed are put back, once", async () => {
-  const [changed, added] = [join(folder, "config.toml"), join(folder, "added.json")];
-  writeFileSync(changed, "ours");
-  writeFileSync(added, "ours");
-  writeJournal([
-    { path: changed, before: "theirs" },
-    { path: added, before: null },
+/** Connects both tools, as one run of the program does. */
+async function connect() {
+  const lease = new SessionLease(journal);
+  const adapters = createAdapters({ lease, codexModelCatalog: () => "{}" });
+  for (const adapter of adapters.values()) await adapter.apply(gateway);
+  return { lease, adapters };
+}
+
+const ownConfig = `# Mine
+model = "gpt-5.5"
+developer_instructions = """
+[model_providers.zundra]
+"""
+
+[features] # mine, too
+goals = true
+`;
+const ownSettings = `{ "model": "opus",\n\n  "env": {"A": "1", "ENABLE_TOOL_SEARCH": "auto"} }`;
+
+test("untouched settings come back byte for byte, and files of ours go", async () => {
+  writeFileSync(config, ownConfig, { mode: 0o644 });
+  writeFileSync(settings, ownSettings, { mode: 0o640 });
+  const { adapters } = await connect();
+  expect(readFileSync(config, "utf8")).toContain(ownConfig);
+  expect(statSync(settings).mode & 0o777).toBe(0o600);
+  expect(readdirSync(join(folder, "codex")).toSorted()).toEqual([
+    "config.toml",
+    "gemini-3-8-flash.config.toml",
+    "gemini-4-argon.config.toml",
+    "zundra-models.json",
   ]);
-  const lease = new SessionLease(journal);
-  await lease.recoverIfStale();
-  await lease.restore();
-  expect(readdirSync(folder)).toEqual(["config.toml"]);
-  expect(readFileSync(changed, "utf8")).toBe("theirs");
+  for (const adapter of adapters.values()) {
+    expect((await adapter.status()).state).toBe("external");
+    await adapter.restore();
+    expect((await adapter.status()).state).toBe("inactive");
+  }
+  expect([readFileSync(config, "utf8"), readFileSync(settings, "utf8")]).toEqual([
+    ownConfig,
+    ownSettings,
+  ]);
+  expect([statSync(config).mode & 0o777, statSync(settings).mode & 0o777]).toEqual([0o644, 0o640]);
+  expect(readdirSync(join(folder, "codex"))).toEqual(["config.toml"]);
+  expect(existsSync(journal)).toBe(false);
 });
 
-test("a failed restoration can be tried again", async () => {
-  writeJournal([{ path: join(folder, "missing", "config.toml"), before: "theirs" }]);
-  const lease = new SessionLease(journal);
-  await expect(lease.restore()).rejects.toThrow("ENOENT");
-  expect(readdirSync(folder)).toEqual(["session.json"]);
+test("what owner and app have changed meanwhile stays, also in a file left half-written", async () => {
+  writeFileSync(config, ownConfig);
+  writeFileSync(settings, ownSettings);
+  await connect();
+  const added = '\n[projects."/work"]\ntrust_level = "trusted"\n';
+  writeFileSync(config, readFileSync(config, "utf8").replace("gpt-5.5", "gpt-6") + added);
+  const profile = join(folder, "codex", "gemini-4-argon.config.toml");
+  writeFileSync(profile, readFileSync(profile, "utf8") + added);
+  writeFileSync(settings, readFileSync(settings, "utf8").replace('"opus"', '"sonnet'));
+  await new SessionLease(journal).recoverIfStale();
+  expect(readFileSync(config, "utf8")).toBe(ownConfig.replace("gpt-5.5", "gpt-6") + added);
+  expect(readFileSync(profile, "utf8")).toBe(added.trimStart());
+  const rest = readFileSync(settings, "utf8");
+  expect(rest).toContain('"sonnet,');
+  expect(rest.replaceAll(/\s/g, "")).toContain('"env":{"A":"1","ENABLE_TOOL_SEARCH":"auto"}');
+});
+
+test.each([
+  ["", "", null],
+  ['{"theme":"dark"}', '{\n  "theme": "dark"\n}\n', '{\n  "theme": "light"\n}\n'],
+])("settings that an app rewrites keep nothing of ours: %s", async (before, _written, after) => {
+  if (before) writeFileSync(settings, before);
+  await connect();
+  const changed = JSON.parse(readFileSync(settings, "utf8")) as { theme?: string };
+  if (changed.theme) changed.theme = "light";
+  writeFileSync(settings, `${JSON.stringify(changed, null, 3)}\n`);
+  await new SessionLease(journal).restore();
+  const rest = existsSync(settings) ? (JSON.parse(readFileSync(settings, "utf8")) as object) : null;
+  expect(rest).toEqual(after && JSON.parse(after));
+});
+
+test("linked settings are changed where they lie, and their link stays", async () => {
+  const dotfile = join(folder, "elsewhere", "settings.json");
+  writeFileSync(dotfile, ownSettings);
+  symlinkSync(dotfile, settings);
+  symlinkSync("../elsewhere/later.toml", config);
+  const { lease } = await connect();
+  expect(readFileSync(dotfile, "utf8")).toContain("secret");
+  await lease.restore();
+  expect(readFileSync(dotfile, "utf8")).toBe(ownSettings);
+  expect(readdirSync(join(folder, "elsewhere"))).toEqual(["settings.json"]);
+  expect([settings, config].map((path) => lstatSync(path).isSymbolicLink())).toEqual([true, true]);
+});
+
+test.each([
+  ["damaged", "{ nothing", 0o644, "Look for a mistake"],
+  ["write-protected", "{}", 0o444, "write-protected"],
+])(
+  "%s settings are left as they are, and the user hears why",
+  async (_name, text, mode, reason) => {
+    writeFileSync(settings, text);
+    chmodSync(settings, mode);
+    await expect(connect()).rejects.toThrow(reason);
+    expect([readFileSync(settings, "utf8"), existsSync(journal)]).toEqual([text, false]);
+  },
+);
+
+test("a guardian leaves alone what a newer run has connected", async () => {
+  await connect();
+  await new SessionLease(journal, 1).restoreOwn();
+  expect(readFileSync(settings, "utf8")).toContain("secret");
+  await new SessionLease(journal, process.pid).restoreOwn();
+  expect(existsSync(settings)).toBe(false);
+});
+
+test("a failed restoration goes on with the others, and can be tried again", async () => {
+  writeFileSync(settings, ownSettings);
+  const { lease } = await connect();
+  const changed = readFileSync(settings);
+  rmSync(settings);
+  mkdirSync(settings);
+  await expect(lease.restore()).rejects.toThrow("not a regular file");
+  expect(existsSync(config)).toBe(false);
+  rmSync(settings, { recursive: true });
+  writeFileSync(settings, changed);
+  await lease.restore();
+  expect(readFileSync(settings, "utf8")).toBe(ownSettings);
 });
 
 test("a record that can't be read is reported once, and kept", async () => {
@@ -43,5 +167,6 @@ test("a record that can't be read is reported once, and kept", async () => {
   const lease = new SessionLease(journal);
   await expect(lease.recoverIfStale()).rejects.toThrow("It was kept as");
   await lease.restore();
-  expect(readFileSync(join(folder, readdirSync(folder)[0] as string), "utf8")).toBe("{");
+  const kept = readdirSync(folder).find((name) => name.includes("preserved"))!;
+  expect(readFileSync(join(folder, kept), "utf8")).toBe("{");
 });

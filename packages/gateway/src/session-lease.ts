@@ -1,40 +1,117 @@
-import { existsSync, realpathSync, renameSync, rmSync, statSync } from "node:fs";
+import { existsSync, lstatSync, renameSync, rmSync } from "node:fs";
+import { withFileLock } from "@zundra/system/file-lock";
 import { readCheckedFile } from "@zundra/system/read-file";
-import { replaceFile } from "@zundra/system/replace-file";
+import { atomicJson, makeParentFolders, replaceFile } from "@zundra/system/replace-file";
 import * as z from "zod/mini";
+import {
+  ownSettingsSchema,
+  type SettingsChange,
+  withoutOwnSettings,
+} from "./surfaces/own-settings.ts";
+import { placeOf, readSettings, SettingsFileError } from "./surfaces/settings-file.ts";
 
 const maximumBytes = 64 * 1024 * 1024;
 
+const heldFileSchema = z.object({
+  surface: z.string(),
+  /** As the app names it, and where that led to. */
+  path: z.string(),
+  place: z.string(),
+  /** What it held, and its permission bits; null for one that was not there. */
+  before: z.nullable(z.string()),
+  mode: z.nullable(z.number()),
+  after: z.string(),
+  own: ownSettingsSchema,
+});
+type HeldFile = z.infer<typeof heldFileSchema>;
+
 const journalSchema = z.object({
   format: z.literal(1),
-  /** Settings files of outside apps, and what each held; null for one that was not there. */
-  files: z.array(z.object({ path: z.string(), before: z.nullable(z.string()) })),
+  /** The process that has connected the apps. */
+  owner: z.number(),
+  files: z.array(heldFileSchema),
 });
 
 /**
- * The hold on outside apps' settings while they are pointed at the program. Its journal outlives a
- * run that dies, so that the next one can put the settings back.
+ * The hold on outside apps' settings while they are pointed at the program. Its journal is written before
+ * any of them changes and outlives a run that dies, so that others can put the settings back.
  */
 export class SessionLease {
   readonly path: string;
+  readonly #owner: number;
 
-  constructor(journal: string) {
+  /** `owner` is the process that connects the apps, also for who watches over it. */
+  constructor(journal: string, owner = process.pid) {
     this.path = journal;
+    this.#owner = owner;
+  }
+
+  /** Changes settings of an app. After a failure some may be changed, and `giveBack` has to follow. */
+  take(surface: string, changes: readonly SettingsChange[]): Promise<void> {
+    return this.#locked(() => {
+      const held = changes.map((change) => holdOn(surface, change));
+      this.#write([...this.#read(), ...held]);
+      for (const { place, after, mode } of held) {
+        makeParentFolders(place);
+        replaceFile(place, after, { mode: ownerOnly(mode) });
+      }
+    });
+  }
+
+  /** Gives an app its own settings back. */
+  giveBack(surface: string): Promise<void> {
+    return this.#locked(() => this.#giveBack((held) => held.surface === surface));
+  }
+
+  /** Gives all apps theirs back. After a failure the journal keeps what is left for another try. */
+  restore(): Promise<void> {
+    return this.#locked(() => this.#giveBack(() => true));
   }
 
   /** Puts back what an earlier run has left changed. */
-  async recoverIfStale(): Promise<void> {
-    await this.restore();
+  recoverIfStale(): Promise<void> {
+    return this.restore();
   }
 
-  /** Puts all settings back. After a failure the journal stays, and another try begins anew. */
-  async restore(): Promise<void> {
-    if (!existsSync(this.path)) return;
-    for (const { path, before } of this.#read().files) putBack(path, before);
-    rmSync(this.path, { force: true });
+  /** The same for who watches over the owner, unless another run has taken over meanwhile. */
+  restoreOwn(): Promise<void> {
+    return this.#locked(() => {
+      if (this.#load()?.owner === this.#owner) this.#giveBack(() => true);
+    });
   }
 
-  #read(): z.infer<typeof journalSchema> {
+  /** A new start and the guardian of the last run may both be about to put the same settings back. */
+  async #locked(work: () => void): Promise<void> {
+    await withFileLock(`${this.path}.lock`, work);
+  }
+
+  #giveBack(isMeant: (held: HeldFile) => boolean): void {
+    const files = this.#read();
+    const failures: unknown[] = [];
+    // What was changed last is put back first.
+    const left = files.toReversed().filter((held) => {
+      if (!isMeant(held)) return true;
+      try {
+        for (const place of new Set([held.place, placeOf(held.path)])) putBack(place, held);
+        return false;
+      } catch (error) {
+        failures.push(error);
+        return true;
+      }
+    });
+    if (left.length < files.length) this.#write(left.toReversed());
+    if (failures.length > 0) throw failures[0];
+  }
+
+  #write(files: readonly HeldFile[]): void {
+    if (files.length === 0) rmSync(this.path, { force: true });
+    else atomicJson(this.path, { format: 1, owner: this.#owner, files });
+  }
+
+  #read = (): HeldFile[] => this.#load()?.files ?? [];
+
+  #load(): z.infer<typeof journalSchema> | undefined {
+    if (!existsSync(this.path)) return undefined;
     try {
       const { bytes } = readCheckedFile(this.path, { maximumBytes, ownerOnly: true });
       return journalSchema.parse(JSON.parse(bytes.toString()));
@@ -50,10 +127,29 @@ export class SessionLease {
   }
 }
 
-function putBack(path: string, before: string | null): void {
-  if (before === null) return rmSync(path, { force: true });
-  // Many keep such files elsewhere and link to them.
-  const file = existsSync(path) ? realpathSync(path) : path;
-  const mode = existsSync(file) ? statSync(file).mode & 0o777 : 0o600;
-  return replaceFile(file, before, { mode });
+function holdOn(surface: string, { path, before, after, own }: SettingsChange): HeldFile {
+  const place = placeOf(path);
+  const mode = before === null ? null : lstatSync(place).mode & 0o777;
+  if (mode !== null && (mode & 0o200) === 0) {
+    throw new SettingsFileError(`${path} is write-protected, so it was left as it is.`);
+  }
+  if (readSettings(path) !== before) {
+    throw new SettingsFileError(`${path} has just been changed. Try again.`);
+  }
+  return { surface, path, place, before, mode, after, own };
+}
+
+/** Nobody else on this computer may read the token in it. */
+const ownerOnly = (mode: number | null) => (mode ?? 0o600) & 0o700;
+
+function putBack(place: string, held: HeldFile): void {
+  const { before, after, mode } = held;
+  const now = readSettings(place);
+  // Whoever has removed it since meant to.
+  if (now === null || now === before) return;
+  const rest = now === after ? before : withoutOwnSettings(now, held);
+  if (rest === null) return rmSync(place);
+  const modeNow = lstatSync(place).mode & 0o777;
+  const isOurs = mode !== null && modeNow === ownerOnly(mode);
+  return replaceFile(place, rest, { mode: isOurs ? mode : modeNow });
 }

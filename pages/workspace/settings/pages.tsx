@@ -87,9 +87,9 @@ const pages: readonly Offer[] = [
     tab: "integrations",
     icon: "bot",
     titleKey: "settings.integrations",
-    introKey: "models.agentAccountsNote",
+    introKey: "integrations.intro",
     keywords: "agents codex claude zundra cli runtime account 引擎 代理 账号",
-    textKeys: ["models.agentsTitle"],
+    textKeys: ["models.agentsTitle", "integrations.externalTitle"],
     Page: AgentsSettings,
   },
   {

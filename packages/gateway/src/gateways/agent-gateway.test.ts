@@ -196,10 +196,12 @@ test("Codex hears at once what trying again can't mend, and of a conversation th
       apiKey: () => "key",
       getCapabilities: () => ({}),
       fetchImpl,
+      localToken: "token",
     });
     const port = await listenOnLoopback(server);
     const answer = await fetch(`http://127.0.0.1:${port}/v1/responses`, {
       method: "POST",
+      headers: { authorization: "Bearer token" },
       body: JSON.stringify({ model, input: "Hello" }),
     });
     expect(await answer.text()).toContain(expected);

@@ -1,0 +1,80 @@
+import { join } from "node:path";
+import { gatewayModelIds } from "@zundra/protocol/models";
+import { isRecord } from "@zundra/protocol/values";
+import { parse } from "smol-toml";
+import { codexHome } from "../codex-config.ts";
+import type { SettingsChange } from "./own-settings.ts";
+import { changeOf, readSettings } from "./settings-file.ts";
+import type { SurfaceSetup, SurfaceState } from "./surface-setup.ts";
+import { type TomlTables, withTomlKeys } from "./toml-settings.ts";
+
+const provider = "zundra";
+
+/** As `codex --profile` takes it. */
+const profileOf = (modelId: string) => modelId.replaceAll(".", "-");
+const profilePath = (modelId: string) => join(codexHome(), `${profileOf(modelId)}.config.toml`);
+const configPath = () => join(codexHome(), "config.toml");
+
+/**
+ * The tool keeps its own models: ours are profiles, each in a file of its own. Tables of profiles in the
+ * main file would make it refuse them.
+ */
+export function codexSetup(modelCatalog: () => string): SurfaceSetup {
+  return {
+    status(): SurfaceState {
+      const { model_providers: providers, profiles } = settingsIn(configPath());
+      const isSet =
+        (isRecord(providers) && provider in providers) ||
+        gatewayModelIds.some(
+          (id) =>
+            (isRecord(profiles) && profileOf(id) in profiles) ||
+            "model" in settingsIn(profilePath(id)),
+        );
+      return { state: isSet ? "external" : "inactive" };
+    },
+    changes({ gatewayUrl, token }): SettingsChange[] {
+      const catalogPath = join(codexHome(), "zundra-models.json");
+      const profiles = gatewayModelIds.map((id) =>
+        withKeys(profilePath(id), {
+          "": { model: id, model_provider: provider, model_catalog_json: catalogPath },
+          features: {
+            // A Gemini model that sets itself goals would begin turns without end.
+            goals: false,
+            // Without this program the tool would wait for ever.
+            unbounded_connection_retries: false,
+          },
+        }),
+      );
+      const main = withKeys(configPath(), {
+        [`model_providers.${provider}`]: {
+          name: "Zundra",
+          base_url: gatewayUrl,
+          experimental_bearer_token: token,
+        },
+      });
+      const catalog = changeOf(catalogPath, () => ({
+        after: modelCatalog(),
+        own: { form: "file" },
+      }));
+      return [catalog, ...profiles, main];
+    },
+  };
+}
+
+const withKeys = (path: string, tables: TomlTables): SettingsChange =>
+  changeOf(path, (text) => {
+    const names = Object.entries(tables).map(([table, keys]) => [table, Object.keys(keys)]);
+    return {
+      after: withTomlKeys(text, tables),
+      own: { form: "toml", tables: Object.fromEntries(names) as Record<string, string[]> },
+    };
+  });
+
+/** Nothing for a damaged file; whoever wants to change it hears of that. */
+function settingsIn(path: string): Record<string, unknown> {
+  try {
+    return parse(readSettings(path) ?? "");
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,39 @@
+import * as z from "zod/mini";
+import { withoutMembers } from "./json-settings.ts";
+import { withoutTomlKeys } from "./toml-settings.ts";
+
+/** What of a settings file is ours while its app is connected. */
+export const ownSettingsSchema = z.discriminatedUnion("form", [
+  /** Nobody but us needs the file. */
+  z.object({ form: z.literal("file") }),
+  z.object({
+    form: z.literal("json"),
+    members: z.array(
+      z.object({
+        name: z.string(),
+        value: z.union([z.string(), z.object({})]),
+        before: z.optional(z.unknown()),
+      }),
+    ),
+  }),
+  z.object({ form: z.literal("toml"), tables: z.record(z.string(), z.array(z.string())) }),
+]);
+export type OwnSettings = z.infer<typeof ownSettingsSchema>;
+
+/** A settings file with what is ours in it. */
+export interface SettingsChange {
+  path: string;
+  /** What it held, or null for one that wasn't there. */
+  before: string | null;
+  after: string;
+  own: OwnSettings;
+}
+
+/** What a file is to hold again after its owner or the app have changed it, too; null: there was none. */
+export function withoutOwnSettings(text: string, { before, own }: Omit<SettingsChange, "path">) {
+  if (own.form === "file") return before;
+  const rest =
+    own.form === "toml" ? withoutTomlKeys(text, own.tables) : withoutMembers(text, own.members);
+  const isEmpty = /^[\s{}]*$/.test(rest);
+  return before === null && isEmpty ? null : rest;
+}

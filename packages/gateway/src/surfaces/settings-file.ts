@@ -1,0 +1,40 @@
+import { existsSync, lstatSync, readlinkSync, realpathSync } from "node:fs";
+import { dirname, resolve } from "node:path";
+import { readCheckedFile } from "@zundra/system/read-file";
+import type { OwnSettings, SettingsChange } from "./own-settings.ts";
+
+/** Settings of an outside app that can't be changed, and why. */
+export class SettingsFileError extends Error {
+  override name = "SettingsFileError";
+}
+
+/** A settings file as text; null where there is none. Fails for what can't be given back unharmed. */
+export function readSettings(path: string): string | null {
+  const place = placeOf(path);
+  if (!existsSync(place)) return null;
+  const { bytes } = readCheckedFile(place, { maximumBytes: 16 * 1024 * 1024 });
+  const text = bytes.toString();
+  if (!Buffer.from(text).equals(bytes)) throw new SettingsFileError(`${path} is no text.`);
+  return text;
+}
+
+/** Many keep such files elsewhere and link to them, maybe before there are any. */
+export function placeOf(path: string): string {
+  const link = lstatSync(path, { throwIfNoEntry: false });
+  if (!link) return path;
+  return existsSync(path) ? realpathSync(path) : resolve(dirname(path), readlinkSync(path));
+}
+
+/** What `edit` makes of a file, which stays as it is for now. A damaged one is refused. */
+export function changeOf(
+  path: string,
+  edit: (text: string) => { after: string; own: OwnSettings },
+): SettingsChange {
+  const before = readSettings(path);
+  try {
+    return { path, before, ...edit(before ?? "") };
+  } catch (cause) {
+    const reason = `${path} can’t be added to, so it was left as it is. Look for a mistake in it.`;
+    throw new SettingsFileError(reason, { cause });
+  }
+}
