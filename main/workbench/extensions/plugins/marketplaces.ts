@@ -149,7 +149,11 @@ export function withoutSecrets(given: string): string {
 
 /** What git says at last, without its own words around it. */
 function gitSentence(error: unknown): string {
-  const lines = (error instanceof Error ? error.message : String(error)).split("\n");
+  const text = error instanceof Error ? error.message : String(error);
+  if (/terminal prompts disabled|Authentication failed/.test(text)) {
+    return t("tools.auth.notLoggedIn");
+  }
+  const lines = text.split("\n");
   const line = lines.findLast((text) => text.startsWith("fatal: ")) ?? lines.at(-1) ?? "";
   return line.replace(/^fatal: /, "").replaceAll(/\/\/[^/@\s]*@/g, "//");
 }

@@ -11,7 +11,8 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { type AddressInfo, createServer } from "node:net";
+import { createServer as createHttpServer } from "node:http";
+import { type AddressInfo, createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
@@ -222,16 +223,32 @@ test("what the user agrees to is installed, whatever another plugin is called", 
   expect(skillNames()).toEqual(["good"]);
 });
 
-test("a repository that never comes holds nobody up, and can be called off", async () => {
-  const silent = createServer(() => {}).listen(0, "127.0.0.1");
-  await once(silent, "listening");
-  const { port } = silent.address() as AddressInfo;
-  onTestFinished(() => void silent.close());
+/** Answers git in the place of the web. */
+async function serveRepositories(server: Server): Promise<void> {
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const { port } = server.address() as AddressInfo;
+  onTestFinished(() => void server.close());
   onTestFinished(() => void vi.unstubAllEnvs());
   vi.stubEnv("GIT_CONFIG_COUNT", "1");
   vi.stubEnv("GIT_CONFIG_KEY_0", `url.http://127.0.0.1:${port}/.insteadOf`);
   vi.stubEnv("GIT_CONFIG_VALUE_0", "https://git.example.com/");
-  const address = "https://git.example.com/plums";
+}
+const address = "https://git.example.com/plums";
+
+test("nobody is asked for a repository's password", async () => {
+  const headers = { "WWW-Authenticate": "Basic" };
+  await serveRepositories(createHttpServer((_, answer) => answer.writeHead(401, headers).end()));
+  const asked = join(root, "asked");
+  const window = join(root, "ask");
+  writeFileSync(window, `#!/bin/sh\ntouch ${asked}`, { mode: 0o755 });
+  vi.stubEnv("SSH_ASKPASS", window);
+  await expect(extensions.addMarketplace(address)).rejects.toThrow("loaded: Sign-in required");
+  expect(existsSync(asked)).toBe(false);
+});
+
+test("a repository that never comes holds nobody up, and can be called off", async () => {
+  const silent = createServer(() => {});
+  await serveRepositories(silent);
   const slow = extensions.addMarketplace(address).catch((error: unknown) => error);
   await once(silent, "connection");
   await extensions.addMarketplace(files({ "SKILL.md": skill("plums") }));
