@@ -1,3 +1,4 @@
+import { settings } from "@zundra/protocol/settings";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { useMenuHost } from "../kit/menus/menu-host.tsx";
@@ -44,6 +45,14 @@ export function CanvasHeader({ model, marked, setExpanded }: CanvasHeaderProps) 
     <header className="canvas-header">
       <div className="canvas-header-title-group">
         <OpenTabs model={model} />
+        {model.isWebsite && store.browser.isThere && (
+          <IconButton
+            icon="plus"
+            className="canvas-new-tab"
+            label={t("browser.newTab")}
+            onClick={() => store.browser.openBrowserTab(settings.web.startPage)}
+          />
+        )}
         <Switcher model={model} />
       </div>
       <div className="canvas-header-controls">

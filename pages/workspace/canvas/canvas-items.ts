@@ -97,9 +97,13 @@ export function isSameCanvasItem(
     (isCurrent && isSamePath(projectOf(a, previews), projectOf(b, previews))) ||
     isSamePath(filePathOf(a), filePathOf(b)) ||
     (a.kind === "project" && b.kind === "project" && isSamePath(a.projectRoot, b.projectRoot)) ||
-    (Boolean(a.url) && a.url === b.url)
+    (Boolean(a.url) && a.url === b.url && !isOtherPage(a, b))
   );
 }
+
+/** Two tabs may show one address, each with a page of its own. */
+const isOtherPage = (a: CanvasTab, b: CanvasTab) =>
+  Boolean(a.browserTabId && b.browserTabId && a.browserTabId !== b.browserTabId);
 
 function projectOf(item: CanvasTab, previews: readonly ProjectPreview[]): string | undefined {
   if (item.kind === "project") return item.projectRoot;

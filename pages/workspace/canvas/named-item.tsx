@@ -12,7 +12,7 @@ export function NamedItem({ item }: { item: CanvasItem }) {
   const chatId = item.chatId ?? snapshot.selected ?? "";
   const reveal = store.api?.chats?.reveal;
   const open =
-    (url && (() => store.canvas.openBrowserTab(url))) ||
+    (url && (() => store.browser.openBrowserTab(url))) ||
     (filePath && reveal && (() => void reveal(chatId, filePath).catch(store.notices.notifyError)));
   return (
     <EmptyState

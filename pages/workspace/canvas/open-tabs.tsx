@@ -17,6 +17,8 @@ import type { PanelModel } from "./panel-model.ts";
 import { projectDisplayTitle } from "./project-title.ts";
 import { bringToMiddle, useSidewaysWheel } from "./sideways.ts";
 import { isUnseen } from "./switcher-menu.ts";
+import { CanvasTabIcon } from "./web/canvas-tab-icon.tsx";
+import { TabSound } from "./web/tab-sound.tsx";
 
 /** What is open on this side of the window. */
 export function OpenTabs({ model }: { model: PanelModel }) {
@@ -113,6 +115,7 @@ function CanvasOpenTab({ id, tab, model, isActive }: CanvasOpenTabProps) {
           />
         )}
       </button>
+      <TabSound tab={tab} />
       <IconButton
         icon="x"
         className="canvas-tab-close"
@@ -175,7 +178,8 @@ function TabIcon({ tab, isProject }: { tab: CanvasItem; isProject: boolean }) {
   );
   if (isProject) return <Icon name="window" />;
   if (isRunning) return <span className="spinner" />;
-  if (["web", "project", "side-question", "schedule", "directory"].includes(kind)) {
+  if (kind === "web") return <CanvasTabIcon tab={tab} />;
+  if (["project", "side-question", "schedule", "directory"].includes(kind)) {
     return <Icon name={artifactItemIcon(tab)} />;
   }
   return <FileIcon filePath={filePath ?? subtitle ?? title} kind={isSlideDeck ? "slides" : kind} />;

@@ -36,6 +36,7 @@ export function ProjectPreviewView({ item, group }: ProjectViewProps) {
         <CanvasWebView
           key={url}
           item={{ ...item, kind: "web", url }}
+          hasBar={false}
           onOpenExternally={() => void store.previews.openProjectPreviewLocation(root, "browser")}
         />
       ) : (

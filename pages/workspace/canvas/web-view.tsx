@@ -4,23 +4,33 @@ import { sourceHostName } from "../kit/sources/source-labels.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import type { CanvasItem } from "./canvas-item.ts";
+import { CanvasWebTab } from "./web/canvas-web-tab.tsx";
 import "./view-bar.css";
 import "./web-view.css";
 
 interface CanvasWebViewProps {
   item: CanvasItem;
   /** Opens the address elsewhere, in place of the usual way. */
-  onOpenExternally?: (address: string) => void;
+  onOpenExternally?: ((address: string) => void) | undefined;
+  /** The page can be used as in a browser. */
+  hasBar?: boolean;
 }
 
 const addressOf = ({ url, subtitle }: CanvasItem) => url ?? subtitle ?? "";
 
-/** A page of the web. Only projects that run on this computer show themselves here; others have a card. */
-export function CanvasWebView({ item, onOpenExternally }: CanvasWebViewProps) {
+/**
+ * A page of the web. Without a browser of its own the program shows only projects that run on this computer; others
+ * have a card.
+ */
+export function CanvasWebView({ item, onOpenExternally, hasBar }: CanvasWebViewProps) {
+  const { store } = useWorkspace();
   const address = addressOf(item);
   const isPreview = useWorkspaceValue(({ projectPreviews = [] }) =>
     projectPreviews.some((preview) => shows(preview, address)),
   );
+  if (store.browser.isThere && isWebsite(address)) {
+    return <CanvasWebTab item={item} onOpenExternally={onOpenExternally} hasBar={hasBar} />;
+  }
   if (isPreview) return <PreviewFrame item={item} address={address} />;
   return <SourceCard item={item} address={address} onOpenExternally={onOpenExternally} />;
 }
@@ -68,7 +78,7 @@ function SourceCard({ item, address, onOpenExternally }: CanvasWebViewProps & { 
   const { title, previewContent, content, subtitle } = item;
   const host = sourceHostName(address);
   const note = previewContent || content || (subtitle === address ? "" : subtitle);
-  const open = onOpenExternally ?? store.canvas.openBrowserTab;
+  const open = onOpenExternally ?? store.browser.openBrowserTab;
   return (
     <div className="canvas-empty-state">
       <Icon name="globe" />

@@ -5,7 +5,8 @@ import type { WorkspaceApi } from "./workspace-api.ts";
 import type { WorkspaceController } from "./workspace-controller.ts";
 import type { WorkspaceState } from "./workspace-state.ts";
 
-type Family = "settings" | "agents" | "ui" | "notices" | "chats" | "canvas" | "sideQuestions";
+type Family =
+  "settings" | "agents" | "ui" | "notices" | "chats" | "canvas" | "browser" | "sideQuestions";
 
 interface Listeners {
   families: Pick<WorkspaceController, Family>;
@@ -20,7 +21,7 @@ export function listen(
   { runtime, identity, app, drafts, notifications, chats: chatEvents, ...api }: WorkspaceApi,
   { state, startUp, links, families, hearWorkbench }: Listeners,
 ): (() => void)[] {
-  const { settings, agents, ui, notices, chats, canvas, sideQuestions } = families;
+  const { settings, agents, ui, notices, chats, canvas, browser, sideQuestions } = families;
   const isSignedIn = () => !identity || state.getSnapshot().identity.status === "signed-in";
   const subscriptions = [
     runtime?.onChange?.(startUp.runtimeChanged),
@@ -31,6 +32,10 @@ export function listen(
     api.agentTasks?.onSideQuestionEvent?.((event) =>
       state.inFrame(() => sideQuestions.eventHeard(event)),
     ),
+    api.browser?.onState?.((tab) => state.inFrame(() => browser.tabChanged(tab))),
+    api.browser?.onOpenTab?.(browser.tabRequested),
+    api.browser?.onQuote?.(browser.pageQuoted),
+    api.browser?.onShortcut?.(browser.shortcutPressed),
     drafts?.onOpen?.(() => ui.setUi({ draftsShown: true })),
     drafts?.onRestore?.((key) => void chats.restoreDraft(key)),
     notifications?.onTarget?.(() => void chats.takeNotificationTarget()),

@@ -24,6 +24,7 @@ type Families = Pick<
   | "previews"
   | "schedules"
   | "sideQuestions"
+  | "browser"
   | "extensions"
 >;
 
@@ -65,6 +66,7 @@ export function hearWorkbench(event: WorkbenchEvent, options: WorkbenchEventOpti
       chats.chatDeleted(event.chatId);
       requests.chatDeleted(event.chatId);
       sideQuestions.chatDeleted(event.chatId);
+      families.browser.chatDeleted(event.chatId);
       break;
     case "request":
       requests.asked(event);

@@ -2,6 +2,7 @@ import type { Translate } from "@zundra/localization/strings";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { Account } from "./account.ts";
 import { Agents } from "./agents/agents.ts";
+import { Browser } from "./browser/browser.ts";
 import { Canvas } from "./canvas/canvas.ts";
 import { ChatList } from "./chat-list/chat-list.ts";
 import { chatSelectionRule } from "./chat-selection.ts";
@@ -63,7 +64,8 @@ export interface WorkspaceControllerOptions {
  * - `drafts`: keeps what wasn't sent; `composer`: what is being written, for each chat
  * - `chatList`: the rows of all chats and what the user changes in them; `chats`: which one is shown
  * - `projects`: where chats work; `agents`: who answers
- * - `requests`: approvals and questions; `canvas`: what is open beside the chat; `previews`: projects that run there
+ * - `requests`: approvals and questions; `canvas`: what is open beside the chat; `previews`: projects that run there,
+ *   `browser`: pages of the web
  * - `schedules`: work that begins by itself
  * - `turns`: stopping, editing and repeating; `goals`, `sideQuestions`; `sending`: new messages, commands
  *
@@ -95,6 +97,7 @@ export class WorkspaceController {
   readonly requests: Requests;
   readonly canvas: Canvas;
   readonly previews: Previews;
+  readonly browser: Browser;
   readonly schedules: Schedules;
   readonly turns: Turns;
   readonly goals: Goals;
@@ -201,7 +204,9 @@ export class WorkspaceController {
       findProjects: previews.refreshProjectPreviews,
       sideChatShown: (id) => this.sideQuestions.select(id),
       sideChatClosed: (id) => this.sideQuestions.forgetSideQuestion(id),
+      pageClosed: (item) => this.browser.closePage(this.browser.browserTabIdFor(item)),
     }));
+    this.browser = new Browser({ ...common, canvas });
 
     const schedules = (this.schedules = new Schedules({
       ...common,
@@ -324,6 +329,7 @@ export class WorkspaceController {
     this.agents.forgetAccount();
     this.requests.forgetAccount();
     this.canvas.forgetAccount();
+    this.browser.forgetAccount();
     this.previews.forgetAccount();
     this.schedules.forgetAccount();
     this.#stops.forgetAccount();

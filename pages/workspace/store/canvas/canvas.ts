@@ -21,6 +21,7 @@ import type { Ui } from "../ui.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import { finishedTurn, projectPathsOf, resultOfTurn, workOfTurn } from "./automatic-preview.ts";
+import { pageToOpen } from "../browser/browser-tabs.ts";
 import { CanvasFiles } from "./canvas-files.ts";
 import { CanvasLayout } from "./canvas-layout.ts";
 import { canvasTabsRule, shownItem, tabAfterClosing } from "./canvas-tabs.ts";
@@ -47,6 +48,8 @@ export interface CanvasOptions {
   /** The tab of a side chat is shown, or was closed. */
   sideChatShown: (id: string) => void;
   sideChatClosed: (id: string) => void;
+  /** The tab of a page of the web was closed. */
+  pageClosed: (item: CanvasItem) => void;
 }
 
 /** What is open beside the chat. Nothing here rejects: a file that can't be read says so itself. */
@@ -137,12 +140,6 @@ export class Canvas {
     return project && projectPreviewItem(project, selected ?? undefined);
   };
 
-  /** Until the program has a browser of its own, the system's opens the address. */
-  readonly openBrowserTab = (address: string): void => {
-    const { api, notices } = this.#options;
-    api?.app?.openExternal?.(address).catch(notices.notifyError);
-  };
-
   readonly closeCanvas = (): void => {
     this.#selections.overtake();
     this.#choices.save({ dismissed: true });
@@ -150,11 +147,12 @@ export class Canvas {
   };
 
   readonly closeCanvasTab = (item: CanvasItem): void => {
-    const { state, sideChatClosed } = this.#options;
+    const { state, sideChatClosed, pageClosed } = this.#options;
     const { canvasTabs, canvasItem, canvasOpen, projectPreviews } = state.getSnapshot();
     const closed = canvasTabs.find((tab) => isSameCanvasItem(tab, item, projectPreviews));
     if (item.sideQuestionId) sideChatClosed(item.sideQuestionId);
     if (!closed) return;
+    if (closed.kind === "web") pageClosed(closed);
     const tabs = canvasTabs.filter((tab) => tab !== closed);
     const isShown = canvasItem !== null && isSameCanvasItem(canvasItem, closed, projectPreviews);
     const next = isShown ? tabAfterClosing(canvasTabs, closed) : canvasItem;
@@ -225,11 +223,12 @@ export class Canvas {
   }
 
   #open(
-    canvasItem: CanvasItem,
-    canvasViewMode: CanvasViewMode = defaultCanvasViewMode(canvasItem),
+    item: CanvasItem,
+    canvasViewMode: CanvasViewMode = defaultCanvasViewMode(item),
     { automatic = false }: { automatic?: boolean | undefined } = {},
   ): void {
     const { state, sideChatShown } = this.#options;
+    const canvasItem = pageToOpen(item, state.getSnapshot(), automatic);
     this.#selections.overtake();
     const { kind, projectRoot } = canvasItem;
     const isProject = kind === "project";

@@ -1,0 +1,15 @@
+/** What lies above the page: it hides pages of the web, too, which have a layer of their own. */
+const layers = [
+  ".popover",
+  ".zundra-tooltip",
+  ".composer-suggest",
+  ".overlay",
+  ".overlay > [role='dialog']",
+  ".sidebar-shade",
+].join(", ");
+
+/** The places of everything that lies above the page at the moment, in pixels of the window. */
+export const coveredAreas = (): DOMRect[] =>
+  [...document.querySelectorAll(layers)]
+    .filter((layer) => layer.checkVisibility())
+    .map((layer) => layer.getBoundingClientRect());
