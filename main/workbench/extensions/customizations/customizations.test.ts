@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Customization } from "@zundra/protocol/records/extensions";
@@ -86,7 +94,12 @@ test("the engine's home has them as long as they are there, and keeps what other
   expect(existsSync(join(config, "agents/zundra-writer.md"))).toBe(false);
   expect(JSON.parse(textOf("hooks.json"))).toEqual({ other: { a: 1 }, mine: { b: 3 } });
 
-  customizations.save(agent("writer"));
-  writeFileSync(join(config, "agents/zundra-writer.md"), "mine");
-  await expect(apply()).rejects.toThrow("Its contents were preserved");
+  const again = customizations.save(agent("writer"));
+  for (const words of ["changed", "changed again"]) {
+    writeFileSync(join(config, "agents/zundra-writer.md"), words);
+    await apply();
+    expect(textOf("agents/zundra-writer.md")).toBe(again.content);
+  }
+  const kept = readdirSync(join(config, "zundra-customizations"));
+  expect(kept.filter((name) => name.startsWith("zundra-writer.md-"))).toHaveLength(2);
 });

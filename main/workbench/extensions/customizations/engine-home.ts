@@ -1,5 +1,6 @@
-import { lstatSync, mkdirSync, readFileSync, rmSync } from "node:fs";
-import { join } from "node:path";
+import { randomUUID } from "node:crypto";
+import { lstatSync, mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { Customization } from "@zundra/protocol/records/extensions";
 import { replaceFile } from "@zundra/system/replace-file";
@@ -24,8 +25,8 @@ const hookProblems = {
 };
 
 /**
- * Writes the user's agents, rules and hooks to where the engine finds them. There are others' files, too, and the
- * engine and the user may change ours: only what is still as we wrote it is replaced or taken away.
+ * Writes the user's agents, rules and hooks to where the engine finds them. There are others' files, too. Where the
+ * engine or an agent has changed ours, that is kept beside the journals, and the user's holds.
  */
 export async function writeToHome(home: string, entries: readonly Customization[]): Promise<void> {
   const config = join(home, engineFolders.config);
@@ -51,20 +52,22 @@ async function writeTexts(config: string, entries: readonly Customization[]): Pr
       .filter(({ kind }) => kind !== "hooks")
       .map(({ kind, name, content }) => [`${kind}/zundra-${name}.md`, content]),
   );
-  for (const [place, content] of texts) {
-    const hash = hashAt(join(config, place));
-    if (hash === undefined || hash === before[place] || hash === sha256(content)) continue;
-    throw new Error(
-      "A runtime customization changed outside the editor. Its contents were preserved.",
-    );
-  }
+  const takeAway = (place: string) => {
+    const path = join(config, place);
+    const hash = hashAt(path);
+    if (hash === undefined) return;
+    if (hash === before[place]) rmSync(path);
+    else renameSync(path, join(config, journals, `${basename(place)}-${randomUUID()}`));
+  };
   for (const [place, content] of texts) {
     const path = join(config, place);
-    if (hashAt(path) !== sha256(content)) replaceFile(path, content);
+    if (hashAt(path) === sha256(content)) continue;
+    takeAway(place);
+    replaceFile(path, content);
   }
-  for (const [place, hash] of Object.entries(before)) {
+  for (const place of Object.keys(before)) {
     const isOurs = /^(?:agents|rules)\/zundra-[\w-]+\.md$/.test(place) && !texts.has(place);
-    if (isOurs && hashAt(join(config, place)) === hash) rmSync(join(config, place));
+    if (isOurs) takeAway(place);
   }
   await writePrivateJson(
     journal,
