@@ -34,8 +34,8 @@ export class LocalGateways {
     const token = randomBytes(32).toString("base64url");
     const servers = [createClaude(token), createCodex(token)] as const;
     try {
-      await listenOnLoopback(servers[0], { port: GATEWAY_PORT });
-      await listenOnLoopback(servers[1], { port: CODEX_PORT });
+      await listen(servers[0], GATEWAY_PORT);
+      await listen(servers[1], CODEX_PORT);
     } catch (error) {
       await Promise.all(servers.map(closeServer));
       throw error;
@@ -48,5 +48,15 @@ export class LocalGateways {
     const { servers = [] } = this.#running ?? {};
     this.#running = undefined;
     await Promise.all(servers.map(closeServer));
+  }
+}
+
+async function listen(server: Server, port: number): Promise<void> {
+  try {
+    await listenOnLoopback(server, { port });
+  } catch (cause) {
+    if ((cause as NodeJS.ErrnoException).code !== "EADDRINUSE") throw cause;
+    const reason = `Another program already uses port ${port} of this computer. End it, then try again.`;
+    throw new Error(reason, { cause });
   }
 }

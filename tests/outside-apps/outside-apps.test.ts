@@ -103,11 +103,12 @@ test("the user's own tools work on Gemini while connected, and as before when th
   await program.inPage('zundra.surfaces.apply("codex-cli")');
   expect(await claude("--model", "gemini-3.8-flash")).toBe("Gemini");
   expect(await codex("--profile", "gemini-4-argon")).toBe("Gemini");
+  // The tools' own journals tell of the same requests.
+  await program.inPage("zundra.usage.import({ enabled: true })");
+  const { totals } = (await program.inPage("zundra.usage.summary()")) as UsageSummary;
+  const requests = gemini.contentRequests().length;
+  expect(totals).toMatchObject({ requests, turns: 2, sessions: 2 });
   expect(await codex()).toBe("GPT");
-  const { totals } = (await program.inPage(
-    'zundra.usage.summary({ origin: "workspace" })',
-  )) as UsageSummary;
-  expect(totals).toMatchObject({ requests: gemini.contentRequests().length, sessions: 2 });
   const stranger = await fetch("http://127.0.0.1:8788/v1/models");
   expect(stranger.status).toBe(401);
 

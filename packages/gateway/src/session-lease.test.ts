@@ -101,17 +101,18 @@ test("what owner and app have changed meanwhile stays, also in a file left half-
 });
 
 test.each([
-  ["", "", null],
-  ['{"theme":"dark"}', '{\n  "theme": "dark"\n}\n', '{\n  "theme": "light"\n}\n'],
-])("settings that an app rewrites keep nothing of ours: %s", async (before, _written, after) => {
+  [undefined, undefined],
+  ['{"theme":"dark"}', { theme: "light" }],
+])("an app that writes its settings anew keeps nothing of ours: %s", async (before, after) => {
   if (before) writeFileSync(settings, before);
   await connect();
   const changed = JSON.parse(readFileSync(settings, "utf8")) as { theme?: string };
   if (changed.theme) changed.theme = "light";
-  writeFileSync(settings, `${JSON.stringify(changed, null, 3)}\n`);
+  writeFileSync(settings, JSON.stringify(changed, null, 3));
   await new SessionLease(journal).restore();
-  const rest = existsSync(settings) ? (JSON.parse(readFileSync(settings, "utf8")) as object) : null;
-  expect(rest).toEqual(after && JSON.parse(after));
+  expect(existsSync(settings) ? JSON.parse(readFileSync(settings, "utf8")) : undefined).toEqual(
+    after,
+  );
 });
 
 test("linked settings are changed where they lie, and their link stays", async () => {
@@ -154,7 +155,7 @@ test("a failed restoration goes on with the others, and can be tried again", asy
   const changed = readFileSync(settings);
   rmSync(settings);
   mkdirSync(settings);
-  await expect(lease.restore()).rejects.toThrow("not a regular file");
+  await expect(lease.restore()).rejects.toThrow("could not be given");
   expect(existsSync(config)).toBe(false);
   rmSync(settings, { recursive: true });
   writeFileSync(settings, changed);

@@ -51,9 +51,13 @@ export class SessionLease {
     return this.#locked(() => {
       const held = changes.map((change) => holdOn(surface, change));
       this.#write([...this.#read(), ...held]);
-      for (const { place, after, mode } of held) {
-        makeParentFolders(place);
-        replaceFile(place, after, { mode: ownerOnly(mode) });
+      for (const { path, place, after, mode } of held) {
+        try {
+          makeParentFolders(place);
+          replaceFile(place, after, { mode: ownerOnly(mode) });
+        } catch (cause) {
+          throw new SettingsFileError(path, "can’t be written, so it was left as it is.", cause);
+        }
       }
     });
   }
@@ -95,7 +99,9 @@ export class SessionLease {
         for (const place of new Set([held.place, placeOf(held.path)])) putBack(place, held);
         return false;
       } catch (error) {
-        failures.push(error);
+        failures.push(
+          new SettingsFileError(held.path, "could not be given its own settings back.", error),
+        );
         return true;
       }
     });
@@ -131,10 +137,10 @@ function holdOn(surface: string, { path, before, after, own }: SettingsChange): 
   const place = placeOf(path);
   const mode = before === null ? null : lstatSync(place).mode & 0o777;
   if (mode !== null && (mode & 0o200) === 0) {
-    throw new SettingsFileError(`${path} is write-protected, so it was left as it is.`);
+    throw new SettingsFileError(path, "is write-protected, so it was left as it is.");
   }
   if (readSettings(path) !== before) {
-    throw new SettingsFileError(`${path} has just been changed. Try again.`);
+    throw new SettingsFileError(path, "has just been changed. Try again.");
   }
   return { surface, path, place, before, mode, after, own };
 }

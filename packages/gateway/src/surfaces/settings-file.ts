@@ -1,21 +1,36 @@
 import { existsSync, lstatSync, readlinkSync, realpathSync } from "node:fs";
-import { dirname, resolve } from "node:path";
+import { homedir } from "node:os";
+import { dirname, resolve, sep } from "node:path";
 import { readCheckedFile } from "@zundra/system/read-file";
 import type { OwnSettings, SettingsChange } from "./own-settings.ts";
 
-/** Settings of an outside app that can't be changed, and why. */
+/** A settings file of an outside app that can't be changed or given back, and why. */
 export class SettingsFileError extends Error {
   override name = "SettingsFileError";
+
+  constructor(path: string, problem: string, cause?: unknown) {
+    const home = homedir() + sep;
+    const shown = path.startsWith(home) ? `~${sep}${path.slice(home.length)}` : path;
+    super(`${shown} ${problem}`, { cause });
+  }
 }
 
 /** A settings file as text; null where there is none. Fails for what can't be given back unharmed. */
 export function readSettings(path: string): string | null {
   const place = placeOf(path);
   if (!existsSync(place)) return null;
-  const { bytes } = readCheckedFile(place, { maximumBytes: 16 * 1024 * 1024 });
+  const bytes = read(path, place);
   const text = bytes.toString();
-  if (!Buffer.from(text).equals(bytes)) throw new SettingsFileError(`${path} is no text.`);
-  return text;
+  if (Buffer.from(text).equals(bytes)) return text;
+  throw new SettingsFileError(path, "is no text, so it was left as it is.");
+}
+
+function read(path: string, place: string): Buffer {
+  try {
+    return readCheckedFile(place, { maximumBytes: 16 * 1024 * 1024 }).bytes;
+  } catch (cause) {
+    throw new SettingsFileError(path, "can’t be read, so it was left as it is.", cause);
+  }
 }
 
 /** Many keep such files elsewhere and link to them, maybe before there are any. */
@@ -34,7 +49,7 @@ export function changeOf(
   try {
     return { path, before, ...edit(before ?? "") };
   } catch (cause) {
-    const reason = `${path} can’t be added to, so it was left as it is. Look for a mistake in it.`;
-    throw new SettingsFileError(reason, { cause });
+    const problem = "can’t be added to, so it was left as it is. Look for a mistake in it.";
+    throw new SettingsFileError(path, problem, cause);
   }
 }
