@@ -77,7 +77,6 @@ export class BrowserTab {
   /** The user has written something into the page. */
   #typed = false;
   #mutedOnHide = false;
-  #downloads = false;
   #cancelLoad = () => {};
   #cancelPublish: (() => void) | undefined;
   #cancelIdle: (() => void) | undefined;
@@ -240,15 +239,20 @@ export class BrowserTab {
       if (this.#hasDocument) this.#settle();
       else this.fail("Could not load this page.");
       this.publish();
-      if (!this.#hasDocument && this.#downloads) {
-        this.#with.tell(this.owner, "browser:shortcut", { id: this.id, action: "close-tab" });
-      }
     });
   }
 
   /** The address leads to a file: a tab that was opened for it has nothing to show. */
   downloads(): void {
-    this.#downloads = true;
+    if (this.#hasDocument || this.#automation) return;
+    this.#with.tell(this.owner, "browser:shortcut", { id: this.id, action: "close-tab" });
+  }
+
+  /** The document has gone, too: the browser shows a page of its own in its place. */
+  lose(message: string, address: string): void {
+    this.#hasDocument = false;
+    this.fail(message, address);
+    this.publish();
   }
 
   fail(message: string, address?: string): void {

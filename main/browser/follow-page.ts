@@ -43,14 +43,9 @@ export function followPage(tab: BrowserTab, surroundings: TabSurroundings): void
     tab.publishSoon();
   });
   view.on("failed", ({ code, address }) => {
-    if (code === -3) return;
-    tab.fail("Could not load this page.", address);
-    tab.publish();
+    if (code !== -3) tab.lose("Could not load this page.", address);
   });
-  view.on("gone", () => {
-    tab.fail("The webpage stopped responding.", view.address);
-    tab.publish();
-  });
+  view.on("gone", () => tab.lose("The webpage stopped responding.", view.address));
   view.on("title", () => tab.publishSoon());
   view.on("audible", () => tab.publishSoon());
   view.on("icons", ({ addresses }) => {

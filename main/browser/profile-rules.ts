@@ -61,17 +61,22 @@ export class ProfileRules {
   async #mayDo(page: WebPage, permission: string, origin: string): Promise<boolean> {
     const tab = this.#options.tabOf(page);
     const isShown = tab !== undefined && (tab.view !== page || tab.visible);
-    if (!isShown || !page.focused || !isSafeOrigin(page.address, origin)) return false;
-    if (harmless.has(permission)) return true;
-    if (!clipboardReads.has(permission)) return false;
+    if (!isShown || !isSafeOrigin(page.address, origin) || !(await isUsed(tab, page))) return false;
+    if (permission !== clipboardRead) return harmless.has(permission);
     const asking = originOf(page.address);
     const may = await this.#options.mayReadClipboard(tab.owner, asking ?? "").catch(() => false);
     return may && !page.destroyed && originOf(page.address) === asking;
   }
 }
 
-const harmless = new Set(["fullscreen", "clipboard-sanitized-write", "publickey-credentials-get"]);
-const clipboardReads = new Set(["clipboard", "clipboard-read"]);
+/** As the browser calls them. */
+const clipboardRead = "clipboardReadWrite";
+const harmless = new Set(["fullscreen", "clipboardSanitizedWrite"]);
+
+/** Asks the page itself: that it has the keyboard since the click just now is not yet told. */
+const isUsed = async (tab: BrowserTab, page: WebPage) =>
+  tab.owner.window.isFocused() &&
+  (await page.run("document.hasFocus()").catch(() => false)) === true;
 
 const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : undefined);
 

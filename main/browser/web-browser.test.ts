@@ -223,13 +223,14 @@ test("only the page in front of the user may do something, and no more than a cl
   const view = await show("a");
   const mayDo = (permission: string, origin = "https://shop.example") =>
     web.session.mayDo(view, permission, origin);
-  expect(await mayDo("clipboard-read")).toBe(false);
-  view.focused = true;
-  expect(await mayDo("clipboard-read")).toBe(true);
-  expect(await mayDo("clipboard-read", "https://other.example")).toBe(false);
+  page.focus();
+  expect(await mayDo("clipboardReadWrite")).toBe(false);
+  view.answer = (script) => script === "document.hasFocus()";
+  expect(await mayDo("clipboardReadWrite")).toBe(true);
+  expect(await mayDo("clipboardReadWrite", "https://other.example")).toBe(false);
   expect(await mayDo("media")).toBe(false);
   browser.layout(owner, "a", undefined, false);
-  expect(await mayDo("clipboard-read")).toBe(false);
+  expect(await mayDo("clipboardReadWrite")).toBe(false);
 });
 
 test("the shield holds advertising back and counts it, while it is on", async () => {
