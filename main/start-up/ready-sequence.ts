@@ -249,8 +249,7 @@ function pageBridge({ shell, environment }: ProgramStart): string {
   const has = {
     engine: hasEngine(environment.testAddresses.engine),
     cloud: cloudService,
-    // To come: the canvas that shows them.
-    webPages: shell.views !== undefined && process.env.ZUNDRA_WEB_PAGES === "1",
+    webPages: shell.views !== undefined,
   };
   return pageBridgeScript({ cloudService, missing: [...channelsToCome, ...absentChannels(has)] });
 }
