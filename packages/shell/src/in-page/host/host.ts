@@ -143,6 +143,11 @@ function listen(frame: Frame): void {
   element.addEventListener("dialog", (event) => {
     const asked = event as DialogEvent;
     event.preventDefault();
+    // Nobody would know who asks.
+    if (frame.place?.state === "asleep") {
+      asked.dialog.cancel();
+      return;
+    }
     const isPressing = performance.now() - frame.answered < pressingTime;
     frame.pressing = isPressing ? frame.pressing + 1 : 0;
     if (frame.pressing >= mostPressing) {
@@ -153,7 +158,11 @@ function listen(frame: Frame): void {
     const place = element.getBoundingClientRect();
     frame.closeQuestion = askQuestion(asked, place, () => {
       frame.answered = performance.now();
-      giveFocus(element);
+      delete frame.closeQuestion;
+      // A page that asks again at once must not take the keyboard from its own question.
+      setTimeout(() => {
+        if (!frame.closeQuestion && frames.has(id)) giveFocus(element);
+      }, 50);
     });
     const { messageType, messageText } = asked;
     tell({ type: "dialog", frame: id, kind: messageType, message: messageText });
