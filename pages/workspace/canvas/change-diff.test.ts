@@ -31,6 +31,7 @@ test.each([
     undefined,
   ],
   ["a written text", { CodeContent: "a\r\nb" }, "", "+a\r\n+b", "a\r\nb"],
+  ["a written text whose last line has an end", { CodeContent: "a\nb\n" }, "", "+a\n+b", "a\nb\n"],
   ["a replacement", { old_string: "a\nb", new_string: "a\nc" }, "", " a\n-b\n+c", undefined],
   [
     "several replacements",

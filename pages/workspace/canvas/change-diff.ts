@@ -37,7 +37,7 @@ export function changeDiffText(change: FileChange, item?: ToolCallItem): string 
   const replacement = textOf(edit, ["new_string", "Replacement", "ReplacementContent"]);
   if (replaced !== undefined || replacement !== undefined) return lineDiff(replaced, replacement);
   const written = textOf(edit, writtenKeys);
-  return written ? `+${written.replaceAll("\n", "\n+")}` : "";
+  return written ? `+${written.replace(/\n$/, "").replaceAll("\n", "\n+")}` : "";
 }
 
 /** "add", "update" or "delete", however an agent says it. */
