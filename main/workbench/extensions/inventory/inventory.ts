@@ -95,11 +95,15 @@ export class Inventory {
     const shared = read("tools.skillsTitle", [], () => extensions.skills.read());
     // What many skills say of themselves takes a while to read at first.
     await mapInSteps(shared, ({ path }) => parseSkillFrontmatter(path));
+    // Should the list of marketplaces be unreadable, that is told below.
+    const lostFolders = await extensions.plugins.lostFolders().catch(() => []);
     // The rest is read at once, so that the list tells how things are when it comes.
     const servers = readServers();
     const saved = read("tools.mcpTitle", {}, () => extensions.servers.read());
     const statuses = this.#statuses(servers, saved);
-    const marketplaces = read("tools.pluginsTitle", null, () => extensions.plugins.list());
+    const marketplaces = read("tools.pluginsTitle", null, () =>
+      extensions.plugins.list(lostFolders),
+    );
     const active = extensions.curated.activeBundles(saved);
     const { isOffered, isConnected } = this.#options.googleWorkspace();
     return {

@@ -155,7 +155,8 @@ test("only what the user has read is installed, and later changes stay away", as
 
   rmSync(given(), { recursive: true });
   expect(commands()).toEqual(["two"]);
-  expect(plugins()).toMatchObject([{ installed: true, availability: "GONE" }]);
+  const [marketplace] = extensions.plugins.list(await extensions.plugins.lostFolders());
+  expect(marketplace?.plugins).toMatchObject([{ installed: true, availability: "GONE" }]);
   await extensions.uninstallPlugin(plugins()[0]?.id ?? "");
   await expect(installAll()).rejects.toThrow("Choose a");
 });

@@ -1,7 +1,7 @@
-import { existsSync } from "node:fs";
 import { isAbsolute } from "node:path";
 import { t } from "@zundra/localization/strings";
 import type { Marketplace, PluginContents } from "@zundra/protocol/records/extensions";
+import { FolderChecks } from "./folder-checks.ts";
 import { type InstalledPlugin, InstalledPlugins } from "./installed-plugins.ts";
 import { Marketplaces, type SavedMarketplace, withoutSecrets } from "./marketplaces.ts";
 import { serverAt } from "./plugin-servers.ts";
@@ -15,6 +15,7 @@ export interface PluginsOptions {
 export class Plugins {
   readonly #installed: InstalledPlugins;
   readonly #marketplaces: Marketplaces;
+  readonly #folders = new FolderChecks();
   #last: Promise<unknown> = Promise.resolve();
   /** Repositories that are being fetched, by their addresses. */
   readonly #fetches = new Map<string, { cancel: () => void; ended: Promise<unknown> }>();
@@ -29,10 +30,18 @@ export class Plugins {
     return this.#installed.read();
   }
 
+  /** The folders of marketplaces that can't be read now. */
+  async lostFolders(): Promise<string[]> {
+    const paths = this.#marketplaces.read().map(({ path }) => path);
+    const areThere = await Promise.all(paths.map((path) => this.#folders.isThere(path)));
+    return paths.filter((_, index) => !areThere[index]);
+  }
+
   /** What is offered, for the user to read: each plugin as it would be installed. */
-  list(installed = this.installed()): Marketplace[] {
+  list(lostFolders: readonly string[] = []): Marketplace[] {
+    const installed = this.installed();
     return this.#marketplaces.read().map((marketplace) => {
-      const isGone = !existsSync(marketplace.path);
+      const isGone = lostFolders.includes(marketplace.path);
       return {
         ...marketplace,
         plugins: marketplace.plugins.map((plugin) => ({
@@ -50,7 +59,7 @@ export class Plugins {
 
   async add(source: unknown): Promise<void> {
     const place = typeof source === "string" ? source.trim() : "";
-    if (isAbsolute(place) && existsSync(place)) {
+    if (isAbsolute(place) && (await this.#folders.isThere(place))) {
       return this.#next(() => this.#marketplaces.addFolder(place));
     }
     if (!place.startsWith("https://") || !URL.canParse(place)) {
@@ -83,6 +92,9 @@ export class Plugins {
       // A plugin may be called like another one's id.
       const known = plugins.find(({ id }) => id === name) ?? plugins.find((it) => it.name === name);
       if (!marketplace || !known) throw new Error(t("error.pluginUnknown"));
+      if (!(await this.#folders.isThere(marketplace.path))) {
+        throw new Error(t("error.marketplaceSource"));
+      }
       const { saved, offered } = await this.#marketplaces.refresh(marketplace);
       const plugin = offered.find((other) => other.name === known.name);
       if (!plugin || plugin.availability) throw new Error(t("error.pluginUnknown"));
