@@ -98,6 +98,11 @@ test("what owner and app have changed meanwhile stays, also in a file left half-
   const rest = readFileSync(settings, "utf8");
   expect(rest).toContain('"sonnet,');
   expect(rest.replaceAll(/\s/g, "")).toContain('"env":{"A":"1","ENABLE_TOOL_SEARCH":"auto"}');
+
+  writeFileSync(settings, ownSettings);
+  const { lease } = await connect();
+  await lease.restore();
+  expect(readFileSync(profile, "utf8")).toBe(added.trimStart());
 });
 
 test.each([

@@ -68,8 +68,8 @@ export class SessionLease {
   }
 
   /** Gives all apps theirs back. After a failure the journal keeps what is left for another try. */
-  restore(): Promise<void> {
-    return this.#locked(() => this.#giveBack(() => true));
+  async restore(): Promise<void> {
+    if (existsSync(this.path)) await this.#locked(() => this.#giveBack(() => true));
   }
 
   /** Puts back what an earlier run has left changed. */
