@@ -28,18 +28,25 @@ test("what the agent makes for the user is asked for, and found, by its place in
   expect(bench.engine.faults()).toEqual([]);
 });
 
-test("a helper is one entry, with its name and its steps, until it has ended", async () => {
+const invoke = (Role: string, Prompt: string) => ({
+  name: "invoke_subagent",
+  args: { TypeName: "research", Role, Prompt, Background: true },
+});
+
+test("each helper is one entry, with its name and its steps, until it has ended", async () => {
   const bench = await engineWorkbench();
-  const scout = { TypeName: "research", Role: "Scout", Prompt: "Look around", Background: true };
   bench.gemini.script("Delegate", [
-    { calls: [{ name: "invoke_subagent", args: scout }] },
-    { text: "It looks around." },
+    { calls: [invoke("Scout", "Look around"), invoke("Reader", "Read the page")] },
+    { text: "They are at work." },
   ]);
   const look = { name: "list_dir", args: { DirectoryPath: "." } };
   bench.gemini.script("Look around", [{ calls: [look] }, { text: "Nothing here." }]);
+  const read = { name: "read_url_content", args: { Url: "https://example.com/" } };
+  bench.gemini.script("Read the page", [{ calls: [read] }, { text: "It is short." }]);
   const { items } = await bench.take(bench.chat({ permission: "full" }).id, "Delegate");
   expect(items.filter(({ type }) => type === "collaborationAgent")).toMatchObject([
-    { name: "Scout", role: "research", status: "completed", items: [{ tool: "list_dir" }] },
+    { name: "Scout", status: "completed", items: [{ tool: "list_dir" }] },
+    { name: "Reader", status: "completed", items: [{ tool: "read_url_content" }] },
   ]);
   expect(bench.engine.faults()).toEqual([]);
 });

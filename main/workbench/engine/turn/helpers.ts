@@ -23,8 +23,8 @@ export class Helpers {
   readonly #byConversation = new Map<string, Helper>();
   /** By the call that has started it. */
   readonly #byCall = new Map<string, Helper>();
-  /** Calls for a helper from which nothing was heard yet. */
-  readonly #expected = new Set<string>();
+  /** Calls for helpers from which nothing was heard yet, with their tasks. */
+  readonly #expected = new Map<string, string>();
   /** Which conversation made which call, the root's included. */
   readonly #owners = new Map<string, string>();
 
@@ -53,8 +53,13 @@ export class Helpers {
   };
 
   /** The call is about to start a helper. */
-  expect(callId: string): void {
-    this.#expected.add(callId);
+  expect(callId: string, task: string): void {
+    this.#expected.set(callId, task);
+  }
+
+  /** Whether only its task can tell which call has started the helper. */
+  isUnclear(conversationId: string): boolean {
+    return !this.has(conversationId) && this.#expected.size > 1;
   }
 
   /** The call has started none. */
@@ -65,10 +70,11 @@ export class Helpers {
   /** The helper that the call has started, and that may work on when the call has ended. */
   readonly startedBy = (callId: string): TurnItem | undefined => this.#byCall.get(callId)?.item;
 
-  /** Something happened in a helper's conversation. */
-  hear({ event, conversationId, model, fullyIdle, failed, tool, result }: HookEvent): void {
+  /** Something happened in a helper's conversation. `task` is what the helper was told, where that is known. */
+  hear(happened: HookEvent, task?: string): void {
+    const { event, conversationId, fullyIdle, failed, tool, result } = happened;
     const known = this.#byConversation.get(conversationId);
-    const helper = known ?? this.#begin(conversationId, model);
+    const helper = known ?? this.#begin(happened, task);
     const { item } = helper;
     const before = { ...item };
     if (event === "PreInvocation" && item.status !== "inProgress") {
@@ -95,11 +101,9 @@ export class Helpers {
     }
   }
 
-  #begin(conversationId: string, model: unknown): Helper {
+  #begin({ conversationId, model }: HookEvent, task: string | undefined): Helper {
     const { turnId, rootId } = this.#options;
-    // Of several that start at once, nobody says which is whose: they then stand beside their calls.
-    const callId = this.#expected.size === 1 ? [...this.#expected][0] : undefined;
-    this.#expected.clear();
+    const callId = this.#callFor(task);
     const item = {
       ...(callId === undefined
         ? { id: `${turnId}-child-${conversationId}`, name: "Zundra agent" }
@@ -117,6 +121,16 @@ export class Helpers {
     this.#byConversation.set(conversationId, helper);
     if (callId !== undefined) this.#byCall.set(callId, helper);
     return helper;
+  }
+
+  /** The engine doesn't say which call a helper belongs to. One of which that stays unclear stands beside its call. */
+  #callFor(task: string | undefined): string | undefined {
+    const expected = [...this.#expected];
+    const isTold = ([, told]: [string, string]) => told !== "" && task?.includes(told) === true;
+    const [callId] = (expected.length === 1 ? expected[0] : expected.find(isTold)) ?? [];
+    if (callId === undefined) this.#expected.clear();
+    else this.#expected.delete(callId);
+    return callId;
   }
 
   #show({ item, holder }: Helper): void {

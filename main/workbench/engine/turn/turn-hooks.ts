@@ -53,7 +53,8 @@ export class TurnHooks {
 
   async hear(event: HookEvent, signal: AbortSignal): Promise<HookDecision | undefined> {
     const { work, modelInput } = this.#options;
-    this.#note(event);
+    const isUnclear = work.helpers.isUnclear(event.conversationId) && !this.#isRoot(event);
+    this.#note(event, isUnclear ? await this.#taskOf(event) : undefined);
     if (event.event === "PreInvocation") return this.#beforeModel(event, signal);
     const call = hookedCall(event, signal);
     if (!call) return undefined;
@@ -98,17 +99,30 @@ export class TurnHooks {
     }
   }
 
-  #note(event: HookEvent): void {
+  #isRoot({ conversationId }: HookEvent): boolean {
+    return conversationId === this.#options.work.session.id;
+  }
+
+  /** What a helper was told, as the engine has written it down. */
+  async #taskOf({ transcriptPath, conversationId: id }: HookEvent): Promise<string | undefined> {
+    const path = typeof transcriptPath === "string" ? transcriptPath : undefined;
+    const { home } = this.#options.work.session;
+    const rows = await readTranscript(path, { home, id }, 0).catch(() => []);
+    return textOf(rows.find(({ type }) => type === "USER_INPUT")?.content);
+  }
+
+  #note(event: HookEvent, task: string | undefined): void {
     const { work, onProgress } = this.#options;
-    const { session, helpers } = work;
+    const { helpers } = work;
     if (!work.isActive) return;
-    const isRoot = event.conversationId === session.id;
+    const isRoot = this.#isRoot(event);
     const { callId } = event;
     if (isToolCallId(callId)) helpers.own(callId, event.conversationId);
     if (isRoot) this.#noteRoot(event);
-    else helpers.hear(event);
+    else helpers.hear(event, task);
     if (isToolCallId(callId) && event.tool === "invoke_subagent") {
-      if (event.event === "PreToolUse") helpers.expect(callId);
+      const { Prompt: told } = isRecord(event.arguments) ? event.arguments : {};
+      if (event.event === "PreToolUse") helpers.expect(callId, textOf(told));
       else if (event.failed) helpers.forget(callId);
     }
     this.#noteCall(event, isRoot);
