@@ -94,7 +94,10 @@ const slides = [
 const files: Readonly<Record<string, object>> = {
   "birds.csv": { kind: "text", content: "Bird,Pairs\nTern,12\nGull,30\n", truncated: false },
   "birds.xlsx": { kind: "xlsx", sheets: [birds, { ...birds, name: "Cut", truncated: true }] },
-  "letter.docx": { kind: "docx", content: "# Dear neighbours\n\nIt is **late**, <Name>." },
+  "letter.docx": {
+    kind: "docx",
+    content: "# Dear neighbours\n\n1. It is **late**, <Name> (https://a.org/b), \\*now\\*.",
+  },
   "talk.pptx": { kind: "pptx", slides, content: "" },
   "notes.md": {
     kind: "text",
@@ -108,7 +111,7 @@ const files: Readonly<Record<string, object>> = {
 const looks: readonly (readonly [name: string, shown: string, ...clicks: string[][]])[] = [
   ["birds.csv", "2 rows · 2 columns"],
   ["birds.xlsx", "2 rows · 2 columns", ["Cut 2", "Showing the first 2 rows."]],
-  ["letter.docx", "It is late, <Name>."],
+  ["letter.docx", "1. It is late, <Name> (https://a.org/b), *now*."],
   ["talk.pptx", "at noon", ["Next slide", "Point at it."]],
   ["notes.md", "High water"],
   ["tides.py", "return 4"],

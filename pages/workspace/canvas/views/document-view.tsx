@@ -6,11 +6,21 @@ import "./documents.css";
 
 /**
  * The reader marks headings, lists, tables and emphasis, and has a backslash before signs of the author's that look like
- * its own. All else that would be a mark in Markdown is a sign that the author wrote. In a word or an address an
- * underscore marks nothing.
+ * its own. All else that would be a mark in Markdown is a sign that the author wrote.
  */
-const ownSign =
-  /[<`[~$]|&(?=#?\w+;)|\\(?![|*]|(?<=^(?:- )?\\)#)|(?<!\w)_|_(?!\w)|^[>+]|(?<=^\d{1,9})[.)]|^[-=](?=[-=]*$)/gm;
+const ownSigns = [
+  /[<`[~$]/,
+  /&(?=#?\w+;)/,
+  /\\(?![|*]|(?<=^(?:- )?\\)#)/,
+  // In a word or an address it marks nothing.
+  /(?<!\w)_|_(?!\w)/,
+  /^[>+]/,
+  /(?<=^\d{1,9})[.)]/,
+  /^[-=](?=[-=]*$)/,
+  // An address would be shown as the name of its site, or only as a number.
+  /(?<=\bhttps?):|(?<=\bwww)\./,
+];
+const ownSign = new RegExp(ownSigns.map(({ source }) => source).join("|"), "gim");
 const withPlainSigns = (content: string) =>
   content.replace(ownSign, (sign) => `&#${sign.charCodeAt(0)};`);
 
