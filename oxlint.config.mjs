@@ -12,6 +12,7 @@ const borders = {
   "packages/shell/src/in-page/**": ["node", "outside", "@zundra/*"],
   "pages/**": ["node", "main", "@zundra/shell"],
   "main/**": ["pages"],
+  "main/browser/in-page/**": ["node", "outside", "pages", "@zundra/*"],
   "services/**": ["pages", "main", "@zundra/shell"],
 };
 

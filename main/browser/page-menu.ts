@@ -1,4 +1,5 @@
 import type { EventArguments, EventChannel } from "@zundra/protocol/page-api/types";
+import { textStart } from "@zundra/protocol/values";
 import type { DesktopShell, MenuItem } from "@zundra/shell/desktop-shell";
 import type { WebMenuRequest } from "@zundra/shell/views";
 import { inBackground } from "../in-background.ts";
@@ -73,10 +74,10 @@ function selectionItems({ tab, request, shell, tell }: PageMenuOptions): MenuIte
   const text = request.selectedText.trim();
   if (text === "") return [];
   const words = text.replace(/\s+/g, " ");
-  const query = words.length > shownSearch ? `${cut(words, shownSearch)}…` : words;
+  const query = words.length > shownSearch ? `${textStart(words, shownSearch)}…` : words;
   const page = quotedPage(tab);
-  const quote = page && { ...page, text: cut(text, maximumQuote) };
-  const url = searchAddress(cut(text, maximumSearch));
+  const quote = page && { ...page, text: textStart(text, maximumQuote) };
+  const url = searchAddress(textStart(text, maximumSearch));
   return [
     {
       label: t("browser.ctx.askZundraSelection"),
@@ -141,9 +142,6 @@ function pageItems({ tab, shell, tell }: PageMenuOptions): MenuItem[] {
     command(t("browser.zoomReset"), "zoom-reset", Math.abs(tab.zoom.factor - 1) > 0.01),
   ];
 }
-
-/** Never in the middle of a character that takes two places, which no address can hold. */
-const cut = (text: string, length: number) => text.slice(0, length).replace(/[\uD800-\uDBFF]$/, "");
 
 function quotedPage({ id, view }: BrowserTab) {
   const url = webAddress(view.address);

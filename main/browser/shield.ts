@@ -15,7 +15,7 @@ import {
   YOUTUBE_SAFE_AD_CSS,
   YOUTUBE_SAFE_CORE_DOMAINS,
 } from "./shield-rules.ts";
-import { youtubeSkipper } from "./youtube-skipper.ts";
+import youtubeSkipper from "./in-page/skip-adverts.ts?script";
 
 /** What the user has chosen. */
 export interface ShieldConfig {

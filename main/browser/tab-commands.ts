@@ -1,10 +1,10 @@
+import { textOf } from "@zundra/protocol/values";
 import { resolveBrowserAddress } from "./browser-address.ts";
 import type { BrowserTab } from "./browser-tab.ts";
 import { isolatedWorld, pauseMedia } from "./page-scripts.ts";
 
 type Command = (tab: BrowserTab, argument: unknown) => unknown;
 
-const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 const widthOf = (value: unknown) =>
   Number.isFinite(value) && Number(value) > 200 ? Number(value) : 0;
 

@@ -1,6 +1,6 @@
 import type { BrowserTabState } from "@zundra/protocol/records/browser";
-import type { Rectangle } from "@zundra/shell/desktop-shell";
-import type { Views, WebPage } from "@zundra/shell/views";
+import type { Rectangle, ShellWindow } from "@zundra/shell/desktop-shell";
+import type { Views, WebPage, WebSession, WebView } from "@zundra/shell/views";
 import type { OpenWindow } from "../open-windows.ts";
 import { browserUrl } from "./browser-address.ts";
 import { BrowserTab, type TabSurroundings } from "./browser-tab.ts";
@@ -14,6 +14,7 @@ import { WindowTabs } from "./window-tabs.ts";
 export const browserProfile = "zundra-browser";
 
 const maximumIdLength = 200;
+const notHere = "Web pages can’t be shown here.";
 const snapshotLimitMs = 350;
 
 export interface WebBrowserOptions extends Omit<TabSurroundings, "onIdle"> {
@@ -112,6 +113,13 @@ export class WebBrowser {
     return tab?.view.destroyed ? undefined : tab;
   }
 
+  /** What all pages of the web share. */
+  get session(): WebSession {
+    const views = this.#options.views();
+    if (!views) throw new Error(notHere);
+    return views.session(browserProfile);
+  }
+
   /** The tab that a page or pop-up belongs to. */
   tabOf(page: WebPage): BrowserTab | undefined {
     return this.tabs.find(({ view, popups }) => view === page || popups.has(page));
@@ -119,6 +127,19 @@ export class WebBrowser {
 
   get tabs(): readonly BrowserTab[] {
     return [...this.#windows.values()].flatMap((tabs) => tabs.all);
+  }
+
+  closePage(page: WebPage): void {
+    const tab = this.tabOf(page);
+    if (tab?.view === page) this.close(tab.owner, tab.id);
+    else page.close();
+  }
+
+  /** A page that works where nobody sees it, for whoever closes it again. */
+  async createProbe(window: ShellWindow): Promise<WebView> {
+    const view = await this.#createView(window);
+    view.place({ x: 0, y: 0, width: 1000, height: 720 }, "working");
+    return view;
   }
 
   /** All pages that somebody may be signed in to. */
@@ -144,15 +165,21 @@ export class WebBrowser {
   }
 
   async #create(owner: OpenWindow, id: string, automation: boolean): Promise<BrowserTab> {
-    const views = this.#options.views();
-    if (!views) throw new Error("Web pages can’t be shown here.");
-    await this.#options.dress.shield.prepare();
-    this.#rules.hold(views.session(browserProfile));
-    const background = this.#options.background();
-    const view = await views.create(owner.window, { profile: browserProfile, background });
+    const view = await this.#createView(owner.window);
     const tab = new BrowserTab({ id, owner, view, automation }, this.#surroundings);
     followPage(tab, this.#surroundings);
     return tab;
+  }
+
+  async #createView(window: ShellWindow): Promise<WebView> {
+    const views = this.#options.views();
+    if (!views) throw new Error(notHere);
+    await this.#options.dress.shield.prepare();
+    this.#rules.hold(views.session(browserProfile));
+    return views.create(window, {
+      profile: browserProfile,
+      background: this.#options.background(),
+    });
   }
 
   #tabsOf(owner: OpenWindow): WindowTabs {

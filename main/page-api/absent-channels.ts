@@ -35,6 +35,10 @@ const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly Asked
     "browser:command",
     "browser:snapshot",
     "browser:close",
+    "browser:sites",
+    "browser:accounts",
+    "browser:sign-out-account",
+    "browser:clear-site",
   ],
 };
 

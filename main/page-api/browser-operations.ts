@@ -1,21 +1,31 @@
 import type { Application, SystemServices } from "@zundra/shell/desktop-shell";
 import { webAddress } from "../browser/browser-address.ts";
+import type { BrowserAccounts } from "../browser/browser-accounts.ts";
 import type { WebBrowser } from "../browser/web-browser.ts";
 import type { Handlers } from "./handlers.ts";
 
 export interface BrowserOperationsOptions {
   browser: WebBrowser;
+  accounts: BrowserAccounts;
   application: Pick<Application, "downloadsFolder">;
   system: Pick<SystemServices, "openAddress" | "openPath">;
 }
 
 type Answers = Handlers<
-  "browser:open" | "browser:layout" | "browser:command" | "browser:snapshot" | "browser:close"
+  | "browser:open"
+  | "browser:layout"
+  | "browser:command"
+  | "browser:snapshot"
+  | "browser:close"
+  | "browser:sites"
+  | "browser:accounts"
+  | "browser:sign-out-account"
+  | "browser:clear-site"
 >;
 
 /** Pages of the web beside the chat, each for the window that shows it. */
 export function browserOperations(options: BrowserOperationsOptions): Answers {
-  const { browser, application, system } = options;
+  const { browser, accounts, application, system } = options;
   return {
     "browser:open": ({ window }, id, address) => browser.open(window, id, address),
     "browser:layout": ({ window }, id, bounds, visible, covered) =>
@@ -33,5 +43,13 @@ export function browserOperations(options: BrowserOperationsOptions): Answers {
     },
     "browser:snapshot": ({ window }, id) => browser.snapshot(window, id),
     "browser:close": ({ window }, id) => browser.close(window, id),
+    async "browser:sites"() {
+      const cookies = await browser.session.cookies();
+      const domains = new Set(cookies.map(({ domain }) => domain.replace(/^\./, "")));
+      return [...domains].toSorted().map((domain) => ({ domain }));
+    },
+    "browser:accounts": () => accounts.list(),
+    "browser:sign-out-account": (_page, platformId) => accounts.signOut(platformId),
+    "browser:clear-site": (_page, domain) => accounts.clearSite(domain ?? undefined),
   };
 }

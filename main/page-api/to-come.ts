@@ -69,10 +69,6 @@ export const channelsToCome = [
   // browser
   "browser:handover-reveal",
   "browser:handover-answer",
-  "browser:sites",
-  "browser:accounts",
-  "browser:sign-out-account",
-  "browser:clear-site",
   "browser:save-extension",
 
   // computer

@@ -3,6 +3,7 @@ import type { WebMenuRequest } from "@zundra/shell/views";
 import { steadyClock } from "@zundra/system/clock";
 import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { join } from "node:path";
+import { BrowserAccounts } from "../browser/browser-accounts.ts";
 import type { BrowserTab } from "../browser/browser-tab.ts";
 import { BrowserZooms } from "../browser/browser-zooms.ts";
 import { PageDress } from "../browser/page-dress.ts";
@@ -68,9 +69,19 @@ export function openBrowser(options: BrowserStart) {
     loadTimeoutMs,
     idleTtlMs,
     tell: (owner, channel, ...payload) => windows.send([owner], channel, ...payload),
-    onAccountPage: () => {},
+    onAccountPage: (page) => void accounts.observe(page),
     onContextMenu: openMenu,
     mayReadClipboard,
+  });
+  const accounts = new BrowserAccounts({
+    session: () => browser.session,
+    pages: () => browser.pages,
+    closePage: (page) => browser.closePage(page),
+    async createProbe() {
+      const open = windows.main ?? windows.all[0];
+      if (!open) throw new Error("There is no window.");
+      return browser.createProbe(open.window);
+    },
   });
   const followPreferences = () => {
     const { browserShield, browserShieldExemptHosts, browserShieldYoutubeStrict } =
@@ -88,7 +99,10 @@ export function openBrowser(options: BrowserStart) {
   return {
     browser,
     followPreferences,
-    operations: [browserOperations({ browser, application, system })],
-    services: [{ stop: () => browser.stop() }],
+    operations: [browserOperations({ browser, accounts, application, system })],
+    services: [
+      { stop: () => accounts.stop(), resume: () => accounts.resume() },
+      { stop: () => browser.stop() },
+    ],
   };
 }

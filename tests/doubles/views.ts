@@ -287,14 +287,14 @@ export function fakeViews() {
   const sites = new Map<string, FakeSite>();
   const views: FakeWebView[] = [];
   const session = new FakeWebSession();
-  const double: Views = {
-    async create(window, options) {
+  const double = {
+    async create(window: ShellWindow, options: ViewOptions) {
       const view = new FakeWebView(sites, window, options);
       views.push(view);
       return view;
     },
     session: () => session,
-  };
+  } satisfies Views;
   return { views: double, sites, session, opened: views };
 }
 
