@@ -196,12 +196,33 @@ test("a page that crashes costs the others nothing, and can be loaded anew", asy
 
 test("a page of the web finds no part of the program", async () => {
   const found = await view.run(
-    `Promise.all(["https://app.zundra.invalid/pages/page.html", "isolated-app://a/"].map((address) =>
-      fetch(address, { mode: "no-cors" }).then(() => "found", () => "nothing")))
-      .then((found) => [...found, typeof bridge, typeof tellShell, typeof webPage])`,
+    `(() => {
+      const look = (address) => fetch(address, { mode: "no-cors" }).then(() => "found", () => "nothing");
+      const program = "https://app.zundra.invalid/pages/page.html";
+      const script = \`const looked = (\${look})("\${program}").then((found) => "worker: " + found);
+        const answer = (port) => looked.then((found) => port.postMessage(found));
+        globalThis.onconnect = ({ ports: [port] }) => answer(port);
+        if (!globalThis.SharedWorkerGlobalScope) answer(globalThis);\`;
+      const address = "data:text/javascript," + encodeURIComponent(script);
+      const answer = (port) => new Promise((resolve) => (port.onmessage = ({ data }) => resolve(data)));
+      return Promise.all([
+        look(program), look("isolated-app://a/"),
+        answer(new Worker(address)), answer(new SharedWorker(address).port),
+        typeof bridge, typeof tellShell, typeof webPage,
+      ]);
+    })()`,
     { world: "page" },
   );
-  expect(found).toEqual(["nothing", "nothing", "undefined", "undefined", "undefined"]);
+  const nothing = ["nothing", "nothing", "worker: nothing", "worker: nothing"];
+  expect(found).toEqual([...nothing, "undefined", "undefined", "undefined"]);
+});
+
+test("pages of the web are light or dark as the program is", async () => {
+  const isDark = "matchMedia('(prefers-color-scheme: dark)').matches";
+  running.shell.theme.source = "dark";
+  expect(await view.run(isDark)).toBe(true);
+  running.shell.theme.source = "light";
+  expect(await view.run(isDark)).toBe(false);
 });
 
 test("closing the window ends its pages, whatever they are doing", async () => {

@@ -1,6 +1,7 @@
 import type { Connection, ProtocolEvent, Session } from "../browser/connection.ts";
 import type { Area, FromHost, HostCalls, NewFrame } from "../in-page/host/messages.ts";
 import { Listeners } from "../listeners.ts";
+import type { MediaFeature } from "../page/page.ts";
 import script from "../in-page/host/host.ts?script";
 
 /** The browser's page in a frame. */
@@ -48,6 +49,10 @@ export class HostWindow {
   readonly onEdgeChanged = this.#edge.add;
   /** What the browser draws over the pages' edge, in pixels. */
   edge = 0;
+  readonly #media = new Listeners();
+  readonly onMediaChanged = this.#media.add;
+  /** What the pages of the window shall take for the system's preferences. */
+  media: readonly MediaFeature[] = [];
   readonly #observers = new Map<number, (message: FrameMessage) => void>();
   /** Pages in its frames that somebody has. */
   readonly #guests = new Set<string>();
@@ -144,6 +149,12 @@ export class HostWindow {
       this.#before = undefined;
     }
     this.tell("cover", areas);
+  }
+
+  emulate(features: readonly MediaFeature[]): void {
+    this.media = features;
+    this.session.tell("Emulation.setEmulatedMedia", { features });
+    this.#media.emit();
   }
 
   /** Has the window's place and state told anew. */

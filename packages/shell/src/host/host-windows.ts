@@ -48,6 +48,8 @@ export class HostWindows {
   readonly #windows = new Map<string, HostWindow>();
   /** By the targets of the program's pages. */
   readonly #programs = new Map<string, NewPage>();
+  /** Workers that belong to no page alone. The program has none. */
+  readonly #workers = new Set<string>();
 
   constructor(options: Options) {
     this.#options = options;
@@ -109,7 +111,8 @@ export class HostWindows {
     const isForProgram = server.answers(request.url);
     const mayGo = this.#programs.get(frameId)?.mayLoad(request.url) ?? true;
     // The program's pages are there for nobody else.
-    if (!mayGo || (isForProgram && web.owns(frameId))) {
+    const isOfWeb = web.owns(frameId) || this.#workers.has(frameId);
+    if (!mayGo || (isForProgram && isOfWeb)) {
       browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
       return true;
     }
@@ -120,12 +123,14 @@ export class HostWindows {
   read({ method, params }: ProtocolEvent): void {
     if (method === "Target.targetCreated" || method === "Target.targetInfoChanged") {
       const { targetId, type, parentId = "" } = params.targetInfo as Target;
+      if (type === "shared_worker" || type === "service_worker") this.#workers.add(targetId);
       const window = type === "webview" ? this.#windows.get(parentId) : undefined;
       window?.guestCame(targetId);
     }
     if (method === "Target.targetDestroyed") {
       const targetId = String(params.targetId);
       this.#programs.delete(targetId);
+      this.#workers.delete(targetId);
       const window = this.#windows.get(targetId);
       this.#windows.delete(targetId);
       window?.end();

@@ -197,6 +197,7 @@ export class Page {
     for (const session of [this.session, ...this.#foreign.values()]) {
       session.tell("Emulation.setEmulatedMedia", { features });
     }
+    this.#options.host?.window.emulate(features);
   }
 
   /**

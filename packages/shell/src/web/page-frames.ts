@@ -1,4 +1,5 @@
 import type { Connection, EventHandler, ProtocolEvent, Session } from "../browser/connection.ts";
+import type { MediaFeature } from "../page/page.ts";
 import type { FromWeb, WebPageCalls } from "../in-page/web/messages.ts";
 import watch from "../in-page/web/watch.ts?script";
 
@@ -9,6 +10,8 @@ interface Options {
   connection: Connection;
   session: Session;
   mainFrame: string;
+  /** What the page shall take for the system's preferences. */
+  media: () => readonly MediaFeature[];
   onMessage(message: FromWeb, place: FramePlace): void;
 }
 
@@ -45,7 +48,6 @@ export class PageFrames {
   /** Resolves when no page can run before our script. */
   prepare(sessionId: string, session = this.#options.session): Promise<unknown> {
     this.#options.connection.ignoreConsole(sessionId);
-    const frames = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
     return Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
@@ -58,11 +60,22 @@ export class PageFrames {
         worldName: ownWorld,
         runImmediately: true,
       }),
+      session.send("Emulation.setEmulatedMedia", { features: this.#options.media() }),
       session.send("Target.setAutoAttach", {
-        ...frames,
-        filter: [{ type: "iframe" }, { exclude: true }],
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
       }),
     ]);
+  }
+
+  /** The preferences have changed. */
+  showMedia(): void {
+    const features = this.#options.media();
+    const foreign = Array.from(this.#foreign.values(), ({ session }) => session);
+    for (const session of [this.#options.session, ...foreign]) {
+      session.tell("Emulation.setEmulatedMedia", { features });
+    }
   }
 
   has(frameId: string): boolean {
@@ -142,6 +155,11 @@ export class PageFrames {
 
   #attach({ sessionId, targetInfo }: AttachedFrame): void {
     const { connection } = this.#options;
+    if (targetInfo.type !== "iframe") {
+      // Workers, too, wait until somebody lets them go on, even where nobody asked for them.
+      connection.release(sessionId);
+      return;
+    }
     const hear: EventHandler = (event) => this.read(event, session);
     const session = connection.session(hear, sessionId);
     this.#foreign.set(sessionId, { session, frameId: targetInfo.targetId });

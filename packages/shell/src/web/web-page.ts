@@ -56,6 +56,7 @@ export class FramePage implements WebPage {
   readonly #protocol: OwnProtocol;
   readonly #events = new Map<string, Listeners<[never]>>();
   readonly #popups = new Set<FramePage>();
+  readonly #stopFollowing: () => void;
   /** Where the page must not go, since somebody minds. */
   #forbidden: string | undefined;
   #address = "";
@@ -72,7 +73,7 @@ export class FramePage implements WebPage {
   #lastInput = -Infinity;
 
   constructor(options: PageOptions) {
-    const { id, window, connection, browser, guest } = options;
+    const { id, window, host, connection, browser, guest } = options;
     const { sessionId, targetId } = guest;
     this.options = options;
     this.id = id;
@@ -82,8 +83,10 @@ export class FramePage implements WebPage {
       connection,
       session: this.session,
       mainFrame: targetId,
+      media: () => host.media,
       onMessage: (message, place) => this.hear(message, place),
     });
+    this.#stopFollowing = host.onMediaChanged(() => this.frames.showMedia());
     this.#protocol = new OwnProtocol({ connection, browser, targetId });
     this.protocol = this.#protocol;
   }
@@ -245,6 +248,7 @@ export class FramePage implements WebPage {
   end(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;
+    this.#stopFollowing();
     if (this.#focused) this.options.host.focusMoved(this.options.frame, false);
     for (const popup of this.#popups) popup.close();
     this.#protocol.detach();
