@@ -124,6 +124,21 @@ test("a pop-up signs in, and the site's own question waits for its user", async 
   expect(await running.shell.views!.session("web").cookies()).toMatchObject([{ name: "user" }]);
 });
 
+test("a pop-up may begin empty, and its opener leads it where pages of the web may be", async () => {
+  const opened = new Promise<WebPage>((resolve) => view.on("popup", ({ page }) => resolve(page)));
+  const stop = view.on("window-requested", (request) => request.answer({ popup: bounds }));
+  await view.run("popup = open('about:blank', '', 'width=300'); 0", { world: "page" });
+  const popup = await opened;
+  stop();
+  await view.run("popup.location = '/next'; 0", { world: "page" });
+  await until(() => popup.title === "Next" && !popup.loading);
+  const failed = new Promise((resolve) => popup.on("failed", resolve));
+  const address = "https://app.zundra.invalid/pages/page.html";
+  await view.run(`popup.location = "${address}"; 0`, { world: "page" });
+  expect(await failed).toMatchObject({ address });
+  popup.close();
+});
+
 test("files come and go", async () => {
   const path = join(home, "here.csv");
   const session = running.shell.views!.session("web");

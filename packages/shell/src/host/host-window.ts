@@ -78,26 +78,30 @@ export class HostWindow {
     });
   }
 
-  /** The frame shows an empty page when it is there, but for a pop-up's, which is on its way. */
+  /**
+   * The frame shows an empty page when it is there, but for a pop-up's, which is on its way. `popup` is that
+   * page, where the browser has told of it.
+   */
   async add(
     options: NewFrame,
     observe: (message: FrameMessage) => void = () => {},
+    popup?: string,
   ): Promise<{ id: number; guest: Guest }> {
     const id = ++this.#lastId;
     if (options.kind === "program") this.#program = id;
     this.#observers.set(id, observe);
+    if (popup !== undefined) {
+      this.#guests.add(popup);
+      await this.call("add", id, options);
+      return { id, guest: await this.#attach(popup) };
+    }
     const added = this.#lastAdded.then(async () => {
       const targetId = new Promise<string>((resolve) => (this.#expected = resolve));
       await this.call("add", id, options);
       return targetId;
     });
     this.#lastAdded = added.catch(() => {});
-    const targetId = await added;
-    const { sessionId } = await this.#options.browser.send<{ sessionId: string }>(
-      "Target.attachToTarget",
-      { targetId, flatten: true },
-    );
-    return { id, guest: { sessionId, targetId } };
+    return { id, guest: await this.#attach(await added) };
   }
 
   remove(id: number): void {
@@ -172,6 +176,14 @@ export class HostWindow {
     clearTimeout(this.#leaving);
     this.#options.connection.forget(this.#options.sessionId);
     this.#options.gone();
+  }
+
+  async #attach(targetId: string): Promise<Guest> {
+    const { sessionId } = await this.#options.browser.send<{ sessionId: string }>(
+      "Target.attachToTarget",
+      { targetId, flatten: true },
+    );
+    return { sessionId, targetId };
   }
 
   #read({ method, params }: ProtocolEvent): void {

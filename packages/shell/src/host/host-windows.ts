@@ -14,10 +14,14 @@ import { programPartition } from "./page-storage.ts";
 const readyLimit = 2000;
 const readyPatience = 10;
 
+/** A pop-up is the "other" until it lies in a frame. */
+const guestTypes = ["webview", "other", "shared_worker", "service_worker"];
+
 interface Target {
   targetId: string;
   type: string;
   parentId?: string;
+  openerId?: string;
 }
 
 interface HeldRequest {
@@ -30,7 +34,7 @@ interface Options {
   connection: Connection;
   browser: Session;
   server: PageServer;
-  web: Pick<ShellViews, "judge" | "owns">;
+  web: Pick<ShellViews, "judge" | "owns" | "popupCame">;
   answerTime: () => number;
   /** The companion only hears of windows that move or change their size. */
   onChanged: (window: BrowserWindow) => void;
@@ -48,8 +52,11 @@ export class HostWindows {
   readonly #windows = new Map<string, HostWindow>();
   /** By the targets of the program's pages. */
   readonly #programs = new Map<string, NewPage>();
-  /** Workers that belong to no page alone. The program has none. */
-  readonly #workers = new Set<string>();
+  /**
+   * Pages in frames, also pop-ups that nobody has yet, and workers that belong to no page alone. All but the
+   * program's pages are of the web.
+   */
+  readonly #guests = new Set<string>();
 
   constructor(options: Options) {
     this.#options = options;
@@ -111,8 +118,8 @@ export class HostWindows {
     const isForProgram = server.answers(request.url);
     const mayGo = this.#programs.get(frameId)?.mayLoad(request.url) ?? true;
     // The program's pages are there for nobody else.
-    const isOfWeb = web.owns(frameId) || this.#workers.has(frameId);
-    if (!mayGo || (isForProgram && isOfWeb)) {
+    const isGuest = this.#guests.has(frameId) && !this.#programs.has(frameId);
+    if (!mayGo || (isForProgram && (isGuest || web.owns(frameId)))) {
       browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
       return true;
     }
@@ -122,15 +129,17 @@ export class HostWindows {
 
   read({ method, params }: ProtocolEvent): void {
     if (method === "Target.targetCreated" || method === "Target.targetInfoChanged") {
-      const { targetId, type, parentId = "" } = params.targetInfo as Target;
-      if (type === "shared_worker" || type === "service_worker") this.#workers.add(targetId);
+      const { targetId, type, parentId = "", openerId } = params.targetInfo as Target;
+      const isPopup = type === "other" && openerId !== undefined;
+      if (isPopup && !this.#guests.has(targetId)) this.#options.web.popupCame(openerId, targetId);
+      if (guestTypes.includes(type)) this.#guests.add(targetId);
       const window = type === "webview" ? this.#windows.get(parentId) : undefined;
       window?.guestCame(targetId);
     }
     if (method === "Target.targetDestroyed") {
       const targetId = String(params.targetId);
       this.#programs.delete(targetId);
-      this.#workers.delete(targetId);
+      this.#guests.delete(targetId);
       const window = this.#windows.get(targetId);
       this.#windows.delete(targetId);
       window?.end();

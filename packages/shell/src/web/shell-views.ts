@@ -7,7 +7,7 @@ import type { KeyPress } from "../in-page/overlay/menu-keys.ts";
 import type { ViewOptions, Views, WebRequest } from "../views.ts";
 import { Downloads } from "./downloads.ts";
 import { kindOf, ProfileSession } from "./profile-session.ts";
-import { FramePage, type PageOptions, type PopupSize } from "./web-page.ts";
+import { FramePage, type PageOptions, type WantedPopup } from "./web-page.ts";
 import { FrameView } from "./web-view.ts";
 
 interface Options {
@@ -123,6 +123,11 @@ export class ShellViews implements Views {
     return this.#pageWith(frameId) !== undefined;
   }
 
+  /** A page has opened a window, and will ask for it in a moment. */
+  popupCame(openerId: string, targetId: string): void {
+    [...this.#pages].find(({ guestId }) => guestId === openerId)?.popupCame(targetId);
+  }
+
   /** Answers a request that the browser holds, and that is none of the program's. */
   judge(params: Record<string, unknown>): void {
     const { requestId, request, frameId, resourceType, redirectedRequestId } =
@@ -185,17 +190,19 @@ export class ShellViews implements Views {
       mayDo: async (page, permission, origin) =>
         // Where a download goes, and whether it may, its own judges say.
         permission === "download" || this.session(page.profile).mayDo(page, permission, origin),
-      openPopup: (opener, question, size) => this.#openPopup(opener, question, size),
+      openPopup: (opener, popup) => this.#openPopup(opener, popup),
       ended: (page) => this.#pages.delete(page),
       userAgent: browser.userAgent,
     } satisfies PageOptions;
   }
 
-  async #openPopup(opener: FramePage, question: number, size: PopupSize): Promise<FramePage> {
+  async #openPopup(opener: FramePage, popup: WantedPopup): Promise<FramePage> {
     const { window, host, profile } = opener;
+    const { question, size, targetId } = popup;
     const { id, guest } = await host.add(
       { kind: "popup", partition: profile, question, size },
       (message) => page.observe(message),
+      targetId,
     );
     const page = new FramePage(this.#optionsFor({ window, host, frame: id, guest, profile }));
     this.#pages.add(page);

@@ -23,15 +23,18 @@ export interface PageOptions {
   useKeys(window: ShellWindow, press: KeyPress): void;
   /** Answers whether a page may do something. */
   mayDo(page: FramePage, permission: string, origin: string): Promise<boolean>;
-  openPopup(opener: FramePage, question: number, size: PopupSize): Promise<FramePage>;
+  openPopup(opener: FramePage, popup: WantedPopup): Promise<FramePage>;
   ended(page: FramePage): void;
   /** How pages name their browser. */
   userAgent: () => string;
 }
 
-export interface PopupSize {
-  width: number;
-  height: number;
+/** A window that a page wants, and may have. */
+export interface WantedPopup {
+  question: number;
+  size: { width: number; height: number };
+  /** Its page, if it is there already. */
+  targetId: string | undefined;
 }
 
 interface NavigatedFrame {
@@ -56,6 +59,8 @@ export class FramePage implements WebPage {
   readonly #protocol: OwnProtocol;
   readonly #events = new Map<string, Listeners<[never]>>();
   readonly #popups = new Set<FramePage>();
+  /** Pages that this one has opened, until it asks whether they may have a window. */
+  readonly #arriving: string[] = [];
   readonly #stopFollowing: () => void;
   /** Where the page must not go, since somebody minds. */
   #forbidden: string | undefined;
@@ -274,6 +279,10 @@ export class FramePage implements WebPage {
     return !isForbidden;
   }
 
+  popupCame(targetId: string): void {
+    this.#arriving.push(targetId);
+  }
+
   /** What the host page tells of the frame. */
   observe(message: FrameMessage): void {
     switch (message.type) {
@@ -349,12 +358,13 @@ export class FramePage implements WebPage {
 
   #askForWindow({ question, address, disposition, width, height }: WindowQuestion): void {
     const { host } = this.options;
+    const targetId = this.#arriving.shift();
     let isAnswered = false;
     const answer: WindowRequest["answer"] = (answer) => {
       if (isAnswered) return;
       isAnswered = true;
       if (answer === "deny") host.tell("answer", question, false);
-      else void this.#openPopup(question, answer.popup);
+      else void this.#openPopup({ question, size: answer.popup, targetId });
     };
     this.emit("window-requested", {
       address,
@@ -366,16 +376,16 @@ export class FramePage implements WebPage {
     answer("deny");
   }
 
-  async #openPopup(question: number, size: PopupSize): Promise<void> {
+  async #openPopup(popup: WantedPopup): Promise<void> {
     try {
-      const page = await this.options.openPopup(this, question, size);
+      const page = await this.options.openPopup(this, popup);
       this.#popups.add(page);
       page.on("destroyed", () => this.#popups.delete(page));
       if (this.#destroyed) page.close();
       else this.emit("popup", { page });
     } catch {
       // The page has gone, or no longer wants it.
-      this.options.host.tell("answer", question, false);
+      this.options.host.tell("answer", popup.question, false);
     }
   }
 
