@@ -40,3 +40,8 @@ test("a skill tells its name, its description and its hooks", () => {
   expect(wordsOfSkill(text)).toEqual({ name: "a" });
   expect(hooksOfSkill(text)).toBe(1);
 });
+
+test.each(["? ".repeat(400), "- ".repeat(20_000), `a: [${",".repeat(100_000)}`])(
+  "front matter that would take the parser minutes, or all memory, tells nothing",
+  (front) => expect(wordsOfSkill(`---\n${front}\n---\n`)).toEqual({}),
+);

@@ -30,7 +30,17 @@ export function countHooks(value: unknown): number {
   return Object.values(value).reduce<number>((sum, inner) => sum + countHooks(inner), 0);
 }
 
+/** Keys and lists within others, in the forms that cost the parser most: 400 of them take all memory. */
+const nesting = /[[{]|(?<!\S)[?-](?!\S)/g;
+const mostNesting = 100;
+/** In characters. */
+const longestFront = 8 * 1024;
+
+const isTangled = (front: string) =>
+  front.length > longestFront || (front.match(nesting)?.length ?? 0) > mostNesting;
+
 function fieldsOf(front: string): Record<string, unknown> | undefined {
+  if (isTangled(front)) return undefined;
   try {
     const fields: unknown = parse(front, { maxAliasCount: 50 });
     return isRecord(fields) ? fields : {};
@@ -63,7 +73,7 @@ export function withoutPowers(text: string): string {
 /** Many skills are described in sentences that YAML misunderstands, as it does each colon. */
 function looseWords(front: string): SkillWords {
   const line = (key: string) =>
-    new RegExp(`^${key}:[ \\t]*(\\S.*?)[ \\t\\r]*$`, "m").exec(front)?.[1];
+    new RegExp(`^${key}:[ \\t]*(\\S.*)$`, "m").exec(front)?.[1]?.trimEnd();
   const [name, description] = [line("name"), line("description")];
   return { ...(name && { name }), ...(description && { description }) };
 }
