@@ -22,6 +22,8 @@ export const defaultModelId = "gemini-4-hydrogen";
 export const fastModelId = "gemini-3.8-flash";
 /** Offered to outside agent apps through the local gateways. */
 export const gatewayModelIds: readonly string[] = [fastModelId, "gemini-4-argon"];
+/** What such a model is called after `codex --profile`, which takes no dots. */
+export const codexProfileOf = (modelId: string): string => modelId.replaceAll(".", "-");
 /** Offered to whoever has chosen nothing else. */
 export const visibleChatModelIds: readonly string[] = [
   defaultModelId,

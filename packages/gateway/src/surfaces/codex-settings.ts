@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { gatewayModelIds } from "@zundra/protocol/models";
+import { codexProfileOf, gatewayModelIds } from "@zundra/protocol/models";
 import { isRecord } from "@zundra/protocol/values";
 import { parse } from "smol-toml";
 import { codexHome } from "../codex-config.ts";
@@ -10,9 +10,8 @@ import { type TomlTables, withTomlKeys } from "./toml-settings.ts";
 
 const provider = "zundra";
 
-/** As `codex --profile` takes it. */
-const profileOf = (modelId: string) => modelId.replaceAll(".", "-");
-const profilePath = (modelId: string) => join(codexHome(), `${profileOf(modelId)}.config.toml`);
+const profilePath = (modelId: string) =>
+  join(codexHome(), `${codexProfileOf(modelId)}.config.toml`);
 const configPath = () => join(codexHome(), "config.toml");
 
 /**
@@ -27,7 +26,7 @@ export function codexSetup(modelCatalog: () => string): SurfaceSetup {
         (isRecord(providers) && provider in providers) ||
         gatewayModelIds.some(
           (id) =>
-            (isRecord(profiles) && profileOf(id) in profiles) ||
+            (isRecord(profiles) && codexProfileOf(id) in profiles) ||
             "model" in settingsIn(profilePath(id)),
         );
       return { state: isSet ? "external" : "inactive" };

@@ -1,4 +1,4 @@
-import { gatewayModelIds } from "@zundra/protocol/models";
+import { codexProfileOf, gatewayModelIds } from "@zundra/protocol/models";
 import type { Preferences } from "@zundra/protocol/records/preferences";
 
 type ModelPreferences = Partial<Pick<Preferences, "defaultModel" | "enabledModels">>;
@@ -19,7 +19,7 @@ export function launchCommand(
 ): string {
   const model = pickLaunchModel(preferences);
   if (surfaceId === "claude-code-cli") return `claude --model ${model}`;
-  const command = `codex --profile ${model.replaceAll(".", "-")}`;
+  const command = `codex --profile ${codexProfileOf(model)}`;
   return isWindows
     ? `$env:NO_PROXY="${direct}"; ${command}`
     : `NO_PROXY=${direct} no_proxy=${direct} ${command}`;
