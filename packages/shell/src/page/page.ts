@@ -11,6 +11,7 @@ import type { HostWindow } from "../host/host-window.ts";
 import { FrameFocus } from "./frame-focus.ts";
 import { FrameRecord } from "./frame-record.ts";
 import { Heartbeat } from "./heartbeat.ts";
+import { Insistence } from "./insistence.ts";
 import type { NavigationAnswer, PageLoad } from "./page-load.ts";
 import type { LentFiles } from "./lent-files.ts";
 import { PageLine } from "./page-line.ts";
@@ -81,6 +82,9 @@ export class Page {
   readonly #frames: FrameRecord;
   /** Frames of other sites, which have sessions of their own. */
   readonly #foreign = new Map<string, Session>();
+  /** Of which of them a frame is a part. */
+  readonly #sessionOfFrame = new Map<string, Session>();
+  readonly #insistence = new Insistence();
   readonly #focus = new FrameFocus();
   #media: readonly MediaFeature[] = [];
   /** What the shown document proves with that a blocking call comes from our script in it. */
@@ -266,7 +270,11 @@ export class Page {
     }
     const frame = connection.session((event) => {
       this.#followFrames(event);
-      if (event.method === "Runtime.bindingCalled") this.#receive(event, frame);
+      const { method, params } = event;
+      if (method === "Runtime.bindingCalled") this.#receive(event, frame);
+      if (method === "Page.frameStartedLoading") {
+        this.#sessionOfFrame.set(String(params.frameId), frame);
+      }
     }, sessionId);
     this.#foreign.set(sessionId, frame);
     for (const done of this.#prepare(frame)) done.catch(() => {});
@@ -278,6 +286,10 @@ export class Page {
     if (method === "Target.attachedToTarget") this.#attach(params as unknown as Target);
     if (method === "Target.detachedFromTarget") {
       const sessionId = String(params.sessionId);
+      const gone = this.#foreign.get(sessionId);
+      for (const [frame, session] of this.#sessionOfFrame) {
+        if (session === gone) this.#sessionOfFrame.delete(frame);
+      }
       this.#foreign.delete(sessionId);
       this.#options.connection.forget(sessionId);
     }
@@ -325,9 +337,13 @@ export class Page {
       case "Page.javascriptDialogOpening":
         this.#waits += 1;
         if (params.type === "beforeunload") this.#answerWhetherToLeave();
+        else if (this.#insistence.asks(String(params.frameId))) {
+          this.#sessionOfFrame.get(String(params.frameId))?.tell("Page.crash");
+        }
         break;
       case "Page.javascriptDialogClosed":
         this.#waits -= 1;
+        this.#insistence.answered();
         break;
       case "Inspector.targetCrashed":
         this.#heartbeat.stop();
