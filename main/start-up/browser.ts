@@ -1,3 +1,4 @@
+import type { EventArguments, EventChannel } from "@zundra/protocol/page-api/types";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import type { WebMenuRequest } from "@zundra/shell/views";
 import { steadyClock } from "@zundra/system/clock";
@@ -49,13 +50,22 @@ export function openBrowser(options: BrowserStart) {
     });
     return answer === 1;
   };
+  const tell = <Channel extends EventChannel>(
+    owner: OpenWindow,
+    channel: Channel,
+    ...payload: EventArguments<Channel>
+  ) => {
+    // Both lead to a field of the program's page.
+    if (channel === "browser:shortcut" || channel === "browser:quote") owner.window.focusPage();
+    windows.send([owner], channel, ...payload);
+  };
   const openMenu = (tab: BrowserTab, request: WebMenuRequest) => {
     const { owner } = tab;
     const items = pageMenu({
       tab,
       request,
       shell,
-      tell: (channel, ...payload) => windows.send([owner], channel, ...payload),
+      tell: (channel, ...payload) => tell(owner, channel, ...payload),
     });
     inBackground(menus.popUp(owner.window, items, tab.inWindow(request)));
   };
@@ -68,7 +78,7 @@ export function openBrowser(options: BrowserStart) {
     zooms,
     loadTimeoutMs,
     idleTtlMs,
-    tell: (owner, channel, ...payload) => windows.send([owner], channel, ...payload),
+    tell,
     onAccountPage: (page) => void accounts.observe(page),
     onContextMenu: openMenu,
     mayReadClipboard,

@@ -137,8 +137,8 @@ test("what lies above a page keeps its place, and a site can be let through the 
   await expect.poll(covered).toEqual([]);
   await page.getByRole("button", { name: "Content blocker" }).click();
   const menu = page.getByRole("menu");
-  const { x, y } = (await menu.boundingBox()) ?? {};
-  await expect.poll(covered).toEqual([expect.objectContaining({ x, y })]);
+  const { x = 0, y = 0 } = (await menu.boundingBox()) ?? {};
+  await expect.poll(covered).toEqual([expect.objectContaining({ x: x - 1, y: y - 1 })]);
   await menu.getByText("Protect tides.example").click();
   await expect.poll(() => pages.last("browser:command")).toEqual(["reload"]);
   expect(saved).toEqual([{ browserShieldExemptHosts: ["tides.example"] }]);

@@ -46,9 +46,15 @@ export function settingsLocation(tab: string, section: string | null = null): Se
   return { tab: tabs.get(tab) ?? tab, section };
 }
 
-const toolTabs = ["extensions", "capabilities", "skills", "mcp", "plugins"];
+/** Views of a page that has several, and their page. */
+const pagesOfViews = new Map([
+  ...["extensions", "capabilities", "skills", "mcp", "plugins"].map(
+    (view) => [view, "tools"] as const,
+  ),
+  ["browser-privacy", "browser"],
+]);
 
 /** The entry of the settings' navigation under which a page stands. */
 export function settingsTabFor(alias: string): string {
-  return toolTabs.includes(alias) ? "tools" : (tabs.get(alias) ?? alias);
+  return pagesOfViews.get(alias) ?? tabs.get(alias) ?? alias;
 }

@@ -8,8 +8,11 @@ const layers = [
   ".sidebar-shade",
 ].join(", ");
 
-/** The places of everything that lies above the page at the moment, in pixels of the window. */
+/** The places of everything that lies above the page at the moment, with the line around it, in pixels of the window. */
 export const coveredAreas = (): DOMRect[] =>
   [...document.querySelectorAll(layers)]
     .filter((layer) => layer.checkVisibility())
-    .map((layer) => layer.getBoundingClientRect());
+    .map((layer) => {
+      const { x, y, width, height } = layer.getBoundingClientRect();
+      return new DOMRect(x - 1, y - 1, width + 2, height + 2);
+    });

@@ -5,6 +5,8 @@ import type { WorkspaceController } from "../store/workspace-controller.ts";
 import { AboutPage } from "./about-page.tsx";
 import { AccountSettings } from "./account/account-settings.tsx";
 import { AgentsSettings } from "./agents/agents-settings.tsx";
+import { BrowserAccountsTab } from "./browser/browser-accounts-tab.tsx";
+import { BrowserPrivacyTab } from "./browser/browser-privacy-tab.tsx";
 import { GeneralSettings } from "./general/general-settings.tsx";
 import { ModelsSettings } from "./models/models-settings.tsx";
 import { NotificationsSettings } from "./notifications-settings.tsx";
@@ -136,6 +138,31 @@ const pages: readonly Offer[] = [
         icon: "puzzle",
         keywords: "plugins marketplace bundle 插件 市场",
         Page: PluginsSettings,
+      },
+    ],
+  },
+  {
+    tab: "browser",
+    icon: "globe",
+    titleKey: "settings.browserUse",
+    keywords: "browser websites accounts sign in login cookies 浏览器 网站 登录 账号",
+    textKeys: ["browser.accounts", "browser.otherSites"],
+    isOffered: ({ api }) => Boolean(api?.browser?.sites),
+    endsGroup: true,
+    views: [
+      {
+        view: "browser",
+        labelKey: "browser.builtinTab",
+        icon: "globe",
+        keywords: "",
+        Page: BrowserAccountsTab,
+      },
+      {
+        view: "browser-privacy",
+        labelKey: "browser.privacy",
+        icon: "shield",
+        keywords: "browser privacy ads trackers content blocker clear site data 隐私 广告 跟踪",
+        Page: BrowserPrivacyTab,
       },
     ],
   },

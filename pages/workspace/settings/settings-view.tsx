@@ -6,6 +6,7 @@ import { Icon } from "../kit/icons/icon.tsx";
 import { PageHeader } from "../kit/page-pieces.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
+import { prefetchBrowserSettings } from "./browser/browser-sites.ts";
 import { pageForTab, type SettingsPage, settingsPages, type SettingsViewEntry } from "./pages.tsx";
 import { settingsPanelId, SettingsSubnav } from "./settings-subnav.tsx";
 import { useFreshSettings } from "./use-fresh-settings.ts";
@@ -25,6 +26,7 @@ function SettingsWindow() {
   const shown = pageForTab(pages, snapshot.settingsTab);
   useFreshSettings(shown?.tab);
   useSectionInView("settings-content", shown?.tab, snapshot.settingsSection);
+  useEffect(() => prefetchBrowserSettings(store.api?.browser), [store]);
   const close = () => store.ui.setUi({ settingsOpen: false });
   return (
     <Dialog labelledBy="settingsTitle" className="settings" layerPriority={20} onClose={close}>

@@ -142,6 +142,11 @@ export class HostWindow {
     else this.#leaving = setTimeout(() => this.#focus.emit(false), focusMove).unref();
   }
 
+  focusProgram(): void {
+    this.#before = undefined;
+    this.tell("act", this.#program, { name: "focus" });
+  }
+
   /** Menus and dialogs of the shell lie there, in the program's page. They have the keyboard meanwhile. */
   cover(areas: readonly Area[]): void {
     const [focused] = this.#focused;

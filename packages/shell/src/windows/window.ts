@@ -134,6 +134,10 @@ export class BrowserBackedWindow implements ShellWindow {
     this.#activate();
   }
 
+  focusPage(): void {
+    this.#shown?.host?.focusProgram();
+  }
+
   moveTop(): void {
     this.#activate();
   }

@@ -39,7 +39,6 @@ export function FindBar({ tab, close }: FindBarProps) {
         <Icon name="search" />
         <input
           ref={field}
-          type="search"
           // oxlint-disable-next-line jsx-a11y/no-autofocus -- it opens for this alone
           autoFocus
           aria-label={t("browser.findInPage")}

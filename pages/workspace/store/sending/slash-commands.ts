@@ -77,7 +77,10 @@ export class SlashCommands {
     this.#own = {
       ...this.#ownCommands(),
       ...Object.fromEntries(
-        Object.entries(settingsPlaces).map(([word, [tab, section = null]]) => [
+        Object.entries({
+          ...settingsPlaces,
+          ...(options.api?.browser?.sites && { browser: ["browser"] as const }),
+        }).map(([word, [tab, section = null]]) => [
           word,
           alone(() => this.#openSettings(tab, section)),
         ]),
