@@ -202,9 +202,12 @@ export class BrowserAccounts {
 
   async #whileClearing(clear: () => Promise<void>): Promise<void> {
     this.#clearing += 1;
+    // The browser needs a page for each question about cookies and files, and would open one every time.
+    const page = await this.#options.createProbe().catch(() => undefined);
     try {
       await clear();
     } finally {
+      page?.close();
       this.#clearing -= 1;
     }
   }
@@ -226,14 +229,13 @@ export class BrowserAccounts {
     );
     // An open page would write again what is being removed.
     for (const page of open) closePage(page);
-    if (domain === undefined) {
-      await session().clear();
-      return;
-    }
-    const cookies = (await session().cookies()).filter((cookie) => isOfSite(hostOf(cookie)));
-    for (const cookie of cookies) await session().removeCookie(cookie);
-    for (const host of new Set([domain, `www.${domain}`, ...cookies.map(hostOf)])) {
-      origins.add(`https://${host}`).add(`http://${host}`);
+    if (domain === undefined) await session().clear();
+    else {
+      const cookies = (await session().cookies()).filter((cookie) => isOfSite(hostOf(cookie)));
+      for (const cookie of cookies) await session().removeCookie(cookie);
+      for (const host of new Set([domain, `www.${domain}`, ...cookies.map(hostOf)])) {
+        origins.add(`https://${host}`).add(`http://${host}`);
+      }
     }
     for (const origin of origins) await session().clear(origin);
   }

@@ -92,12 +92,18 @@ function answerWindowRequest(
   request: WindowRequest,
   { tell }: TabSurroundings,
 ): void {
-  const url = webAddress(request.address);
-  const { clicked, features } = request;
+  const { clicked, features, address } = request;
+  const url = webAddress(address);
+  const hasRoom = tab.popups.size < maximumPopups;
+  // Its opener leads it to where one signs in.
+  if (/^(?:about:blank)?$/.test(address) && clicked && hasRoom) {
+    request.answer({ popup: popupSize });
+    return;
+  }
   // Only an agent clicks without a hand.
   if (!url || !(clicked || tab.automation)) return;
   const isPopup = signIn.test(url) || /width=|height=/.test(features);
-  if (clicked && isPopup && tab.popups.size < maximumPopups) request.answer({ popup: popupSize });
+  if (clicked && isPopup && hasRoom) request.answer({ popup: popupSize });
   else if (tab.automation) tab.load(url);
   else {
     const { background } = request;

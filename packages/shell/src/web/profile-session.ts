@@ -20,6 +20,8 @@ interface Options {
   usePage<Result>(
     use: (session: Session, clear: () => Promise<void>) => Promise<Result>,
   ): Promise<Result>;
+  /** Of all profiles together. */
+  storedOrigins(): Promise<readonly string[]>;
   /** Whether requests wait for a judge, or no longer. */
   judged(): void;
 }
@@ -124,11 +126,13 @@ export class ProfileSession implements WebSession {
   async flush(): Promise<void> {}
 
   async clear(origin?: string): Promise<void> {
-    await this.#options.usePage((session, clear) =>
-      origin === undefined
-        ? clear()
-        : session.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" }),
-    );
+    const origins = origin === undefined ? await this.#options.storedOrigins() : [origin];
+    await this.#options.usePage(async (session, clearAll) => {
+      if (origin === undefined) await clearAll();
+      for (const stored of origins) {
+        await session.send("Storage.clearDataForOrigin", { origin: stored, storageTypes: "all" });
+      }
+    });
   }
 }
 

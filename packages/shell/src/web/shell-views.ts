@@ -7,6 +7,7 @@ import type { KeyPress } from "../in-page/overlay/menu-keys.ts";
 import type { ViewOptions, Views, WebRequest } from "../views.ts";
 import { Downloads } from "./downloads.ts";
 import { kindOf, ProfileSession } from "./profile-session.ts";
+import { storedOrigins } from "./stored-origins.ts";
 import { FramePage, type PageOptions, type WantedPopup } from "./web-page.ts";
 import { FrameView } from "./web-view.ts";
 
@@ -106,6 +107,8 @@ export class ShellViews implements Views {
     if (!session) {
       session = new ProfileSession({
         usePage: (use) => this.#usePage(profile, use),
+        storedOrigins: async () =>
+          this.#browser ? storedOrigins(this.#browser.profileFolder) : [],
         judged: () => this.#hold(),
       });
       this.#profiles.set(profile, session);
@@ -158,11 +161,7 @@ export class ShellViews implements Views {
       if (verdict === "cancel") {
         browser?.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
       } else {
-        const responseHeaders = [
-          { name: "location", value: verdict.redirect },
-          { name: "access-control-allow-origin", value: "*" },
-        ];
-        browser?.tell("Fetch.fulfillRequest", { requestId, responseCode: 307, responseHeaders });
+        browser?.tell("Fetch.fulfillRequest", { requestId, ...answerFrom(verdict.redirect) });
       }
       return;
     }
@@ -226,4 +225,19 @@ export class ShellViews implements Views {
       empty.close();
     }
   }
+}
+
+const open = { name: "access-control-allow-origin", value: "*" };
+
+/** No page may be led to a data address, so what stands in it is the answer itself. */
+function answerFrom(address: string) {
+  const [, type = "", encoding, data = ""] = /^data:([^,]*?)(;base64)?,(.*)$/s.exec(address) ?? [];
+  if (!address.startsWith("data:")) {
+    return { responseCode: 307, responseHeaders: [{ name: "location", value: address }, open] };
+  }
+  return {
+    responseCode: 200,
+    responseHeaders: [{ name: "content-type", value: type }, open],
+    body: encoding ? data : Buffer.from(decodeURIComponent(data)).toString("base64"),
+  };
 }
