@@ -18,11 +18,15 @@ const main = "word/document.xml";
 export function readDocument(archive: OfficeArchive): DocumentPreview {
   const styles = styleNames(archive);
   const numbers = new Map<string, number>();
-  const xml = (archive.get(main) ?? "").replace(noteReference, (_all, kind: string, id: string) => {
-    const key = `${kind.toLowerCase()} ${id}`;
-    numbers.set(key, numbers.get(key) ?? numbers.size + 1);
-    return `<w:t>${raised(numbers.get(key) ?? 0)}</w:t>`;
-  });
+  const xml = (archive.get(main) ?? "").replace(
+    noteReference,
+    (_all, kind: string, attributes: string) => {
+      const key = `${kind.toLowerCase()} ${attributeOf(attributes, "w:id")}`;
+      const number = numbers.get(key) ?? numbers.size + 1;
+      numbers.set(key, number);
+      return `<w:t>${raised(number)}</w:t>`;
+    },
+  );
   const texts = new Map<string, string>();
   for (const [, path, name] of notes) {
     for (const { attributes, content } of elementsOf(archive.get(path) ?? "", name)) {
@@ -34,7 +38,7 @@ export function readDocument(archive: OfficeArchive): DocumentPreview {
   return { content: below.length > 0 ? `${text}\n\n***\n\n${below.join("\n\n")}` : text };
 }
 
-const noteReference = /<w:(footnote|endnote)Reference\b[^<>]*?\bw:id="(\d+)"[^<>]*>/gi;
+const noteReference = /<w:(footnote|endnote)Reference\b([^<>]*)>/gi;
 
 const raised = (number: number) =>
   String(number).replace(/\d/g, (digit) => "⁰¹²³⁴⁵⁶⁷⁸⁹".charAt(Number(digit)));
