@@ -1,6 +1,6 @@
 import { readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { engineWorkbench } from "../engine-workbench.ts";
 
 test("what the agent makes for the user is asked for, and found, by its place in the project", async () => {
@@ -60,5 +60,21 @@ test("a memory that is lost can't be shortened, and the next message brings it b
   await expect(shortened).rejects.toThrow("Send a message with Zundra before compacting");
   expect(await bench.take(id, "And now?")).toMatchObject({ status: "completed", handoff: {} });
   expect(JSON.stringify(bench.gemini.contentRequests().at(-1))).toContain("Hello");
+  expect(bench.engine.faults()).toEqual([]);
+});
+
+test("the engine answers beside a chat, and keeps nothing of it", async () => {
+  const bench = await engineWorkbench();
+  bench.gemini.script("How late is it?", [{ text: "Late." }]);
+  const runtime = bench.workbench.agents.runtimeFor(bench.chat());
+  const model = { model: "gemini-4-hydrogen", effort: "medium", nativeAccount: false };
+  const question = { ...model, cwd: bench.folder, prompt: "How late is it?" };
+  const { signal } = new AbortController();
+  const hear = vi.fn<(text: string) => void>();
+  const answer = await runtime.askSideQuestion?.(question, signal, hear, hear);
+  expect(answer).toMatchObject({ text: "Late." });
+  expect(hear).toHaveBeenCalledWith("Late.");
+  const homes = join(bench.root, "runtime/zundra/acp", bench.engine.version);
+  expect(readdirSync(homes)).toEqual([]);
   expect(bench.engine.faults()).toEqual([]);
 });

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { EngineRuntime } from "../engine/engine-runtime.ts";
 import type { EngineHost } from "../engine/host.ts";
+import { forgetSideQuestions } from "../engine/side-question.ts";
 import { directInference } from "../engine/session/inference.ts";
 import { ZundraLocalSettings } from "../permissions/local-settings.ts";
 import type { RuntimeDependencies } from "../provisioning/runtime-dependencies.ts";
@@ -14,8 +15,10 @@ export function makeEngineRuntime({
   const { root, ownEngine, paying, engines } = options;
   if (!ownEngine?.isSupported) return undefined;
   const settings = new ZundraLocalSettings(root);
+  const home = join(root, "runtime", "zundra");
+  void forgetSideQuestions(home).catch(() => undefined);
   return new EngineRuntime({
-    home: join(root, "runtime", "zundra"),
+    home,
     resolve: () => ownEngine.resolve(),
     startInference: () => directInference(paying),
     getCapabilities: paying.getCapabilities,

@@ -122,12 +122,12 @@ export class EngineRuntime implements AgentRuntime {
     onThoughtDelta: (text: string) => void,
   ): Promise<SideAnswer> {
     const beside = new EngineRuntime(this.#options);
-    return answerBeside(beside, this.#options, input, { signal, onDelta, onThoughtDelta });
+    return answerBeside(beside, this.#options.home, input, { signal, onDelta, onThoughtDelta });
   }
 
   /** With the chat its conversations go. */
   forget(chatId: string): void {
-    void forgetHomes(this.#options.home, chatId).catch(() => undefined);
+    void forgetHomes(this.#options.home, (id) => id === chatId).catch(() => undefined);
   }
 
   onEvent(listener: (event: RuntimeEvent) => void): () => void {

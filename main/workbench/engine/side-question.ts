@@ -1,5 +1,3 @@
-import { rm } from "node:fs/promises";
-import { join } from "node:path";
 import { CancelledError } from "@zundra/system/limits";
 import type {
   RuntimeEvent,
@@ -7,8 +5,8 @@ import type {
   SideAnswer,
   SideQuestionInput,
 } from "../turns/runtime-contract.ts";
-import type { EngineRuntimeOptions } from "./engine-options.ts";
 import type { EngineRuntime } from "./engine-runtime.ts";
+import { forgetHomes } from "./home/private-files.ts";
 
 export interface SideQuestionListeners {
   signal: AbortSignal;
@@ -18,15 +16,21 @@ export interface SideQuestionListeners {
 
 type Completed = Extract<RuntimeEvent, { type: "completed" }>;
 
+const mark = "side-";
+
+/** Removes what a killed program has left of its answers. None may be under way. */
+export const forgetSideQuestions = (home: string): Promise<void> =>
+  forgetHomes(home, (id) => id.startsWith(mark));
+
 /** Has the engine answer beside all chats, without tools. `runtime` is for this question alone. */
 export async function answerBeside(
   runtime: EngineRuntime,
-  { home, resolve }: Pick<EngineRuntimeOptions, "home" | "resolve">,
+  home: string,
   { cwd, model, effort, prompt, googleAccountId }: SideQuestionInput,
   { signal, onDelta, onThoughtDelta }: SideQuestionListeners,
 ): Promise<SideAnswer> {
   signal.throwIfAborted();
-  const chatId = `side-${crypto.randomUUID()}`;
+  const chatId = `${mark}${crypto.randomUUID()}`;
   const answer: SideAnswer = { text: "" };
   const ended = new Promise<Completed>((end) => {
     runtime.onEvent((event) => {
@@ -72,7 +76,6 @@ export async function answerBeside(
   } finally {
     signal.removeEventListener("abort", cancel);
     await runtime.stop();
-    const version = (await resolve())?.version;
-    if (version) await rm(join(home, "acp", version, chatId), { recursive: true, force: true });
+    await forgetHomes(home, (id) => id === chatId);
   }
 }

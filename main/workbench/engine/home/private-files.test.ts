@@ -1,4 +1,5 @@
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -11,7 +12,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
-import { changePrivateJson, inspectFilePath, privateHome } from "./private-files.ts";
+import { changePrivateJson, forgetHomes, inspectFilePath, privateHome } from "./private-files.ts";
 
 let root: string;
 beforeEach(() => {
@@ -64,4 +65,12 @@ test("what somebody writes at the same moment is not lost", async () => {
     return { ...value, ours: 1 };
   });
   expect(JSON.parse(readFileSync(path, "utf8"))).toEqual({ theirs: 1, ours: 1 });
+});
+
+test("a chat is forgotten in every version, and nobody else with it", async () => {
+  const homes = ["1.5.9/gone", "1.5.20/gone", "1.5.20/stays", "other/gone"];
+  for (const home of homes) mkdirSync(join(root, "acp", home, "home"), { recursive: true });
+  await forgetHomes(root, (chatId) => chatId === "gone");
+  const left = homes.filter((home) => existsSync(join(root, "acp", home)));
+  expect(left).toEqual(["1.5.20/stays", "other/gone"]);
 });

@@ -172,13 +172,18 @@ export function inspectFilePath(path: string): string {
   }
 }
 
-/** Removes all homes in which the engine has worked for a chat. */
-export async function forgetHomes(root: string, chatId: string): Promise<void> {
-  if (!chatName.test(chatId)) return;
+/** Removes all homes in which the engine has worked for the chats that are meant. */
+export async function forgetHomes(
+  root: string,
+  isMeant: (chatId: string) => boolean,
+): Promise<void> {
   const versions = join(root, "acp");
   for (const version of await readdir(versions).catch(() => [])) {
     if (!versionName.test(version)) continue;
-    await rm(join(versions, version, chatId), { recursive: true, force: true });
+    const folder = join(versions, version);
+    for (const chatId of (await readdir(folder)).filter(isMeant)) {
+      await rm(join(folder, chatId), { recursive: true, force: true });
+    }
   }
 }
 
