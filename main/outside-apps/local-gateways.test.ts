@@ -1,41 +1,33 @@
-import { createServer } from "node:http";
+import { createServer, type Server } from "node:http";
 import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
-import { expect, test, vi } from "vitest";
-import { CODEX_PORT, GATEWAY_PORT, LocalGateways } from "./local-gateways.ts";
-
-/** Others may use the real ones while the tests run. */
-vi.mock(import("@zundra/system/loopback-server"), async (importOriginal) => {
-  const original = await importOriginal();
-  const ports = new Map<number, number>();
-  return {
-    ...original,
-    async listenOnLoopback(server, { port = 0 } = {}) {
-      const used = await original.listenOnLoopback(server, { port: ports.get(port) ?? 0 });
-      ports.set(port, used);
-      return used;
-    },
-  };
-});
-
-const silent = () => createServer();
+import { expect, onTestFinished, test } from "vitest";
+import { LocalGateways } from "./local-gateways.ts";
 
 test("both gateways run or none, and each run has a token of its own", async () => {
-  const tokens: string[] = [];
-  const gateways = new LocalGateways({
-    checkPayer: () => {},
-    createClaude: silent,
-    createCodex: silent,
-  });
-  tokens.push(await gateways.start(), await gateways.start());
+  const other = createServer();
+  const taken = await listenOnLoopback(other);
+  onTestFinished(() => closeServer(other));
+  const made: Server[] = [];
+  const create = () => {
+    made.push(createServer());
+    return made.at(-1)!;
+  };
+  const open = (codex: number) =>
+    new LocalGateways({
+      ports: { claude: 0, codex },
+      checkPayer: () => {},
+      createClaude: create,
+      createCodex: create,
+    });
+  const blocked = open(taken);
+  await expect(blocked.start()).rejects.toThrow(`already uses port ${taken}`);
+  expect([blocked.isRunning, made.some(({ listening }) => listening)]).toEqual([false, false]);
+
+  const gateways = open(0);
+  const token = await gateways.start();
+  expect(await gateways.start()).toBe(token);
+  expect(made.filter(({ listening }) => listening)).toHaveLength(2);
   await gateways.stop();
-  const other = silent();
-  await listenOnLoopback(other, { port: CODEX_PORT });
-  await expect(gateways.start()).rejects.toThrow(`already uses port ${CODEX_PORT}`);
-  expect(gateways.isRunning).toBe(false);
-  const free = silent();
-  await listenOnLoopback(free, { port: GATEWAY_PORT });
-  await Promise.all([other, free].map(closeServer));
-  tokens.push(await gateways.start());
+  expect(await gateways.start()).not.toBe(token);
   await gateways.stop();
-  expect([tokens[0] === tokens[1], tokens[1] === tokens[2]]).toEqual([true, false]);
 });

@@ -2,11 +2,17 @@ import { randomBytes } from "node:crypto";
 import type { Server } from "node:http";
 import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 
+export interface GatewayPorts {
+  claude: number;
+  codex: number;
+}
+
 /** Fixed, so that sessions of outside apps go on when the program has been started again. */
-export const GATEWAY_PORT = 8788;
-export const CODEX_PORT = 8792;
+const fixedPorts: GatewayPorts = { claude: 8788, codex: 8792 };
 
 export interface LocalGatewaysOptions {
+  /** Others than the fixed ones; 0 for any that is free. */
+  ports?: GatewayPorts | undefined;
   /** Fails with the reason when nobody could pay for what outside apps ask for. */
   checkPayer: () => void;
   createClaude: (token: string) => Server;
@@ -16,7 +22,7 @@ export interface LocalGatewaysOptions {
 /** The two gateways through which outside apps reach Gemini. Only who knows their token is served. */
 export class LocalGateways {
   readonly #options: LocalGatewaysOptions;
-  #running: { token: string; servers: readonly Server[] } | undefined;
+  #running: { token: string; ports: GatewayPorts; servers: readonly Server[] } | undefined;
 
   constructor(options: LocalGatewaysOptions) {
     this.#options = options;
@@ -24,6 +30,10 @@ export class LocalGateways {
 
   get isRunning(): boolean {
     return this.#running !== undefined;
+  }
+
+  get ports(): GatewayPorts {
+    return this.#running?.ports ?? this.#options.ports ?? fixedPorts;
   }
 
   /** Starts both unless they run, and gives their token. */
@@ -34,14 +44,14 @@ export class LocalGateways {
     const token = randomBytes(32).toString("base64url");
     const servers = [createClaude(token), createCodex(token)] as const;
     try {
-      await listen(servers[0], GATEWAY_PORT);
-      await listen(servers[1], CODEX_PORT);
+      const claude = await listen(servers[0], this.ports.claude);
+      const codex = await listen(servers[1], this.ports.codex);
+      this.#running = { token, ports: { claude, codex }, servers };
+      return token;
     } catch (error) {
       await Promise.all(servers.map(closeServer));
       throw error;
     }
-    this.#running = { token, servers };
-    return token;
   }
 
   async stop(): Promise<void> {
@@ -51,9 +61,9 @@ export class LocalGateways {
   }
 }
 
-async function listen(server: Server, port: number): Promise<void> {
+async function listen(server: Server, port: number): Promise<number> {
   try {
-    await listenOnLoopback(server, { port });
+    return await listenOnLoopback(server, { port });
   } catch (cause) {
     if ((cause as NodeJS.ErrnoException).code !== "EADDRINUSE") throw cause;
     const reason = `Another program already uses port ${port} of this computer. End it, then try again.`;

@@ -29,6 +29,7 @@ function openApps() {
     adapters: new Map(["claude", "codex"].map((id) => [id, adapter(id)])),
     lease: { restore: () => step("lease") },
     gateways: {
+      ports: { claude: 1, codex: 2 },
       async start() {
         await step("gateways");
         return "token";

@@ -4,18 +4,18 @@ import type { inspectSurface } from "@zundra/gateway/surfaces/inspect";
 import { t } from "@zundra/localization/strings";
 import type { SurfaceStatus } from "@zundra/protocol/records/agents";
 import type { Guardian } from "./guardian.ts";
-import { CODEX_PORT, GATEWAY_PORT, type LocalGateways } from "./local-gateways.ts";
+import type { GatewayPorts, LocalGateways } from "./local-gateways.ts";
 
 export interface OutsideAppsOptions {
   adapters: ReadonlyMap<string, SurfaceAdapter>;
   lease: Pick<SessionLease, "restore">;
-  gateways: Pick<LocalGateways, "start" | "stop">;
+  gateways: Pick<LocalGateways, "start" | "stop" | "ports">;
   guardian: Pick<Guardian, "start" | "disarm">;
   inspect: typeof inspectSurface;
 }
 
-const gatewayUrlFor = (id: string) =>
-  id.startsWith("codex") ? `http://127.0.0.1:${CODEX_PORT}/v1` : `http://127.0.0.1:${GATEWAY_PORT}`;
+const gatewayUrlFor = (id: string, { claude, codex }: GatewayPorts) =>
+  id.startsWith("codex") ? `http://127.0.0.1:${codex}/v1` : `http://127.0.0.1:${claude}`;
 
 /** The agents' own apps that this run has pointed at the program. Changes come one after the other. */
 export class OutsideApps {
@@ -58,7 +58,7 @@ export class OutsideApps {
       const token = await gateways.start();
       await guardian.start();
       this.#holdsSettings = true;
-      const result = await adapter.apply({ gatewayUrl: gatewayUrlFor(id), token });
+      const result = await adapter.apply({ gatewayUrl: gatewayUrlFor(id, gateways.ports), token });
       this.active.add(id);
       return result;
     } catch (error) {

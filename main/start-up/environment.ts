@@ -25,6 +25,8 @@ export interface TestAddresses {
   google?: string | undefined;
   /** An executable in the place of our own engine. */
   engine?: string | undefined;
+  /** Programs under test run side by side, and beside the user's own. */
+  gatewayPorts?: { claude: number; codex: number };
 }
 
 /** Reads the environment once, and makes it fit for the programs that will inherit it. */
@@ -48,5 +50,6 @@ function testAddresses(env: NodeJS.ProcessEnv): TestAddresses {
     openai: env.ZUNDRA_TEST_OPENAI_URL,
     google: env.ZUNDRA_TEST_GOOGLE_URL,
     engine: env.ZUNDRA_TEST_ENGINE,
+    gatewayPorts: { claude: 0, codex: 0 },
   };
 }

@@ -14,7 +14,7 @@ import {
   recordExternalGatewayUsage,
 } from "../outside-apps/gateway-usage.ts";
 import { Guardian } from "../outside-apps/guardian.ts";
-import { CODEX_PORT, GATEWAY_PORT, LocalGateways } from "../outside-apps/local-gateways.ts";
+import { type GatewayPorts, LocalGateways } from "../outside-apps/local-gateways.ts";
 import { OutsideApps } from "../outside-apps/outside-apps.ts";
 import { ReplayFile } from "../outside-apps/replay-file.ts";
 import type { HandlersOf } from "../page-api/handlers.ts";
@@ -29,6 +29,8 @@ export interface OutsideAppsStart {
   preferences: Pick<PreferenceStore, "current">;
   /** Answers in the place of the Gemini API. */
   geminiAddress: string | undefined;
+  /** Where the gateways listen in the place of their fixed ports. */
+  gatewayPorts: GatewayPorts | undefined;
   /** What is made later: asked only once the program has started. */
   later: () => {
     billing: Billing;
@@ -51,7 +53,7 @@ export function openOutsideApps(options: OutsideAppsStart) {
   });
   const replay = new ReplayFile(join(home, "replay.json"));
   const restoreAll = () => apps.restoreAll();
-  const running = () => ({ running: gateways.isRunning, port: CODEX_PORT });
+  const running = () => ({ running: gateways.isRunning, port: gateways.ports.codex });
   const surfaces: HandlersOf<"surfaces"> = {
     "surfaces:status": () => apps.statuses(),
     "surface:apply": (_page, id) => life.serialize(() => apps.apply(id)),
@@ -61,7 +63,7 @@ export function openOutsideApps(options: OutsideAppsStart) {
     },
   };
   const gateway: HandlersOf<"gateway"> = {
-    "gateway:status": () => ({ ...running(), claudePort: GATEWAY_PORT }),
+    "gateway:status": () => ({ ...running(), claudePort: gateways.ports.claude }),
     async "gateway:start"() {
       await life.serialize(() => gateways.start());
       return running();
@@ -83,7 +85,8 @@ export function openOutsideApps(options: OutsideAppsStart) {
 }
 
 /** What they ask for counts at each request: a new key or preference needs no new start. */
-function openGateways({ preferences, geminiAddress, later }: OutsideAppsStart): LocalGateways {
+function openGateways(options: OutsideAppsStart): LocalGateways {
+  const { preferences, geminiAddress, gatewayPorts, later } = options;
   const record = recordExternalGatewayUsage({
     record: (use) => later().record(use),
     billing: () => later().billing.apiBillingSource(),
@@ -95,6 +98,7 @@ function openGateways({ preferences, geminiAddress, later }: OutsideAppsStart): 
     geminiBaseUrl: () => later().billing.readGeminiBaseUrl() ?? geminiAddress,
   };
   return new LocalGateways({
+    ports: gatewayPorts,
     checkPayer() {
       const { billing, identity } = later();
       const isSpent = !billing.isCustomKeyPrioritized() && !billing.hasCloudCreditsAvailable();

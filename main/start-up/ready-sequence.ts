@@ -58,6 +58,7 @@ export async function runReadySequence(
     life,
     preferences,
     geminiAddress: environment.testAddresses.gemini,
+    gatewayPorts: environment.testAddresses.gatewayPorts,
     later: () => ({
       billing: payment.billing,
       identity,

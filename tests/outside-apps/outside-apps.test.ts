@@ -109,7 +109,10 @@ test("the user's own tools work on Gemini while connected, and as before when th
   const requests = gemini.contentRequests().length;
   expect(totals).toMatchObject({ requests, turns: 2, sessions: 2 });
   expect(await codex()).toBe("GPT");
-  const stranger = await fetch("http://127.0.0.1:8788/v1/models");
+  const { claudePort } = (await program.inPage("zundra.gateway.status()")) as {
+    claudePort: number;
+  };
+  const stranger = await fetch(`http://127.0.0.1:${claudePort}/v1/models`);
   expect(stranger.status).toBe(401);
 
   writeFileSync(config, `${readFileSync(config, "utf8")}\n[tui]\nanimations = false\n`);

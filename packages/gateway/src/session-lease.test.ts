@@ -1,6 +1,7 @@
 import {
   chmodSync,
   existsSync,
+  linkSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
@@ -105,6 +106,28 @@ test("what owner and app have changed meanwhile stays, also in a file left half-
   expect(readFileSync(profile, "utf8")).toBe(added.trimStart());
 });
 
+test("what only looks like ours stays its owner's", async () => {
+  const servers =
+    '"servers": {"a": {"env": {}, "ENABLE_TOOL_SEARCH": "false"}}, "big": 12345678901234567890';
+  writeFileSync(settings, `{${servers}}`);
+  const notes = 'notes = """\nmodel = "mine"\n"""\n';
+  const [first, second] = ["gemini-3-8-flash", "gemini-4-argon"].map((name) =>
+    join(folder, "codex", `${name}.config.toml`),
+  ) as [string, string];
+  writeFileSync(first, notes);
+  const { lease } = await connect();
+  writeFileSync(
+    settings,
+    readFileSync(settings, "utf8").replace('"env": {', '"env": {"MORE": "1", '),
+  );
+  writeFileSync(first, `${readFileSync(first, "utf8")}more = 1\n`);
+  writeFileSync(second, 'model = "mine"\n');
+  await lease.restore();
+  expect(readFileSync(settings, "utf8")).toBe(`{"env": {"MORE": "1"}, ${servers}}`);
+  expect(readFileSync(first, "utf8")).toBe(`${notes}\n[features]\nmore = 1\n`);
+  expect(readFileSync(second, "utf8")).toBe('model = "mine"\n');
+});
+
 test.each([
   [undefined, undefined],
   ['{"theme":"dark"}', { theme: "light" }],
@@ -124,12 +147,13 @@ test("linked settings are changed where they lie, and their link stays", async (
   const dotfile = join(folder, "elsewhere", "settings.json");
   writeFileSync(dotfile, ownSettings);
   symlinkSync(dotfile, settings);
-  symlinkSync("../elsewhere/later.toml", config);
+  symlinkSync("../elsewhere/link.toml", config);
+  symlinkSync("later.toml", join(folder, "elsewhere", "link.toml"));
   const { lease } = await connect();
   expect(readFileSync(dotfile, "utf8")).toContain("secret");
   await lease.restore();
   expect(readFileSync(dotfile, "utf8")).toBe(ownSettings);
-  expect(readdirSync(join(folder, "elsewhere"))).toEqual(["settings.json"]);
+  expect(readdirSync(join(folder, "elsewhere"))).toEqual(["link.toml", "settings.json"]);
   expect([settings, config].map((path) => lstatSync(path).isSymbolicLink())).toEqual([true, true]);
 });
 
@@ -145,6 +169,13 @@ test.each([
     expect([readFileSync(settings, "utf8"), existsSync(journal)]).toEqual([text, false]);
   },
 );
+
+test("a file with several names is left as it is", async () => {
+  writeFileSync(settings, ownSettings);
+  linkSync(settings, join(folder, "elsewhere", "settings.json"));
+  await expect(connect()).rejects.toThrow("hard link");
+  expect(readFileSync(settings, "utf8")).toBe(ownSettings);
+});
 
 test("a guardian leaves alone what a newer run has connected", async () => {
   await connect();

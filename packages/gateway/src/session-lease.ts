@@ -1,7 +1,12 @@
 import { existsSync, lstatSync, renameSync, rmSync } from "node:fs";
 import { withFileLock } from "@zundra/system/file-lock";
 import { readCheckedFile } from "@zundra/system/read-file";
-import { atomicJson, makeParentFolders, replaceFile } from "@zundra/system/replace-file";
+import {
+  atomicJson,
+  makeParentFolders,
+  removeUnfinished,
+  replaceFile,
+} from "@zundra/system/replace-file";
 import * as z from "zod/mini";
 import {
   ownSettingsSchema,
@@ -51,11 +56,13 @@ export class SessionLease {
     return this.#locked(() => {
       const held = changes.map((change) => holdOn(surface, change));
       this.#write([...this.#read(), ...held]);
-      for (const { path, place, after, mode } of held) {
+      for (const { path, place, before, after, mode } of held) {
         try {
           makeParentFolders(place);
-          replaceFile(place, after, { mode: ownerOnly(mode) });
+          const beforeReplace = () => refuseChanged(path, before);
+          replaceFile(place, after, { mode: ownerOnly(mode), beforeReplace });
         } catch (cause) {
+          if (cause instanceof SettingsFileError) throw cause;
           throw new SettingsFileError(path, "can’t be written, so it was left as it is.", cause);
         }
       }
@@ -135,27 +142,61 @@ export class SessionLease {
 
 function holdOn(surface: string, { path, before, after, own }: SettingsChange): HeldFile {
   const place = placeOf(path);
-  const mode = before === null ? null : lstatSync(place).mode & 0o777;
-  if (mode !== null && (mode & 0o200) === 0) {
+  refuseChanged(path, before);
+  if (before === null) return { surface, path, place, before, mode: null, after, own };
+  const { mode, nlink } = lstatSync(place);
+  if ((mode & 0o200) === 0) {
     throw new SettingsFileError(path, "is write-protected, so it was left as it is.");
   }
-  if (readSettings(path) !== before) {
-    throw new SettingsFileError(path, "has just been changed. Try again.");
+  // Its other names would keep what it holds now, whatever the owner changes from then on.
+  if (nlink > 1) {
+    throw new SettingsFileError(path, "is a hard link to another file, so it was left as it is.");
   }
-  return { surface, path, place, before, mode, after, own };
+  return { surface, path, place, before, mode: mode & 0o777, after, own };
+}
+
+function refuseChanged(path: string, before: string | null): void {
+  if (readSettings(path) === before) return;
+  throw new SettingsFileError(path, "has just been changed. Try again.");
 }
 
 /** Nobody else on this computer may read the token in it. */
 const ownerOnly = (mode: number | null) => (mode ?? 0o600) & 0o700;
 
+/** How often the owner or the app may write at the very same moment. */
+const maximumAttempts = 20;
+
 function putBack(place: string, held: HeldFile): void {
+  // Nobody else writes while we hold the lock: what a killed write has left shows the token.
+  removeUnfinished(place, 0);
+  for (let attempt = 1; !triesToPutBack(place, held); attempt += 1) {
+    if (attempt === maximumAttempts) throw new Error("It is being changed all the time.");
+  }
+}
+
+/** False when somebody has written the file meanwhile. */
+function triesToPutBack(place: string, held: HeldFile): boolean {
   const { before, after, mode } = held;
   const now = readSettings(place);
   // Whoever has removed it since meant to.
-  if (now === null || now === before) return;
+  if (now === null || now === before) return true;
   const rest = now === after ? before : withoutOwnSettings(now, held);
-  if (rest === null) return rmSync(place);
+  if (rest === now) return true;
+  if (rest === null) {
+    rmSync(place);
+    return true;
+  }
   const modeNow = lstatSync(place).mode & 0o777;
   const isOurs = mode !== null && modeNow === ownerOnly(mode);
-  return replaceFile(place, rest, { mode: isOurs ? mode : modeNow });
+  let isSame = true;
+  const beforeReplace = () => {
+    isSame = readSettings(place) === now;
+    if (!isSame) throw new Error("changed");
+  };
+  try {
+    replaceFile(place, rest, { mode: isOurs ? mode : modeNow, beforeReplace });
+  } catch (error) {
+    if (isSame) throw error;
+  }
+  return isSame;
 }

@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as aMomentLater } from "node:timers/promises";
@@ -17,7 +17,17 @@ test("one works at a time, and a holder that has died or failed keeps nobody out
   });
   await expect(fails).rejects.toThrow("no");
 
-  writeFileSync(path, `${process.pid} alive`);
+  // Left by others whose numbers are in use again.
+  for (const [holder, writtenAt] of [
+    [process.pid, Date.now() / 1000],
+    [process.ppid, 1],
+  ] as const) {
+    writeFileSync(path, `${holder} dead`);
+    utimesSync(path, writtenAt, writtenAt);
+    expect(await withFileLock(path, () => "free")).toBe("free");
+  }
+
+  writeFileSync(path, `${process.ppid} alive`);
   const work = withFileLock(path, () => existsSync(path));
   expect(await Promise.race([work, aMomentLater("waits")])).toBe("waits");
   rmSync(path);

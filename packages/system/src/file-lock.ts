@@ -1,9 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { linkSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { linkSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
 
 /** How long others may take, in milliseconds. */
 const patience = 10_000;
+/** From then on the number of a holder that seems to be alive is another process's. */
+const longestWorkMs = 60_000;
 
 /**
  * Runs `work` while no other process that asks for the same lock does. It must not wait for anything: the
@@ -44,7 +46,8 @@ function take(path: string, mine: string): boolean {
 function removeDead(path: string): void {
   try {
     const holder = readFileSync(path, "utf8");
-    if (isRunning(Number.parseInt(holder, 10))) return;
+    const isRecent = Math.abs(Date.now() - statSync(path).mtimeMs) < longestWorkMs;
+    if (isRecent && isRunning(Number.parseInt(holder, 10))) return;
     // Somebody may have removed it already and hold a new one: that one comes back.
     const moved = `${path}.${randomUUID()}`;
     renameSync(path, moved);
@@ -56,6 +59,8 @@ function removeDead(path: string): void {
 }
 
 function isRunning(pid: number): boolean {
+  // We hold no lock while we ask for one: an earlier process had our number.
+  if (pid === process.pid) return false;
   try {
     return process.kill(pid, 0);
   } catch (error) {

@@ -1,6 +1,6 @@
 import { isRecord } from "@zundra/protocol/values";
 
-/** A member of some object in a JSON file that is ours for a while. */
+/** A variable that is ours for a while, or the environment itself where there was none. */
 export interface OwnMember {
   name: string;
   /** Text, or an object that holds nothing but members of ours. */
@@ -9,44 +9,112 @@ export interface OwnMember {
   before?: unknown;
 }
 
-/** Puts variables into the environment that a settings file gives its app. Fails for a damaged one. */
+const environment = "env";
+
+/**
+ * Puts variables into the environment that a settings file gives its app, and leaves all else as it was
+ * written. Fails for a damaged file.
+ */
 export function withEnvironment(text: string, variables: Readonly<Record<string, string>>) {
   const settings: unknown = text.trim() === "" ? {} : JSON.parse(text);
   if (!isRecord(settings)) throw new SyntaxError("These settings are no object.");
-  const { env = {} } = settings;
+  const { [environment]: env = {} } = settings;
   if (!isRecord(env)) throw new SyntaxError("Their environment is no object.");
   const members = Object.entries(variables).flatMap(([name, value]): OwnMember[] =>
     env[name] === value ? [] : [{ name, value, ...(name in env && { before: env[name] }) }],
   );
-  if (!("env" in settings)) members.push({ name: "env", value: {} });
-  const indent = /^\{\s*?\n([ \t]+)/.exec(text)?.[1] ?? 2;
-  const after = JSON.stringify({ ...settings, env: { ...env, ...variables } }, null, indent);
-  return { after: `${after}\n`, members };
+  let after = text.trim() === "" ? "{}\n" : text;
+  if (!(environment in settings)) after = withMember(after, [environment], {});
+  // Each is put before the others.
+  for (const { name, value } of members.toReversed()) {
+    after = withMember(after, [environment, name], value);
+  }
+  if (!(environment in settings)) members.push({ name: environment, value: {} });
+  return { after, members };
 }
 
 /**
- * Takes members out again, wherever they stand now. Works on the text: everything else stays as it was
- * written, and a file that its owner has left half-written loses them as well.
+ * Takes members out again unless somebody has given them another value. Works on the text: everything else
+ * stays as it was written, and a file that its owner has left half-written loses them as well.
  */
 export function withoutMembers(text: string, members: readonly OwnMember[]): string {
   return members.reduce((rest, { name, value, before }) => {
-    const member = `${literal(name)}\\s*:\\s*${literal(value)}`;
-    if (before === undefined) return withoutMember(rest, member);
-    const old = `${JSON.stringify(name)}: ${JSON.stringify(before)}`;
-    return rest.replace(new RegExp(member), () => old);
+    const path = typeof value === "string" ? [environment, name] : [name];
+    const member = memberAt(rest, path);
+    if (!member) return rest;
+    const now = rest.slice(member.valueStart, member.end);
+    const isOurs =
+      typeof value === "string" ? now === JSON.stringify(value) : /^\{\s*\}$/.test(now);
+    if (!isOurs) return rest;
+    if (before === undefined) return withoutPiece(rest, member.start, member.end);
+    return rest.slice(0, member.valueStart) + JSON.stringify(before) + rest.slice(member.end);
   }, text);
 }
 
-function withoutMember(text: string, member: string): string {
-  const last = new RegExp(`,\\s*${member}(?=\\s*(?:[,}]|$))`);
-  const first = new RegExp(`${member}\\s*,\\s*`);
-  const only = new RegExp(`\\s*${member}\\s*`);
-  const place = [last, first, only].find((pattern) => pattern.test(text));
-  return place ? text.replace(place, "") : text;
+function withMember(text: string, path: readonly string[], value: unknown): string {
+  const json = JSON.stringify(value);
+  const old = memberAt(text, path);
+  if (old) return text.slice(0, old.valueStart) + json + text.slice(old.end);
+  const object = path.length > 1 ? memberAt(text, path.slice(0, -1))!.valueStart : 0;
+  const inside = text.indexOf("{", object) + 1;
+  const [space] = /^\s*/.exec(text.slice(inside))!;
+  const member = `${JSON.stringify(path.at(-1))}: ${json}`;
+  const first = inside + space.length;
+  if (text[first] === "}") return text.slice(0, inside) + member + text.slice(inside);
+  return `${text.slice(0, first)}${member},${space || " "}${text.slice(first)}`;
 }
 
-/** JSON for a pattern; an empty object may have space in it. */
-const literal = (value: unknown) =>
-  JSON.stringify(value)
-    .replace(/[$()*+.?[\\\]^{|}]/g, "\\$&")
-    .replace("\\{\\}", "\\{\\s*\\}");
+/** Takes a member out with the one comma that it needed. */
+function withoutPiece(text: string, start: number, end: number): string {
+  const head = text.slice(0, start);
+  const tail = text.slice(end);
+  const comma = /^\s*,\s*/.exec(tail);
+  if (comma) return head + tail.slice(comma[0].length);
+  const kept = head.trimEnd();
+  return kept.endsWith(",") ? kept.slice(0, -1) + tail : kept + tail.trimStart();
+}
+
+interface Member {
+  path: readonly string[];
+  start: number;
+  valueStart: number;
+  end: number;
+}
+
+/** Texts may lack their end, and there may be comments. */
+const tokens = /"(?:\\.|[^"\\\n])*"?|\/\/.*|\/\*[^]*?\*\/|[{}[\],:]|[^\s"{}[\],:]+/g;
+
+/** Where a member stands; of several with one name the last, which is the one that counts. */
+function memberAt(text: string, path: readonly string[]): Member | undefined {
+  const wanted = JSON.stringify(path.map((name) => JSON.stringify(name)));
+  const found: Member[] = [];
+  /** What is open around each place; lists and the whole have no name. */
+  const open: (Member | undefined)[] = [];
+  let last: string | undefined;
+  let lastStart = 0;
+  let member: Member | undefined;
+  for (const { 0: token, index } of text.matchAll(tokens)) {
+    if (/^\/[/*]/.test(token)) continue;
+    const end = index + token.length;
+    if (token === ":" && last?.startsWith('"')) {
+      const names = open.slice(1).map((one) => one?.path.at(-1) ?? "");
+      member = { path: [...names, last], start: lastStart, valueStart: -1, end: text.length };
+      found.push(member);
+    } else {
+      if (member?.valueStart === -1) member.valueStart = index;
+      if ("{[".includes(token)) {
+        open.push(member);
+        member = undefined;
+      } else if ("}]".includes(token)) {
+        const closed = open.pop();
+        if (closed) closed.end = end;
+        member = undefined;
+      } else if (member) {
+        member.end = end;
+        member = undefined;
+      }
+    }
+    [last, lastStart] = [token, index];
+  }
+  return found.findLast((one) => JSON.stringify(one.path) === wanted);
+}

@@ -30,10 +30,15 @@ export interface SettingsChange {
 }
 
 /** What a file is to hold again after its owner or the app have changed it, too; null: there was none. */
-export function withoutOwnSettings(text: string, { before, own }: Omit<SettingsChange, "path">) {
+export function withoutOwnSettings(
+  text: string,
+  { before, after, own }: Omit<SettingsChange, "path">,
+) {
   if (own.form === "file") return before;
   const rest =
-    own.form === "toml" ? withoutTomlKeys(text, own.tables) : withoutMembers(text, own.members);
-  const isEmpty = /^[\s{}]*$/.test(rest);
-  return before === null && isEmpty ? null : rest;
+    own.form === "toml"
+      ? withoutTomlKeys(text, own.tables, after)
+      : withoutMembers(text, own.members);
+  if (before !== null) return rest;
+  return /^[\s{}]*$/.test(rest) ? null : rest.trimStart();
 }

@@ -17,27 +17,27 @@ export class SettingsFileError extends Error {
 
 /** A settings file as text; null where there is none. Fails for what can't be given back unharmed. */
 export function readSettings(path: string): string | null {
-  const place = placeOf(path);
-  if (!existsSync(place)) return null;
-  const bytes = read(path, place);
-  const text = bytes.toString();
-  if (Buffer.from(text).equals(bytes)) return text;
-  throw new SettingsFileError(path, "is no text, so it was left as it is.");
-}
-
-function read(path: string, place: string): Buffer {
   try {
-    return readCheckedFile(place, { maximumBytes: 16 * 1024 * 1024 }).bytes;
+    const place = placeOf(path);
+    if (!existsSync(place)) return null;
+    const { bytes } = readCheckedFile(place, { maximumBytes: 16 * 1024 * 1024 });
+    const text = bytes.toString();
+    if (Buffer.from(text).equals(bytes)) return text;
   } catch (cause) {
     throw new SettingsFileError(path, "can’t be read, so it was left as it is.", cause);
   }
+  throw new SettingsFileError(path, "is no text, so it was left as it is.");
 }
 
 /** Many keep such files elsewhere and link to them, maybe before there are any. */
 export function placeOf(path: string): string {
-  const link = lstatSync(path, { throwIfNoEntry: false });
-  if (!link) return path;
-  return existsSync(path) ? realpathSync(path) : resolve(dirname(path), readlinkSync(path));
+  if (!lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) return path;
+  try {
+    return realpathSync(path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+    return placeOf(resolve(realpathSync(dirname(path)), readlinkSync(path)));
+  }
 }
 
 /** What `edit` makes of a file, which stays as it is for now. A damaged one is refused. */
