@@ -6,6 +6,7 @@ import { AboutPage } from "./about-page.tsx";
 import { AccountSettings } from "./account/account-settings.tsx";
 import { AgentsSettings } from "./agents/agents-settings.tsx";
 import { BrowserAccountsTab } from "./browser/browser-accounts-tab.tsx";
+import { BridgePrivacy, BrowserBridgeSettings } from "./browser/browser-bridge-settings.tsx";
 import { BrowserPrivacyTab } from "./browser/browser-privacy-tab.tsx";
 import { GeneralSettings } from "./general/general-settings.tsx";
 import { ModelsSettings } from "./models/models-settings.tsx";
@@ -163,6 +164,31 @@ const pages: readonly Offer[] = [
         icon: "shield",
         keywords: "browser privacy ads trackers content blocker clear site data 隐私 广告 跟踪",
         Page: BrowserPrivacyTab,
+      },
+    ],
+  },
+  {
+    // Where these pages run in the user's own browser.
+    tab: "browser",
+    icon: "globe",
+    titleKey: "settings.browser",
+    keywords: "browser extension chrome edge tabs 浏览器 扩展",
+    isOffered: ({ api }) => Boolean(api?.browserExtension && !api.browser?.sites),
+    endsGroup: true,
+    views: [
+      {
+        view: "browser",
+        labelKey: "browser.bridgeTab",
+        icon: "plug",
+        keywords: "",
+        Page: BrowserBridgeSettings,
+      },
+      {
+        view: "browser-privacy",
+        labelKey: "browser.privacy",
+        icon: "shield",
+        keywords: "browser privacy exempt sites 隐私",
+        Page: BridgePrivacy,
       },
     ],
   },

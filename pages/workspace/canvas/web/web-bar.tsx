@@ -1,4 +1,5 @@
 import type { BrowserTabState } from "@zundra/protocol/records/browser";
+import { settings } from "@zundra/protocol/settings";
 import { useEffect, useEffectEvent, useRef } from "react";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { useMenuHost } from "../../kit/menus/menu-host.tsx";
@@ -39,6 +40,11 @@ export function WebBar({ item, tab, stageWidth, isFinding, setFinding }: WebBarP
       }),
     [store, id],
   );
+
+  // Who opens an empty tab knows where to go.
+  const isNew = item.url === settings.web.startPage && !item.navigatedUrl;
+  const begin = useEffectEvent(() => isNew && address.current?.focus());
+  useEffect(() => void begin(), []);
 
   const askAboutPage = () => {
     store.canvas.quoteCanvasToDraft({ ...item, url, title: title || url });

@@ -1,12 +1,10 @@
 import type { Preferences } from "@zundra/protocol/records/preferences";
-import { IconButton } from "../../kit/icon-button.tsx";
 import { useMenuHost } from "../../kit/menus/menu-host.tsx";
 import { Card, Switch } from "../../kit/page-pieces.tsx";
-import { SettingsGroup, SettingsRow } from "../../kit/settings-rows.tsx";
+import { SettingsRow } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import { parseSiteAddress } from "./browser-sites.ts";
-import { SiteForm } from "./site-form.tsx";
+import { ExemptSites } from "./exempt-sites.tsx";
 import { useBrowserData } from "./use-browser-data.ts";
 import "./browser-use.css";
 
@@ -17,20 +15,12 @@ export function BrowserPrivacyTab() {
   const { dialog } = useMenuHost();
   const { sites, reload } = useBrowserData();
   const { preferences } = snapshot.settings;
-  const {
-    browserShield = true,
-    browserShieldYoutubeStrict = true,
-    browserShieldExemptHosts: hosts = [],
-  }: Partial<Preferences> = preferences;
+  const { browserShield = true, browserShieldYoutubeStrict = true }: Partial<Preferences> =
+    preferences;
   // The store takes back what can't be saved, and tells why.
   const change = (patch: Partial<Preferences>) =>
     void store.settings.updatePreferences(patch).catch(() => undefined);
 
-  const addHost = (text: string) => {
-    const host = parseSiteAddress(text)?.hostname;
-    if (host && !hosts.includes(host)) change({ browserShieldExemptHosts: [...hosts, host] });
-    return host !== undefined;
-  };
   const askClearAll = () =>
     dialog({
       danger: true,
@@ -68,33 +58,7 @@ export function BrowserPrivacyTab() {
           }
         />
       </Card>
-      <SettingsGroup title={t("browser.exemptSites")}>
-        <SiteForm
-          label={t("browser.exemptSites")}
-          placeholder="example.com"
-          button={t("browser.addSite")}
-          onSubmit={addHost}
-        />
-        {hosts.length > 0 && (
-          <Card>
-            {hosts.map((host) => (
-              <SettingsRow
-                key={host}
-                title={<bdi dir="ltr">{host}</bdi>}
-                control={
-                  <IconButton
-                    icon="x"
-                    label={t("browser.removeException", { host })}
-                    onClick={() =>
-                      change({ browserShieldExemptHosts: hosts.filter((own) => own !== host) })
-                    }
-                  />
-                }
-              />
-            ))}
-          </Card>
-        )}
-      </SettingsGroup>
+      <ExemptSites />
       {sites.length > 0 && (
         <div>
           <button type="button" className="button danger-text" onClick={askClearAll}>
