@@ -60,5 +60,5 @@ test("an agent shortens only what it has seen", async () => {
   expect(agent.inputs.at(-1)?.prompt).toBe("/compact");
   await bench.workbench.turns.running(chat.id)?.ended;
   agent.readiness = { engineVersion: "2" };
-  await expect(actions.compact(chat.id)).rejects.toThrow("Send a message with Claude before");
+  await expect(actions.compact(chat.id)).rejects.toThrow("Send a message with Zundra before");
 });
