@@ -44,8 +44,21 @@ export class Person {
     return String(await this.#inPage(`(${shownText.toString()})()`));
   }
 
+  /** Nobody can click what lies behind another window. */
+  async #bringToFront(): Promise<void> {
+    const isInFront = () =>
+      this.#program.do(({ shell }, at) => {
+        const window = shell.windows.all()[at];
+        if (!window || window.isFocused()) return true;
+        window.focus();
+        return false;
+      }, this.#window);
+    await vi.waitUntil(isInFront, patience);
+  }
+
   /** Clicks the newest control of that name that is shown, can be used, and has come to rest. */
   async clicks(name: string): Promise<void> {
+    await this.#bringToFront();
     let last: Place | undefined;
     const place = await vi.waitFor(async () => {
       const found = (await this.#inPage(`(${placeOf.toString()})(${JSON.stringify(name)})`)) as

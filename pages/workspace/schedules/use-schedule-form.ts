@@ -206,7 +206,7 @@ export function useScheduleForm(options: ScheduleFormOptions) {
     parse,
     isInvalid: detected === "invalid" || isWrongCron,
     isRequestMissing: parse !== undefined && !hasRequest,
-    nextRunAt: isTimed && !isUnread ? firstRunAt : undefined,
+    nextRunAt: !isTimingNew ? task.nextRunAt : isTimed && !isUnread ? firstRunAt : undefined,
     preview,
     previewPrompt,
     reviewed,
