@@ -59,8 +59,8 @@ export function ResponseHeader({ turn, isRunning, ...duration }: ResponseHeaderP
       <AgentIcon agent={agent} className={isRunning && !isWaiting ? "is-running" : ""} />
       <span className="agent-name">{agentNameFor(agent)}</span>
       <span className="response-facts">
-        <ModelBadge turn={turn} agent={agent} />
         <WorkflowChip turn={turn} />
+        <ModelBadge turn={turn} agent={agent} />
       </span>
       <TurnDuration turn={turn} {...duration} />
     </header>
