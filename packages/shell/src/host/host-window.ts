@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Connection, ProtocolEvent, Session } from "../browser/connection.ts";
 import type { Area, FromHost, HostCalls, NewFrame } from "../in-page/host/messages.ts";
 import { Listeners } from "../listeners.ts";
@@ -15,6 +16,17 @@ export type FrameMessage = Extract<FromHost, { frame: number }>;
 
 /** How long the focus may be nowhere while it moves between the pages of a window, in milliseconds. */
 const focusMove = 50;
+
+/** How long to wait until we look ourselves whether a page is there, in milliseconds. */
+const lookAgain = 1000;
+
+export interface Target {
+  targetId: string;
+  type: string;
+  url: string;
+  parentId?: string;
+  openerId?: string;
+}
 
 interface Options {
   connection: Connection;
@@ -62,6 +74,7 @@ export class HostWindow {
   #lastId = 0;
   #becomeReady = () => {};
   #isLeaving = false;
+  #isEnded = false;
 
   constructor(options: Options) {
     const { connection, sessionId, targetId } = options;
@@ -98,7 +111,7 @@ export class HostWindow {
     const added = this.#lastAdded.then(async () => {
       const targetId = new Promise<string>((resolve) => (this.#expected = resolve));
       await this.call("add", id, options);
-      return targetId;
+      return options.kind === "tab" ? Promise.race([targetId, this.#lookForGuests()]) : targetId;
     });
     this.#lastAdded = added.catch(() => {});
     return { id, guest: await this.#attach(await added) };
@@ -178,9 +191,25 @@ export class HostWindow {
 
   /** The browser has closed it. */
   end(): void {
+    this.#isEnded = true;
     clearTimeout(this.#leaving);
     this.#options.connection.forget(this.#options.sessionId);
     this.#options.gone();
+  }
+
+  /** A busy browser may not tell that an empty page lies in its frame by now. */
+  async #lookForGuests(): Promise<never> {
+    const { browser } = this.#options;
+    for (;;) {
+      await sleep(lookAgain);
+      if (this.#isEnded) throw new Error("The window has been closed.");
+      if (!this.#expected) return new Promise(() => {});
+      const { targetInfos } = await browser.send<{ targetInfos: Target[] }>("Target.getTargets");
+      const isThere = ({ type, parentId, url }: Target) =>
+        // Before that the empty page would take the place of the first one that is loaded.
+        type === "webview" && parentId === this.targetId && url === "about:blank";
+      for (const target of targetInfos) if (isThere(target)) this.guestCame(target.targetId);
+    }
   }
 
   async #attach(targetId: string): Promise<Guest> {

@@ -4,7 +4,7 @@ import type { BrowserWindow } from "../in-page/companion/chrome-api.ts";
 import type { PageServer } from "../page/page-server.ts";
 import type { ShellViews } from "../web/shell-views.ts";
 import { hostOrigin } from "./host-app.ts";
-import { HostWindow } from "./host-window.ts";
+import { HostWindow, type Target } from "./host-window.ts";
 import { programPartition } from "./page-storage.ts";
 
 /**
@@ -16,13 +16,6 @@ const readyPatience = 10;
 
 /** A pop-up is the "other" until it lies in a frame. */
 const guestTypes = ["webview", "other", "shared_worker", "service_worker"];
-
-interface Target {
-  targetId: string;
-  type: string;
-  parentId?: string;
-  openerId?: string;
-}
 
 interface HeldRequest {
   requestId: string;
