@@ -75,6 +75,25 @@ test.for<[Misfortune["name"], heard: number[]]>([
   expect(events.map(({ seq }) => seq)).toEqual(heard);
 });
 
+test("a socket that has fallen silent doesn't even say goodbye", async () => {
+  const socket = await follow();
+  all.service.strike({ name: "silent", at: "session.event" });
+  all.ada.chats.get("chat").update({ title: "One" });
+  let isClosed = false;
+  void socket.closed.then(() => (isClosed = true));
+  socket.close();
+  // The service gives up whom nobody looks at, and this page doesn't hear of it.
+  await all.clock.pass(11 * 60_000);
+  await all.client.ask("GET /v1/sessions");
+  expect([isClosed, all.ada.pages.count]).toEqual([false, 0]);
+});
+
+test("bad luck that could never strike is refused", () => {
+  const { strike } = all.service;
+  expect(() => strike({ name: "away", at: "GET /v1/session" })).toThrow("can't strike");
+  expect(() => strike({ name: "twice", at })).toThrow("can't strike");
+});
+
 test("a socket closes with a code", async () => {
   const socket = await follow();
   all.service.strike({ name: "closes", at: "session.event", value: 4001 });
@@ -95,6 +114,8 @@ test("lies about identity, revision and signature", async () => {
   expect((await all.client.ask("GET /v1/sessions/chat")).data.chat.title).toBe("Quay");
   ada.chats.get("chat").update({ title: "Harbour" });
   all.service.strike({ name: "oldRevision", at: "GET /v1/sessions/:chat" });
+  // Nothing in it could be older: the lie waits for an answer that has a revision.
+  await all.client.ask("GET /v1/sessions/none");
   expect((await all.client.ask("GET /v1/sessions/chat")).data.seq).toBe(0);
   ada.chats.get("chat").files.set("a.bin", Buffer.alloc(100_000, 1));
   const place = "/v1/sessions/chat/artifacts/download";

@@ -46,7 +46,8 @@ beforeAll(async () => {
   await lamp.connect("ada");
   await lamp.provision({ projectId: "project", headCommit: "b" });
   const copy = { id: folder, deviceId: desk, projectId: "project", headCommit: "a" };
-  await lamp.provision({ ...copy, publicKey: "AAAA" });
+  await lamp.provision(copy);
+  ada.assistants.add({ slug: "quay", name: "Quay" });
 });
 afterAll(() => service.close());
 
@@ -69,6 +70,15 @@ const context = {
   path: `zundra-local-context:${image}`,
 };
 
+const share = (changes: object) => {
+  return { chatKey: "k", title: "", createdAt: "", kind: "c", turns: [], assets: [], ...changes };
+};
+const largeAsset = () => {
+  const facts = { id: "a".repeat(32), turnId: "t", itemId: "i", source: "uploaded", name: "a" };
+  const contentBase64 = "A".repeat(23 * 2 ** 20);
+  return { ...facts, mime: "text/plain", interactive: false, contentBase64 };
+};
+
 /** A body that is a function is made when the service is there. */
 type Row = [refusal: string, line: string, body?: unknown, headers?: Record<string, string>];
 
@@ -84,7 +94,17 @@ const rows: Row[] = [
   ["400 invalid_request", "PUT /v1/sessions/new", summary("new")],
   ["400 invalid_request", "PUT /v1/sessions/new", summary("old"), { "Idempotency-Key": "new" }],
   ["400 invalid_request", "PATCH /v1/sessions/idle", { tittle: "Harbour" }],
+  ["400 invalid_request", "PATCH /v1/sessions/idle", { constructor: "Harbour" }],
+  ["400 invalid_request", "PATCH /v1/sessions/idle", { pinned: true }, { "Content-Type": "text" }],
+  [
+    "400 invalid_request",
+    "PATCH /v1/sessions/idle",
+    { pinned: true },
+    { "Content-Encoding": "gzip" },
+  ],
   ["404 session_not_found", "GET /v1/sessions/foreign"],
+  ["404 session_not_found", "GET /v1/sessions/foreign/goal"],
+  ["404 session_not_found", "GET /v1/sessions/foreign/wake-queue"],
   ["404 session_not_found", "DELETE /v1/sessions/gone"],
 
   ["400 invalid_request", "POST /v1/sessions/idle/turns", turn()],
@@ -222,6 +242,15 @@ const rows: Row[] = [
   ["404 file_key_not_found", `GET /v1/workspaces/${folder}/file-keys/none`],
   ["401 unauthenticated", "GET /internal/sandbox/workspace-tools"],
   ["404 bot_not_found", `GET /v1/bots/bot_${"0".repeat(32)}`],
+  ["409 bot_slug_taken", "POST /v1/bots", { slug: "quay" }, m1],
+  ["400 choose_one_artifact", "POST /v1/sessions/idle/shares", { kind: "a" }, m1],
+  [
+    "413 share_transcript_too_large",
+    "POST /v1/shares",
+    () => share({ turns: [{ id: "t", text: "x".repeat(2 ** 22) }] }),
+    m1,
+  ],
+  ["413 share_asset_limit", "POST /v1/shares", () => share({ assets: [largeAsset()] }), m1],
 
   ["400 invalid_request", "POST /v1/workspace/billing/checkout", { sku: "credits_100" }],
   [
@@ -241,7 +270,13 @@ test.for(rows)("%s: %s", async ([refusal, line, body, headers]) => {
 test("whoever breaks a rule fails the test, also when their client says nothing of it", async () => {
   const own = await startWorkspaceService({ verifyIdToken: async (uid) => ({ uid }) });
   await new PlainClient(own, "ada").ask("POST /v1/sessions");
-  await expect(own.close()).rejects.toThrow("POST /v1/sessions: the service has no such request");
+  const socket = await new PlainClient(own, "ada").open("stream");
+  await socket.next("session.authenticated");
+  socket.send({ type: "session.guess" });
+  // Also one that comes right before the end.
+  await expect(own.close()).rejects.toThrow(
+    /POST \/v1\/sessions: the service has no such request\n.*session\.guess/,
+  );
 });
 
 test("the same key is the same request, and no other one", async () => {

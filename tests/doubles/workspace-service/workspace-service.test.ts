@@ -86,6 +86,14 @@ test("a file goes up by a signed address, into a message, and comes down again",
   await say(desk, chatId, message("Look", [file.id]));
   const { data: found } = await phone.ask(`GET /v1/sessions/${chatId}/attachments/${file.id}`);
   expect((await phone.blob("GET", found.url)).bytes.equals(bytes)).toBe(true);
+  // It is as much another chat's file, and one of whoever goes on from here.
+  all.ada.chats.add({ id: "other", workspaceId: all.ada.chats.get(chatId).summary.workspaceId });
+  await desk.ask("POST /v1/sessions/other/attachments", { action: "plan", file });
+  all.ada.chats.end(chatId);
+  const fork = await desk.ask(`POST /v1/sessions/${chatId}/actions`, { action: "fork" });
+  for (const id of [chatId, fork.data.chat.id]) {
+    expect((await phone.ask(`GET /v1/sessions/${id}/attachments/${file.id}`)).status).toBe(200);
+  }
   await all.clock.pass(16 * 60_000);
   expect((await phone.blob("GET", found.url)).status).toBe(403);
 });

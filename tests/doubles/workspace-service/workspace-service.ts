@@ -54,6 +54,11 @@ export interface WorkspaceService {
   close: () => Promise<void>;
 }
 
+/** What was sent by now is read, so that a mistake in a test's last moment shows too. */
+async function heardOut(): Promise<void> {
+  for (let round = 0; round < 20; round += 1) await new Promise(setImmediate);
+}
+
 /** Starts the workspace service on this computer, with a store of its own. */
 export async function startWorkspaceService({
   verifyIdToken,
@@ -62,7 +67,7 @@ export async function startWorkspaceService({
   gemini,
 }: WorkspaceServiceOptions): Promise<WorkspaceService> {
   const time = new ServiceTime(clock);
-  const luck = new Luck();
+  const luck = new Luck(routes.map(({ line }) => line));
   const faults: string[] = [];
   const heard: Heard[] = [];
   const record = (one: Heard) => void heard.push(one);
@@ -138,6 +143,7 @@ export async function startWorkspaceService({
       await listenOnLoopback(blobServer, { port: blobPort });
     },
     close: async () => {
+      await heardOut();
       await leave();
       time.stop();
       const misuse = faults.splice(0).join("\n");

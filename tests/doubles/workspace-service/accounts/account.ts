@@ -103,6 +103,10 @@ export class Account {
     const changed = () => this.pages.changed();
     this.pages = new PageLines(time, () => this.chats.list.all.some(({ running }) => running));
     this.chats = new CloudChats(time, this.pages);
+    this.chats.onRemove.push((chat) => {
+      // Whoever makes it again gets a new one, not the answer of old.
+      for (const [key, { answer }] of this.used) if (answer === chat) this.used.delete(key);
+    });
     this.queues = new Queues(this);
     this.wakes = new WakeQueue(this);
     this.goals = new Goals(this);
@@ -111,10 +115,10 @@ export class Account {
       browser: new Handovers("browser", this),
       computer: new Handovers("computer", this),
     };
-    this.files = new AccountFiles(uid, blobs);
-    const isFull = () =>
-      luck.draw("state", "") !== undefined || this.files.usedBytes >= this.quotaBytes;
-    this.attachments = new Attachments(this.files, isFull);
+    const hasRoom = (bytes: number) =>
+      !luck.draw("state", "") && this.files.usedBytes + bytes <= this.quotaBytes;
+    this.files = new AccountFiles(uid, blobs, hasRoom);
+    this.attachments = new Attachments(this.files);
     this.devices = new Devices({
       time,
       isOnline: (id) => this.isOnline(id),

@@ -114,7 +114,8 @@ export const draftRoutes = [
       : { entries: account.oldDrafts },
   ),
   route("PATCH /v1/workspace/drafts", { body: draftChange }, ({ account, body }) => {
-    const isTooLarge = body.operations.length > 100 || JSON.stringify(body).length > maximumBytes;
+    const isTooLarge =
+      body.operations.length > 100 || Buffer.byteLength(JSON.stringify(body)) > maximumBytes;
     if (isTooLarge) throw new Refusal(413, "draft_request_too_large");
     account.drafts.change(body.origin, body.operations);
     return { version: 2, cells: account.drafts.cells };

@@ -53,10 +53,7 @@ function checkRegistration(account: Account, line: Line, description: Registrati
   if (mounts.length === 0 && !ownOffers.some((name) => capabilities.includes(name))) {
     throw new WrongRequest("a device without folders and offers has nothing to connect for");
   }
-  for (const { workspaceId: id } of [first, ...mounts]) {
-    const isKnown = account.workspaces.get(id).mounts.has(deviceId);
-    if (!isKnown) throw new WrongRequest(`the device hasn't said that it has ${id}`);
-  }
+  account.bridges.expectMounts(deviceId, [first, ...mounts]);
   const nonce = account.bridges.takeNonce(line);
   const signed = JSON.stringify([2, account.uid, deviceId, workspaceId, syncPolicy, nonce]);
   const key = Buffer.from(account.workspaces.publicKeys.get(deviceId) ?? "", "base64");

@@ -2,9 +2,9 @@ import type { ServiceTime } from "../transport/service-time.ts";
 import type { Line } from "../transport/line.ts";
 import { readStrictly } from "../transport/read-strictly.ts";
 import { WrongRequest } from "../transport/refusal.ts";
-import type { DeviceMessage, Registration } from "./device-messages.ts";
-import { DeviceTurn } from "./device-turn.ts";
-import { failures, results, type BridgeMethod } from "./results.ts";
+import type { DeviceMessage, Registration, TurnEvent } from "./device-messages.ts";
+import { DeviceTurn, type TurnStart } from "./device-turn.ts";
+import { failuresOf, results, type BridgeMethod } from "./results.ts";
 
 type Message<Type extends DeviceMessage["type"]> = Extract<DeviceMessage, { type: Type }>;
 type Result = Message<"bridge.result">;
@@ -40,7 +40,9 @@ export class Bridge {
   readonly approvals = new Map<string, Approval>();
   readonly line: Line;
   readonly #time: ServiceTime;
-  readonly #leases = new Set<string>();
+  /** All that were given on this line, and the newest that the device has used. */
+  readonly #leases: string[] = [];
+  #usedLease = 0;
   readonly #waiting = new Map<string, Waiting>();
   readonly #turns = new Map<string, DeviceTurn>();
   #stopLease: (() => void) | undefined;
@@ -64,7 +66,7 @@ export class Bridge {
   register(description: Registration): void {
     this.description = description;
     this.leaseId = `lease_${crypto.randomUUID()}`;
-    this.#leases.add(this.leaseId);
+    this.#leases.push(this.leaseId);
     this.#keep();
     const { workspaceId } = description;
     this.send({ type: "bridge.registered", workspaceId, leaseId: this.leaseId });
@@ -96,12 +98,12 @@ export class Bridge {
 
   /** Lets the device work on a turn. `fields` are those of the message, beside its ids. */
   startTurn(
-    type: "bridge.turn.start" | "bridge.subscription.turn",
+    type: TurnStart["type"],
     fields: { chatId: string; turnId: string; [more: string]: unknown },
-    heard?: ConstructorParameters<typeof DeviceTurn>[1],
+    heard?: (event: TurnEvent) => void,
   ): DeviceTurn {
     const requestId = crypto.randomUUID();
-    const turn = new DeviceTurn(requestId, heard);
+    const turn = new DeviceTurn(requestId, { type, turnId: fields.turnId }, heard);
     this.#turns.set(requestId, turn);
     const deadlineMs = this.#time.now() + 25 * requestLifeMs;
     const { leaseId, channel: workspaceId } = this;
@@ -121,8 +123,14 @@ export class Bridge {
 
   /** Takes a message that belongs to the lease. */
   hear(message: Exclude<DeviceMessage, Registration>): void {
-    if (!this.#leases.has(message.leaseId)) throw new WrongRequest("this lease was never given");
-    if ("deviceId" in message && message.deviceId !== this.deviceId) {
+    const lease = this.#leases.indexOf(message.leaseId);
+    if (lease < 0) throw new WrongRequest("this lease was never given");
+    // What was asked under an earlier lease is answered under it.
+    const isAnswer = ["bridge.result", "bridge.subscription.event"].includes(message.type);
+    if (!isAnswer && lease < this.#usedLease) throw new WrongRequest("this lease is over");
+    if (!isAnswer) this.#usedLease = lease;
+    const about = "notice" in message ? message.notice : message;
+    if ("deviceId" in about && about.deviceId !== this.deviceId) {
       throw new WrongRequest("the lease belongs to another device");
     }
     switch (message.type) {
@@ -169,8 +177,8 @@ export class Bridge {
       if (result[name] !== sent[name]) throw new WrongRequest(`the result has another ${name}`);
     }
     if (result.ok) resolve(readStrictly(results[method], result.result));
-    else if (failures.includes(result.error)) reject(new Error(result.error));
-    else throw new WrongRequest(`no request fails with "${result.error}"`);
+    else if (failuresOf(method).includes(result.error)) reject(new Error(result.error));
+    else throw new WrongRequest(`${method} never fails with "${result.error}"`);
     this.#waiting.delete(result.requestId);
   }
 

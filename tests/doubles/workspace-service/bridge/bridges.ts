@@ -3,7 +3,7 @@ import type { Account } from "../accounts/account.ts";
 import type { Project } from "../accounts/projects.ts";
 import type { Chat } from "../chats/chat.ts";
 import type { Line } from "../transport/line.ts";
-import { Refusal } from "../transport/refusal.ts";
+import { Refusal, WrongRequest } from "../transport/refusal.ts";
 import type { Approval, Bridge } from "./bridge.ts";
 import type { DeviceMessage, Registration } from "./device-messages.ts";
 import { TurnOnDevice } from "./turn-on-device.ts";
@@ -19,6 +19,7 @@ export class Bridges {
 
   constructor(account: Account) {
     this.#account = account;
+    account.chats.onRemove.push((chat) => this.cancelTurn(chat));
   }
 
   get all(): Bridge[] {
@@ -61,15 +62,21 @@ export class Bridges {
 
   remove(bridge: Bridge): void {
     bridge.end();
+    // Its successor may be there already, and knows nothing of its turns.
+    for (const turn of this.#turns.values()) turn.lose(bridge);
     if (this.#bridges.get(bridge.deviceId) !== bridge) return;
     this.#bridges.delete(bridge.deviceId);
     this.#account.devices.look(bridge.deviceId);
-    for (const turn of this.#turns.values()) turn.lose(bridge);
   }
 
   hear(bridge: Bridge, message: Exclude<DeviceMessage, Registration>): void {
     bridge.hear(message);
-    if (message.type === "bridge.mounts") this.#describe(bridge);
+    if (message.type === "bridge.mounts") {
+      this.expectMounts(bridge.deviceId, message.mounts);
+      this.#describe(bridge);
+      // It may offer now what a message has waited for.
+      this.#account.wakes.deliver();
+    }
     if (message.type === "bridge.approval.request") this.#ask(bridge, message);
     if (message.type === "bridge.browser.handover")
       this.#account.handovers.browser.add(message.notice);
@@ -78,11 +85,19 @@ export class Bridges {
     }
   }
 
-  /** All other devices that have the workspace hear of a new head. */
-  tellRevision(workspaceId: string, author?: string): void {
+  /** A device connects, and speaks, only of folders that it has provisioned. */
+  expectMounts(deviceId: string, mounts: readonly { workspaceId: string }[]): void {
+    for (const { workspaceId: id } of mounts) {
+      const isKnown = this.#account.workspaces.get(id).mounts.has(deviceId);
+      if (!isKnown) throw new WrongRequest(`the device hasn't said that it has ${id}`);
+    }
+  }
+
+  /** All devices that have the workspace hear of a new head: a commit doesn't say whose it is. */
+  tellRevision(workspaceId: string): void {
     for (const bridge of this.all) {
       const has = bridge.description.mounts.some((mount) => mount.workspaceId === workspaceId);
-      if (has && bridge.deviceId !== author) bridge.send({ type: "bridge.revision", workspaceId });
+      if (has) bridge.send({ type: "bridge.revision", workspaceId });
     }
   }
 
@@ -109,6 +124,11 @@ export class Bridges {
 
   cancelTurn(chat: Chat): void {
     this.#turns.get(chat.id)?.cancel();
+  }
+
+  /** Passes on what the user adds, where a device works. */
+  steerTurn(chat: Chat, text: string): void {
+    this.#turns.get(chat.id)?.steer(text);
   }
 
   /** Hands a file to the device on which the chat lives. */

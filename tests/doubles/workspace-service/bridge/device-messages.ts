@@ -117,7 +117,7 @@ export const turnEvent = z.discriminatedUnion("kind", [
     ...event,
     kind: z.literal("done"),
     text: maybe(text),
-    revision: maybe(z.nullable(id)),
+    revision: z.nullable(id),
   }),
   z.strictObject({
     ...event,

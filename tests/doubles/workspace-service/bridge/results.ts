@@ -3,14 +3,22 @@ import * as z from "zod/mini";
 
 const text = z.string();
 const count = z.int().check(z.gte(0));
-const data = text.check(z.regex(/^[A-Za-z0-9+/]*={0,2}$/));
+const MiB = 1024 * 1024;
+/** Bytes in base64. */
+const dataOf = (maximumBytes: number) =>
+  text.check(z.regex(/^[A-Za-z0-9+/]*={0,2}$/), z.maxLength(Math.ceil(maximumBytes / 3) * 4));
 const flag = z.boolean();
 const ports = z.strictObject({ ports: z.array(count) });
 const cancelled = z.strictObject({ cancelled: z.literal(true) });
 const accepted = z.strictObject({ accepted: flag });
 const ended = z.strictObject({ ended: z.literal(true) });
 const any = z.looseObject({});
-const range = z.strictObject({ offset: count, size: count, version: text, data });
+const range = z.strictObject({
+  offset: count,
+  size: count,
+  version: text,
+  data: dataOf(MiB),
+});
 const git = z.strictObject({
   repository: flag,
   current: z.nullable(text),
@@ -38,7 +46,12 @@ export const results = {
   "bridge.fs.list": z
     .array(z.strictObject({ name: text, path: text, kind: z.enum(["file", "directory"]) }))
     .check(z.maxLength(40_000)),
-  "bridge.fs.read": z.strictObject({ data, size: count, mode: count, sha256: z.optional(hash) }),
+  "bridge.fs.read": z.strictObject({
+    data: dataOf(4 * MiB),
+    size: count,
+    mode: count,
+    sha256: z.optional(hash),
+  }),
   "bridge.fs.read-range": range,
   "bridge.fs.write": z.strictObject({ sha256: hash }),
   "bridge.fs.remove": z.strictObject({ sha256: z.null() }),
@@ -51,7 +64,7 @@ export const results = {
   "bridge.exec.describe": z.strictObject({ sha256: hash, commands: z.array(z.unknown()) }),
   "bridge.exec.run": z.strictObject({
     exitCode: z.nullable(z.int()),
-    output: text,
+    output: text.check(z.maxLength(256 * 1024)),
     truncated: flag,
   }),
   "bridge.exec.cancel": cancelled,
@@ -70,7 +83,7 @@ export const results = {
   "bridge.preview.device-read": z.strictObject({
     status: count,
     type: text,
-    data,
+    data: dataOf(64 * MiB),
     contentRange: z.optional(text),
   }),
   "bridge.browser.answer": accepted,
@@ -81,19 +94,19 @@ export const results = {
   "bridge.computer.call": z.unknown(),
   "bridge.browser.transfer": z.union([
     z.strictObject({ received: count, complete: flag }),
-    z.strictObject({ data, offset: count, size: count }),
+    z.strictObject({ data: dataOf(MiB), offset: count, size: count }),
   ]),
 };
 
 export type BridgeMethod = keyof typeof results;
 
-/** Of requests that fail. Few say why. */
-export const failures = [
-  "scope",
-  "denied",
-  "conflict",
-  "expired",
-  "unavailable",
-  "failed",
-  "offline",
-];
+const failures = ["scope", "denied", "conflict", "expired", "unavailable", "failed", "offline"];
+
+/** With what a request can fail. Few say why. */
+export function failuresOf(method: BridgeMethod): readonly string[] {
+  if (method === "bridge.request.cancel") return [];
+  if (method === "bridge.turn.control") return ["scope", "failed", "offline"];
+  if (method === "bridge.attachment.transfer") return failures.filter((code) => code !== "denied");
+  const isSilent = /^bridge\.(?:subscription|google-workspace|browser)\./.test(method);
+  return isSilent ? ["failed", "offline"] : failures;
+}

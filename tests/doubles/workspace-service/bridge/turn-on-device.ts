@@ -1,12 +1,10 @@
 import type { SessionTurn, TurnSubmission } from "@zundra/protocol/session";
 import type { Account } from "../accounts/account.ts";
 import type { Chat } from "../chats/chat.ts";
+import { Refusal } from "../transport/refusal.ts";
 import type { Bridge } from "./bridge.ts";
 import type { TurnEvent } from "./device-messages.ts";
 import type { DeviceTurn } from "./device-turn.ts";
-
-/** What the cloud keeps of a chat that lives on a device: messages and receipts. */
-const keptTypes = ["userMessage", "peerMessage", "approvalReceipt", "answeredQuestion"];
 
 /** Who pays for agents that have accounts of their own. */
 const nativeSources: Partial<Record<string, string>> = {
@@ -30,7 +28,6 @@ export class TurnOnDevice {
   readonly #chat: Chat;
   readonly #turnId: string;
   readonly #turn: DeviceTurn;
-  #said: string | undefined;
 
   constructor(
     account: Account,
@@ -54,7 +51,7 @@ export class TurnOnDevice {
       preferences: account.preferences,
       extensions: [],
       additionalTools: [],
-      attachments: attachmentIds.map((id) => account.attachments.forDevice(chat, id)),
+      attachments: attachmentIds.map((id) => account.attachments.forDevice(chat.id, id)),
       localAttachments,
       history: earlier.flatMap(({ items }) => items),
       prompt: text,
@@ -68,6 +65,14 @@ export class TurnOnDevice {
     if (this.#isAtWork) this.#bridge.cancelTurn(this.#turn.requestId, this.#turnId);
   }
 
+  steer(text: string): void {
+    if (!this.#isAtWork) return;
+    if (!this.#bridge.description.capabilities.includes("turn-steering-v1")) {
+      throw new Refusal(409, "steering_unavailable");
+    }
+    this.#control("steer", { text });
+  }
+
   /** The device has gone in mid-turn. */
   lose(bridge: Bridge): void {
     if (bridge !== this.#bridge || !this.#isAtWork) return;
@@ -77,39 +82,39 @@ export class TurnOnDevice {
   }
 
   get #isAtWork(): boolean {
-    return this.#chat.running?.id === this.#turnId;
+    const isThere = this.#account.chats.list.find(this.#chat.id) === this.#chat;
+    return isThere && this.#chat.running?.id === this.#turnId;
   }
 
   #hear(event: TurnEvent): void {
     if (!this.#isAtWork) return;
     const { chats } = this.#account;
-    const { id, summary } = this.#chat;
-    const keepsAll = summary.storageMode !== "local";
-    if (event.kind === "delta" && keepsAll) this.#say(event.text);
+    const { id, running } = this.#chat;
     if (event.kind === "item") {
-      const { type } = event.item;
-      if (type === "desktopRequest") this.#ask(event.item);
-      else if (keepsAll || keptTypes.includes(type)) chats.item(id, event.item);
+      if (event.item.type === "desktopRequest") this.#ask(event.item);
+      else chats.item(id, event.item);
     }
-    if (event.kind === "done") chats.end(id);
+    if (event.kind === "done") {
+      const isSaid = running?.items.some(({ type }) => type === "agentMessage");
+      if (event.text && !isSaid) chats.say(id, event.text);
+      chats.end(id);
+    }
     if (event.kind === "error") chats.end(id, "failed", event.code);
-  }
-
-  #say(text: string): void {
-    const { chats } = this.#account;
-    this.#said ??= chats.item(this.#chat.id, { type: "agentMessage", text: "" }).id;
-    chats.grow(this.#chat.id, { id: this.#said }, text);
   }
 
   /** The device's agent wants to know something of the user. */
   #ask({ request }: Record<string, unknown>): void {
     const { id, method, params } = request as { id: string; method: string; params: object };
     this.#account.chats.ask(this.#chat.id, method, { ...params }, (answer) => {
-      const payload = { id, answer };
-      const place = { chatId: this.#chat.id, turnId: this.#turn.requestId };
-      const control = { executionRequestId: this.#turn.requestId, action: "answer", payload };
-      // A device that has gone by now has ended the turn already.
-      this.#bridge.request("bridge.turn.control", control, place).catch(() => {});
+      this.#control("answer", { id, answer });
     });
+  }
+
+  #control(action: string, payload: object): void {
+    const { requestId: turnId } = this.#turn;
+    const place = { chatId: this.#chat.id, turnId, workspaceId: this.#bridge.channel };
+    const control = { executionRequestId: turnId, action, payload };
+    // A device that has gone by now has ended the turn already.
+    this.#bridge.request("bridge.turn.control", control, place).catch(() => {});
   }
 }

@@ -1,3 +1,4 @@
+import { createPublicKey } from "node:crypto";
 import { syncPolicySchema, type SyncPolicy } from "@zundra/protocol/records/device-bridge";
 import { recordIdSchema } from "@zundra/protocol/schemas";
 import * as z from "zod/mini";
@@ -16,6 +17,16 @@ export const workspaceId = z.string().check(z.regex(/^ws_[\w-]{1,180}$/));
 export const platform = z.enum(["windows", "macos"]);
 export const deviceName = z.string().check(z.minLength(1), z.maxLength(100));
 
+/** Whether it is the public half of an Ed25519 key, as SPKI in base64. */
+function isPublicKey(text: string): boolean {
+  try {
+    const key = Buffer.from(text, "base64");
+    return createPublicKey({ key, format: "der", type: "spki" }).asymmetricKeyType === "ed25519";
+  } catch {
+    return false;
+  }
+}
+
 const provision = z.strictObject({
   id: workspaceId,
   deviceId: z.uuid(),
@@ -23,7 +34,7 @@ const provision = z.strictObject({
   clientKind: z.literal("desktop"),
   reclaim: z.optional(z.literal(true)),
   syncPolicy: syncPolicySchema,
-  publicKey: z.string().check(z.regex(/^[A-Za-z0-9+/]+={0,2}$/)),
+  publicKey: z.string().check(z.refine(isPublicKey, "Expected an Ed25519 key")),
   deviceName,
   platform,
   cwd: text,
@@ -77,7 +88,9 @@ export class Workspaces {
   provision(given: Provision): object {
     const { id, deviceId, syncPolicy, publicKey, cwd, machineKey, reclaim } = given;
     const isChannel = id === `ws_device_${deviceId}`;
-    const isFitting = isChannel ? syncPolicy === "sparse" && cwd === undefined : cwd !== undefined;
+    const isFitting = isChannel
+      ? syncPolicy === "sparse" && cwd === undefined
+      : cwd !== undefined && /^ws_[0-9a-f-]{36}$/.test(id);
     if (!isFitting) throw new WrongRequest("a folder has a place, and a device's channel has none");
     const owner = this.#owners.get(id) ?? this.#uid;
     if (owner !== this.#uid) throw new Refusal(404, "workspace_not_found");
@@ -92,11 +105,20 @@ export class Workspaces {
     }
     this.publicKeys.set(deviceId, publicKey);
     const workspace = known ?? { id, mode: syncPolicy, mounts: new Map(), isDeleted: false };
-    if (workspace.mode !== "preparing") workspace.mode = syncPolicy;
+    // What has gone to the cloud comes back by a step of its own.
+    const isShared = workspace.mode === "preparing" || workspace.mode === "cloud";
+    if (!isShared) workspace.mode = syncPolicy;
     workspace.mounts.set(deviceId, given);
     this.#workspaces.set(id, workspace);
     this.#changed();
     return {};
+  }
+
+  /** Fails for files that stay on their device. */
+  expectShared(id: string): Workspace {
+    const workspace = this.get(id);
+    if (isAtHome(workspace)) throw new WrongRequest("these files stay on their device");
+    return workspace;
   }
 
   /** Moves a workspace's home to the cloud or back, one step after the other. */

@@ -71,5 +71,7 @@ export function forkChat(
   }
   const now = account.time.text();
   const own = { id: crypto.randomUUID(), createdAt: now, updatedAt: now };
-  return account.chats.add({ ...chat.summary, ...own, turns: kept });
+  const branch = account.chats.add({ ...chat.summary, ...own, turns: kept });
+  account.attachments.copy(chat.id, branch.id);
+  return branch;
 }

@@ -27,6 +27,7 @@ export class ChatList {
 
   /** The chat is new, or another one than before. */
   touch(chat: Chat): void {
+    this.#removed.delete(chat.id);
     this.#chats.set(chat.id, { chat, change: (this.#changes += 1) });
   }
 

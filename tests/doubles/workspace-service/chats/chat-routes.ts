@@ -6,7 +6,7 @@ import { Refusal, WrongRequest } from "../transport/refusal.ts";
 import { route } from "../transport/route.ts";
 import { changeChat, forkChat } from "./chat-changes.ts";
 import { untitled } from "./cloud-chats.ts";
-import { steer, submit } from "./submissions.ts";
+import { interrupt, steer, submit } from "./submissions.ts";
 
 const id = recordIdSchema;
 const interruption = z.optional(z.strictObject({ expectedTurnId: z.optional(id) }));
@@ -86,8 +86,7 @@ export const chatRoutes = [
       const chat = account.chats.get(ids.chat);
       const isOther = expectedTurnId && chat.running && chat.running.id !== expectedTurnId;
       if (isOther) throw new Refusal(409, "interrupt_turn_changed");
-      account.bridges.cancelTurn(chat);
-      account.chats.interrupt(ids.chat);
+      interrupt(account, chat);
       return chat;
     },
   ),

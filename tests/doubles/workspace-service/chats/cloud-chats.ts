@@ -42,6 +42,8 @@ export class CloudChats {
   readonly #askers = new Map<string, (answer: unknown) => void>();
   /** Told of each turn that has ended. Whoever comes first may begin the next one. */
   readonly onEnd: ((chat: Chat, ended: SessionTurn) => void)[] = [];
+  /** Told of each chat that is gone, with all that hung on it. */
+  readonly onRemove: ((chat: Chat) => void)[] = [];
   readonly #time: ServiceTime;
   readonly #pages: PageLines;
 
@@ -89,6 +91,9 @@ export class CloudChats {
   }
 
   remove(chatId: string): void {
+    const chat = this.list.find(chatId);
+    if (!chat) return;
+    for (const hear of this.onRemove) hear(chat);
     this.list.remove(chatId);
     this.#pages.tell({ type: "session.error", chatId, code: "not_found" }, chatId);
     this.#pages.changed();

@@ -15,6 +15,7 @@ export class Goals {
   constructor(account: Account) {
     this.#account = account;
     account.chats.onEnd.push((chat, ended) => this.#goOn(chat, ended));
+    account.chats.onRemove.push(({ id }) => this.#goals.delete(id));
   }
 
   get(chatId: string): GoalState | null {
@@ -93,11 +94,15 @@ const goalAction = z.strictObject({ action: z.enum(["pause", "resume", "stop"]) 
 
 const place = "/v1/sessions/:chat/goal";
 export const goalRoutes = [
-  route(`GET ${place}`, {}, ({ account, ids }) => account.goals.get(ids.chat)),
+  route(`GET ${place}`, {}, ({ account, ids }) =>
+    account.goals.get(account.chats.get(ids.chat).id),
+  ),
   route(`POST ${place}`, { body: z.union([goalAction, newGoal]) }, ({ account, ids, body }) => {
     const chat = account.chats.get(ids.chat);
     if ("action" in body) return account.goals.act(chat, body.action);
     return { goal: account.goals.start(chat, body), chat };
   }),
-  route(`DELETE ${place}`, {}, ({ account, ids }) => account.goals.dismiss(ids.chat)),
+  route(`DELETE ${place}`, {}, ({ account, ids }) =>
+    account.goals.dismiss(account.chats.get(ids.chat).id),
+  ),
 ];

@@ -32,11 +32,11 @@ export class Handovers {
   }
 
   /** The device says whether the step is really done. */
-  async answer(id: string, decision: "continue" | "cancel"): Promise<object> {
+  async answer(chatId: string, id: string, decision: "continue" | "cancel"): Promise<object> {
     const notice = this.#notices.get(id);
-    if (!notice) throw new Refusal(404, "handover_not_found");
+    if (notice?.chatId !== chatId) throw new Refusal(404, "handover_not_found");
     const bridge = this.#account.bridges.get(notice.deviceId);
-    const place = { chatId: notice.chatId, workspaceId: bridge.channel };
+    const place = { chatId, workspaceId: bridge.channel };
     const params = { id, decision };
     const answer = await bridge.request(`bridge.${this.#kind}.answer`, params, place);
     const { accepted } = answer as { accepted: boolean };
@@ -49,9 +49,9 @@ const decision = z.strictObject({ id: z.string(), decision: z.enum(["continue", 
 
 export const handoverRoutes = (["browser", "computer"] as const).flatMap((kind) => [
   route(`GET /v1/sessions/:chat/${kind}-handovers`, {}, ({ account, ids }) => {
-    return { items: account.handovers[kind].of(ids.chat) };
+    return { items: account.handovers[kind].of(account.chats.get(ids.chat).id) };
   }),
-  route(`POST /v1/sessions/:chat/${kind}-handovers`, { body: decision }, ({ account, body }) =>
-    account.handovers[kind].answer(body.id, body.decision),
+  route(`POST /v1/sessions/:chat/${kind}-handovers`, { body: decision }, ({ account, ids, body }) =>
+    account.handovers[kind].answer(ids.chat, body.id, body.decision),
   ),
 ]);

@@ -38,6 +38,10 @@ export class PageLines {
     this.look();
   }
 
+  get count(): number {
+    return this.#lines.size;
+  }
+
   get presences(): Presence[] {
     return [...this.#lines].flatMap(({ presence }) => presence ?? []);
   }

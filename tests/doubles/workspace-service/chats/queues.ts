@@ -6,7 +6,7 @@ import type { Account } from "../accounts/account.ts";
 import { Refusal } from "../transport/refusal.ts";
 import { route } from "../transport/route.ts";
 import type { Chat } from "./chat.ts";
-import { steer, submit } from "./submissions.ts";
+import { interrupt, steer, submit } from "./submissions.ts";
 
 interface Waiting {
   id: string;
@@ -31,6 +31,7 @@ export class Queues {
   constructor(account: Account) {
     this.#account = account;
     account.chats.onEnd.push((chat, ended) => this.#goOn(chat, ended));
+    account.chats.onRemove.push(({ id }) => this.#queues.delete(id));
   }
 
   /** As clients read it. */
@@ -127,7 +128,7 @@ export class Queues {
     if (chat.running && chat.running.id !== turnId)
       throw new Refusal(409, "interrupt_turn_changed");
     queue.items = [item, ...queue.items.filter((one) => one !== item)];
-    this.#account.chats.interrupt(chat.id);
+    interrupt(this.#account, chat);
     delete queue.pauseReason;
   }
 

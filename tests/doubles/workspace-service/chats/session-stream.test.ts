@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { summary } from "../plain-client.ts";
 import { serviceForTests } from "../service-for-tests.ts";
 
 const all = serviceForTests();
@@ -55,4 +56,8 @@ test("the list of chats comes in pages, with what is gone at its end", async () 
   const { data: rest } = await all.client.ask(`GET /v1/sessions?cursor=${first.cursor}`);
   expect([rest.chats.length, rest.chats.at(-1).title]).toEqual([52, "Harbour"]);
   expect([rest.removed, rest.more]).toEqual([["chat"], false]);
+  // A chat that is made again is there, whatever was before.
+  await all.client.ask("PUT /v1/sessions/chat", summary("chat"), { "Idempotency-Key": "chat" });
+  const { data: last } = await all.client.ask(`GET /v1/sessions?cursor=${first.cursor}`);
+  expect([last.removed, last.chats.at(-1).id]).toEqual([[], "chat"]);
 });

@@ -71,6 +71,12 @@ function deviceFor(account: Account, { summary }: Chat, message: TurnSubmission)
   return isLocal || message.selection.agent !== "zundra" ? device : undefined;
 }
 
+/** Ends what is being worked on, wherever that is. */
+export function interrupt({ bridges, chats }: Account, chat: Chat): void {
+  bridges.cancelTurn(chat);
+  chats.interrupt(chat.id);
+}
+
 /** Adds to what is being worked on. */
 export function steer(account: Account, chat: Chat, steering: Steering): Chat {
   const { text, attachmentIds, clientMessageId, expectedTurnId } = steering;
@@ -84,6 +90,7 @@ export function steer(account: Account, chat: Chat, steering: Steering): Chat {
   if (running.status === "waiting") throw new Refusal(409, "steering_approval_pending");
   if (attachmentIds.length > 0) throw new Refusal(409, "steering_text_only");
   if (account.unsteerable.has(running.agent)) throw new Refusal(409, "steering_unavailable");
+  account.bridges.steerTurn(chat, text);
   chat.arrived.set(clientMessageId, text);
   account.chats.item(chat.id, { id: clientMessageId, type: "userMessage", text, attachments: [] });
   return chat;

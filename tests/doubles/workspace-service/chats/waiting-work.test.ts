@@ -44,7 +44,6 @@ test("a message for a device that is away waits until it comes", async () => {
   const { requestId, turnId } = start;
   const tell = (event: object) =>
     bridge.socket.send({ type: "bridge.subscription.event", requestId, leaseId, turnId, ...event });
-  tell({ kind: "delta", text: "Seen." });
   tell({ kind: "done", text: "Seen.", revision: null });
   const { data } = await expect
     .poll(() => all.client.ask("GET /v1/sessions/chat/wake-queue"))

@@ -22,6 +22,9 @@ export class WakeQueue {
 
   constructor(account: Account) {
     this.#account = account;
+    account.chats.onRemove.push(({ id }) => {
+      this.#entries = this.#entries.filter(({ chatId }) => chatId !== id);
+    });
     account.chats.onEnd.push((chat, ended) => {
       this.#settle(chat, ended);
       this.deliver();
@@ -35,6 +38,7 @@ export class WakeQueue {
   }
 
   add(chat: Chat, message: Wake): object {
+    for (const one of message.attachmentIds) this.#account.attachments.committed(chat.id, one);
     const known = this.#entries.find(
       (entry) => entry.message.clientMessageId === message.clientMessageId,
     );
@@ -122,7 +126,9 @@ type Wake = z.infer<typeof wake>;
 
 const place = "/v1/sessions/:chat/wake-queue";
 export const wakeRoutes = [
-  route(`GET ${place}`, {}, ({ account, ids }) => ({ items: account.wakes.items(ids.chat) })),
+  route(`GET ${place}`, {}, ({ account, ids }) => ({
+    items: account.wakes.items(account.chats.get(ids.chat).id),
+  })),
   route(`POST ${place}`, { body: wake }, ({ account, ids, body }) => {
     const chat = account.chats.get(ids.chat);
     return account.wakes.add(chat, body);
@@ -131,8 +137,9 @@ export const wakeRoutes = [
     `PATCH ${place}`,
     { body: z.strictObject({ order: z.array(id) }) },
     ({ account, ids, body }) => {
+      const { id: chatId } = account.chats.get(ids.chat);
       account.wakes.sort(body.order);
-      return { items: account.wakes.items(ids.chat) };
+      return { items: account.wakes.items(chatId) };
     },
   ),
   route(`DELETE ${place}/:entry`, {}, ({ account, ids }) => account.wakes.cancel(ids.entry)),

@@ -1,11 +1,15 @@
+import { Refusal } from "../transport/refusal.ts";
 import type { BlobStore, Upload } from "./blob-store.ts";
+import type { StoredObject } from "./manifest-objects.ts";
 
 /** An account's part of the blob store. */
 export class AccountFiles {
   readonly #root: string;
   readonly #blobs: BlobStore;
+  readonly #hasRoom: (bytes: number) => boolean;
 
-  constructor(uid: string, blobs: BlobStore) {
+  constructor(uid: string, blobs: BlobStore, hasRoom: (bytes: number) => boolean) {
+    this.#hasRoom = hasRoom;
     this.#root = `/zundra-workspaces/tenants/${encodeURIComponent(uid)}/`;
     this.#blobs = blobs;
   }
@@ -31,6 +35,7 @@ export class AccountFiles {
   }
 
   upload(path: string, size: number, sha256: string): Upload {
+    this.#expectRoom(size);
     return this.#blobs.upload(this.#root + path, size, sha256);
   }
 
@@ -47,8 +52,19 @@ export class AccountFiles {
     return this.download(objectPath(sha256));
   }
 
-  uploadObject(sha256: string, size: number): Upload {
-    return this.upload(objectPath(sha256), size, sha256);
+  /** Where to send those that aren't there yet. */
+  uploadObjects(objects: readonly StoredObject[]): (StoredObject & Upload)[] {
+    const missing = objects.filter(({ sha256 }) => !this.readObject(sha256));
+    if (missing.length > 0) this.#expectRoom(missing.reduce((sum, { size }) => sum + size, 0));
+    return missing.map((object) => {
+      const { sha256, size } = object;
+      return { ...object, ...this.#blobs.upload(this.#root + objectPath(sha256), size, sha256) };
+    });
+  }
+
+  /** Without room nothing comes in; what is there can be read, and taken out. */
+  #expectRoom(bytes: number): void {
+    if (!this.#hasRoom(bytes)) throw new Refusal(413, "storage_quota_exceeded");
   }
 }
 

@@ -11,8 +11,9 @@ import type { AccountFiles } from "./account-files.ts";
 import { objectsOf } from "./manifest-objects.ts";
 
 interface Stored {
-  chatId: string;
   file: AttachmentFileSpec;
+  /** Where its bytes lie, also once the chat has moved to another workspace. */
+  place: string;
   /** Known once everything is there. */
   attachment?: ChatAttachment;
 }
@@ -21,38 +22,41 @@ const maximumFolderBytes = 100 * 1024 * 1024;
 
 /** What users have attached to an account's chats. */
 export class Attachments {
+  /** By chat and id: the same file may be in several chats. */
   readonly #stored = new Map<string, Stored>();
-  readonly #folders = new Map<string, { chatId: string; attachment: ChatAttachment }>();
+  readonly #folders = new Map<string, ChatAttachment>();
   readonly #files: AccountFiles;
-  readonly #isFull: () => boolean;
 
-  constructor(files: AccountFiles, isFull: () => boolean) {
+  constructor(files: AccountFiles) {
     this.#files = files;
-    this.#isFull = isFull;
   }
 
-  plan(chatId: string, workspaceId: string, file: AttachmentFileSpec): object {
-    const known = this.#stored.get(file.id);
+  plan({ id: chatId, summary }: Chat, file: AttachmentFileSpec): object {
+    const key = keyOf(chatId, file.id);
+    const known = this.#stored.get(key);
     if (known && JSON.stringify(known.file) !== JSON.stringify(file)) {
       throw new WrongRequest("this id belongs to another file");
     }
-    if (this.#isFull()) throw new Refusal(413, "storage_quota_exceeded");
-    this.#stored.set(file.id, { ...known, chatId, file });
-    const isThere = known?.attachment ?? this.#files.read(place(workspaceId, file.id, "upload"));
-    if (isThere) return { id: file.id, ready: true };
-    const path = place(workspaceId, file.id, "upload");
-    const { url, headers } = this.#files.upload(path, file.size, file.sha256);
-    return { id: file.id, upload: { url, headers } };
+    const { place } = known ?? {
+      place: `workspaces/${summary.workspaceId}/attachments/${file.id}`,
+    };
+    const isThere = known?.attachment ?? this.#files.read(`${place}/upload`);
+    const { url, headers } = isThere
+      ? { url: undefined }
+      : this.#files.upload(`${place}/upload`, file.size, file.sha256);
+    this.#stored.set(key, { place, ...known, file });
+    return { id: file.id, ...(url ? { upload: { url, headers } } : { ready: true }) };
   }
 
-  commit(chatId: string, workspaceId: string, id: string): ChatAttachment {
-    const stored = this.#stored.get(id);
-    if (stored?.chatId !== chatId) throw new Refusal(404, "attachment_not_found");
+  commit(chatId: string, id: string): ChatAttachment {
+    const stored = this.#stored.get(keyOf(chatId, id));
+    if (!stored) throw new Refusal(404, "attachment_not_found");
     if (stored.attachment) return stored.attachment;
     const { name, size, mimeType } = stored.file;
-    const bytes = this.#files.read(place(workspaceId, id, "upload"));
-    if (!bytes) throw new Refusal(409, "attachment_incomplete");
-    this.#files.move(place(workspaceId, id, "upload"), place(workspaceId, id, "content"));
+    if (!this.#files.read(`${stored.place}/upload`)) {
+      throw new Refusal(409, "attachment_incomplete");
+    }
+    this.#files.move(`${stored.place}/upload`, `${stored.place}/content`);
     const kind = mimeType.startsWith("image/") ? "image" : "file";
     stored.attachment = { id, name, path: `zundra-attachment:${id}`, kind, size };
     return stored.attachment;
@@ -60,41 +64,51 @@ export class Attachments {
 
   /** For a message that names it. */
   committed(chatId: string, id: string): ChatAttachment {
-    const file = this.#stored.get(id);
-    const found = file?.attachment ? file : this.#folders.get(id);
-    if (found?.chatId !== chatId) throw new Refusal(400, "attachment_not_found");
-    return found.attachment!;
+    const key = keyOf(chatId, id);
+    const found = this.#stored.get(key)?.attachment ?? this.#folders.get(key);
+    if (!found) throw new Refusal(400, "attachment_not_found");
+    return found;
   }
 
-  describe(chatId: string, workspaceId: string, id: string): object {
-    const stored = this.#stored.get(id);
-    if (stored?.chatId !== chatId || !stored.attachment)
-      throw new Refusal(404, "attachment_not_found");
-    const { mimeType, size, sha256 } = stored.file;
-    return { mimeType, size, sha256, url: this.#files.download(place(workspaceId, id, "content")) };
+  describe(chatId: string, id: string): object {
+    const { file, place } = this.#content(chatId, id);
+    const { mimeType, size, sha256 } = file;
+    return { mimeType, size, sha256, url: this.#files.download(`${place}/content`) };
   }
 
-  read({ id: chatId, summary }: Chat, id: string): Buffer {
-    this.committed(chatId, id);
-    const bytes = this.#files.read(place(summary.workspaceId, id, "content"));
-    if (!bytes) throw new Refusal(404, "attachment_not_found");
-    return bytes;
+  read(chatId: string, id: string): Buffer {
+    return this.#files.read(`${this.#content(chatId, id).place}/content`)!;
   }
 
   /** As a device gets it with a turn. */
-  forDevice({ id: chatId, summary }: Chat, id: string): object {
+  forDevice(chatId: string, id: string): object {
     const { name } = this.committed(chatId, id);
-    return { name, ...this.describe(chatId, summary.workspaceId, id) };
+    return { name, ...this.describe(chatId, id) };
+  }
+
+  /** A chat that goes on from another one shows the same files. */
+  copy(from: string, to: string): void {
+    for (const all of [this.#stored, this.#folders] as Map<string, unknown>[]) {
+      for (const [key, value] of all) {
+        const [chatId, id] = key.split("/");
+        if (chatId === from) all.set(keyOf(to, id!), value);
+      }
+    }
+  }
+
+  #content(chatId: string, id: string): Stored {
+    const stored = this.#stored.get(keyOf(chatId, id));
+    if (!stored?.attachment) throw new Refusal(404, "attachment_not_found");
+    return stored;
   }
 
   planFolder(manifest: CasManifest): object {
     checkFolder(manifest);
-    const missing = objectsOf(manifest).filter(({ sha256 }) => !this.#files.readObject(sha256));
-    const uploads = missing.map(({ sha256, size }) => {
-      const { url, headers } = this.#files.uploadObject(sha256, size);
-      return { sha256, size, url, headers };
-    });
-    return { revision: revisionOf(manifest), uploads };
+    const uploads = this.#files.uploadObjects(objectsOf(manifest));
+    return {
+      revision: revisionOf(manifest),
+      uploads: uploads.map(({ sha256, size, url, headers }) => ({ sha256, size, url, headers })),
+    };
   }
 
   commitFolder(chatId: string, id: string, name: string, revision: string, manifest: CasManifest) {
@@ -104,13 +118,12 @@ export class Attachments {
     if (!objectsOf(manifest).every(isThere)) throw new Refusal(409, "attachment_incomplete");
     const path = `zundra-attachment:${id}`;
     const attachment: ChatAttachment = { id, name, path, kind: "folder", size: 0 };
-    this.#folders.set(id, { chatId, attachment });
+    this.#folders.set(keyOf(chatId, id), attachment);
     return attachment;
   }
 }
 
-const place = (workspaceId: string, id: string, object: "upload" | "content") =>
-  `workspaces/${workspaceId}/attachments/${id}/${object}`;
+const keyOf = (chatId: string, id: string) => `${chatId}/${id}`;
 
 const revisionOf = (manifest: CasManifest) =>
   `rev_${sha256(Buffer.from(JSON.stringify(manifest))).slice(0, 32)}`;
@@ -137,12 +150,11 @@ export const attachmentRoutes = [
   route("POST /v1/sessions/:chat/attachments", { body: request }, ({ account, ids, body }) => {
     const { attachments, bridges, chats } = account;
     const chat = chats.get(ids.chat);
-    const { workspaceId } = chat.summary;
     switch (body.action) {
       case "plan":
-        return attachments.plan(ids.chat, workspaceId, body.file);
+        return attachments.plan(chat, body.file);
       case "commit":
-        return attachments.commit(ids.chat, workspaceId, body.id);
+        return attachments.commit(ids.chat, body.id);
       case "context-plan":
         return attachments.planFolder(body.manifest);
       case "context-commit":
@@ -151,8 +163,7 @@ export const attachmentRoutes = [
         return bridges.transfer(chat, body.transfer);
     }
   }),
-  route("GET /v1/sessions/:chat/attachments/:id", {}, ({ account, ids }) => {
-    const { workspaceId } = account.chats.get(ids.chat).summary;
-    return account.attachments.describe(ids.chat, workspaceId, ids.id);
-  }),
+  route("GET /v1/sessions/:chat/attachments/:id", {}, ({ account, ids }) =>
+    account.attachments.describe(account.chats.get(ids.chat).id, ids.id),
+  ),
 ];

@@ -7,7 +7,6 @@ const bytes = Buffer.from("hello");
 const hash = sha256(bytes);
 const other = sha256(Buffer.from("other"), "base64");
 
-/** 400 breaks a rule; a signature may also be too old. */
 test.for<[what: string, status: number, headers: object, sent?: string]>([
   ["with other bytes", 400, {}, "HELLO"],
   ["with more bytes", 403, { "content-length": "6" }, "hello!"],
@@ -16,10 +15,10 @@ test.for<[what: string, status: number, headers: object, sent?: string]>([
   ["with a token that is nobody's business here", 400, { authorization: "Bearer ada" }],
   ["from a foreign page", 400, { origin: "https://example.org" }],
 ])("an object can't be sent %s", async ([, status, changes, sent = "hello"]) => {
-  const { url, headers } = all.ada.files.uploadObject(hash, bytes.length);
+  const { url, headers } = all.ada.files.uploadObjects([{ sha256: hash, size: 5 }])[0]!;
   const answer = await all.client.blob("PUT", url, { ...headers, ...changes }, Buffer.from(sent));
   expect(answer.status).toBe(status);
-  expect(all.service.takeFaults()).toHaveLength(status === 400 ? 1 : 0);
+  expect(all.service.takeFaults()).toHaveLength(1);
   expect(all.ada.files.readObject(hash)).toBeUndefined();
 });
 
@@ -29,4 +28,6 @@ test("an address is good for its own object and method", async () => {
   expect((await all.client.blob("GET", url)).bytes).toEqual(bytes);
   expect((await all.client.blob("GET", url.replace(hash, "a".repeat(64)))).status).toBe(403);
   expect((await all.client.blob("PUT", url)).status).toBe(403);
+  expect((await all.client.blob("GET", url.replace("=900", "=9000"))).status).toBe(403);
+  expect(all.service.takeFaults()).toHaveLength(3);
 });

@@ -60,7 +60,7 @@ async function answer(
   const { pathname: path, searchParams } = new URL(url, "https://blobs");
   const size = Number(headers["content-length"] ?? 0);
   const sum = String(headers["x-amz-checksum-sha256"] ?? "");
-  if (!blobs.allows({ method, path, size, sum }, searchParams)) throw new Refusal(403, "signature");
+  blobs.check({ method, path, size, sum }, searchParams);
   if (method === "PUT") await take(request, blobs, path, sum);
   const bytes = method === "GET" ? blobs.read(path) : Buffer.alloc(0);
   if (!bytes) throw new Refusal(404, "missing");
@@ -94,7 +94,6 @@ function send(
 }
 
 function statusOf(error: unknown): number {
-  if (error instanceof Refusal) return error.status;
-  if (error instanceof WrongRequest) return 400;
+  if (error instanceof Refusal || error instanceof WrongRequest) return error.status;
   return error instanceof BodyTooLargeError ? 413 : 500;
 }

@@ -1,4 +1,6 @@
 import { createHash, createHmac, randomBytes } from "node:crypto";
+import { falseSignature } from "../transport/luck.ts";
+import { Refusal, WrongRequest } from "../transport/refusal.ts";
 import type { ServiceTime } from "../transport/service-time.ts";
 
 const lifeSeconds = 900;
@@ -68,12 +70,19 @@ export class BlobStore {
     return { ...this.#sign({ method: "PUT", path, size, sum }), headers };
   }
 
-  /** Whether the query of an address allows this, today still. */
-  allows(right: Right, query: URLSearchParams): boolean {
-    const date = query.get("X-Amz-Date") ?? "";
+  /** Fails unless the query of an address allows this, today still. */
+  check(right: Right, query: URLSearchParams): void {
+    const [date = "", life, signature] = ["Date", "Expires", "Signature"].map(
+      (name) => query.get(`X-Amz-${name}`) ?? "",
+    );
+    if (signature === falseSignature) throw new Refusal(403, "signature");
+    if (signature !== this.#signature(right, date) || life !== `${lifeSeconds}`) {
+      throw new WrongRequest("nobody has been given this address for this", 403);
+    }
     const signedAt = date.replace(/^(....)(..)(..T..)(..)(..Z)$/, "$1-$2-$3:$4:$5");
-    const isGood = query.get("X-Amz-Signature") === this.#signature(right, date);
-    return isGood && Date.parse(signedAt) + lifeSeconds * 1000 >= this.#time.now();
+    if (Date.parse(signedAt) + lifeSeconds * 1000 < this.#time.now()) {
+      throw new Refusal(403, "expired");
+    }
   }
 
   #sign(right: Right): { url: string; expiresAt: string } {

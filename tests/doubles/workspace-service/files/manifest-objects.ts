@@ -5,8 +5,11 @@ export interface StoredObject {
   size: number;
 }
 
-/** Everything that has to be stored for a manifest, each once. */
-export function objectsOf({ entries, packs = [], gitState }: CasManifest): StoredObject[] {
+/** Everything that has to be stored for a manifest, each once; with the committed versions of changed files where they count. */
+export function objectsOf(
+  { entries, packs = [], gitState }: CasManifest,
+  hasBases = false,
+): StoredObject[] {
   const files = entries.flatMap((entry): readonly StoredObject[] => {
     if (entry.tier === "A") return entry.packSha256 ? [] : [entry];
     if (entry.tier === "C") return entry.chunks ?? [entry];
@@ -18,7 +21,7 @@ export function objectsOf({ entries, packs = [], gitState }: CasManifest): Store
     ...bundle,
   };
   const history = bundle ? (bundle.chunks ?? [{ sha256: sha256!, size: size! }]) : [];
-  const bases = Object.values(gitState?.headBaseBlobs ?? {}).filter(
+  const bases = Object.values((hasBases && gitState?.headBaseBlobs) || {}).filter(
     (blob): blob is StoredObject => typeof blob === "object",
   );
   const all = [...packs, ...files, ...history, ...bases];

@@ -6,15 +6,15 @@ import { serviceForTests } from "../service-for-tests.ts";
 
 const all = serviceForTests();
 
-const ask = (grant: { url: string; token: string }, body: object) =>
+const ask = (grant: { url: string; token: string }, body: object, isPacked = false) =>
   fetch(grant.url, {
     method: "POST",
     headers: {
       Authorization: `Bearer ${grant.token}`,
       "Content-Type": "application/json",
-      "Content-Encoding": "gzip",
+      ...(isPacked && { "Content-Encoding": "gzip" }),
     },
-    body: gzipSync(JSON.stringify(body)),
+    body: isPacked ? gzipSync(JSON.stringify(body)) : JSON.stringify(body),
   });
 
 test("a device that works on a turn has the model and the cloud's files, until the turn ends", async () => {
@@ -38,7 +38,7 @@ test("a device that works on a turn has the model and the cloud's files, until t
     method: "POST",
     body: Buffer.from(JSON.stringify(content)).toString("base64"),
   };
-  const answer = await ask(proxy, { operation: "model", input });
+  const answer = await ask(proxy, { operation: "model", input }, true);
   expect(await answer.text()).toContain("Hello!");
 
   const read = { name: "read_file", arguments: { path: "a.txt" } };

@@ -54,7 +54,7 @@ export const workspaceToolRoutes = [
   }),
   route(
     "POST /internal/sandbox/workspace-tools",
-    { body: request, grant: "sandbox/workspace-tools", unpackedLimit: 90 },
+    { body: request, grant: "sandbox/workspace-tools" },
     ({ account, chat, body }) => {
       const { id, jsonrpc } = body;
       if (id === undefined) return undefined;

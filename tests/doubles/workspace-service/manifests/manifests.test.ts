@@ -63,6 +63,8 @@ test("a folder's files are unpacked, decrypted and compared before they are its 
   const commit = (revision: string, committed: object) =>
     all.client.ask(`POST ${place}/manifest/commit?packs=1`, { revision, manifest: committed });
 
+  all.service.strike({ name: "full" });
+  expect((await propose(manifest(".env"))).data.error.code).toBe("storage_quota_exceeded");
   const { data: plan } = await propose(manifest(".env"));
   expect((await commit(plan.revision, manifest(".env"))).data.error.code).toBe(
     "manifest_incomplete",

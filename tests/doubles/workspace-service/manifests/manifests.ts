@@ -53,11 +53,9 @@ export class Manifests {
     const folder = this.#open(workspaceId, manifest);
     const revision = `rev_${sha256(Buffer.from(JSON.stringify(manifest))).slice(0, 32)}`;
     folder.proposed.set(revision, manifest);
-    const missing = objectsOf(manifest).filter((object) => !this.#files.readObject(object.sha256));
-    const uploads = missing.map((object) => {
-      return { ...object, ...this.#files.uploadObject(object.sha256, object.size) };
-    });
-    return { revision, missingHashes: missing.map((object) => object.sha256), uploads };
+    const hasBases = this.#workspaces.get(workspaceId).mode === "sparse";
+    const uploads = this.#files.uploadObjects(objectsOf(manifest, hasBases));
+    return { revision, missingHashes: uploads.map((object) => object.sha256), uploads };
   }
 
   commit(workspaceId: string, revision: string, given?: CasManifest): object {
@@ -88,6 +86,7 @@ export class Manifests {
   }
 
   addKey(workspaceId: string, { id, ...key }: z.infer<typeof fileKey>): object {
+    this.#workspaces.expectShared(workspaceId);
     const { keys } = this.#of(workspaceId);
     const known = keys.get(id);
     const isAgain = known && JSON.stringify(known) === JSON.stringify(key);
@@ -126,10 +125,7 @@ export class Manifests {
   /** The folder, for a manifest that may become its next one. */
   #open(workspaceId: string, manifest: CasManifest): Folder {
     const folder = this.#of(workspaceId);
-    const { mode } = this.#workspaces.get(workspaceId);
-    if (mode === "local" || mode === "bridge-only") {
-      throw new WrongRequest("these files stay on their device");
-    }
+    const { mode } = this.#workspaces.expectShared(workspaceId);
     if (manifest.workspaceId !== workspaceId) throw new WrongRequest("a manifest of another place");
     if (manifest.formatVersion !== 3 && mode !== "sparse") throw new WrongRequest("an old format");
     const tiers = mode === "sparse" ? "ABCLS" : "ACDEL";
@@ -172,8 +168,12 @@ export const manifestRoutes = [
   route(
     `POST ${place}/manifest/commit`,
     { query, body: commit, limit: 64 },
-    ({ account, ids, body }) =>
-      account.manifests.commit(ids.workspace, body.revision, body.manifest),
+    ({ account, ids, query, body }) => {
+      if ((query.packs === undefined) !== (body.manifest === undefined)) {
+        throw new WrongRequest("a manifest comes again with its commit, unless it has no packs");
+      }
+      return account.manifests.commit(ids.workspace, body.revision, body.manifest);
+    },
   ),
   route(`GET ${place}/blobs/:hash`, {}, ({ account, ids }) =>
     account.manifests.download(ids.workspace, ids.hash),

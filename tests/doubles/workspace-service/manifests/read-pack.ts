@@ -37,7 +37,13 @@ export function readPack(bytes: Buffer, pack: ManifestPack): Map<string, PackMem
 
 function unpack(bytes: Buffer, { codec = "gzip", decodedSize }: ManifestPack): Buffer {
   const options = { maxOutputLength: decodedSize + 1 };
-  if (codec === "gzip") return zlib.gunzipSync(bytes, options);
+  if (codec === "gzip") {
+    try {
+      return zlib.gunzipSync(bytes, options);
+    } catch {
+      throw wrong("can't be unpacked");
+    }
+  }
   // Not in every version of Node.
   const { zstdDecompressSync } = zlib as { zstdDecompressSync?: typeof zlib.gunzipSync };
   if (!zstdDecompressSync) throw new Error("This Node can't read zstd: use gzip in tests.");

@@ -114,23 +114,35 @@ async function identify(
 }
 
 async function bodyOf(request: IncomingMessage, { body: form, limit = 32, unpackedLimit }: Route) {
-  const isPacked = unpackedLimit && request.headers["content-encoding"] === "gzip";
+  const { "content-type": type = "", "content-encoding": packing } = request.headers;
   const sent = await readBody(request, limit * MiB).catch((error: unknown) => {
     throw error instanceof BodyTooLargeError ? new Refusal(413, "request_too_large") : error;
   });
-  const bytes = isPacked ? gunzipSync(sent, { maxOutputLength: unpackedLimit * MiB }) : sent;
+  if (packing !== (unpackedLimit ? "gzip" : undefined)) {
+    throw new WrongRequest(`the body can't come as ${packing ?? "it is"}`);
+  }
+  const bytes = unpackedLimit ? unpack(sent, unpackedLimit * MiB) : sent;
   if (!form) {
     if (bytes.length > 0) throw new WrongRequest("this request has no body");
     return undefined;
   }
   if (bytes.length === 0) return readStrictly(form, undefined);
-  if (!request.headers["content-type"]?.startsWith("application/json")) {
+  if (!/^application\/json(?:;|$)/.test(type)) {
     throw new WrongRequest("the body doesn't say that it is JSON");
   }
   try {
     return readStrictly(form, JSON.parse(bytes.toString()));
   } catch (error) {
     throw error instanceof SyntaxError ? new WrongRequest("the body is no JSON") : error;
+  }
+}
+
+function unpack(sent: Buffer, maxOutputLength: number): Buffer {
+  try {
+    return gunzipSync(sent, { maxOutputLength });
+  } catch (error) {
+    const isTooLarge = (error as NodeJS.ErrnoException).code === "ERR_BUFFER_TOO_LARGE";
+    throw isTooLarge ? new Refusal(413, "request_too_large") : new WrongRequest(String(error));
   }
 }
 
@@ -163,7 +175,7 @@ async function once(request: IncomingMessage, route: Route, call: Call): Promise
 
 function refusalOf(error: unknown): [status: number, code: string] {
   if (error instanceof Refusal) return [error.status, error.code];
-  if (error instanceof WrongRequest) return [400, "invalid_request"];
+  if (error instanceof WrongRequest) return [error.status, "invalid_request"];
   return [500, "internal"];
 }
 

@@ -1,4 +1,4 @@
-import type { WebSocket } from "ws";
+import { WebSocket } from "ws";
 import type { Heard } from "./http-door.ts";
 import type { Luck } from "./luck.ts";
 import type { ServiceTime } from "./service-time.ts";
@@ -19,20 +19,23 @@ export class Line {
   readonly #options: LineOptions;
   #isSilent = false;
   #heldBack: string | undefined;
+  #closed: (code: number, reason: string) => void = () => {};
 
   constructor(socket: WebSocket, options: LineOptions) {
     this.#socket = socket;
     this.#options = options;
-    socket.on("ping", (data) => {
-      if (!this.#isSilent) socket.pong(data);
+    socket.on("error", (error: NodeJS.ErrnoException) => {
+      // Too long, or no frame at all. Other errors are bad luck.
+      if (error.code?.startsWith("WS_ERR")) options.complain(`A socket: ${error.message}`);
+      socket.terminate();
     });
-    socket.on("error", () => socket.terminate());
   }
 
   /** A message that `read` can't take is a mistake of whoever sent it, and ends the line. */
   onMessage(read: (message: unknown) => void): void {
     this.#socket.on("message", (data: Buffer, isBinary) => {
-      if (this.#isSilent) return;
+      // What is still under way after the end belongs to nobody.
+      if (this.#isSilent || this.#socket.readyState !== WebSocket.OPEN) return;
       try {
         if (isBinary) throw new WrongRequest("messages are text");
         const message = JSON.parse(data.toString()) as { type: string };
@@ -46,7 +49,8 @@ export class Line {
   }
 
   onClose(callback: (code: number, reason: string) => void): void {
-    this.#socket.on("close", (code, reason) => callback(code, reason.toString()));
+    this.#closed = callback;
+    this.#socket.on("close", (code, reason) => this.#closed(code, reason.toString()));
   }
 
   send(message: { readonly type: string; readonly [more: string]: unknown }): void {
@@ -59,6 +63,8 @@ export class Line {
         break;
       case "silent":
         this.#isSilent = true;
+        // Nor does it answer pings, or a goodbye.
+        this.#socket.pause();
         break;
       case "missing":
         break;
@@ -88,7 +94,13 @@ export class Line {
   }
 
   close(code = 1000, reason = ""): void {
-    this.#socket.close(code, reason);
+    if (!this.#isSilent) {
+      this.#socket.close(code, reason);
+      return;
+    }
+    // The service has given up, and nobody hears of it.
+    this.#closed(1006, reason);
+    this.#closed = () => {};
   }
 
   /** Without a word, as when a cable is pulled. */

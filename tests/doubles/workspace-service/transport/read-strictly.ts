@@ -13,7 +13,7 @@ export function readStrictly<Value>(form: z.ZodMiniType<Value>, given: unknown):
 function unknownMembers(given: unknown, known: unknown): string[] {
   if (typeof given !== "object" || typeof known !== "object" || !given || !known) return [];
   return Object.entries(given).flatMap(([name, value]) =>
-    name in known
+    Object.hasOwn(known, name)
       ? unknownMembers(value, known[name as keyof typeof known]).map((inner) => `${name}.${inner}`)
       : [name],
   );

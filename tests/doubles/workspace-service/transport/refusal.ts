@@ -14,6 +14,12 @@ export class Refusal extends Error {
 /** What no client may send. It is refused, and the test that sent it fails. */
 export class WrongRequest extends Error {
   override name = "WrongRequest";
+  readonly status: number;
+
+  constructor(message: string, status = 400) {
+    super(message);
+    this.status = status;
+  }
 }
 
 /** As tests write it: "409 session_busy". */

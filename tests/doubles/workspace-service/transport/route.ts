@@ -33,7 +33,7 @@ interface Rules<Name extends string, Body> {
   open?: boolean;
   /** In MiB, where it isn't 32. */
   limit?: number;
-  /** Bodies may come compressed, and be as large as this. */
+  /** Bodies come compressed, and may be as large as this. */
   unpackedLimit?: number;
   /** Asked with a grant of this kind in place of an account's token. */
   grant?: Grant["kind"];
