@@ -1,4 +1,5 @@
 import type { SystemServices } from "@zundra/shell/desktop-shell";
+import { webAddress } from "../browser/browser-address.ts";
 import { writeContactCard } from "../desktop/contact-cards.ts";
 import { checkedExternalAddress } from "../desktop/external-addresses.ts";
 import { isActiveWindow, type OpenWindow } from "../open-windows.ts";
@@ -10,17 +11,23 @@ export interface WindowOperationsOptions {
   canvas: CanvasOperations;
   /** The folder for contact cards on their way to the system's address book. */
   cardFolder: string;
+  /** The user goes to a page of the web. */
+  webPageOpened: () => void;
   /** A window's page is drawn and can be shown. */
   pageReady: (window: OpenWindow, file: string | undefined) => void;
 }
 
 /** What pages ask of their own window and of the desktop around it. */
 export function windowOperations(options: WindowOperationsOptions): HandlersOf<"app"> {
-  const { system, canvas, cardFolder, pageReady } = options;
+  const { system, canvas, cardFolder, webPageOpened, pageReady } = options;
   return {
     "app:ready": ({ window, file }) => pageReady(window, file),
     "app:window-state": ({ window }) => ({ active: isActiveWindow(window.window) }),
-    "app:external": (_page, address) => system.openAddress(checkedExternalAddress(address)),
+    async "app:external"(_page, text) {
+      const address = checkedExternalAddress(text);
+      if (webAddress(address)) webPageOpened();
+      await system.openAddress(address);
+    },
     async "app:save-contact-card"(_page, name, card) {
       const problem = await system.openPath(writeContactCard(cardFolder, name, card));
       if (problem) throw new Error(problem);

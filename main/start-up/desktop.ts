@@ -15,6 +15,7 @@ import type { ProgramLife } from "../program-life.ts";
 import { setLanguage, t } from "../texts.ts";
 import { CanvasOperations } from "../windows/canvas-operations.ts";
 import { WindowMaker } from "../windows/create-window.ts";
+import { wantWebPages } from "../windows/web-pages.ts";
 import { WindowStateStore } from "../windows/window-state.ts";
 import type { ProgramStart } from "./prepare-start.ts";
 
@@ -110,6 +111,8 @@ export function openDesktop(options: DesktopOptions) {
         system: shell.system,
         canvas: new CanvasOperations(() => shell.windows.workAreas()),
         cardFolder: join(shellDataFolder, "contact-cards"),
+        // From the next start on it opens in the program.
+        webPageOpened: () => inBackground(wantWebPages(shell)),
         pageReady,
       }),
       chatWindowOperations({

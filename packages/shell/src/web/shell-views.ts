@@ -21,6 +21,9 @@ interface Options {
   downloadsFolder: string;
 }
 
+/** How long an empty page is kept for the next question, in milliseconds. */
+const emptyPageTime = 20_000;
+
 /** A browser whose windows can hold pages of the web. */
 export interface HostBrowser {
   connection: Connection;
@@ -222,7 +225,8 @@ export class ShellViews implements Views {
     try {
       return await use(empty.session, () => empty.clearProfile());
     } finally {
-      empty.close();
+      // Whoever asks once, asks again.
+      setTimeout(() => empty.close(), emptyPageTime).unref();
     }
   }
 }
