@@ -46,6 +46,8 @@ const publishPauseMs = 80;
 /** An end of loading comes before the document when one load takes the place of another. */
 const settleMs = 300;
 
+const focusLimitMs = 1500;
+
 const nothingFound = { active: false, query: "", activeMatchOrdinal: 0, matches: 0 };
 
 /** One page of the web beside a chat, and how its window shows it. */
@@ -80,6 +82,7 @@ export class BrowserTab {
   #cancelLoad = () => {};
   #cancelPublish: (() => void) | undefined;
   #cancelIdle: (() => void) | undefined;
+  #cancelFocus: (() => void) | undefined;
 
   constructor({ id, owner, view, automation }: TabOptions, surroundings: TabSurroundings) {
     this.id = id;
@@ -287,6 +290,13 @@ export class BrowserTab {
     if (isShown && isOtherWidth && this.#hasDocument) this.zoom.check(240);
   }
 
+  /** As soon as there is something to see, unless the user has begun something else by then. */
+  takeKeyboard(): void {
+    this.#cancelFocus?.();
+    this.#cancelFocus = this.#with.clock.after(focusLimitMs, () => (this.#cancelFocus = undefined));
+    this.refresh();
+  }
+
   /** Where a place in its page lies in the window. */
   inWindow({ x, y }: { x: number; y: number }): { x: number; y: number } {
     const { zoom } = this.view;
@@ -325,6 +335,11 @@ export class BrowserTab {
     const works = this.#automation || (!this.#ready && !this.failed);
     const bounds = this.#automation && !this.#visible ? desktopSize : this.#bounds;
     view.place(bounds, isSeen ? "shown" : works ? "working" : "asleep", this.#covered);
+    if (isSeen && this.#cancelFocus) {
+      this.#cancelFocus();
+      this.#cancelFocus = undefined;
+      view.focus();
+    }
     this.#watchIdle();
   }
 
@@ -332,6 +347,7 @@ export class BrowserTab {
     this.#cancelLoad();
     this.#cancelPublish?.();
     this.#cancelIdle?.();
+    this.#cancelFocus?.();
     this.zoom.stop();
     for (const popup of this.popups) popup.close();
     this.view.close();

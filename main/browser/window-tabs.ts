@@ -2,6 +2,8 @@ import type { Rectangle } from "@zundra/shell/desktop-shell";
 import type { BrowserTab } from "./browser-tab.ts";
 
 const maximumTabs = 8;
+/** A page that is shown so soon after another takes its place, in milliseconds. */
+const successionMs = 3000;
 
 export interface TabPlace {
   bounds: Rectangle;
@@ -21,6 +23,8 @@ export class WindowTabs {
   /** The one that was opened last comes last. */
   readonly #tabs = new Map<string, BrowserTab>();
   readonly #opening = new Map<string, Opening>();
+  /** When a page that the user was in made way, perhaps for another. */
+  #keyboardLeft = -Infinity;
 
   get all(): readonly BrowserTab[] {
     return [...this.#tabs.values()];
@@ -66,7 +70,11 @@ export class WindowTabs {
   }
 
   hideOthers(id: string): void {
-    for (const tab of this.all) if (tab.id !== id) tab.hide();
+    for (const tab of this.all) {
+      if (tab.id === id) continue;
+      this.#watchKeyboard(tab);
+      tab.hide();
+    }
   }
 
   /** With a star at its end, all that begin so. */
@@ -95,7 +103,16 @@ export class WindowTabs {
 
   #place(tab: BrowserTab, { bounds, visible, covered }: TabPlace): void {
     if (visible) this.hideOthers(tab.id);
+    else this.#watchKeyboard(tab);
     tab.place(bounds, visible, covered);
+    if (visible && performance.now() - this.#keyboardLeft < successionMs) {
+      this.#keyboardLeft = -Infinity;
+      tab.takeKeyboard();
+    }
+  }
+
+  #watchKeyboard({ visible, view }: BrowserTab): void {
+    if (visible && view.focused) this.#keyboardLeft = performance.now();
   }
 
   /** Tabs that sleep with something of the user's in them take no room. */

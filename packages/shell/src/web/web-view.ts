@@ -61,6 +61,8 @@ export class FrameView extends FramePage implements WebView {
 
   place(bounds: Rectangle, state: ViewState, covered: readonly Rectangle[] = []): void {
     const { host, frame } = this.options;
+    // Keys would go on to a page that nobody sees any more.
+    if (state !== "shown" && this.focused) host.focusProgram();
     host.tell("place", frame, { bounds, state, covered });
   }
 
