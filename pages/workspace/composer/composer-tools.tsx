@@ -54,7 +54,7 @@ function AgentChips({ canSelectModel, canSelectEffort }: Record<`canSelect${stri
         disabled={!canSelectModel}
         onClick={({ currentTarget }) => modelMenu(currentTarget)}
       >
-        <span>{canSelectModel ? name : t("model.menuTitle")}</span>
+        <span dir="auto">{canSelectModel ? name : t("model.menuTitle")}</span>
       </button>
       {canSelectModel && effort && (
         <button

@@ -7,7 +7,12 @@ import type { WorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { settingsPages } from "../settings/pages.tsx";
 import { chatProjectContext } from "../projects/chat-project-context.ts";
 import { stageItem } from "../frame/stage-target.ts";
-import { joined, scheduleSummary } from "../schedules/schedule-rows.ts";
+import {
+  joined,
+  scheduleRunState,
+  scheduleSummary,
+  stateLabel,
+} from "../schedules/schedule-rows.ts";
 import { documentLanguage } from "../store/language-preference.ts";
 import { focusPrompt } from "../store/composer/prompt.ts";
 import type { Ui } from "../store/ui.ts";
@@ -182,11 +187,13 @@ export function scheduleEntries({
 }: Pick<EntryTools, "store" | "t" | "close">): PaletteEntry[] {
   const { schedules, chats } = store.getSnapshot();
   return schedules.map((task) => {
-    const { id, chatId, title, prompt, enabled } = task;
+    const { id, chatId, title, prompt } = task;
+    const state = scheduleRunState(task);
+    const stateText = state === "scheduled" ? undefined : stateLabel(state, t);
     const { frequency, detail } = scheduleSummary(task, t, documentLanguage());
     const chat = chats.find((row) => row.id === chatId);
     const chatTitle = chat && (chat.title || t("chat.untitled"));
-    const meta = joined(enabled ? "" : t("schedule.paused"), frequency, detail, chatTitle);
+    const meta = joined(stateText, frequency, detail, chatTitle);
     return {
       id: `schedule:${id}`,
       section: "schedules",

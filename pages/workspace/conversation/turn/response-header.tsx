@@ -101,7 +101,7 @@ function WorkflowChip({ turn }: { turn: Pick<TurnRecord, "workflowKind" | "execu
   return (
     <span className="workflow-chip">
       <Icon name={icon} />
-      {t(key)}
+      <span>{t(key)}</span>
     </span>
   );
 }
