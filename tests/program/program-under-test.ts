@@ -2,7 +2,6 @@ import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { pageOf, shownWindowOf } from "@zundra/shell/windows/shown";
 import { prepareStart } from "../../main/start-up/prepare-start.ts";
 import { startProgram } from "../../main/start-up/start-program.ts";
-import { wantWebPages } from "../../main/windows/web-pages.ts";
 
 /** What a test can reach inside the program. */
 export interface Inside {
@@ -11,7 +10,6 @@ export interface Inside {
   opened: string[];
   pageOf: typeof pageOf;
   shownWindowOf: typeof shownWindowOf;
-  wantWebPages: typeof wantWebPages;
 }
 
 const start = prepareStart(process.argv.slice(2));
@@ -24,7 +22,7 @@ process.on("message", ({ id, code, args }: { id: number; code: string; args: unk
   // oxlint-disable-next-line typescript/no-implied-eval -- a function of the test that started us
   const work = new Function(`return ${code}`)() as (inside: Inside, ...rest: unknown[]) => unknown;
   const answer = (fields: object) => process.send?.({ id, ...fields });
-  void (async () => work({ shell, opened, pageOf, shownWindowOf, wantWebPages }, ...args))().then(
+  void (async () => work({ shell, opened, pageOf, shownWindowOf }, ...args))().then(
     (result) => answer({ result }),
     (error: unknown) => answer({ error: String(error) }),
   );

@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import { once } from "node:events";
 import {
   existsSync,
   mkdirSync,
@@ -78,7 +79,9 @@ test("whoever has once wanted a page of the web has windows for it from the next
   const first = await start();
   await first.pageIsThere();
   await first.inPage("localStorage.setItem('kept', 'yes')");
-  await first.do(({ shell, wantWebPages }) => wantWebPages(shell));
+  await first.signIn("Ada");
+  await first.inPage("zundra.app.openExternal('https://news.example/')");
+  expect(await first.do(({ opened }) => opened.at(-1))).toBe("https://news.example/");
   const file = join(home, "chromium", "web-pages.json");
   const isInstalled = () => readFileSync(file, "utf8").includes('"installed"');
   await vi.waitUntil(() => existsSync(file) && isInstalled(), patience);
@@ -87,6 +90,18 @@ test("whoever has once wanted a page of the web has windows for it from the next
   await second.pageIsThere();
   expect(await second.do(({ shell }) => shell.views !== undefined)).toBe(true);
   expect(await second.inPage("localStorage.getItem('kept')")).toBe("yes");
+
+  const site = createServer((_request, response) => {
+    response.setHeader("content-type", "text/html").end("<title>News</title>");
+  }).listen(0, "127.0.0.1");
+  await once(site, "listening");
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  await second.inPage("zundra.browser.onState(({ title }) => (shown = title)); shown = ''");
+  const open = `zundra.browser.open("tab", ${JSON.stringify(address)}).then(({ url }) => url)`;
+  await vi.waitFor(async () => expect(await second.inPage(open)).toBe(address), patience);
+  await vi.waitFor(async () => expect(await second.inPage("shown")).toBe("News"), patience);
+  site.close();
+  site.closeAllConnections();
 });
 
 test("a second start hands its link over, and a crashed page comes back", async () => {
