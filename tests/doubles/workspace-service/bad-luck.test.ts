@@ -66,6 +66,8 @@ test.for<[Misfortune["name"], heard: number[]]>([
 ])("a socket has bad luck: %s", async ([name, heard]) => {
   const socket = await follow();
   const { chats, pages } = all.ada;
+  // From now on other messages come in between.
+  await all.clock.pass(1000);
   all.service.strike({ name, at: "session.event" });
   for (const title of ["One", "Two", "Three"]) chats.get("chat").update({ title });
   pages.tell({ type: "attention.dismiss", chatId: "end" });
@@ -81,11 +83,16 @@ test("a socket that has fallen silent doesn't even say goodbye", async () => {
   all.ada.chats.get("chat").update({ title: "One" });
   let isClosed = false;
   void socket.closed.then(() => (isClosed = true));
-  socket.close();
   // The service gives up whom nobody looks at, and this page doesn't hear of it.
   await all.clock.pass(11 * 60_000);
+  socket.close();
   await all.client.ask("GET /v1/sessions");
   expect([isClosed, all.ada.pages.count]).toEqual([false, 0]);
+  // Other bad luck isn't used up on it.
+  const next = await follow();
+  all.service.strike({ name: "closes", at: "session.event" });
+  all.ada.chats.get("chat").update({ title: "Two" });
+  expect(await next.closed).toBe(1011);
 });
 
 test("bad luck that could never strike is refused", () => {
@@ -151,6 +158,15 @@ test("the service is away and comes back, and has forgotten nothing", async () =
   all.ada.chats.send("chat", { text: "Go" });
   await all.service.back();
   expect((await all.client.ask("GET /v1/sessions/chat")).data.turns).toHaveLength(1);
+});
+
+test("an upload's answer is lost, and the file is there", async () => {
+  const hash = "2cf24dba5fb0a30e26e83b2ac5b9e29e1b161e5c1fa7425e73043362938b9824";
+  const { url, headers } = all.ada.files.uploadObjects([{ sha256: hash, size: 5 }])[0]!;
+  const put = () => all.client.blob("PUT", url, headers, Buffer.from("hello"));
+  all.service.strike({ name: "answerLost", at: "PUT blob" });
+  await expect(put()).rejects.toThrow("socket hang up");
+  expect((await put()).status).toBe(412);
 });
 
 test("there is no room for files", async () => {

@@ -88,6 +88,7 @@ function send(
   const finish = (content: Buffer) => response.writeHead(200).end(content);
   if (struck?.name === "slow") time.after(Number(struck.value ?? 60_000), () => finish(bytes));
   else if (struck?.name === "nonsense") finish(Buffer.alloc(bytes.length));
+  else if (struck?.name === "answerLost" && bytes.length === 0) response.destroy();
   else if (struck?.name === "answerLost") {
     response.write(bytes.subarray(0, bytes.length / 2), () => response.destroy());
   } else finish(bytes);

@@ -30,7 +30,8 @@ test("a chat is shared as its owner says, and for as long", async () => {
   const fork = (ticket: string) => eve.ask(`POST /v1/shares/${made.id}/fork`, { ticket });
   expect((await fork("guess")).status).toBe(403);
   const { chatId } = (await fork(kept.ticket)).data;
-  expect((await eve.ask(`GET /v1/sessions/${chatId}`)).status).toBe(200);
+  const { data: branch } = await eve.ask(`GET /v1/sessions/${chatId}`);
+  expect(branch.turns).toMatchObject([{ items: [{ text: "Where is it?" }] }]);
   await all.client.ask(`DELETE /v1/shares/${made.id}`);
   expect((await fork(kept.ticket)).status).toBe(404);
 });

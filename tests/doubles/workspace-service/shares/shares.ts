@@ -1,11 +1,14 @@
 import { randomBytes, scryptSync } from "node:crypto";
 import type { ShareOptions, ShareRecord } from "@zundra/protocol/records/shares";
+import { sessionTurn } from "@zundra/protocol/session";
 import { testSettings } from "@zundra/protocol/settings";
+import * as z from "zod/mini";
 import type { Account } from "../accounts/account.ts";
 import type { Chat } from "../chats/chat.ts";
 import { Refusal } from "../transport/refusal.ts";
 import type { ShareChoice, SharePayload } from "./share-routes.ts";
 
+const sessionTurns = z.array(sessionTurn);
 const MiB = 1024 * 1024;
 
 /** A public link, with everything that it shows. */
@@ -63,6 +66,7 @@ export class Shares {
     }
     if (choice.kind === "a" && assetIds.length !== 1) throw new Refusal(400, "choose_one_artifact");
     const content = {
+      title: chat.title,
       turns: chat.document.turns.filter((turn) => turnIds.includes(turn.id)),
       assets: assets.filter((asset) => assetIds.includes(asset.id)),
     };
@@ -94,7 +98,10 @@ export class Shares {
     if (!share || isOver) throw new Refusal(404, "share_not_found");
     const isClosed = share.passwordHash !== undefined && ticket !== share.ticket;
     if (!allowFork || isClosed) throw new Refusal(403, "share_fork_forbidden");
-    return { chatId: this.#account.chats.add().id };
+    const { title, turns } = share.content as { title: string; turns: unknown };
+    // What a device has made public may look otherwise, and isn't taken over.
+    const { data: told = [] } = sessionTurns.safeParse(turns);
+    return { chatId: this.#account.chats.add({ title, turns: told }).id };
   }
 
   #publish(chat: string, choice: ShareChoice, content: unknown, id?: string): ShareRecord {

@@ -18,12 +18,15 @@ export class Line {
   readonly #socket: WebSocket;
   readonly #options: LineOptions;
   #isSilent = false;
-  #heldBack: string | undefined;
+  #heldBack: { type: string; text: string } | undefined;
   #closed: (code: number, reason: string) => void = () => {};
 
   constructor(socket: WebSocket, options: LineOptions) {
     this.#socket = socket;
     this.#options = options;
+    socket.on("ping", (data) => {
+      if (!this.#isSilent) socket.pong(data);
+    });
     socket.on("error", (error: NodeJS.ErrnoException) => {
       // Too long, or no frame at all. Other errors are bad luck.
       if (error.code?.startsWith("WS_ERR")) options.complain(`A socket: ${error.message}`);
@@ -54,6 +57,8 @@ export class Line {
   }
 
   send(message: { readonly type: string; readonly [more: string]: unknown }): void {
+    // Nobody hears it, so no other bad luck is used up on it.
+    if (this.#isSilent) return;
     const { luck, time } = this.#options;
     const struck = luck.draw("frame", message.type);
     const text = luck.tell(message.type, JSON.stringify(message), this.uid);
@@ -63,28 +68,31 @@ export class Line {
         break;
       case "silent":
         this.#isSilent = true;
-        // Nor does it answer pings, or a goodbye.
-        this.#socket.pause();
+        // Of itself it would answer a goodbye.
+        this.#socket.close = () => {};
         break;
       case "missing":
         break;
       case "swapped":
-        this.#heldBack = text;
+        if (this.#heldBack) this.#sendAll(message.type, text);
+        else this.#heldBack = { type: message.type, text };
         break;
       case "slow":
         time.after(Number(struck.value ?? 60_000), () => this.sendText(text));
         break;
       case "twice":
-        this.#sendAll(text, text);
+        this.#sendAll(message.type, text, text);
         break;
       default:
-        this.#sendAll(text);
+        this.#sendAll(message.type, text);
     }
   }
 
-  /** What was held back comes after its successor. */
-  #sendAll(...texts: string[]): void {
-    for (const text of [...texts, this.#heldBack]) if (text) this.sendText(text);
+  /** What was held back comes after the next message of its type. */
+  #sendAll(type: string, ...texts: string[]): void {
+    for (const text of texts) this.sendText(text);
+    if (this.#heldBack?.type !== type) return;
+    this.sendText(this.#heldBack.text);
     this.#heldBack = undefined;
   }
 

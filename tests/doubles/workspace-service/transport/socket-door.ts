@@ -13,6 +13,8 @@ export class SocketDoor {
   readonly #acceptor = new WebSocketServer({
     noServer: true,
     perMessageDeflate: false,
+    // A line that has fallen silent answers no ping either.
+    autoPong: false,
     maxPayload: 16 * 1024 * 1024,
   });
 
