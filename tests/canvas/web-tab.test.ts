@@ -1,3 +1,4 @@
+import { AxeBuilder } from "@axe-core/playwright";
 import type { BrowserTabState } from "@zundra/protocol/records/browser";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
@@ -102,12 +103,14 @@ test("a link opens beside the chat, and its page is used as in a browser", async
   await page.keyboard.press("Escape");
   expect(await address.inputValue()).toBe("https://moon.example/next");
 
-  await page.getByRole("button", { name: "Find in page" }).click();
+  await page.keyboard.press("Control+f");
   await page.keyboard.type("tide");
   await expect.poll(command).toEqual(["find", "tide"]);
   const find = { active: true, query: "tide", activeMatchOrdinal: 1, matches: 4 };
   await pages.tell(id, { find });
   await page.getByText("1/4").waitFor();
+  const { violations } = await new AxeBuilder({ page }).include(".canvas-panel").analyze();
+  expect(violations).toEqual([]);
   await page.keyboard.press("Shift+Enter");
   await expect.poll(command).toEqual(["find-prev", "tide"]);
   await page.keyboard.press("Escape");

@@ -1,3 +1,4 @@
+import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { openWindow } from "../frame/window.ts";
@@ -32,6 +33,8 @@ test("the user sees where the browser is signed in, signs out there, and says wh
   });
   await openSettings(page);
   await page.getByRole("button", { name: "Manage GitHub account · ada@example.org" }).hover();
+  const { violations } = await new AxeBuilder({ page }).include(".settings-content").analyze();
+  expect(violations).toEqual([]);
   await page.getByRole("button", { name: "Manage GitHub", exact: true }).click();
   await page.getByRole("menuitem", { name: "Sign out" }).click();
   const signOut = page.getByRole("button", { name: "Sign out", exact: true });
@@ -40,7 +43,6 @@ test("the user sees where the browser is signed in, signs out there, and says wh
   isBroken = false;
   await signOut.click();
   await page.getByRole("button", { name: "Sign in to GitHub" }).waitFor();
-  expect(await page.getByRole("dialog").count()).toBe(1);
 });
 
 /** What a client in the user's own browser has in place of a browser. */

@@ -34,7 +34,8 @@ export function CanvasWebTab({ item, onOpenExternally, hasBar = true }: CanvasWe
   const isOpen = useOpenPage(id, item, hasBar);
   const known = useSyncExternalStore(browser.subscribe, () => browser.tabOf(id));
   const [width, setWidth] = useState(0);
-  const [isFinding, setFinding] = useState(false);
+  /** How often the user has asked for words since the bar was closed. */
+  const [searches, setSearches] = useState(0);
   if (!known) return null;
 
   const tab = known.title ? known : { ...known, title: item.title };
@@ -46,11 +47,13 @@ export function CanvasWebTab({ item, onOpenExternally, hasBar = true }: CanvasWe
           item={item}
           tab={tab}
           stageWidth={width}
-          isFinding={isFinding}
-          setFinding={setFinding}
+          isFinding={searches > 0}
+          setFinding={(isFinding) => setSearches((count) => (isFinding ? count + 1 : 0))}
         />
       )}
-      {hasBar && isFinding && <FindBar tab={tab} close={() => setFinding(false)} />}
+      {hasBar && searches > 0 && (
+        <FindBar tab={tab} searches={searches} close={() => setSearches(0)} />
+      )}
       <WebStage
         key={`stage ${id}`}
         tab={tab}

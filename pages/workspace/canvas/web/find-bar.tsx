@@ -7,17 +7,23 @@ import { useWorkspace } from "../../store/workspace-context.tsx";
 
 interface FindBarProps {
   tab: BrowserTabState;
+  /** Another one leads back to the field. */
+  searches: number;
   close: () => void;
 }
 
 /** Finds words in the page. */
-export function FindBar({ tab, close }: FindBarProps) {
+export function FindBar({ tab, searches, close }: FindBarProps) {
   const { browser } = useWorkspace().store;
   const { t } = useTranslation();
   const { id, find } = tab;
   const [text, setText] = useState(find?.query ?? "");
   const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.select(), []);
+  const begin = useEffectEvent((_search: number) => {
+    field.current?.focus();
+    field.current?.select();
+  });
+  useEffect(() => begin(searches), [searches]);
   useEffect(() => () => browser.command(id, "find-stop"), [browser, id]);
 
   // Escape in the page ends the search there, and what has shown it goes as well.
@@ -39,8 +45,6 @@ export function FindBar({ tab, close }: FindBarProps) {
         <Icon name="search" />
         <input
           ref={field}
-          // oxlint-disable-next-line jsx-a11y/no-autofocus -- it opens for this alone
-          autoFocus
           aria-label={t("browser.findInPage")}
           placeholder={t("browser.findPlaceholder")}
           spellCheck={false}

@@ -2,7 +2,9 @@ import type { BrowserTabState } from "@zundra/protocol/records/browser";
 import { settings } from "@zundra/protocol/settings";
 import { useEffect, useEffectEvent, useRef } from "react";
 import { IconButton } from "../../kit/icon-button.tsx";
+import { isShortcutKey } from "../../frame/shortcut-keys.ts";
 import { useMenuHost } from "../../kit/menus/menu-host.tsx";
+import { openLayers } from "../../kit/overlay-layers.ts";
 import { focusPrompt } from "../../store/composer/prompt.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
@@ -19,6 +21,8 @@ interface WebBarProps {
   isFinding: boolean;
   setFinding: (isFinding: boolean) => void;
 }
+
+const shortcuts: Readonly<Record<string, string>> = { f: "find", l: "focus-address" };
 
 /** What a browser has above its page. */
 export function WebBar({ item, tab, stageWidth, isFinding, setFinding }: WebBarProps) {
@@ -40,6 +44,20 @@ export function WebBar({ item, tab, stageWidth, isFinding, setFinding }: WebBarP
       }),
     [store, id],
   );
+
+  // The same keys, pressed beside the page.
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const { ctrlKey, metaKey, altKey, shiftKey, defaultPrevented } = event;
+      if (defaultPrevented || altKey || shiftKey || !(ctrlKey || metaKey)) return;
+      const key = Object.keys(shortcuts).find((each) => isShortcutKey(event, each));
+      if (!key || openLayers().length > 0) return;
+      event.preventDefault();
+      onShortcut(shortcuts[key] ?? "");
+    };
+    document.addEventListener("keydown", onKeyDown);
+    return () => document.removeEventListener("keydown", onKeyDown);
+  }, []);
 
   // Who opens an empty tab knows where to go.
   const isNew = item.url === settings.web.startPage && !item.navigatedUrl;
