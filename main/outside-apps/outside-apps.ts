@@ -30,14 +30,14 @@ export class OutsideApps {
   }
 
   statuses(): Promise<SurfaceStatus[]> {
-    const { adapters, inspect } = this.#options;
+    const { adapters, gateways, inspect } = this.#options;
     const rows = [...adapters].map(async ([id, adapter]): Promise<SurfaceStatus> => {
       const tool = await inspect(id);
       const facts = { id, name: adapter.displayName, ...tool };
       if (this.active.has(id)) {
         return { ...facts, state: "active", detail: "Managed by this session" };
       }
-      const { state, detail = null } = await adapter.status();
+      const { state, detail = null } = await adapter.status(gatewayUrlFor(id, gateways.ports));
       return { ...facts, state: state === "external" ? "unknown" : "inactive", detail };
     });
     return Promise.all(rows);
@@ -51,7 +51,7 @@ export class OutsideApps {
     if (this.active.has(id)) return { ok: true, changedFiles: [] };
     const { compatibility } = await inspect(id);
     if (!compatibility.allowed) throw new Error(t("error.integrationPaused"));
-    const { state } = await adapter.status();
+    const { state } = await adapter.status(gatewayUrlFor(id, gateways.ports));
     if (state === "external") throw new Error(t("error.externalIntegration"));
     if (state === "owned") throw new Error(t("error.claudeOwned"));
     try {

@@ -170,6 +170,22 @@ test.each([
   },
 );
 
+test("what was never given back leaves with the next connection", async () => {
+  const own = '{"model": "opus"}';
+  writeFileSync(config, ownConfig);
+  writeFileSync(settings, own);
+  const { adapters } = await connect();
+  rmSync(journal);
+  for (const adapter of adapters.values()) {
+    expect((await adapter.status("http://127.0.0.1:2")).state).toBe("external");
+    expect((await adapter.status(gateway.gatewayUrl)).state).toBe("inactive");
+    await adapter.apply({ ...gateway, token: "another" });
+    await adapter.restore();
+  }
+  expect([readFileSync(config, "utf8"), readFileSync(settings, "utf8")]).toEqual([ownConfig, own]);
+  expect(readdirSync(join(folder, "codex"))).toEqual(["config.toml"]);
+});
+
 test("a file with several names is left as it is", async () => {
   writeFileSync(settings, ownSettings);
   linkSync(settings, join(folder, "elsewhere", "settings.json"));

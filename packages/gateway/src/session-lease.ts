@@ -56,10 +56,10 @@ export class SessionLease {
     return this.#locked(() => {
       const held = changes.map((change) => holdOn(surface, change));
       this.#write([...this.#read(), ...held]);
-      for (const { path, place, before, after, mode } of held) {
+      for (const [index, { path, place, after, mode }] of held.entries()) {
         try {
           makeParentFolders(place);
-          const beforeReplace = () => refuseChanged(path, before);
+          const beforeReplace = () => refuseChanged(changes[index]!);
           replaceFile(place, after, { mode: ownerOnly(mode), beforeReplace });
         } catch (cause) {
           if (cause instanceof SettingsFileError) throw cause;
@@ -93,7 +93,11 @@ export class SessionLease {
 
   /** A new start and the guardian of the last run may both be about to put the same settings back. */
   async #locked(work: () => void): Promise<void> {
-    await withFileLock(`${this.path}.lock`, work);
+    await withFileLock(`${this.path}.lock`, () => {
+      // What a killed write has left holds whole settings.
+      removeUnfinished(this.path, 0);
+      work();
+    });
   }
 
   #giveBack(isMeant: (held: HeldFile) => boolean): void {
@@ -140,10 +144,11 @@ export class SessionLease {
   }
 }
 
-function holdOn(surface: string, { path, before, after, own }: SettingsChange): HeldFile {
+function holdOn(surface: string, change: SettingsChange): HeldFile {
+  const { path, found, before, after, own } = change;
   const place = placeOf(path);
-  refuseChanged(path, before);
-  if (before === null) return { surface, path, place, before, mode: null, after, own };
+  refuseChanged(change);
+  if (found === null) return { surface, path, place, before, mode: null, after, own };
   const { mode, nlink } = lstatSync(place);
   if ((mode & 0o200) === 0) {
     throw new SettingsFileError(path, "is write-protected, so it was left as it is.");
@@ -155,8 +160,8 @@ function holdOn(surface: string, { path, before, after, own }: SettingsChange): 
   return { surface, path, place, before, mode: mode & 0o777, after, own };
 }
 
-function refuseChanged(path: string, before: string | null): void {
-  if (readSettings(path) === before) return;
+function refuseChanged({ path, found }: SettingsChange): void {
+  if (readSettings(path) === found) return;
   throw new SettingsFileError(path, "has just been changed. Try again.");
 }
 

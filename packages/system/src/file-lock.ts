@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { linkSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
+import { removeUnfinished } from "./replace-file.ts";
 
 /** How long others may take, in milliseconds. */
 const patience = 10_000;
@@ -19,6 +20,7 @@ export async function withFileLock<Result>(path: string, work: () => Result): Pr
     await sleep(20);
   }
   try {
+    removeUnfinished(path);
     return work();
   } finally {
     rmSync(path, { force: true });
@@ -28,7 +30,7 @@ export async function withFileLock<Result>(path: string, work: () => Result): Pr
 function take(path: string, mine: string): boolean {
   try {
     // Written before it counts: nobody finds it without its holder.
-    const own = `${path}.${mine.replace(" ", ".")}`;
+    const own = `${path}.${randomUUID()}.tmp`;
     writeFileSync(own, mine, { mode: 0o600 });
     try {
       linkSync(own, path);

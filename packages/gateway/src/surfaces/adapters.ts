@@ -6,7 +6,8 @@ import type { GatewayAddress, SurfaceSetup, SurfaceState } from "./surface-setup
 /** Points an outside agent app at our local gateways, and back. */
 export interface SurfaceAdapter {
   readonly displayName: string;
-  status(): Promise<SurfaceState>;
+  /** Settings that lead to `gatewayUrl` are what an earlier connection has left. */
+  status(gatewayUrl?: string): Promise<SurfaceState>;
   apply(gateway: GatewayAddress): Promise<{ ok: true; changedFiles: string[] }>;
   restore(): Promise<void>;
 }
@@ -46,7 +47,7 @@ class SettingsAdapter implements SurfaceAdapter {
     this.#lease = lease;
   }
 
-  status = async (): Promise<SurfaceState> => this.#setup.status();
+  status = async (gatewayUrl?: string): Promise<SurfaceState> => this.#setup.status(gatewayUrl);
 
   async apply(gateway: GatewayAddress) {
     const changes = this.#setup.changes(gateway);

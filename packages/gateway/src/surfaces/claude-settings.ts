@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { legacyZundra } from "@zundra/protocol/engine-identity";
 import { isRecord } from "@zundra/protocol/values";
-import { withEnvironment } from "./json-settings.ts";
+import { withEnvironment, withoutMembers } from "./json-settings.ts";
 import type { SettingsChange } from "./own-settings.ts";
 import { changeOf, readSettings } from "./settings-file.ts";
 import type { SurfaceSetup, SurfaceState } from "./surface-setup.ts";
@@ -29,29 +29,46 @@ const choices = [
 ];
 
 export const claudeSetup: SurfaceSetup = {
-  status(): SurfaceState {
+  status(gatewayUrl): SurfaceState {
     if (decides(textOf(() => readFileSync(managedSettingsPath, "utf8")))) {
       return { state: "external", detail: "Managed by your organization" };
     }
     const path = claudeSettingsPath();
-    if (decides(textOf(() => readSettings(path)))) return { state: "external" };
+    const text = textOf(() => readSettings(path)) ?? "";
+    if (decides(withoutLeft(text, gatewayUrl))) return { state: "external" };
     return { state: existsSync(`${path}${legacyZundra.stateSuffix}`) ? "owned" : "inactive" };
   },
   changes({ gatewayUrl, token }): SettingsChange[] {
     return [
-      changeOf(claudeSettingsPath(), (text) => {
-        const { after, members } = withEnvironment(text, {
-          ANTHROPIC_BASE_URL: gatewayUrl,
-          ANTHROPIC_AUTH_TOKEN: token,
-          // Otherwise most tools hide behind a search whose results only the maker's own models can read.
-          ENABLE_TOOL_SEARCH: "false",
-          ...pastProxies(text),
-        });
-        return { after, own: { form: "json", members } };
-      }),
+      changeOf(
+        claudeSettingsPath(),
+        (text) => {
+          const { after, members } = withEnvironment(text, {
+            ANTHROPIC_BASE_URL: gatewayUrl,
+            ANTHROPIC_AUTH_TOKEN: token,
+            // Otherwise most tools hide behind a search whose results only the maker's own models can read.
+            ENABLE_TOOL_SEARCH: "false",
+            ...pastProxies(text),
+          });
+          return { after, own: { form: "json", members } };
+        },
+        (text) => withoutLeft(text, gatewayUrl),
+      ),
     ];
   },
 };
+
+/** Takes out what leads to our gateway, which may have another token by now. */
+function withoutLeft(text: string, gatewayUrl: string | undefined): string {
+  const { ANTHROPIC_BASE_URL: url, ANTHROPIC_AUTH_TOKEN: token = "" } = environmentIn(text);
+  if (url === undefined || url !== gatewayUrl) return text;
+  return withoutMembers(text, [
+    { name: "ANTHROPIC_BASE_URL", value: url },
+    { name: "ANTHROPIC_AUTH_TOKEN", value: token },
+    { name: "ENABLE_TOOL_SEARCH", value: "false" },
+    { name: "env", value: {} },
+  ]);
+}
 
 /** Behind a proxy, the tool would look for this computer there. */
 function pastProxies(settings: string): Record<string, string> {

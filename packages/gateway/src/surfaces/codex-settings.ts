@@ -6,7 +6,7 @@ import { codexHome } from "../codex-config.ts";
 import type { SettingsChange } from "./own-settings.ts";
 import { changeOf, readSettings } from "./settings-file.ts";
 import type { SurfaceSetup, SurfaceState } from "./surface-setup.ts";
-import { type TomlTables, withTomlKeys } from "./toml-settings.ts";
+import { type TomlTables, withoutTomlKeys, withTomlKeys } from "./toml-settings.ts";
 
 const provider = "zundra";
 
@@ -20,15 +20,20 @@ const configPath = () => join(codexHome(), "config.toml");
  */
 export function codexSetup(modelCatalog: () => string): SurfaceSetup {
   return {
-    status(): SurfaceState {
+    status(gatewayUrl): SurfaceState {
       const { model_providers: providers, profiles } = settingsIn(configPath());
+      const found = isRecord(providers) ? providers[provider] : undefined;
+      const isLeft = (isRecord(found) ? found.base_url : gatewayUrl) === gatewayUrl;
       const isSet =
-        (isRecord(providers) && provider in providers) ||
-        gatewayModelIds.some(
-          (id) =>
+        (found !== undefined && !isLeft) ||
+        gatewayModelIds.some((id) => {
+          const profile = settingsIn(profilePath(id));
+          const isOurs = gatewayUrl !== undefined && profile.model_provider === provider;
+          return (
             (isRecord(profiles) && codexProfileOf(id) in profiles) ||
-            "model" in settingsIn(profilePath(id)),
-        );
+            ("model" in profile && !isOurs)
+          );
+        });
       return { state: isSet ? "external" : "inactive" };
     },
     changes({ gatewayUrl, token }): SettingsChange[] {
@@ -51,23 +56,30 @@ export function codexSetup(modelCatalog: () => string): SurfaceSetup {
           experimental_bearer_token: token,
         },
       });
-      const catalog = changeOf(catalogPath, () => ({
-        after: modelCatalog(),
-        own: { form: "file" },
-      }));
+      const catalog = changeOf(
+        catalogPath,
+        () => ({ after: modelCatalog(), own: { form: "file" } }),
+        () => "",
+      );
       return [catalog, ...profiles, main];
     },
   };
 }
 
-const withKeys = (path: string, tables: TomlTables): SettingsChange =>
-  changeOf(path, (text) => {
-    const names = Object.entries(tables).map(([table, keys]) => [table, Object.keys(keys)]);
-    return {
-      after: withTomlKeys(text, tables),
-      own: { form: "toml", tables: Object.fromEntries(names) as Record<string, string[]> },
-    };
-  });
+function withKeys(path: string, tables: TomlTables): SettingsChange {
+  const names = Object.fromEntries(
+    Object.entries(tables).map(([table, keys]) => [table, Object.keys(keys)]),
+  );
+  return changeOf(
+    path,
+    (text) => ({ after: withTomlKeys(text, tables), own: { form: "toml", tables: names } }),
+    // An owner's profile may have some of our keys, but never our provider.
+    (text) =>
+      "" in tables && parse(text).model_provider !== provider
+        ? text
+        : withoutTomlKeys(text, names, text),
+  );
+}
 
 /** Nothing for a damaged file; whoever wants to change it hears of that. */
 function settingsIn(path: string): Record<string, unknown> {

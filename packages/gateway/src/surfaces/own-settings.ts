@@ -23,7 +23,9 @@ export type OwnSettings = z.infer<typeof ownSettingsSchema>;
 /** A settings file with what is ours in it. */
 export interface SettingsChange {
   path: string;
-  /** What it held, or null for one that wasn't there. */
+  /** What it holds, or null for one that isn't there. */
+  found: string | null;
+  /** The same without what an earlier connection has left: what it is to hold again. */
   before: string | null;
   after: string;
   own: OwnSettings;
@@ -32,7 +34,7 @@ export interface SettingsChange {
 /** What a file is to hold again after its owner or the app have changed it, too; null: there was none. */
 export function withoutOwnSettings(
   text: string,
-  { before, after, own }: Omit<SettingsChange, "path">,
+  { before, after, own }: Pick<SettingsChange, "before" | "after" | "own">,
 ) {
   if (own.form === "file") return before;
   const rest =
@@ -40,5 +42,8 @@ export function withoutOwnSettings(
       ? withoutTomlKeys(text, own.tables, after)
       : withoutMembers(text, own.members);
   if (before !== null) return rest;
-  return /^[\s{}]*$/.test(rest) ? null : rest.trimStart();
+  return isEmpty(rest) ? null : rest.trimStart();
 }
+
+/** Whether a settings file says nothing. */
+export const isEmpty = (text: string): boolean => /^[\s{}]*$/.test(text);

@@ -2,7 +2,7 @@ import { existsSync, lstatSync, readlinkSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, resolve, sep } from "node:path";
 import { readCheckedFile } from "@zundra/system/read-file";
-import type { OwnSettings, SettingsChange } from "./own-settings.ts";
+import { isEmpty, type OwnSettings, type SettingsChange } from "./own-settings.ts";
 
 /** A settings file of an outside app that can't be changed or given back, and why. */
 export class SettingsFileError extends Error {
@@ -40,14 +40,20 @@ export function placeOf(path: string): string {
   }
 }
 
-/** What `edit` makes of a file, which stays as it is for now. A damaged one is refused. */
+/**
+ * What `edit` makes of a file, which stays as it is for now. A damaged one is refused. `clean` takes out what
+ * an earlier connection has left.
+ */
 export function changeOf(
   path: string,
   edit: (text: string) => { after: string; own: OwnSettings },
+  clean: (text: string) => string = (text) => text,
 ): SettingsChange {
-  const before = readSettings(path);
+  const found = readSettings(path);
   try {
-    return { path, before, ...edit(before ?? "") };
+    const rest = found === null ? null : clean(found);
+    const before = rest !== found && isEmpty(rest!) ? null : rest;
+    return { path, found, before, ...edit(before ?? "") };
   } catch (cause) {
     const problem = "can’t be added to, so it was left as it is. Look for a mistake in it.";
     throw new SettingsFileError(path, problem, cause);

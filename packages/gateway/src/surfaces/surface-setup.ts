@@ -17,6 +17,7 @@ export interface GatewayAddress {
 
 /** How an outside app is told where its models come from, as changes of its settings files. */
 export interface SurfaceSetup {
-  status: () => SurfaceState;
+  /** What leads to our own gateway was left by an earlier connection, and keeps nobody from another. */
+  status: (gatewayUrl?: string) => SurfaceState;
   changes: (gateway: GatewayAddress) => SettingsChange[];
 }
