@@ -111,7 +111,9 @@ export class ViewPlace {
     this.#picture = "asked";
     this.#phase += 1;
     const phase = this.#phase;
-    const picture = await api.snapshot?.(tabId).catch(() => null);
+    const take = () => api.snapshot?.(tabId).catch(() => null);
+    // The main process doesn't wait long, and a busy computer may need longer.
+    const picture = (await take()) ?? (await take());
     if (phase !== this.#phase) return;
     if (picture) {
       still.src = picture;
