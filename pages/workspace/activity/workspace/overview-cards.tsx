@@ -97,7 +97,9 @@ export function scheduleCard({ name, media, data, args, t }: CardCall) {
   return (
     <div className="detail-card">
       {tasks.slice(0, mostTasks).map((task, index) => {
-        const isPaused = task.enabled === false;
+        // A single run that is over isn't paused.
+        const isOver = task.kind === "once" && Boolean(task.lastStatus);
+        const isPaused = task.enabled === false && !isOver;
         return (
           <DetailRow
             // oxlint-disable-next-line react/no-array-index-key -- tasks may lack an id
