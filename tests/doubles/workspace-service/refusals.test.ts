@@ -48,9 +48,11 @@ beforeAll(async () => {
   const copy = { id: folder, deviceId: desk, projectId: "project", headCommit: "a" };
   await lamp.provision(copy);
   ada.assistants.add({ slug: "quay", name: "Quay" });
+  ada.assistants.chief();
 });
 afterAll(() => service.close());
 
+const chief = `bot_${hash("ada\nbuiltin-chief-v1").slice(0, 32)}`;
 const turn = (changes: object = {}) => ({ ...message("Hello"), clientMessageId: "m1", ...changes });
 const asEve = { Authorization: "Bearer eve" };
 const m1 = { "Idempotency-Key": "m1" };
@@ -144,6 +146,8 @@ const rows: Row[] = [
   ],
   ["409 local_workspace_requires_device", "POST /v1/sessions/nowhere/turns", turn(), m1],
 
+  ["404 turn_not_found", "PATCH /v1/sessions/idle", { turnPin: { turnId: "t", pinned: true } }],
+  ["404 goal_not_found", "POST /v1/sessions/idle/goal", { action: "pause" }],
   ["409 interrupt_turn_changed", "POST /v1/sessions/busy/interrupt", { expectedTurnId: "other" }],
   ["409 steering_turn_changed", "POST /v1/sessions/idle/steer", steering],
   ["409 steering_approval_pending", "POST /v1/sessions/waiting/steer", steering],
@@ -242,6 +246,12 @@ const rows: Row[] = [
   ["404 file_key_not_found", `GET /v1/workspaces/${folder}/file-keys/none`],
   ["401 unauthenticated", "GET /internal/sandbox/workspace-tools"],
   ["404 bot_not_found", `GET /v1/bots/bot_${"0".repeat(32)}`],
+  ["404 avatar_not_found", `GET /v1/bots/${chief}/contact/avatar`],
+  [
+    "413 avatar_too_large",
+    `PUT /v1/bots/${chief}/contact/avatar`,
+    () => ({ data: "A".repeat(6 * 2 ** 20) }),
+  ],
   ["409 bot_slug_taken", "POST /v1/bots", { slug: "quay" }, m1],
   ["400 choose_one_artifact", "POST /v1/sessions/idle/shares", { kind: "a" }, m1],
   [
@@ -253,6 +263,12 @@ const rows: Row[] = [
   ["413 share_asset_limit", "POST /v1/shares", () => share({ assets: [largeAsset()] }), m1],
 
   ["400 invalid_request", "POST /v1/workspace/billing/checkout", { sku: "credits_100" }],
+  ["404 share_not_found", "POST /v1/shares/none/fork", { ticket: "" }],
+  [
+    "403 pair_proof_invalid",
+    "POST /v1/workspace/google-subscription/poll",
+    { proof: "a".repeat(43), device: desk, email: "ada@example.org" },
+  ],
   [
     "403 pair_code_invalid",
     "POST /v1/workspace/google-subscription/pair",
