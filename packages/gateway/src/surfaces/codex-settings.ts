@@ -23,7 +23,7 @@ export function codexSetup(modelCatalog: () => string): SurfaceSetup {
     status(gatewayUrl): SurfaceState {
       const { model_providers: providers, profiles } = settingsIn(configPath());
       const found = isRecord(providers) ? providers[provider] : undefined;
-      const isLeft = (isRecord(found) ? found.base_url : gatewayUrl) === gatewayUrl;
+      const isLeft = isRecord(found) && found.base_url === gatewayUrl;
       const isSet =
         (found !== undefined && !isLeft) ||
         gatewayModelIds.some((id) => {
