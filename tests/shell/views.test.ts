@@ -29,6 +29,13 @@ const signIn = `<!doctype html><title>Sign in</title><input id="user" autofocus>
 function answer(address: string): { body: string; headers?: Record<string, string> } {
   if (address === "/sign-in") return { body: signIn };
   if (address === "/next") return { body: "<!doctype html><title>Next</title>" };
+  if (address === "/public") {
+    const policy = "treat-as-public-address";
+    return {
+      body: "<!doctype html><title>Public</title>",
+      headers: { "content-security-policy": policy },
+    };
+  }
   if (address === "/list") {
     const name = "attachment; filename=list.csv";
     return { body: "a,b", headers: { "content-disposition": name } };
@@ -230,6 +237,44 @@ test("a page of the web finds no part of the program", async () => {
   );
   const nothing = ["nothing", "nothing", "worker: nothing", "worker: nothing"];
   expect(found).toEqual([...nothing, "undefined", "undefined", "undefined"]);
+});
+
+test("a public page reaches no server of this computer, and the program's page does", async () => {
+  const reached: string[] = [];
+  const local = createServer(({ url = "" }, response) => {
+    reached.push(url);
+    response.setHeader("content-type", "text/html").end("<!doctype html>");
+  }).listen(0, "127.0.0.1");
+  local.on("upgrade", ({ url = "" }, socket) => {
+    reached.push(url);
+    socket.destroy();
+  });
+  await until(() => local.listening);
+  const host = `127.0.0.1:${(local.address() as AddressInfo).port}`;
+  const ask = (from: string) => `(async () => {
+    const ended = (thing) => new Promise((done) => (thing.onload = thing.onerror = thing.onclose = done));
+    await fetch("http://${host}/${from}-fetch", { mode: "no-cors" }).catch(() => {});
+    await ended(Object.assign(new Image(), { src: "http://${host}/${from}-image" }));
+    await ended(new WebSocket("ws://${host}/${from}-socket"));
+    const frame = Object.assign(document.createElement("iframe"), { src: "http://${host}/${from}-frame" });
+    document.body.append(frame);
+    await ended(frame);
+  })()`;
+  const all = (from: string) =>
+    ["fetch", "image", "socket", "frame"].map((way) => `/${from}-${way}`);
+  try {
+    await view.load(`${site}/public`);
+    await until(() => view.title === "Public" && !view.loading);
+    await view.run(ask("public"), { world: "page" });
+    await window.contents.evaluate(ask("program"));
+    await view.load(site);
+    await until(() => view.title === "Shop" && !view.loading);
+    await view.run(ask("local"), { world: "page" });
+    expect(reached).toEqual([...all("program"), ...all("local")]);
+  } finally {
+    local.close();
+    local.closeAllConnections();
+  }
 });
 
 test("pages of the web are light or dark as the program is", async () => {

@@ -21,8 +21,6 @@ export interface LaunchedBrowser {
 /** What a browser offers to its user, and asks him, and a program's windows must not. */
 const unwanted = [
   "AutofillServerCommunication",
-  // Pages of the program show servers on this computer without a question.
-  "LocalNetworkAccessChecks",
   "MediaRouter",
   "NetworkTimeServiceQuerying",
   "OptimizationHints",

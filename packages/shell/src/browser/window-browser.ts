@@ -65,6 +65,9 @@ const switches = [
   "--enable-unsafe-extension-debugging",
 ];
 
+/** One permission, and the two that newer browsers have made of it. */
+const localNetwork = ["local-network-access", "local-network", "loopback-network"];
+
 /** The browser that shows the program's windows. */
 export class WindowBrowser {
   readonly companion: Companion;
@@ -217,9 +220,27 @@ export class WindowBrowser {
             flatten: true,
           }),
       this.companion.load({ name, icon }),
+      this.#openLocalNetwork(),
     ]);
     const userAgent = () => this.userAgent;
     web?.use(this.#hosts && { connection, session, profileFolder, userAgent, holdAll });
+  }
+
+  /**
+   * The program's pages show servers of this computer and its network without a question. Pages of the web
+   * from elsewhere would have to ask, and aren't heard.
+   */
+  async #openLocalNetwork(): Promise<void> {
+    const grants = this.#options.server.origins.flatMap((origin) =>
+      localNetwork.map((name) =>
+        this.session.send("Browser.setPermission", {
+          permission: { name },
+          setting: "granted",
+          origin,
+        }),
+      ),
+    );
+    await Promise.allSettled(grants);
   }
 
   /** Of the web, only where documents lead: the program's page must not be replaced. */
