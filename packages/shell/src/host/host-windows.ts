@@ -14,6 +14,9 @@ import { programPartition } from "./page-storage.ts";
 const readyLimit = 2000;
 const readyPatience = 10;
 
+/** How long the program's frame may take to come into a window that is ready, in milliseconds. */
+const frameLimit = 10_000;
+
 /** A pop-up is the "other" until it lies in a frame. */
 const guestTypes = ["webview", "other", "shared_worker", "service_worker"];
 
@@ -61,9 +64,10 @@ export class HostWindows {
     host.tell("setGround", page.ground || "#202225");
     const program = { kind: "program", partition: programPartition } as const;
     // A window isn't there for the web alone.
-    const { id, guest } = await host.add(program, ({ type }) => {
+    const added = host.add(program, ({ type }) => {
       if (type === "closed") host.close();
     });
+    const { id, guest } = await this.#inTime(added, frameLimit);
     const address = server.addNewWindow(page.ground);
     this.#programs.set(guest.targetId, page);
     const attached = page.attached({
@@ -173,12 +177,20 @@ export class HostWindows {
       changed: () => void this.#find(targetId).then(onChanged, () => {}),
     });
     this.#windows.set(targetId, host);
+    await this.#inTime(host.ready, readyLimit);
+    return host;
+  }
+
+  async #inTime<Result>(work: Promise<Result>, limit: number): Promise<Result> {
+    let timer: NodeJS.Timeout | undefined;
     const late = new Promise<never>((_, reject) => {
       const refuse = () => reject(new HostRefusedError("The browser doesn't show the host app."));
-      const limit = Math.max(readyLimit, readyPatience * this.#options.answerTime());
-      setTimeout(refuse, limit).unref();
+      timer = setTimeout(refuse, Math.max(limit, readyPatience * this.#options.answerTime()));
     });
-    await Promise.race([host.ready, late]);
-    return host;
+    try {
+      return await Promise.race([work, late]);
+    } finally {
+      clearTimeout(timer);
+    }
   }
 }

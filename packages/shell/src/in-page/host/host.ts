@@ -334,5 +334,8 @@ if (location.protocol === "isolated-app:") {
   });
   document.addEventListener("visibilitychange", changed);
   matchMedia("(display-mode: fullscreen)").addEventListener("change", changed);
-  document.addEventListener("DOMContentLoaded", () => tell({ type: "ready" }), { once: true });
+  const ready = () => tell({ type: "ready" });
+  // On a busy computer the page is there before us.
+  if (document.readyState !== "loading") ready();
+  else document.addEventListener("DOMContentLoaded", ready, { once: true });
 }
