@@ -260,8 +260,6 @@ test("a public page reaches no server of this computer, and the program's page d
     document.body.append(frame);
     await ended(frame);
   })()`;
-  const all = (from: string) =>
-    ["fetch", "image", "socket", "frame"].map((way) => `/${from}-${way}`);
   try {
     await view.load(`${site}/public`);
     await until(() => view.title === "Public" && !view.loading);
@@ -270,7 +268,9 @@ test("a public page reaches no server of this computer, and the program's page d
     await view.load(site);
     await until(() => view.title === "Shop" && !view.loading);
     await view.run(ask("local"), { world: "page" });
-    expect(reached).toEqual([...all("program"), ...all("local")]);
+    const ways = ["fetch", "image", "socket", "frame"];
+    const all = ["program", "local"].flatMap((from) => ways.map((way) => `/${from}-${way}`));
+    expect(reached).toEqual(all);
   } finally {
     local.close();
     local.closeAllConnections();
