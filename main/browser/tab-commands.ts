@@ -29,6 +29,8 @@ const commands: Readonly<Record<string, Command>> = {
   forward: ({ view }) => view.canGoForward && view.forward(),
   reload: (tab) => tab.reload(),
   stop: (tab) => tab.stop(),
+  // What is typed after an address or a search is meant for the page.
+  focus: (tab) => tab.takeKeyboard(),
   "toggle-mute": (tab) => tab.setMuted(!tab.view.muted),
   "set-muted": (tab, muted) => tab.setMuted(Boolean(muted)),
   "pause-media"(tab) {

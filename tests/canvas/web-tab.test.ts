@@ -94,6 +94,10 @@ test("a link opens beside the chat, and its page is used as in a browser", async
   expect(await address.inputValue()).toBe(link);
   await address.fill("moon.example");
   await page.keyboard.press("Enter");
+  // What is typed next, perhaps a password, is meant for the page and not for the chat.
+  await expect.poll(command).toEqual(["focus"]);
+  await pages.tell(id, { url: link });
+  await expect.poll(() => address.inputValue()).toBe(link);
   await page.getByRole("button", { name: "Back" }).click();
   await expect.poll(command).toEqual(["back"]);
 

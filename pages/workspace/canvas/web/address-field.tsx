@@ -15,21 +15,24 @@ interface AddressFieldProps {
 export function AddressField({ ref, tab, stageWidth }: AddressFieldProps) {
   const { browser } = useWorkspace().store;
   const { t } = useTranslation();
-  const { id, url } = tab;
+  const { id, url, loading } = tab;
   const [isFocused, setFocused] = useState(false);
-  /** What was written while the page was at `url`. */
-  const [written, setWritten] = useState<{ text: string; url: string }>();
-  // Nobody loses what they write because a page goes on by itself.
-  const isWritten = written && (isFocused || written.url === url);
-  const value = isWritten ? written.text : url;
+  const [written, setWritten] = useState<string>();
+  // Nobody loses what they write because a page goes on by itself, and no page goes on below the address of another.
+  const [last, setLast] = useState({ url, loading });
+  if (last.url !== url || last.loading !== loading) {
+    setLast({ url, loading });
+    if (!isFocused && (last.url !== url || !loading)) setWritten(undefined);
+  }
+  const value = written ?? url;
   return (
     <form
       className="canvas-bar-field"
       onSubmit={(event) => {
         event.preventDefault();
         browser.command(id, "navigate", value);
-        setWritten({ text: value, url });
         (document.activeElement as HTMLElement | null)?.blur();
+        browser.command(id, "focus");
       }}
     >
       <Icon name={/^https:/i.test(url) ? "lock" : "globe"} />
@@ -41,7 +44,7 @@ export function AddressField({ ref, tab, stageWidth }: AddressFieldProps) {
         autoComplete="off"
         dir="ltr"
         value={value}
-        onChange={({ target }) => setWritten({ text: target.value, url })}
+        onChange={({ target }) => setWritten(target.value)}
         onFocus={({ target }) => {
           setFocused(true);
           // The click that brings the focus would put the caret somewhere.
@@ -49,7 +52,8 @@ export function AddressField({ ref, tab, stageWidth }: AddressFieldProps) {
         }}
         onBlur={() => setFocused(false)}
         onKeyDown={(event) => {
-          if (event.key !== "Escape" || event.nativeEvent.isComposing || !written) return;
+          if (event.key !== "Escape" || event.nativeEvent.isComposing || written === undefined)
+            return;
           event.preventDefault();
           event.stopPropagation();
           setWritten(undefined);

@@ -52,7 +52,14 @@ export function CanvasWebTab({ item, onOpenExternally, hasBar = true }: CanvasWe
         />
       )}
       {hasBar && searches > 0 && (
-        <FindBar tab={tab} searches={searches} close={() => setSearches(0)} />
+        <FindBar
+          tab={tab}
+          searches={searches}
+          close={() => {
+            setSearches(0);
+            browser.command(id, "focus");
+          }}
+        />
       )}
       <WebStage
         key={`stage ${id}`}
