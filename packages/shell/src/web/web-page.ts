@@ -366,11 +366,14 @@ export class FramePage implements WebPage {
       if (answer === "deny") host.tell("answer", question, false);
       else void this.#openPopup({ question, size: answer.popup, targetId });
     };
+    const clicked = performance.now() - this.#lastInput < activeTime;
+    // One click opens one window.
+    this.#lastInput = -Infinity;
     this.emit("window-requested", {
       address,
       features: width > 0 && height > 0 ? `width=${width},height=${height}` : "",
       background: disposition === "new_background_tab",
-      clicked: performance.now() - this.#lastInput < activeTime,
+      clicked,
       answer,
     });
     answer("deny");

@@ -254,11 +254,15 @@ const host: HostCalls = {
   remove(id) {
     const { element, popup, closeQuestion } = frameOf(id);
     closeQuestion?.();
+    const hadKeyboard = focused === element || popup?.root.contains(document.activeElement);
     frames.delete(id);
     (popup?.root ?? element).remove();
     cutHole();
-    if (focused !== element) return;
-    focused = [...frames.values()].find(({ kind }) => kind === "program")?.element;
+    if (!hadKeyboard) return;
+    const all = [...frames.values()];
+    // Whoever has signed in goes on in the page that asked for it.
+    const opener = popup && all.find(({ place }) => place?.state === "shown");
+    focused = (opener ?? all.find(({ kind }) => kind === "program"))?.element;
     if (focused) giveFocus(focused);
   },
   act(id, act) {
