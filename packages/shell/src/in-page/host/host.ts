@@ -338,8 +338,6 @@ if (location.protocol === "isolated-app:") {
   });
   document.addEventListener("visibilitychange", changed);
   matchMedia("(display-mode: fullscreen)").addEventListener("change", changed);
-  const ready = () => tell({ type: "ready" });
-  // On a busy computer the page is there before us.
-  if (document.readyState !== "loading") ready();
-  else document.addEventListener("DOMContentLoaded", ready, { once: true });
+  // A document that was there before us makes way for another.
+  document.addEventListener("DOMContentLoaded", () => tell({ type: "ready" }), { once: true });
 }
