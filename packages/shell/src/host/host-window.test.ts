@@ -4,12 +4,12 @@ import { HostWindow } from "./host-window.ts";
 
 vi.mock("node:timers/promises", () => ({ setTimeout: () => Promise.resolve() }));
 
-test("a frame is found though the browser tells nothing of it", async () => {
+test("a tab is found though the browser tells nothing of it", async () => {
   const answers: Record<string, unknown> = {
     "Target.getTargets": {
       targetInfos: [
         { targetId: "other", type: "webview", parentId: "another window", url: "about:blank" },
-        { targetId: "program", type: "webview", parentId: "window", url: "about:blank" },
+        { targetId: "tab", type: "webview", parentId: "window", url: "about:blank" },
       ],
     },
     "Target.attachToTarget": { sessionId: "session" },
@@ -27,6 +27,6 @@ test("a frame is found though the browser tells nothing of it", async () => {
     gone: () => {},
     changed: () => {},
   });
-  const { guest } = await window.add({ kind: "program", partition: "program" });
-  expect(guest).toEqual({ sessionId: "session", targetId: "program" });
+  const { guest } = await window.add({ kind: "tab", partition: "web" });
+  expect(guest).toEqual({ sessionId: "session", targetId: "tab" });
 });

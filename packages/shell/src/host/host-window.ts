@@ -111,7 +111,7 @@ export class HostWindow {
     const added = this.#lastAdded.then(async () => {
       const targetId = new Promise<string>((resolve) => (this.#expected = resolve));
       await this.call("add", id, options);
-      return Promise.race([targetId, this.#lookForGuests()]);
+      return options.kind === "tab" ? Promise.race([targetId, this.#lookForGuests()]) : targetId;
     });
     this.#lastAdded = added.catch(() => {});
     return { id, guest: await this.#attach(await added) };

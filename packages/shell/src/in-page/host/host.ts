@@ -338,6 +338,5 @@ if (location.protocol === "isolated-app:") {
   });
   document.addEventListener("visibilitychange", changed);
   matchMedia("(display-mode: fullscreen)").addEventListener("change", changed);
-  // A document that was there before us makes way for another.
   document.addEventListener("DOMContentLoaded", () => tell({ type: "ready" }), { once: true });
 }
