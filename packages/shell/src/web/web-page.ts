@@ -298,6 +298,9 @@ export class FramePage implements WebPage {
       case "dialog":
         this.emit("dialog", { type: message.kind, message: message.message });
         break;
+      case "insists":
+        this.session.tell("Page.crash");
+        break;
       case "load-failed":
         this.emit("failed", { code: message.code, address: message.address });
         break;

@@ -48,7 +48,9 @@ export function AddressField({ ref, tab, stageWidth }: AddressFieldProps) {
         onFocus={({ target }) => {
           setFocused(true);
           // The click that brings the focus would put the caret somewhere.
-          requestAnimationFrame(() => target.select());
+          const shown = target.value;
+          target.select();
+          requestAnimationFrame(() => target.value === shown && target.select());
         }}
         onBlur={() => setFocused(false)}
         onKeyDown={(event) => {

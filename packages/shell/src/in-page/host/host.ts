@@ -33,6 +33,8 @@ interface Frame {
 
 /** A page that asks as often in a row, each time within so many milliseconds, is no longer heard. */
 const mostPressing = 4;
+/** One that goes on all the same could no longer be left for another page. */
+const mostUnheard = 40;
 const pressingTime = 1000;
 
 const frames = new Map<number, Frame>();
@@ -153,6 +155,7 @@ function listen(frame: Frame): void {
     if (frame.pressing >= mostPressing) {
       frame.answered = performance.now();
       asked.dialog.cancel();
+      if (frame.pressing === mostUnheard) tell({ type: "insists", frame: id });
       return;
     }
     const place = element.getBoundingClientRect();

@@ -96,6 +96,8 @@ export type FromHost =
   | { type: "audible"; frame: number; audible: boolean }
   | { type: "load-failed"; frame: number; code: number; address: string }
   | { type: "dialog"; frame: number; kind: "alert" | "confirm" | "prompt"; message: string }
+  /** The page asks without end, and does nothing else. */
+  | { type: "insists"; frame: number }
   /** The user closes a pop-up, or its page does. */
   | { type: "closed"; frame: number }
   | WindowQuestion
