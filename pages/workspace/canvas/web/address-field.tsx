@@ -15,7 +15,7 @@ interface AddressFieldProps {
 export function AddressField({ ref, tab, stageWidth }: AddressFieldProps) {
   const { browser } = useWorkspace().store;
   const { t } = useTranslation();
-  const { id, url, loading } = tab;
+  const { id, url, loading, hasDocument, error } = tab;
   const [isFocused, setFocused] = useState(false);
   const [written, setWritten] = useState<string>();
   // Nobody loses what they write because a page goes on by itself, and no page goes on below the address of another.
@@ -31,7 +31,9 @@ export function AddressField({ ref, tab, stageWidth }: AddressFieldProps) {
       onSubmit={(event) => {
         event.preventDefault();
         browser.command(id, "navigate", value);
-        (document.activeElement as HTMLElement | null)?.blur();
+        // While there is no page to take it, what is typed stays here and out of the chat.
+        if (hasDocument && !error) (document.activeElement as HTMLElement | null)?.blur();
+        else setWritten(undefined);
         browser.command(id, "focus");
       }}
     >

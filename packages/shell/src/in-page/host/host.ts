@@ -283,6 +283,10 @@ const host: HostCalls = {
     frame.place = place;
     layOut(frame);
     cutHole();
+    // A page that has failed is hidden, and nobody would get the keys.
+    if (place.state !== "asleep" || focused !== frame.element) return;
+    focused = [...frames.values()].find(({ kind }) => kind === "program")?.element;
+    if (focused && document.hasFocus()) giveFocus(focused);
   },
   cover(areas) {
     layers = areas;
