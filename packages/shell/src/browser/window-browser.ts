@@ -196,7 +196,7 @@ export class WindowBrowser {
       return await hosts.openWindow(place, page);
     } catch (error) {
       if (error instanceof HostRefusedError) {
-        this.#hostApp?.refuse(this.version);
+        this.#hostApp?.late(this.version);
         this.#browser.kill();
         await this.ended;
       }

@@ -36,6 +36,10 @@ interface Memory {
   installed?: string | undefined;
   /** The version of the browser that didn't take the app, or didn't show it in time. */
   refusedBy?: string | undefined;
+  /** The version that was late once, for which a busy computer may be to blame. */
+  lateOnce?: string | undefined;
+  /** The next start does without the app. */
+  rests?: boolean | undefined;
   storage: StoragePlace;
 }
 
@@ -91,11 +95,12 @@ export class HostApp {
     const { profileFolder, isWanted } = options;
     const memory = remember(fileIn(profileFolder));
     const isHere = process.platform === "linux";
-    const isInstalled = memory.installed === appVersion && !memory.refusedBy;
+    const isInstalled = memory.installed === appVersion && !memory.refusedBy && !memory.rests;
     const place = isHere && isWanted && isInstalled ? "host" : "window";
-    if (memory.storage !== place) {
-      moveStorage(profileFolder, appAddress, place);
+    if (memory.storage !== place || memory.rests) {
+      if (memory.storage !== place) moveStorage(profileFolder, appAddress, place);
       memory.storage = place;
+      memory.rests = undefined;
       keep(profileFolder, memory);
     }
     if (!isHere) return undefined;
@@ -125,8 +130,10 @@ export class HostApp {
     }, installDelay).unref();
   }
 
-  refuse(version: string): void {
-    this.#keep({ refusedBy: version });
+  /** The browser didn't show the app in time. The second time it isn't asked again. */
+  late(version: string): void {
+    const isFirst = this.#memory.lateOnce !== version;
+    this.#keep(isFirst ? { lateOnce: version, rests: true } : { refusedBy: version });
   }
 
   close(): void {
@@ -185,8 +192,8 @@ const fileIn = (profileFolder: string) => join(profileFolder, "web-pages.json");
 function remember(file: string): Memory {
   try {
     const memory = JSON.parse(readFileSync(file, "utf8")) as Partial<Memory>;
-    const { server = "", installed, refusedBy, storage = "window" } = memory;
-    if (/^[\da-f]{32}\.localhost$/.test(server)) return { server, installed, refusedBy, storage };
+    const { server = "", storage = "window" } = memory;
+    if (/^[\da-f]{32}\.localhost$/.test(server)) return { ...memory, server, storage };
   } catch {
     // A new profile, or a damaged file: the app is installed anew.
   }
