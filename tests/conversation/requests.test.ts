@@ -78,7 +78,8 @@ test("an approval tells where its command goes on, whatever stands before that",
   await page.waitForTimeout(500);
   const allow = card.getByRole("button", { name: "Allow once" });
   await allow.click({ trial: true });
-  while (await more.isVisible()) await more.click();
+  // It may go while it is being clicked.
+  while (await more.isVisible()) await more.dispatchEvent("click");
   await card.getByText("echo 39").click({ trial: true });
 
   // What waits behind it is seen from its beginning, and takes no click that was meant for the first.

@@ -155,9 +155,15 @@ test("a task runs once for each of its times, or says why it didn't", () =>
           const wrong = () => {
             const { schedules, store } = bench.workbench;
             const { turns } = store.get(chatId);
+            const ended = schedules
+              .list()
+              .flatMap(({ runs = [] }) => runs.map((run) => run.finishedAt));
+            // Until then the chat was busy.
+            const free = Math.max(0, ...ended.map((time) => Date.parse(time ?? "") || 0));
             return schedules.list().flatMap(({ id, enabled, nextRunAt, runs = [] }) => {
               const isUnderWay = runs.some(({ status }) => /queued|running/.test(status));
-              const isLate = enabled && Date.parse(nextRunAt ?? "") < clock.now() - 6 * second;
+              const due = Math.max(Date.parse(nextRunAt ?? ""), free);
+              const isLate = enabled && due < clock.now() - 6 * second;
               const told = runs.map((run) => {
                 const own = turns.filter((turn) => turn.scheduleRunId === run.id);
                 const status = run.status === "running" ? "inProgress" : run.status;
