@@ -24,14 +24,18 @@ export interface Trial {
 }
 
 /**
- * Does random steps and compares after each. A failure names the seed: to see it again, give it as `seeds`.
+ * Does random steps and compares after each. They are the same in each run, so that a change answers for its
+ * own faults; `ZUNDRA_NEW_SEEDS=1` looks for others. A failure names the seed: to see it again, give it as `seeds`.
  */
 export async function doRandomSteps(options: {
   steps: number;
   seeds?: readonly number[];
   begin: (chance: Chance) => Trial;
 }): Promise<void> {
-  const seeds = options.seeds ?? Array.from({ length: 20 }, () => randomInt(0x7fff_ffff));
+  const isNew = process.env.ZUNDRA_NEW_SEEDS === "1";
+  const newSeed = (_: unknown, index: number) =>
+    isNew ? randomInt(0x7fff_ffff) : 7919 * (index + 1);
+  const seeds = options.seeds ?? Array.from({ length: 20 }, newSeed);
   for (const seed of seeds) {
     const chance = chanceFrom(seed);
     const { steps, compare, end } = options.begin(chance);
