@@ -1,4 +1,9 @@
 import type { PageApi } from "@zundra/protocol/page-api/types";
+import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import type { CloudEvent } from "./cloud-events.ts";
+
+/** What happens outside the page, whether it works on the main process or on the cloud. */
+export type WorkspaceEvent = WorkbenchEvent | CloudEvent;
 
 type Members<Group> = Group extends (...args: never[]) => unknown ? Group : Partial<Group>;
 

@@ -1,0 +1,81 @@
+import { EntitlementSummary } from "@zundra/protocol/entitlements";
+import { StorageMode } from "@zundra/protocol/manifest";
+import { orElse } from "@zundra/protocol/page-api/arguments";
+import { syncPolicySchema } from "@zundra/protocol/records/device-bridge";
+import { record, time } from "@zundra/protocol/records/record";
+import { billingSourceSchema } from "@zundra/protocol/schemas";
+import * as z from "zod/mini";
+
+const text = z.optional(z.nullable(z.string()));
+const flag = z.optional(z.boolean());
+
+/** A copy of a project on one device. */
+const replicaSchema = record({
+  deviceId: z.string(),
+  workspaceId: z.string(),
+  cwd: text,
+  online: flag,
+  syncPolicy: z.optional(syncPolicySchema),
+  branch: text,
+  machineKey: text,
+});
+
+const projectSchema = record({
+  id: z.string(),
+  name: z.string(),
+  /** A path of a device, "cloud://…" or "git://…". */
+  cwd: z.string(),
+  createdAt: time,
+  kind: z.optional(z.enum(["desktop", "cloud", "remote-git"])),
+  storageMode: z.optional(StorageMode),
+  state: z.optional(z.enum(["archived", "removed"])),
+  /** Some device, or the cloud, has its files at hand. */
+  available: flag,
+  defaultWorkspaceId: text,
+  replicas: z.optional(z.array(replicaSchema)),
+});
+export type CloudProject = z.infer<typeof projectSchema>;
+
+const deviceSchema = record({
+  deviceId: z.string(),
+  online: flag,
+  deviceName: text,
+  machineKey: text,
+  clientKind: text,
+  aliasDeviceIds: z.optional(z.array(z.string())),
+});
+export type CloudDevice = z.infer<typeof deviceSchema>;
+
+const agentSchema = record({ id: z.string(), signedIn: flag, available: flag, ready: flag });
+
+const settingsSchema = record({
+  preferences: z.record(z.string(), z.unknown()),
+  models: z.array(record({ id: z.string() })),
+  agents: z.optional(z.array(agentSchema)),
+  googleSubscription: z.optional(record({ connected: flag, online: flag })),
+  billingSource: z.optional(z.nullable(billingSourceSchema)),
+  entitlements: z.optional(EntitlementSummary),
+  codexInferenceAvailable: flag,
+  codexLoginAvailable: flag,
+});
+export type CloudSettings = z.infer<typeof settingsSchema>;
+
+const isOne = orElse(z.optional(z.literal(1)), undefined);
+
+const configurationSchema = z.object({
+  /** What the service does itself; without it, pages keep queues and drafts as they did before. */
+  features: orElse(z.optional(z.object({ queuedTurns: isOne, draftPatch: isOne })), undefined),
+  settings: settingsSchema,
+  projects: z.array(projectSchema),
+  devices: orElse(z.optional(z.array(deviceSchema)), undefined),
+  key: z.object({ hasKey: z.boolean() }),
+});
+
+/** Settings, projects and devices of an account. */
+export type WorkspaceConfiguration = z.infer<typeof configurationSchema>;
+
+export function parseWorkspaceConfiguration(answer: unknown): WorkspaceConfiguration {
+  const { success, data } = configurationSchema.safeParse(answer);
+  if (!success) throw new Error("Invalid workspace configuration");
+  return data;
+}
