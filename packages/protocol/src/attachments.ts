@@ -68,3 +68,23 @@ export const LocalContextAttachment = z.strictObject({
   ),
 });
 export type LocalContextAttachment = z.infer<typeof LocalContextAttachment>;
+
+/** A folder in one document, for a chat whose files stay on another device. Empty folders are left out. */
+export const folderInput = z.strictObject({
+  format: z.literal(1),
+  files: z
+    .array(
+      z.strictObject({
+        path: portablePathSchema,
+        /** Base64. */
+        data: boundedText(48 * 1024 * 1024),
+        sha256: sha256HexSchema,
+      }),
+    )
+    .check(z.maxLength(2000)),
+});
+export type FolderInput = z.infer<typeof folderInput>;
+
+export function encodeFolderInput(files: FolderInput["files"]): Uint8Array {
+  return new TextEncoder().encode(JSON.stringify({ format: 1, files }));
+}

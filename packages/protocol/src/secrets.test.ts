@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import { credentialPath, credentialScanner } from "./secrets.ts";
+
+test.each([
+  { secret: ["a/.env", ".ENV.local", "id_rsa.pub", "server.key.bak", "x/credentials", "a.tfvars"] },
+  { secret: [".ssh/config", "a\\.aws\\b", ".config/gh/hosts.yml", "my-service_account-1.json"] },
+  { open: [".envrc", "id_rsa_old", "keys.txt", "monkey", ".config/git/ignore", "credentials.md"] },
+])("tells credentials by their names", ({ secret = [], open = [] }) => {
+  expect(secret.filter((path) => !credentialPath(path))).toEqual([]);
+  expect(open.filter((path) => credentialPath(path))).toEqual([]);
+});
+
+const jwt = `eyJ${"a".repeat(20)}.${"b".repeat(20)}.${"c".repeat(20)}`;
+
+test.each([
+  ["-----BEGIN RSA PRIVATE KEY-----", true],
+  [`token=ghp_${"a".repeat(36)}`, true],
+  [`AKIA${"A1".repeat(8)}`, true],
+  [`Bearer ${jwt}`, true],
+  ["-----BEGIN PUBLIC KEY-----", false],
+  [`AKIA${"A1".repeat(9)}`, false],
+  ["eyJ.a.b and ghp_short", false],
+])("finds a secret in %j: %s", (text, found) => {
+  const bytes = new TextEncoder().encode(`${"ä".repeat(40_000)}\n${text}\n`);
+  const scanner = credentialScanner();
+  const middle = bytes.length - Math.floor(text.length / 2);
+  scanner.push(bytes.subarray(0, middle));
+  expect(scanner.push(bytes.subarray(middle))).toBe(found);
+});
+
+test("a text made to be slow is scanned like any other", () => {
+  const start = performance.now();
+  for (const piece of ["eyJ-", "eyJaaaaaaaaa.", "-----BEGIN ", "AKIA"]) {
+    credentialScanner().push(new TextEncoder().encode(piece.repeat(100_000)));
+  }
+  expect(performance.now() - start).toBeLessThan(1500);
+});
