@@ -1,0 +1,114 @@
+import { lstatSync, mkdirSync, readdirSync, realpathSync, statSync } from "node:fs";
+import { isAbsolute, parse, relative, sep } from "node:path";
+import { isPortablePath } from "@zundra/protocol/paths";
+import { BridgeError, type MountGrant } from "../context.ts";
+import { portable } from "../served-names.ts";
+import { fileIdentity, isDataless } from "./entry-status.ts";
+
+/*
+ * A path can lead elsewhere between the moment in which it is checked and that in which it is used. So nothing here
+ * is reached by its path: this process steps into one folder after the other, looks each time where it has come
+ * to, and then works on plain names in the folder in which it stands.
+ */
+
+export function within(root: string, path: string): boolean {
+  const way = relative(root, path);
+  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+/** Fails unless the mounted folder is still where and what it was. */
+export function rootCheck({ root, identity }: MountGrant): void {
+  const status = lstatSync(root);
+  if (isDataless(root, status)) throw new BridgeError("unhydrated_files");
+  const isSame = status.isDirectory() && fileIdentity(status) === identity;
+  if (!isSame || realpathSync.native(root) !== root) throw new BridgeError("scope");
+}
+
+/** Does `work` in the mounted folder itself, and comes back in every case. */
+export function inRoot<Result>(mount: MountGrant, work: () => Result): Result {
+  const before = process.cwd();
+  rootCheck(mount);
+  try {
+    process.chdir(mount.root);
+    if (here() !== mount.identity) throw new BridgeError("scope");
+    return work();
+  } finally {
+    try {
+      process.chdir(before);
+    } catch {
+      // It has gone. Whoever comes next begins at a root of their own.
+      process.chdir(parse(before).root);
+    }
+  }
+}
+
+/** The identity of the folder in which this process stands. */
+export const here = (): string => fileIdentity(statSync("."));
+
+/** Goes into a folder of the one in which this process stands, never through a link. */
+export function stepInto(root: string, name: string): void {
+  const status = lstatSync(name);
+  if (isDataless(name, status)) throw new BridgeError("unhydrated_files");
+  if (!status.isDirectory()) throw new BridgeError("scope");
+  process.chdir(name);
+  if (here() !== fileIdentity(status) || !within(root, process.cwd())) {
+    throw new BridgeError("scope");
+  }
+}
+
+/** The name as the disk has it: some spell letters with marks in two characters. */
+export function actualName(name: string): string {
+  if (lstatSync(name, { throwIfNoEntry: false })) return name;
+  return readdirSync(".").find((stored) => stored.normalize("NFC") === name) ?? name;
+}
+
+export interface WayOptions {
+  /** Makes missing folders. */
+  create?: boolean;
+  /** Also reaches what requests may not name, such as secrets that the cloud keeps encrypted. */
+  secrets?: boolean;
+}
+
+/** Does `work` in a folder below the mounted one. */
+export function inFolder<Result>(
+  mount: MountGrant,
+  names: readonly string[],
+  work: () => Result,
+  create = false,
+): Result {
+  return inRoot(mount, () => {
+    for (const segment of names) {
+      const name = actualName(segment);
+      if (create) makeFolder(name);
+      stepInto(mount.root, name);
+    }
+    return work();
+  });
+}
+
+function makeFolder(name: string): void {
+  if (lstatSync(name, { throwIfNoEntry: false })) return;
+  try {
+    mkdirSync(name, { mode: 0o700 });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+  }
+}
+
+/** Does `work` in the folder that holds `path`, with the entry's own name. */
+export function inParent<Result>(
+  mount: MountGrant,
+  path: string,
+  work: (name: string) => Result,
+  { create = false, secrets = false }: WayOptions = {},
+): Result {
+  const names = (secrets ? plain(path) : portable(path)).split("/");
+  const last = names.pop() ?? "";
+  return inFolder(mount, names, () => work(actualName(last)), create);
+}
+
+function plain(path: string): string {
+  const normalized = path.normalize("NFC");
+  if (!isPortablePath(normalized)) throw new BridgeError("scope");
+  return normalized;
+}
