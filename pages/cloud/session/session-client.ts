@@ -1,54 +1,123 @@
-import type { WorkspaceCache } from "../cache/workspace-cache.ts";
-import type { Outbox } from "./outbox.ts";
-import type { WorkspaceSessionChange } from "./session-changes.ts";
-import type { SessionDocuments } from "./session-documents.ts";
-import type { SessionIndex } from "./session-index.ts";
-import type { SessionStream } from "./session-stream.ts";
+import { settings } from "@zundra/protocol/settings";
+import { uploadStaged } from "../attachments/upload-staged.ts";
+import { WorkspaceCache } from "../cache/workspace-cache.ts";
+import { Outbox } from "./outbox.ts";
+import { OutboxDelivery } from "./outbox-delivery.ts";
+import { Prewarming } from "./prewarming.ts";
+import { ServiceRequests, type SessionAccess } from "./service-requests.ts";
+import { SessionChanges } from "./session-changes.ts";
+import { SessionDocuments } from "./session-documents.ts";
+import { SessionIndex } from "./session-index.ts";
+import { SessionStream } from "./session-stream.ts";
 
-/** How a page acts for one signed-in user. */
-export interface SessionAccess {
-  uid: string;
-  online?: () => boolean | undefined;
-  /** Where `online` and `offline` are heard; the page itself unless given. */
-  events?: EventTarget;
-  /** Through the main process, which adds the token. */
-  nativeRequest?: (
-    path: string,
-    method: string,
-    body: unknown,
-    key: string | undefined,
-  ) => Promise<{ status: number; data: unknown }>;
-  /** Without a main process. */
-  getIdToken?: () => Promise<string>;
-}
+export type { WorkspaceSessionChange } from "./session-changes.ts";
 
 /** A page's one connection to the workspace service, for one user. */
-export declare class WorkspaceSessionClient {
-  constructor(origin: string, access: SessionAccess, streamOrigin?: string);
+export class WorkspaceSessionClient {
   readonly uid: string;
+  readonly blobHostSuffix: string;
   readonly cache: Promise<WorkspaceCache>;
   readonly documents: SessionDocuments;
   readonly stream: SessionStream;
   readonly index: SessionIndex;
   readonly outbox: Outbox;
-  /** Aborted by `dispose`. */
-  readonly signal: AbortSignal;
-  get alive(): boolean;
-  get isOnline(): boolean;
+  readonly onChange: SessionChanges["onChange"];
+  readonly request: ServiceRequests["request"];
+  readonly streamRequest: ServiceRequests["streamRequest"];
+  readonly prewarm: Prewarming["prewarm"];
+  readonly #requests: ServiceRequests;
+  readonly #ending = new AbortController();
 
-  start(): void;
-  dispose(): void;
-  /** Gives back what removes the listener. */
-  onChange(listener: (change: WorkspaceSessionChange) => void): () => void;
-  /** The answer as it came: whoever asks checks it. Nothing for 204. */
-  request(path: string, method?: string, body?: unknown, key?: string): Promise<unknown>;
-  /** Events arrive as they come only without a main process; the answer is the last record. */
-  streamRequest(
-    path: string,
-    body: unknown,
-    signal: AbortSignal,
-    onEvent: (event: Record<string, unknown>) => void,
-  ): Promise<unknown>;
-  /** Lets the service make a chat's machine ready, because the user is about to write. */
-  prewarm(chatId: string): void;
+  constructor(origin: string, access: SessionAccess, streamOrigin = origin) {
+    const requests = new ServiceRequests(origin, access, this.#ending.signal);
+    if (streamOrigin !== origin && streamOrigin !== settings.cloud.streamOrigin) {
+      throw new Error("Invalid workspace stream origin");
+    }
+    const changes = new SessionChanges(requests.signal);
+    const cache = WorkspaceCache.open(access.uid);
+    // Whoever needs it hears of the failure.
+    cache.catch(() => {});
+    this.uid = access.uid;
+    this.blobHostSuffix = access.blobHostSuffix ?? settings.cloud.blobHostSuffix;
+    this.cache = cache;
+    this.#requests = requests;
+    this.onChange = changes.onChange;
+    this.request = requests.request;
+    this.streamRequest = requests.streamRequest;
+
+    const common = { cache, requests, changes };
+    const watch = (chatId: string) => this.stream.watch(chatId);
+    this.documents = new SessionDocuments({
+      ...common,
+      watch,
+      isWatched: (chatId) => this.stream.isWatched(chatId),
+      expectNews: () => this.stream.expectNews(),
+    });
+    const { documents } = this;
+    this.index = new SessionIndex({
+      ...common,
+      forget: (chatId) => documents.evictLive(chatId),
+    });
+    this.stream = new SessionStream({
+      ...common,
+      documents,
+      address: `${streamOrigin.replace(/^http/, "ws")}/v1/workspace/stream`,
+      refreshIndex: this.index.refreshIndex,
+      comeOnline: this.start,
+    });
+    const isLocal = (chatId: string) => documents.live(chatId)?.chat.storageMode === "local";
+    this.prewarm = new Prewarming(requests, isLocal).prewarm;
+    const sending = {
+      ...common,
+      documents,
+      watch,
+      prewarm: this.prewarm,
+      uploadStaged: uploadStaged.bind(undefined, this),
+    };
+    const { flush } = new OutboxDelivery({
+      ...sending,
+      isFollowed: (chatId) => this.stream.isConnected && this.stream.isWatched(chatId),
+    });
+    this.outbox = new Outbox({ ...sending, flush });
+    this.#followNetwork(access.events ?? globalThis);
+  }
+
+  /** Aborted by `dispose`. */
+  get signal(): AbortSignal {
+    return this.#ending.signal;
+  }
+
+  get alive(): boolean {
+    return !this.signal.aborted;
+  }
+
+  get isOnline(): boolean {
+    return this.#requests.isOnline;
+  }
+
+  readonly start = (): void => {
+    if (!this.alive || !this.isOnline) return;
+    void this.stream.connect();
+    this.index.refreshIndex().catch(() => {});
+    this.outbox.flush();
+  };
+
+  dispose(): void {
+    if (!this.alive) return;
+    this.#ending.abort(new DOMException("The workspace session has ended.", "AbortError"));
+    this.cache.then((cache) => cache.close()).catch(() => {});
+  }
+
+  #followNetwork(events: Pick<EventTarget, "addEventListener">): void {
+    const { signal } = this;
+    events.addEventListener("online", this.start, { signal });
+    events.addEventListener(
+      "offline",
+      () => {
+        this.index.stopRetrying();
+        this.stream.disconnect();
+      },
+      { signal },
+    );
+  }
 }

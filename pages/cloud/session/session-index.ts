@@ -1,4 +1,112 @@
-/** Keeps the cached list of chats as the service has it. */
-export interface SessionIndex {
-  refreshIndex(): Promise<void>;
+import { indexPage } from "@zundra/protocol/session";
+import type { WorkspaceCache } from "../cache/workspace-cache.ts";
+import { WorkspaceHttpError } from "./http-errors.ts";
+import type { ServiceRequests } from "./service-requests.ts";
+import type { SessionChanges } from "./session-changes.ts";
+
+const retryDelay = (failures: number) => Math.min(30_000, 1000 * 2 ** Math.min(failures, 5));
+
+interface Parts {
+  cache: Promise<WorkspaceCache>;
+  requests: ServiceRequests;
+  changes: SessionChanges;
+  /** The service has deleted this chat. */
+  forget: (chatId: string) => void;
 }
+
+/** Keeps the cached list of chats as the service has it. */
+export class SessionIndex {
+  readonly #parts: Parts;
+  #refreshing: Promise<void> | undefined;
+  #isAskedAgain = false;
+  #failures = 0;
+  #retry: ReturnType<typeof setTimeout> | undefined;
+  /** How far the listeners know the list. Other windows read on in the same cache. */
+  #toldCursor: string | undefined;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+    parts.requests.signal.addEventListener("abort", () => this.stopRetrying());
+  }
+
+  /** Whoever asks during a refresh gets one more pass of it. */
+  readonly refreshIndex = (): Promise<void> => {
+    this.#isAskedAgain = true;
+    this.#refreshing ??= this.#refresh();
+    return this.#refreshing;
+  };
+
+  stopRetrying(): void {
+    clearTimeout(this.#retry);
+    this.#retry = undefined;
+  }
+
+  async #refresh(): Promise<void> {
+    const { requests, changes } = this.#parts;
+    this.stopRetrying();
+    try {
+      const cache = await this.#parts.cache;
+      const reset = { isDone: false };
+      while (this.#isAskedAgain && !requests.signal.aborted) {
+        this.#isAskedAgain = false;
+        while (await this.#readPage(cache, reset));
+      }
+      // Who asks from here on begins a refresh of their own.
+      this.#refreshing = undefined;
+      this.#failures = 0;
+      changes.recover("index");
+    } catch (error) {
+      this.#refreshing = undefined;
+      if (!requests.signal.aborted) this.#fail(error);
+      throw error;
+    }
+  }
+
+  /** Whether there is more to read. */
+  async #readPage(cache: WorkspaceCache, reset: { isDone: boolean }): Promise<boolean> {
+    const { requests, changes } = this.#parts;
+    const from = await cache.indexCursor();
+    let answer: unknown;
+    try {
+      answer = await requests.request(`/v1/sessions?cursor=${encodeURIComponent(from)}`);
+    } catch (error) {
+      if (!isOutdatedCursor(error) || from === "" || reset.isDone) throw error;
+      reset.isDone = true;
+      await cache.resetIndexCursor(from);
+      return true;
+    }
+    const { chats, removed, cursor, more } = indexPage.parse(answer);
+    if (more && cursor === from) throw new Error("Workspace index cursor did not advance");
+    if (!(await cache.mergeIndex({ from, cursor, chats, removed }))) return true;
+    const isNews = chats.length > 0 || removed.length > 0 || from !== (this.#toldCursor ?? from);
+    this.#toldCursor = cursor;
+    for (const chatId of removed) this.#parts.forget(chatId);
+    if (removed.length > 0) await this.#tellRefused(cache, removed);
+    if (isNews) changes.emit({ type: "index", removed });
+    return more;
+  }
+
+  /** Messages that still waited for a chat that is gone. */
+  async #tellRefused(cache: WorkspaceCache, removed: readonly string[]): Promise<void> {
+    const waiting = new Set((await cache.pending()).map(({ chatId }) => chatId));
+    for (const chatId of removed) {
+      if (waiting.has(chatId)) this.#parts.changes.emit({ type: "refused", chatId });
+    }
+  }
+
+  async #tryAgain(): Promise<void> {
+    if (this.#parts.requests.isOnline) await this.refreshIndex().catch(() => {});
+  }
+
+  #fail(error: unknown): void {
+    const { requests, changes } = this.#parts;
+    changes.report("index", error);
+    if (!requests.isOnline) return;
+    const delay = retryDelay(this.#failures);
+    this.#failures += 1;
+    this.#retry = setTimeout(() => void this.#tryAgain(), delay);
+  }
+}
+
+const isOutdatedCursor = (error: unknown) =>
+  error instanceof WorkspaceHttpError && error.status === 400 && error.code === "invalid_cursor";
