@@ -18,13 +18,14 @@ export interface Compatibility {
 export const runtimeCompatibilityFor = (runtime: AgentRuntime, version: string): Compatibility =>
   compatibilityAmong(triedVersions[runtime], version);
 
-/** The user's own tools that work through the program's gateways, by their ids. */
+/** The user's own tools, by their ids: those that work through the program's gateways, and our engine's. */
 const surfaceVersions: Readonly<Record<string, readonly string[]>> = {
   "claude-code-cli": triedVersions["claude-code"],
   "codex-cli": [BUNDLED_CODEX_VERSION],
+  "antigravity-cli": triedVersions["antigravity-cli-acp"],
 };
 
-export const surfaceCompatibilityFor = (id: string, version: string | null): Compatibility =>
+export const compatibilityFor = (id: string, version: string | null): Compatibility =>
   compatibilityAmong(surfaceVersions[id] ?? [], version ?? "unknown");
 
 function compatibilityAmong(versions: readonly string[], version: string): Compatibility {

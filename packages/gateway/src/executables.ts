@@ -26,7 +26,7 @@ export function findTool(command: string): string | undefined {
   return folders.map((folder) => join(folder, name)).find(isExecutable);
 }
 
-function isExecutable(path: string): boolean {
+export function isExecutable(path: string): boolean {
   try {
     accessSync(path, constants.X_OK);
     return statSync(path).isFile();
@@ -88,5 +88,6 @@ function probeEnvironment(home: string): Record<string, string | undefined> {
     TEMP: home,
     DISABLE_AUTOUPDATER: "1",
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1",
+    AGY_CLI_DISABLE_AUTO_UPDATE: "true",
   };
 }

@@ -56,6 +56,9 @@ export interface Settings {
     claudeExecutables: Readonly<Record<string, Readonly<Record<string, string>>>>;
     /** Apple's id of the team that signs the Codex tool. */
     codexTeamId: string;
+    /** The same for Claude Code and for our own engine's public tool. */
+    claudeTeamId: string;
+    antigravityTeamId: string;
     /** What the two kinds of tokens that the cloud hands to this computer begin with. */
     workspaceToolsGrantPrefix: string;
     desktopTurnGrantPrefix: string;
@@ -138,6 +141,8 @@ export const settings: Settings = freeze({
     claudeSignInHosts: ["claude.ai", "claude.com", "console.anthropic.com"],
     claudeExecutables: {},
     codexTeamId: "2DC432GLL2",
+    claudeTeamId: "Q6L2SF6YDW",
+    antigravityTeamId: "EQHXZ8M8AV",
     workspaceToolsGrantPrefix: "zwt1.",
     desktopTurnGrantPrefix: "zdt1.",
     telemetrySalt: "zundra-telemetry",

@@ -1,9 +1,9 @@
 import { spawnSync, type ChildProcess } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { launch } from "./owned-process.ts";
 import { startNodeProgram } from "./testing/node-program.ts";
 
@@ -136,4 +136,19 @@ test("nothing outlives a program that is killed after its guard, whatever it pay
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }
+});
+
+test("what may outlive the program comes to its own end when that is killed", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "zundra-outlives-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const script = "echo begun > begun; sleep 2; echo ended > ended";
+  const parent = await startNodeProgram(
+    folder,
+    `import { launch } from ${JSON.stringify(join(import.meta.dirname, "owned-process.ts"))};
+     launch("/bin/sh", ["-c", ${JSON.stringify(script)}], { env: process.env, cwd: ${JSON.stringify(folder)}, outlives: true });
+     setInterval(() => {}, 1000);`,
+  );
+  await vi.waitFor(() => expect(existsSync(join(folder, "begun"))).toBe(true), 10_000);
+  parent.kill("SIGKILL");
+  await vi.waitFor(() => expect(existsSync(join(folder, "ended"))).toBe(true), 10_000);
 });

@@ -1,4 +1,5 @@
 import { spawn, type ChildProcess } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import type { Readable, Writable } from "node:stream";
 import { ChildOutput } from "./child-output.ts";
 import { markVariable, strayProcessesEnd } from "./launch-mark.ts";
@@ -26,6 +27,11 @@ export interface LaunchOptions {
   /** Opens a message channel: `child.send` and the event "message" of `child`. */
   messages?: boolean;
   stopTimes?: Partial<StopTimes>;
+  /**
+   * Runs to its end though this program is killed: half an installation would be worse. Such a program must
+   * not need its outputs, which close then.
+   */
+  outlives?: boolean;
 }
 
 export interface ProcessEnd {
@@ -66,7 +72,7 @@ export function launch(
   args: readonly string[],
   options: LaunchOptions,
 ): OwnedProcess {
-  const mark = guard.expectChild();
+  const mark = options.outlives ? randomUUID() : guard.expectChild();
   const child = spawn(file, args, {
     cwd: options.cwd,
     env: { ...options.env, [markVariable]: mark },
@@ -78,7 +84,8 @@ export function launch(
     child.on("error", () => {});
     throw new Error("Too many files are open to start another program.");
   }
-  return new OwnedProcess(child, mark, { ...defaultStopTimes, ...options.stopTimes });
+  const times = { ...defaultStopTimes, ...options.stopTimes };
+  return new OwnedProcess(child, mark, times, !options.outlives);
 }
 
 export class OwnedProcess {
@@ -103,14 +110,14 @@ export class OwnedProcess {
   #groupEnd: Promise<void> | undefined;
   #stopping: Promise<void> | undefined;
 
-  constructor(child: ChildProcess, mark: string, times: StopTimes) {
+  constructor(child: ChildProcess, mark: string, times: StopTimes, guarded: boolean) {
     this.child = child;
     this.#mark = mark;
     this.#times = times;
     this.#output = new ChildOutput(child);
     this.#running = child.pid !== undefined;
     if (child.pid !== undefined) {
-      guard.add(child.pid, mark);
+      if (guarded) guard.add(child.pid, mark);
       this.#startedAt = runningProcess(child.pid)?.startedAt;
     }
     // All three exist, since `launch` asks for pipes.

@@ -1,4 +1,4 @@
-import { type Compatibility, surfaceCompatibilityFor } from "../compatibility.ts";
+import { type Compatibility, compatibilityFor } from "../compatibility.ts";
 import { fileIdentity, findTool, readBinaryVersion } from "../executables.ts";
 
 export interface InspectedSurface {
@@ -23,7 +23,7 @@ export async function inspectSurface(id: string): Promise<InspectedSurface> {
   return {
     installed: executable !== undefined,
     version,
-    compatibility: surfaceCompatibilityFor(id, version),
+    compatibility: compatibilityFor(id, version),
   };
 }
 
