@@ -26,6 +26,11 @@ async function classicScript(entry, plugin) {
       write: false,
       target: "chrome130",
       lib: { entry, formats: ["iife"], name: "script", fileName: "script" },
+      // A script can't import these; in Node it can ask for them.
+      rolldownOptions: {
+        external: /^node:/,
+        output: { globals: (id) => `process.getBuiltinModule("${id}")` },
+      },
     },
   });
   const { output } = Array.isArray(result) ? result[0] : result;

@@ -33,12 +33,21 @@ const gitSettings: readonly (readonly [name: string, value: string])[] = [
 export function agentChildEnvironment(extra: Environment = {}): Environment {
   const env: Environment = { ...process.env, ...extra };
   for (const name of Object.keys(env)) if (keys.has(name.toUpperCase())) delete env[name];
+  return withGitSettings(env);
+}
+
+/** Tells every git that gets the environment to start no foreign programs, and to obey `more` settings. */
+export function withGitSettings(
+  env: Environment,
+  more: readonly (readonly [name: string, value: string])[] = [],
+): Environment {
+  const settings = [...gitSettings, ...more];
   // The user may have settings there too. Git refuses to work when their count is no number.
   const given = /^\d{1,4}$/.test(env.GIT_CONFIG_COUNT ?? "") ? Number(env.GIT_CONFIG_COUNT) : 0;
-  for (const [index, [name, value]] of gitSettings.entries()) {
+  for (const [index, [name, value]] of settings.entries()) {
     env[`GIT_CONFIG_KEY_${given + index}`] = name;
     env[`GIT_CONFIG_VALUE_${given + index}`] = value;
   }
-  env.GIT_CONFIG_COUNT = String(given + gitSettings.length);
+  env.GIT_CONFIG_COUNT = String(given + settings.length);
   return env;
 }

@@ -46,7 +46,7 @@ export function inRoot<Result>(mount: MountGrant, work: () => Result): Result {
 export const here = (): string => fileIdentity(statSync("."));
 
 /** Goes into a folder of the one in which this process stands, never through a link. */
-export function stepInto(root: string, name: string): void {
+function stepInto(root: string, name: string): void {
   const status = lstatSync(name);
   if (isDataless(name, status)) throw new BridgeError("unhydrated_files");
   if (!status.isDirectory()) throw new BridgeError("scope");
@@ -54,6 +54,19 @@ export function stepInto(root: string, name: string): void {
   if (here() !== fileIdentity(status) || !within(root, process.cwd())) {
     throw new BridgeError("scope");
   }
+}
+
+/** Does `work` in a folder of the one in which this process stands, and steps back. */
+export function inside(root: string, name: string, work: () => void): void {
+  const outer = here();
+  try {
+    stepInto(root, name);
+    work();
+  } finally {
+    if (here() !== outer) process.chdir("..");
+  }
+  // The folder may have been moved meanwhile, and its parent is then another one.
+  if (here() !== outer) throw new BridgeError("scope");
 }
 
 /** The name as the disk has it: some spell letters with marks in two characters. */

@@ -1,12 +1,7 @@
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
+import { listSettings, namesProgram, repositorySettings } from "./git-settings.ts";
 import { git } from "./git.ts";
-
-/** Settings that name programs which git, or the LFS that most have beside it, starts even when it only looks. */
-const programSetting =
-  /^(?:filter\..*\.(?:clean|smudge|process)|lfs\.extension\..*\.clean|diff\.(?:external|.*\.(?:command|textconv))|gpg\..*(?:program|defaultkeycommand))$/i;
-/** What `git lfs install` writes into ordinary repositories. That program is the user's own. */
-const lfsCommand = /^git-lfs (?:clean -- %f|smudge -- %f|filter-process)$/;
 
 /** Those that it starts when it connects to where a repository came from. */
 const connectionSetting =
@@ -21,29 +16,19 @@ const partialClone = /^(?:extensions\.partialclone|remote\..*\.promisor)$/i;
 export async function bringsGitPrograms(folder: string, connects = false): Promise<boolean> {
   const folders = new Set([folder]);
   for (const place of folders) {
-    const settings = await ownSettings(place);
+    const settings = repositorySettings(await git(place, ...listSettings));
     const fetches = settings.some(({ name }) => partialClone.test(name));
-    const namesProgram = settings.some(
-      ({ name, value }) =>
-        (programSetting.test(name) && !lfsCommand.test(value)) ||
-        ((connects || fetches) && connectionSetting.test(name)),
+    const brings = settings.some(
+      (setting) =>
+        namesProgram(setting) || ((connects || fetches) && connectionSetting.test(setting.name)),
     );
-    if (namesProgram) return true;
+    if (brings) return true;
     const top = (await git(place, "rev-parse", "--show-toplevel").catch(() => "")).trimEnd();
     if (!top) continue;
     if (await hasHook(top, fetches)) return true;
     for (const submodule of await submodulesOf(top)) folders.add(submodule);
   }
   return false;
-}
-
-/** What the repository itself sets. */
-async function ownSettings(folder: string): Promise<{ name: string; value: string }[]> {
-  const listed = await git(folder, "config", "--list", "--show-scope", "-z");
-  const settings = listed.matchAll(/(\w+)\0([^\0\n]*)\n?([^\0]*)\0/g);
-  return [...settings].flatMap(([, scope = "", name = "", value = ""]) =>
-    /^(?:local|worktree)$/.test(scope) ? { name, value } : [],
-  );
 }
 
 /** The only ones that git runs when it looks: it then also notes what it has seen. Many folders have others. */
