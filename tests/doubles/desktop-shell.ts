@@ -338,7 +338,7 @@ export function fakeShell() {
       openAddress: async (address) => void done.openedAddresses.push(address),
       openPath: async (path) => (done.openedPaths.push(path), ""),
       revealFile: (path) => void done.revealedFiles.push(path),
-      blockPowerSave: () => () => {},
+      holdAwake: async () => () => {},
       setDockIcon: () => {},
     },
     network: { fetch, resolveProxy: async () => "DIRECT" },

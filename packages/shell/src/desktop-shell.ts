@@ -408,8 +408,8 @@ export interface SystemServices {
   openPath(path: string): Promise<string>;
   /** Shows a file in the system's file manager. */
   revealFile(path: string): void;
-  /** Keeps the computer awake until the returned function is called. */
-  blockPowerSave(): Unsubscribe;
+  /** Keeps the computer from falling asleep, though not its screen, until the function that comes back is called. */
+  holdAwake(): Promise<Unsubscribe>;
   /** Shows the program's icon in the dock, where the system has one. */
   setDockIcon(path: string): void;
 }

@@ -50,11 +50,8 @@ export function createSystemServices(
   const opener = openers[platform] ?? linuxOpener;
   const open = (target: string) => runTool(opener.file, opener.args(target));
   const notOpened = "No program on this computer could open it.";
-  let blockers = 0;
-  const keepAwake = (awake: boolean) =>
-    void companion()
-      .then((companion) => companion.worker("keepAwake", awake))
-      .catch(() => {});
+  let holders = 0;
+  const keepAwake = async (awake: boolean) => (await companion()).worker("keepAwake", awake);
 
   return {
     async openAddress(address) {
@@ -76,15 +73,16 @@ export function createSystemServices(
       );
     },
     revealFile: (path) => void reveal(path, platform).catch(() => {}),
-    blockPowerSave() {
-      blockers += 1;
-      if (blockers === 1) keepAwake(true);
-      let blocked = true;
+    async holdAwake() {
+      await keepAwake(true);
+      holders += 1;
+      let isHeld = true;
       return () => {
-        if (!blocked) return;
-        blocked = false;
-        blockers -= 1;
-        if (blockers === 0) keepAwake(false);
+        if (!isHeld) return;
+        isHeld = false;
+        holders -= 1;
+        // A browser that has ended holds nothing.
+        if (holders === 0) keepAwake(false).catch(() => {});
       };
     },
     // No window of a browser has an icon of its own in the dock.
