@@ -1,5 +1,6 @@
 import { dirname } from "node:path";
 import { OutputTooLongError, run } from "@zundra/system/run";
+import type { Environment } from "../../network/child-network-env.ts";
 import { agentChildEnvironment } from "../agent-environment.ts";
 
 export type GitFailureKind = "folder" | "branch" | "busy" | "conflict" | "worktree" | "failed";
@@ -53,17 +54,21 @@ export async function cloneWithGit(
   await runGit(dirname(folder), args, cloneMs, signal);
 }
 
+/** In which git finds the folder's own repository and starts none of the programs that ordinary files can name. */
+export function gitEnvironment(): Environment {
+  const env = agentChildEnvironment();
+  for (const name of repositoryVariables) delete env[name];
+  // Nobody is asked for a password, neither in a terminal nor by another program's window.
+  return { ...env, GIT_TERMINAL_PROMPT: "0", GIT_ASKPASS: "" };
+}
+
 async function runGit(
   folder: string,
   args: string[],
   timeoutMs: number,
   signal?: AbortSignal,
 ): Promise<string> {
-  // Nobody is asked for a password, neither in a terminal nor by another program's window.
-  const silent = { GIT_TERMINAL_PROMPT: "0", GIT_ASKPASS: "" };
-  const env = { ...agentChildEnvironment(), LC_ALL: "C", ...silent };
-  for (const name of repositoryVariables) delete env[name as keyof typeof env];
-  const options = { env, timeoutMs, maximumBytes, signal };
+  const options = { env: { ...gitEnvironment(), LC_ALL: "C" }, timeoutMs, maximumBytes, signal };
   const { code, stdout, stderr } = await run("git", ["-C", folder, ...args], options);
   if (code === 0) return stdout.toString();
   throw new Error(stderr.toString().trim() || `git ended with ${code}.`);

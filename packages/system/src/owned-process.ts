@@ -26,6 +26,8 @@ export interface LaunchOptions {
   env: Readonly<Record<string, string | undefined>>;
   /** Opens a message channel: `child.send` and the event "message" of `child`. */
   messages?: boolean;
+  /** The arguments are parts of a line for Windows' own command interpreter, which has its own quotes. */
+  isCommandLine?: boolean;
   stopTimes?: Partial<StopTimes>;
   /**
    * Runs to its end though this program is killed: half an installation would be worse. Such a program must
@@ -79,6 +81,7 @@ export function launch(
     detached: process.platform !== "win32",
     stdio: options.messages ? ["pipe", "pipe", "pipe", "ipc"] : "pipe",
     windowsHide: true,
+    windowsVerbatimArguments: options.isCommandLine ?? false,
   });
   if (!child.stdin) {
     child.on("error", () => {});

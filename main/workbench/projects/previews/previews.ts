@@ -101,10 +101,10 @@ export class ProjectPreviews {
     throw new Error("Start this project preview first.");
   }
 
-  /** The ports of what runs in the folder. */
-  portsForScope(folder: string): number[] {
+  /** The ports of what runs in the folder; without one, of all that runs. */
+  portsForScope(folder?: string): number[] {
     return [...this.#places.values()].flatMap(({ state: { root, status, url }, lease }) =>
-      status === "running" && url && lease && isWithin(folder, root)
+      status === "running" && url && lease && (folder === undefined || isWithin(folder, root))
         ? [Number(new URL(url).port)]
         : [],
     );
