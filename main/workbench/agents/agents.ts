@@ -22,6 +22,7 @@ import { agentStatus } from "./agent-status.ts";
 import { type AgentChoice, codexLineOf, type CodexLine, isZundraChat } from "./chat-routing.ts";
 import type { ClaudeAgent } from "./claude-agent.ts";
 import { inspectOwnEngine, makeEngineRuntime } from "./own-engine.ts";
+import { PublicAgents } from "./public-agents.ts";
 
 /** What other rooms give to the agents. What is missing isn't there yet. */
 export interface AgentParts {
@@ -46,6 +47,11 @@ export class Agents implements AgentRoom {
   readonly models: AccountModels;
   readonly codexHomes = this;
   readonly preparation: AgentPreparation;
+  /** What other devices hear of them. */
+  readonly publicAgents = new PublicAgents({
+    status: () => this.status(),
+    models: (agent) => this.modelsOf(agent),
+  });
   readonly #around: AgentSurroundings;
   readonly #parts: AgentParts;
   readonly #codex: Readonly<Record<CodexLine, Codex>>;
