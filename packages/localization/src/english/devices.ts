@@ -23,6 +23,10 @@ export const devices: LanguageCatalog = {
   "devices.sessions": { one: "{count} session", other: "{count} sessions" },
   "devices.installations": { one: "{count} installation", other: "{count} installations" },
 
+  "local.device.access": "Let chats on your other devices run commands here",
+  "local.device.accessDetail":
+    "They can then reach everything you can reach on this computer, not only the folders you’ve added.",
+
   "bridge.runningOn": "Running on {device}",
   "bridge.syncFailed":
     "The mounted folder could not finish syncing. Local changes are still on this device.",
