@@ -77,7 +77,7 @@ export interface FolderSync {
 export type BridgeNews =
   | { synced: true; workspaceId?: string }
   | { workspaceId: string; error: string }
-  | { workspaceId: string; warning: unknown };
+  | { workspaceId: string; warning: { code: string } };
 
 /** One authenticated call to the workspace service. Fails with a `BridgeError` that has the service's code. */
 export type WorkspaceApi = (

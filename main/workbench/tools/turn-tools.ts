@@ -123,6 +123,20 @@ export class ProgramTools implements TurnTools {
     },
   };
 
+  /** One call for a chat that lives elsewhere, to the user's own documents, mail and calendar at Google. */
+  async deviceGoogleWorkspace(
+    chatId: string,
+    args: unknown,
+    signal: AbortSignal,
+  ): Promise<unknown> {
+    const lease = await this.#options.service.beginTurn({ chatId, turnId: randomUUID() });
+    try {
+      return await lease.call("google_workspace", args, randomUUID(), signal);
+    } finally {
+      await lease.end();
+    }
+  }
+
   /** A gateway tells of a search in a chat on the core Codex tool, of which it knows nothing but the search. */
   readonly hearCoreSearch = (entry: WebSearchEntry): void => {
     if (!entry.id) return;
