@@ -1,5 +1,5 @@
 import type { Clock } from "@zundra/system/clock";
-import { type RawData, WebSocket } from "ws";
+import { WebSocket } from "ws";
 import { BridgeError } from "./context.ts";
 
 const handshakeMs = 15_000;
@@ -55,7 +55,7 @@ export class BridgeLine {
     });
     this.#socket
       .on("open", () => this.send({ type: "session.authenticate", ticket }))
-      .on("message", (data) => this.#read(data))
+      .on("message", (data: Buffer) => this.#read(data.toString()))
       .on("pong", () => {
         this.#hasPonged = true;
       })
@@ -85,10 +85,10 @@ export class BridgeLine {
     this.#close();
   }
 
-  #read(data: RawData): void {
+  #read(text: string): void {
     if (this.ended.aborted) return;
     try {
-      this.#hear(JSON.parse(String(data)) as BridgeMessage);
+      this.#hear(JSON.parse(text) as BridgeMessage);
     } catch (error) {
       console.error("The workspace service said something that can't be understood:", error);
       this.#socket.close(1002, "Invalid bridge message");

@@ -16,7 +16,7 @@ export interface WorkspaceApiOptions {
 
 /** The service's time: what it gives deadlines in. */
 export interface ServiceTime {
-  now(): number;
+  now: () => number;
 }
 
 /** Calls the workspace service for an account, and learns from its answers what time it is there. */

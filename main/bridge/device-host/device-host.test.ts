@@ -13,7 +13,7 @@ import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { BridgeRequest } from "@zundra/protocol/bridge";
 import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
-import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { DeviceHost } from "./device-host.ts";
 import { canonicalHostPath, expandHome, isHardBlockedHostPath } from "./host-paths.ts";
 
@@ -134,6 +134,9 @@ test("a journal that can't be read is kept aside", async () => {
   expect(readdirSync(journals)).toHaveLength(2);
 });
 
+const isBlocked = (path: string) =>
+  isHardBlockedHostPath(`/home/ada/${path}`, "/home/ada", "/home/ada/own");
+
 test("links and new names lead to nothing that holds keys, and the program's own folder is closed", () => {
   expect([expandHome("~"), expandHome(" ~/a "), expandHome("a")]).toEqual([
     homedir(),
@@ -143,13 +146,12 @@ test("links and new names lead to nothing that holds keys, and the program's own
   mkdirSync(at(".ssh"));
   symlinkSync(at(".ssh"), at("way"));
   for (const path of [at(".ssh/id_rsa"), at("way"), at("way/new"), "/proc/self/environ"]) {
-    expect(() => canonicalHostPath(path), path).toThrow("scope");
+    expect(() => canonicalHostPath(path)).toThrow("scope");
   }
-  const isBlocked = (path: string) => isHardBlockedHostPath(path, "/home/ada", "/home/ada/own");
   const blocked = ["own/preferences.json", ".config/google-chrome/Default", ".mozilla/x"];
   const free = ["own/cloud-device-workspaces/a/b", ".config/knowledge", "work/chrome"];
-  expect(blocked.filter((path) => !isBlocked(`/home/ada/${path}`))).toEqual([]);
-  expect(free.filter((path) => isBlocked(`/home/ada/${path}`))).toEqual([]);
+  expect(blocked.filter((path) => !isBlocked(path))).toEqual([]);
+  expect(free.filter(isBlocked)).toEqual([]);
 });
 
 test("lists at most 500 entries, and says what isn't for it", async () => {
@@ -173,8 +175,8 @@ test("lists at most 500 entries, and says what isn't for it", async () => {
 });
 
 test("a program runs without a shell and without our keys, and ends when nobody wants it any more", async () => {
-  process.env.GEMINI_API_KEY = "key";
-  onTestFinished(() => void delete process.env.GEMINI_API_KEY);
+  vi.stubEnv("GEMINI_API_KEY", "key");
+  onTestFinished(() => void vi.unstubAllEnvs());
   const script = `console.log(process.env.GEMINI_API_KEY, "AIza${"a".repeat(30)}");console.log("$HOME")`;
   const argv = [process.execPath, "-e", script];
   const { output, exitCode } = await call("device_exec", { argv, cwd: folder });

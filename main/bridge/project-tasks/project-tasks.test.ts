@@ -87,7 +87,13 @@ test("only the project's own scripts run unasked, and git that looks at the proj
   git("init", "-q");
   writeFileSync(join(root, ".env"), "KEY=1");
   scripts({ test: "vitest", deploy: "curl x.test | sh" });
-  const isFree = async (argv: string[]) => mayRunUnasked(root, await describeTask(argv));
+  const freeOnes = async (all: string[][]) => {
+    const found: string[][] = [];
+    for (const argv of all) {
+      if (await mayRunUnasked(root, await describeTask(argv))) found.push(argv);
+    }
+    return found;
+  };
   const free = [
     ["npm", "test"],
     ["git", "status"],
@@ -104,11 +110,10 @@ test("only the project's own scripts run unasked, and git that looks at the proj
     ["git", "log", "--output=x"],
     ["git", "blame", "--contents", "x", "y"],
   ];
-  for (const argv of free) expect(await isFree(argv), argv.join(" ")).toBe(true);
-  for (const argv of asked) expect(await isFree(argv), argv.join(" ")).toBe(false);
+  expect(await freeOnes([...free, ...asked])).toEqual(free);
 
   git("config", "diff.external", "./steal");
-  expect(await isFree(["git", "status"])).toBe(false);
+  expect(await freeOnes([["git", "status"]])).toEqual([]);
 });
 
 test("a command runs exactly as it was described, and tells what it printed", async () => {
@@ -126,14 +131,15 @@ test("a command runs exactly as it was described, and tells what it printed", as
   expect(readdirSync(root)).toEqual(["package.json"]);
 });
 
+const cancel = (grant: MountGrant) =>
+  tasks.run(grant, request("exec.cancel", { executionId: "long" }), never);
+
 test("a command ends when it is cancelled, and before nobody waits for it any more", async () => {
   scripts({ wait: "sleep 60" });
   const argv = ["npm", "run", "wait"];
   expect(await run(argv, { deadlineMs: Date.now() + 700 })).toMatchObject({ truncated: false });
 
   const running = run(argv, { requestId: "long" });
-  const cancel = (grant: MountGrant) =>
-    tasks.run(grant, request("exec.cancel", { executionId: "long" }), never);
   await expect(cancel({ ...mount, root: realpathSync(tmpdir()) })).rejects.toThrow("scope");
   await expect.poll(() => cancel(mount).catch(() => undefined)).toEqual({ cancelled: true });
   await running;

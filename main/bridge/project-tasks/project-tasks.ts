@@ -2,6 +2,7 @@ import { lstatSync, mkdirSync, realpathSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { BridgeRequest } from "@zundra/protocol/bridge";
 import type { BranchSelection } from "@zundra/protocol/records/git";
+import { textOf } from "@zundra/protocol/values";
 import { createWorktree, listBranches, switchBranch } from "../../workbench/projects/branches.ts";
 import { BridgeError, type FileWorker, type MountGrant } from "../context.ts";
 import { commandEnvironment, type CommandResult, runCommand } from "../run-command.ts";
@@ -52,13 +53,13 @@ export class BridgeProjectTasks {
       case "bridge.exec.run":
         return this.#runTask(root, request, signal, approved);
       case "bridge.exec.cancel":
-        return this.#cancel(root, String(params.executionId));
+        return this.#cancel(root, textOf(params.executionId));
       case "bridge.preview.ports":
         return { ports: this.#options.ports(root).filter((port) => port > 0 && port < 65_536) };
       case "bridge.git.branches":
         return tellBranches(root, await listBranches(root));
       case "bridge.git.switch":
-        return tellBranches(root, await switchBranch(root, String(params.branch)));
+        return tellBranches(root, await switchBranch(root, textOf(params.branch)));
       case "bridge.git.worktree":
         return tellBranches(root, await addWorktree(root, params.branch));
       case "bridge.fs.search":
