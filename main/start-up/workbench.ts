@@ -96,6 +96,7 @@ export function openWorkbench(options: WorkbenchStart) {
     paying: {
       getKey: () => billing.readKey(),
       getMediaKey: () => billing.readMediaKey(),
+      refreshKey: () => billing.refreshKey(),
       getGeminiBaseUrl: () => billing.readGeminiBaseUrl() ?? environment.testAddresses.gemini,
       getApiBillingSource: () =>
         billing.isCustomKeyPrioritized() ? "google-api" : "zundra-credits",

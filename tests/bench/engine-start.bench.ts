@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { EngineRuntime } from "../../main/workbench/engine/engine-runtime.ts";
-import { directInference } from "../../main/workbench/engine/session/inference.ts";
+import { systemProbe } from "../../main/workbench/engine/processes/process-probe.ts";
+import { startInference } from "../../main/workbench/engine/relay/inference-relay.ts";
 import type {
   RuntimeEvent,
   RuntimeTurnInput,
@@ -42,8 +43,13 @@ function openRuntime(
   const runtime = new EngineRuntime({
     home: join(root, "runtime"),
     resolve: async () => ({ binary: engine.executable, version: engine.version }),
-    startInference: () =>
-      directInference({ getKey: () => gemini.key, getGeminiBaseUrl: () => gemini.url }),
+    startInference: (additions) =>
+      startInference({
+        ...additions,
+        probe: systemProbe(),
+        getKey: () => gemini.key,
+        getGeminiBaseUrl: () => gemini.url,
+      }),
     getCapabilities: () => ({ googleSearch: true, urlContext: true, imageGeneration: false }),
   });
   let end: (() => void) | undefined;

@@ -88,7 +88,11 @@ test("a fetched tool is told as ready once it has been tried", () => {
 
 test("our own engine is fetched for Zundra alone, where it has a build", async () => {
   const found = [undefined, { binary: "/agy", version: "1.5.9" }];
-  const ownEngine = { isSupported: true, resolve: async () => found.shift() };
+  const ownEngine = {
+    isSupported: true,
+    probe: undefined,
+    resolve: async () => found.shift(),
+  };
   const ensure = vi.fn<(kind: string) => Promise<string>>().mockResolvedValue("/agy");
   const dependencies = Object.assign(new EventEmitter(), { ensure });
   const events: WorkbenchEvent[] = [];

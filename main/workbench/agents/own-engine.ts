@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { EngineRuntime } from "../engine/engine-runtime.ts";
 import type { EngineHost } from "../engine/host.ts";
 import { forgetSideQuestions } from "../engine/side-question.ts";
-import { directInference } from "../engine/session/inference.ts";
+import { startInference } from "../engine/relay/inference-relay.ts";
 import { ZundraLocalSettings } from "../permissions/local-settings.ts";
 import type { RuntimeDependencies } from "../provisioning/runtime-dependencies.ts";
 import type { AgentSurroundings } from "../workbench-options.ts";
@@ -14,13 +14,14 @@ export function makeEngineRuntime({
 }: Pick<AgentSurroundings, "options" | "customizations">): EngineRuntime | undefined {
   const { root, ownEngine, paying, engines } = options;
   if (!ownEngine?.isSupported) return undefined;
+  const { probe } = ownEngine;
   const settings = new ZundraLocalSettings(root);
   const home = join(root, "runtime", "zundra");
   void forgetSideQuestions(home).catch(() => undefined);
   return new EngineRuntime({
     home,
     resolve: () => ownEngine.resolve(),
-    startInference: () => directInference(paying),
+    startInference: (additions) => startInference({ ...paying, ...additions, probe }),
     getCapabilities: paying.getCapabilities,
     getPermissionRules: () => settings.read().permissions,
     engineEnv: engines.engineEnv,

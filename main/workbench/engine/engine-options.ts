@@ -1,7 +1,8 @@
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
 import type { Clock } from "@zundra/system/clock";
 import type { EngineHost } from "./host.ts";
-import type { HookEvent, MediaResource } from "./home/records.ts";
+import type { HookEvent } from "./home/records.ts";
+import type { RequestAdditions } from "./relay/relayed-call.ts";
 import type { Inference } from "./session/inference.ts";
 
 /** A runtime that only helps another one: it has few tools, and asks nobody. */
@@ -39,11 +40,7 @@ export interface EngineRuntimeOptions {
   /** Below it each chat has private homes. An absolute path. */
   home: string;
   resolve: EngineHost["resolve"];
-  startInference: (session: {
-    home: string;
-    /** What stands for files in the prompt. Grows while the prompt is written. */
-    getMedia: () => readonly MediaResource[];
-  }) => Inference | Promise<Inference>;
+  startInference: (additions: RequestAdditions) => Promise<Inference>;
   getCapabilities: () => EngineCapabilities;
   /** What the user allows, forbids and wants to be asked. Read for each turn. */
   getPermissionRules?: (() => PermissionRules) | undefined;

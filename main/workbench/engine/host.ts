@@ -1,6 +1,7 @@
 import { run } from "@zundra/system/run";
 import { zundraAcpDeliverySupportedPlatform } from "../provisioning/engine-artifacts.ts";
 import type { RuntimeDependencies } from "../provisioning/runtime-dependencies.ts";
+import { type ProcessProbe, systemProbe } from "./processes/process-probe.ts";
 
 export interface EngineProgram {
   /** An absolute path. */
@@ -15,6 +16,8 @@ export interface EngineProgram {
 export interface EngineHost {
   /** There is an engine for this system, whether or not it is installed yet. Never changes while the program runs. */
   readonly isSupported: boolean;
+  /** Tells whose a connection is; nothing on a system that can't. */
+  readonly probe: ProcessProbe | undefined;
   /** The engine to run; nothing while none is installed. */
   resolve(): Promise<EngineProgram | undefined>;
 }
@@ -31,10 +34,14 @@ export const hasEngine = (testEngine: string | undefined): boolean =>
 
 export function engineHost({ dependencies, testEngine }: EngineHostOptions): EngineHost {
   const isSupported = hasEngine(testEngine);
-  if (!testEngine) return { isSupported, resolve: () => dependencies.zundraAcp.resolve() };
+  const probe = systemProbe();
+  if (!testEngine) {
+    return { isSupported, probe, resolve: () => dependencies.zundraAcp.resolve() };
+  }
   let found: Promise<EngineProgram> | undefined;
   return {
     isSupported,
+    probe,
     resolve: () => {
       found ??= readEngineVersion(testEngine).then((version) => ({ binary: testEngine, version }));
       // A failure may pass.

@@ -1,6 +1,6 @@
 import { defaultModelId, isAutomaticModel, resolveGeminiModel } from "@zundra/protocol/models";
 import type { ThinkingLevel } from "@zundra/protocol/models";
-import { isRecord } from "@zundra/protocol/values";
+import { isRecord, recordsIn, textOf } from "@zundra/protocol/values";
 import { getActiveGeminiModels } from "./model-choice.ts";
 
 const risingLevels = ["minimal", "low", "medium", "high", "xhigh"] as const;
@@ -102,6 +102,26 @@ function levelFor(facts: PromptFacts): { level: ThinkingLevel; reason: string } 
     return { level: "low", reason: "short" };
   }
   return { level: "medium", reason: "ordinary" };
+}
+
+/** What a request for content tells of the step that it asks for. The whole conversation stands in it. */
+export function inspectGenerateContentStepSignals(body: unknown): PromptFacts {
+  const contents = recordsIn(isRecord(body) ? body.contents : undefined);
+  const isPrompt = ({ role, parts }: Record<string, unknown>) =>
+    role !== "model" && !recordsIn(parts).some(({ functionResponse }) => functionResponse);
+  const prompt = contents.findLastIndex(isPrompt);
+  const later = contents.slice(prompt + 1).flatMap(({ parts }) => recordsIn(parts));
+  const promptParts = recordsIn(contents[prompt]?.parts);
+  const results = later.flatMap(({ functionResponse }) => functionResponse ?? []);
+  const lastGood = results.findLastIndex(
+    (result) => !isErrorLikeResult(isRecord(result) ? result.response : undefined),
+  );
+  return {
+    promptText: textOf(promptParts.findLast(({ text }) => textOf(text).trim())?.text) || undefined,
+    hasAttachments: promptParts.some(({ inlineData, fileData }) => inlineData ?? fileData),
+    toolCallCount: results.length,
+    recentToolErrors: results.length - 1 - lastGood,
+  };
 }
 
 /** How much text a tool's result holds, in characters, however deep it lies. */

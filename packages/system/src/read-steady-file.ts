@@ -9,6 +9,8 @@ export interface SteadyReadOptions {
   signal?: AbortSignal | undefined;
   /** Gives the beginning of what is larger, such as a log, which may grow meanwhile. */
   mayCut?: boolean;
+  /** Asked for room, in bytes, before anything is read. */
+  mayRead?: (bytes: number) => boolean;
 }
 
 const portion = 4 * 1024 * 1024;
@@ -27,7 +29,8 @@ export async function readSteadyFile(path: string, options: SteadyReadOptions): 
     const before = await file.stat();
     if (!before.isFile()) throw new UnsafeFileError(real, "not a regular file");
     const isCut = before.size > maximumBytes;
-    if (isCut && !mayCut) throw new UnsafeFileError(real, "too large");
+    const hasRoom = options.mayRead?.(Math.min(before.size, maximumBytes)) ?? true;
+    if ((isCut && !mayCut) || !hasRoom) throw new UnsafeFileError(real, "too large");
     if (allowed(path) !== real) throw new UnsafeFileError(real, "changed");
     const bytes = Buffer.allocUnsafe(Math.min(before.size, maximumBytes));
     let length = 0;

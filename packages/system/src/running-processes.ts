@@ -4,6 +4,7 @@ import { mapInSteps } from "./steps.ts";
 
 export interface RunningProcess {
   pid: number;
+  parent: number;
   group: number;
   session: number;
   /** Ticks of the system's clock, from its own start. */
@@ -29,9 +30,15 @@ export function runningProcess(pid: number): RunningProcess | undefined {
   const status = bytes.toString("latin1", 0, length);
   // The name before the last parenthesis may hold anything, spaces and parentheses too.
   const fields = status.slice(status.lastIndexOf(")") + 2).split(" ");
-  const [state, , group, session] = fields;
+  const [state, parent, group, session] = fields;
   if (state === "Z" || state === "X") return undefined;
-  return { pid, group: Number(group), session: Number(session), startedAt: Number(fields[19]) };
+  return {
+    pid,
+    parent: Number(parent),
+    group: Number(group),
+    session: Number(session),
+    startedAt: Number(fields[19]),
+  };
 }
 
 /** There can be thousands, so others get their turn meanwhile. */

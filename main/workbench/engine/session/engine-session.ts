@@ -1,6 +1,8 @@
 import { isRecord } from "@zundra/protocol/values";
 import type { AcpNotification, ZundraAcpConnection } from "../acp/acp-connection.ts";
 import type { EnginePermissions, MediaRegistry, SkillSources } from "../home/records.ts";
+import type { ToolOutputContext } from "../relay/tool-outputs.ts";
+import { hasZundraRuntimeControl } from "../versions.ts";
 import type { Inference } from "./inference.ts";
 import { isSessionUpdate, SessionFacts } from "./session-facts.ts";
 import { SessionOptions } from "./session-options.ts";
@@ -42,6 +44,8 @@ export class EngineSession {
   readonly facts: SessionFacts;
   /** What the engine can do. */
   capabilities: Fields = {};
+  /** The conversations of the agents that the chat's own has started. */
+  helperIds: () => readonly string[] = () => [];
   /** Hears what the engine tells of its work. */
   onUpdate: ((update: Fields) => void) | undefined;
   readonly #release: () => Promise<void>;
@@ -70,6 +74,18 @@ export class EngineSession {
   /** "" until the engine has named it. */
   get id(): string {
     return this.#id ?? "";
+  }
+
+  /** All conversations that the process works on, the chat's own first. */
+  get conversationIds(): readonly string[] {
+    return [this.id, ...this.helperIds()];
+  }
+
+  /** Where whole outputs of tools are written down; nothing for an engine that keeps them in a way of its own. */
+  get toolOutputs(): ToolOutputContext | undefined {
+    const { home, version, conversationIds } = this;
+    const isKnown = this.#id !== undefined && hasZundraRuntimeControl(version);
+    return isKnown ? { home, conversationIds } : undefined;
   }
 
   /** The conversation is ready. */

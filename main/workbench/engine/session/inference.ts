@@ -1,15 +1,17 @@
+import type { ModelUsage } from "../relay/usage-stream.ts";
+
 /** What stands between the engine and the models that it asks, for one prompt. */
 export interface Inference {
   /** With these the engine finds it. */
   env: Readonly<Record<string, string>>;
   /** From now on only this process may ask. */
-  bindProcess?(pid: number, isRunning: () => boolean): Promise<void>;
+  bindProcess(pid: number, isRunning: () => boolean): Promise<void>;
   /** And what it has started for the session. */
-  bindWorker?(binary: string): Promise<void>;
+  bindWorker(binary: string): Promise<void>;
   /** Models are asked for the prompt from now until the function that comes back is called. */
-  beginTurn?(turn: InferenceTurn): () => void;
+  beginTurn(turn: InferenceTurn): () => void;
   /** What all calls of the prompt have used; nothing when that isn't known. */
-  usage?(): Record<string, unknown> | undefined;
+  usage(): ModelUsage | undefined;
   close(): Promise<void>;
 }
 
@@ -24,23 +26,4 @@ export interface InferenceTurn {
   workflowKind?: string | undefined;
   routingPrompt: string;
   routingWirePrompt: string;
-}
-
-export interface DirectInferenceOptions {
-  getKey: () => string | null;
-  getGeminiBaseUrl?: (() => string | undefined) | undefined;
-}
-
-/**
- * Lets the engine ask a service on this computer by itself. The key goes to the engine, and so to every program that
- * it starts: that is nothing for the real service.
- */
-export function directInference({ getKey, getGeminiBaseUrl }: DirectInferenceOptions): Inference {
-  const address = getGeminiBaseUrl?.() ?? "";
-  const isLocal = URL.canParse(address) && new URL(address).hostname === "127.0.0.1";
-  if (!isLocal) throw new Error("Zundra can't reach its models on this computer yet.");
-  return {
-    env: { GEMINI_API_KEY: getKey() ?? "", GOOGLE_GEMINI_BASE_URL: address },
-    close: async () => {},
-  };
 }

@@ -157,7 +157,11 @@ async function launchSession(start: SessionStart, place: SessionPlace): Promise<
   const media = await loadMedia(home, roots);
   const skillSources = zundraSkillSources(home);
   if (googleAccountId === undefined) {
-    held.inference = await options.startInference({ home, getMedia: () => media.resources });
+    held.inference = await options.startInference({
+      getMedia: () => media.resources,
+      getTitlePrompt: () => input.routingPrompt || input.prompt,
+      getToolOutputContext: () => held.session?.toolOutputs,
+    });
   }
   signal.throwIfAborted();
   held.hooks = new ZundraAcpLifecycle(start.onHook);
@@ -210,8 +214,8 @@ async function bindInference(
   binary: string,
   hasWorker: boolean,
 ): Promise<void> {
-  await inference?.bindProcess?.(connection.pid ?? 0, () => connection.running);
-  if (hasWorker) await inference?.bindWorker?.(binary);
+  await inference?.bindProcess(connection.pid ?? 0, () => connection.running);
+  if (hasWorker) await inference?.bindWorker(binary);
 }
 
 /** Goes on with the chat's conversation, or begins a new one where there is none to go on with. */

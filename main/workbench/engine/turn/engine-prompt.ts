@@ -86,6 +86,7 @@ export class EnginePrompt implements EngineWork {
     this.scope = new ToolScope(session, input.permission);
     this.questions = new OpenQuestions(this.tell);
     this.helpers = new Helpers({ turnId, rootId: () => session.id, tell: this.tell });
+    session.helperIds = this.helpers.conversations;
     this.#text = new TextStream({
       turnId,
       tell: this.tell,
@@ -198,7 +199,8 @@ export class EnginePrompt implements EngineWork {
       const error = "Zundra did not confirm that the attachment reached the model.";
       end = { status: "failed", error };
     }
-    usage = session.inference?.usage?.() ?? usage;
+    const counted = session.inference?.usage();
+    if (counted) usage = { ...counted };
     endInference?.();
     this.#closeItems(end.status);
     this.#isOpen = false;
@@ -263,7 +265,7 @@ export class EnginePrompt implements EngineWork {
   #beginInference(): (() => void) | undefined {
     const { session, input } = this;
     const { offered = [], carrier } = this.#model ?? {};
-    return session.inference?.beginTurn?.({
+    return session.inference?.beginTurn({
       model: input.model,
       effort: input.effort,
       offeredModels: [...offered, "gemini-3.1-flash-lite-preview", "gemini-3-flash-preview"],

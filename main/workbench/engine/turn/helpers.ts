@@ -36,6 +36,8 @@ export class Helpers {
     return typeof conversationId === "string" && this.#byConversation.has(conversationId);
   }
 
+  readonly conversations = (): string[] => [...this.#byConversation.keys()];
+
   own(callId: string, conversationId: string): void {
     this.#owners.set(callId, conversationId);
   }

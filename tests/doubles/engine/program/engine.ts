@@ -1,14 +1,18 @@
 import { writeFileSync } from "node:fs";
 import { checkHome, unpackSkills } from "./home.ts";
 import { endGroup } from "./process-group.ts";
+import { unlucky } from "./luck/waiting.ts";
 import { Fault, note, noteFault, privateMark } from "./record.ts";
 import { Session, sessionMethods } from "./session.ts";
 import { readSetting, settingFile } from "./setting.ts";
 import { checkGroup, checkPayer, checkTurnEnvironment, turnFlags } from "./start.ts";
 import { Wire } from "./wire.ts";
+import { argumentsOfWorker, superviseWorker } from "./worker.ts";
 
 const setting = readSetting();
-const given = process.argv.slice(2);
+/** A worker has the arguments of the process that has started it. */
+const ofWorker = argumentsOfWorker(process.argv.slice(2));
+const given = ofWorker ?? process.argv.slice(2);
 
 /** What the program can be started for. More ways come with the sign-in and the terminal. */
 const starts: Record<string, () => void> = {
@@ -22,7 +26,11 @@ const starts: Record<string, () => void> = {
 
 function serveTurn(): void {
   const flags = turnFlags(given);
-  checkGroup();
+  if (!ofWorker) checkGroup();
+  if (!ofWorker && flags.hasWorker && !unlucky("noWorker")) {
+    superviseWorker(given);
+    return;
+  }
   const home = checkTurnEnvironment();
   const settings = checkHome(home, setting.version, flags);
   checkPayer(settings.modelProvider);
@@ -51,7 +59,7 @@ process.on("uncaughtException", (error) => {
   process.exit(1);
 });
 
-note("start", { arguments: given, folder: process.cwd(), environment: process.env });
+note(ofWorker ? "worker" : "start", { arguments: given, folder: process.cwd(), environment: process.env });
 const start = starts[given[0] ?? ""];
 if (!start) throw new Fault(`The engine can't be started so: ${given.join(" ")}`);
 start();

@@ -36,11 +36,12 @@ export function endTree(root: number | undefined): void {
   for (const pid of ended) kill(pid);
 }
 
-/** Ends whatever else is left in this process's own group. */
+/** Ends whatever else is left in the engine's own group. */
 export function endGroup(): void {
   const all = processes();
   const own = all.find(({ pid }) => pid === process.pid)?.group;
-  // Started by hand from a shell, the group has others in it that are none of ours.
-  if (own !== process.pid) return;
-  for (const { pid, group } of all) if (group === own && pid !== process.pid) kill(pid);
+  // A worker leaves the one that has started it. Started by hand from a shell, the group has others in it.
+  const kept = [process.pid, process.ppid];
+  if (own === undefined || !kept.includes(own)) return;
+  for (const { pid, group } of all) if (group === own && !kept.includes(pid)) kill(pid);
 }
