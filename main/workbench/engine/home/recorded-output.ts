@@ -29,7 +29,8 @@ export function zundraToolOutput(
   try {
     const results = join(realpathSync(home), engineFolders.results);
     const real = realpathSync(path);
-    const [, conversation = "", step] = place.exec(relative(results, real).replaceAll(sep, "/")) ?? [];
+    const [, conversation = "", step] =
+      place.exec(relative(results, real).replaceAll(sep, "/")) ?? [];
     const isOurs = step !== undefined && conversationIds.includes(conversation);
     return isOurs ? { path: real, step: Number(step) } : undefined;
   } catch {
@@ -69,7 +70,10 @@ export async function normalizeToolOutputRange(
   if (!isRange || (end !== undefined && !isCountFrom(start, end))) return undefined;
   try {
     const bytes = await readRecordedOutput(path, { maximumBytes: largestRanged });
-    const selected = bytes.toString().split("\n").slice(start - 1, end);
+    const selected = bytes
+      .toString()
+      .split("\n")
+      .slice(start - 1, end);
     const length = Buffer.byteLength(selected.join("\n"));
     return length > 0 && offset >= length ? { ...args, ByteOffset: 0 } : undefined;
   } catch {

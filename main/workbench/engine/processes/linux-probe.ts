@@ -1,5 +1,9 @@
 import { readdir, readFile, readlink, stat } from "node:fs/promises";
-import { type RunningProcess, runningProcess, runningProcesses } from "@zundra/system/running-processes";
+import {
+  type RunningProcess,
+  runningProcess,
+  runningProcesses,
+} from "@zundra/system/running-processes";
 import type { ProcessProbe } from "./process-probe.ts";
 import { theOnlyWorker, workerArguments } from "./session-worker.ts";
 

@@ -157,10 +157,7 @@ class InferenceRelay implements Inference {
     }
     const operation = readOperation(url.slice(this.#prefix.length));
     if (!operation || request.method !== "POST" || !turn.allows(operation.model)) {
-      throw new RelayRefusal(
-        403,
-        "This operation is outside the selected Zundra inference scope.",
-      );
+      throw new RelayRefusal(403, "This operation is outside the selected Zundra inference scope.");
     }
     if (turn.active >= mostRequests) {
       throw new RelayRefusal(

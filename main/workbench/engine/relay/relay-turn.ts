@@ -95,7 +95,9 @@ export class RelayTurn {
 
     const facts = inspectGenerateContentStepSignals(JSON.parse(body.toString()));
     const wire = facts.promptText;
-    const isUsers = Boolean(routingPrompt && routingWirePrompt && wire?.includes(routingWirePrompt));
+    const isUsers = Boolean(
+      routingPrompt && routingWirePrompt && wire?.includes(routingWirePrompt),
+    );
     const route = resolveZundraAutoRoute({
       ...facts,
       requestedModel: choosesModel ? (this.#chosen ?? "auto") : model,

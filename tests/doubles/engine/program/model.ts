@@ -149,14 +149,22 @@ async function* events(
   }
 }
 
+/** A program that the engine starts knows all that the engine knows. */
+async function callFromChild(address: URL, headers: Record<string, string>): Promise<void> {
+  const options = JSON.stringify({ method: "POST", headers, body: "{}" });
+  const script = `fetch("${address}", ${options}).then(({ status }) => console.log(status))`;
+  const child = spawn("node", ["-e", script], { stdio: ["ignore", "pipe", "ignore"] });
+  const output: Buffer[] = [];
+  child.stdout.on("data", (chunk: Buffer) => output.push(chunk));
+  await new Promise((resolve) => child.on("close", resolve).on("error", resolve));
+  note("child-call", { status: Number(Buffer.concat(output).toString()) });
+}
+
 /** Calls that the program's relay must refuse, or survive. */
 async function meetLuck(address: URL, headers: Record<string, string>, body: object) {
   if (unlucky("wrongKey")) headers["x-goog-api-key"] = "somebody-else";
   if (unlucky("wrongPath")) address.pathname = "/v1beta/files";
-  if (unlucky("childCalls")) {
-    const script = `fetch(${JSON.stringify(address)}, { method: "POST", headers: ${JSON.stringify(headers)}, body: "{}" })`;
-    spawn("node", ["-e", script], { stdio: "ignore" });
-  }
+  if (unlucky("childCalls")) await callFromChild(address, headers);
   const many = unlucky("tooMany") ? 13 : 0;
   const text = JSON.stringify(body);
   for (let call = 0; call < many; call += 1) {

@@ -1,0 +1,63 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { engineWorkbench } from "../engine-workbench.ts";
+
+test("an attached document reaches the model, whose key the engine never has", async () => {
+  const bench = await engineWorkbench();
+  const { engine, gemini, workbench, folder } = bench;
+  const { id } = bench.chat();
+  const path = join(folder, "plan.pdf");
+  writeFileSync(path, "%PDF-1.7 the plan");
+  const attachments = await workbench.files.attachments.attach(id, [path]);
+  gemini.script("Read the plan", [{ text: "It is short." }]);
+  const ended = bench.ending(id);
+  await workbench.turns.send(id, { text: "Read the plan", attachments });
+  expect(await ended).toMatchObject({
+    status: "completed",
+    usage: { reported: { tokenScope: "whole-tree" } },
+  });
+
+  const data = Buffer.from("%PDF-1.7 the plan").toString("base64");
+  const inlineData = { mimeType: "application/pdf", data };
+  const [content] = gemini.contentRequests().flatMap(({ contents = [] }) => contents);
+  expect(content?.parts).toContainEqual({ inlineData });
+  const [start] = engine.record("start").filter((entry) => entry.environment);
+  expect(JSON.stringify(start)).not.toContain(gemini.key);
+  expect(engine.faults()).toEqual([]);
+});
+
+test("only the engine's own process is served, whatever else knows its address and key", async () => {
+  const bench = await engineWorkbench();
+  const { engine } = bench;
+  const cases: [luck: string, end: unknown][] = [
+    ["childCalls", "completed"],
+    ["tooMany", "completed"],
+    ["hangsUp", "completed"],
+    ["wrongKey", "failed"],
+    ["wrongPath", "failed"],
+  ];
+  for (const [name, end] of cases) {
+    engine.strike({ name });
+    const { status } = await bench.take(bench.chat().id, "Hello");
+    expect([name, status]).toEqual([name, end]);
+  }
+  expect(engine.record("child-call")).toMatchObject([{ status: 403 }]);
+  expect(engine.faults()).toEqual([]);
+});
+
+test("the engine may have another process ask for it, if that is surely its own", async () => {
+  const bench = await engineWorkbench({}, { version: "1.5.27" });
+  const { engine } = bench;
+  expect(await bench.take(bench.chat().id, "Hello")).toMatchObject({ status: "completed" });
+  const [worker] = engine.record("worker");
+  expect(engine.record("model").every(({ pid }) => pid === worker?.pid)).toBe(true);
+  for (const name of ["noWorker", "twoWorkers"]) {
+    engine.strike({ name });
+    const turn = bench.take(bench.chat().id, "Hello");
+    await expect(turn).rejects.toThrow("could not verify its private ACP session worker");
+  }
+  engine.strike({ name: "foreignWorker" });
+  expect(await bench.take(bench.chat().id, "Hello")).toMatchObject({ status: "completed" });
+  expect(engine.faults()).toEqual([]);
+});
