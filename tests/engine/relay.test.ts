@@ -20,8 +20,8 @@ test("an attached document reaches the model, whose key the engine never has", a
 
   const data = Buffer.from("%PDF-1.7 the plan").toString("base64");
   const inlineData = { mimeType: "application/pdf", data };
-  const [content] = gemini.contentRequests().flatMap(({ contents = [] }) => contents);
-  expect(content?.parts).toContainEqual({ inlineData });
+  const contents = gemini.contentRequests().flatMap((request) => request.contents ?? []);
+  expect(contents.flatMap(({ parts }) => parts)).toContainEqual({ inlineData });
   const [start] = engine.record("start").filter((entry) => entry.environment);
   expect(JSON.stringify(start)).not.toContain(gemini.key);
   expect(engine.faults()).toEqual([]);

@@ -104,11 +104,12 @@ function levelFor(facts: PromptFacts): { level: ThinkingLevel; reason: string } 
   return { level: "medium", reason: "ordinary" };
 }
 
+const isPrompt = ({ role, parts }: Record<string, unknown>) =>
+  role !== "model" && !recordsIn(parts).some(({ functionResponse }) => functionResponse);
+
 /** What a request for content tells of the step that it asks for. The whole conversation stands in it. */
 export function inspectGenerateContentStepSignals(body: unknown): PromptFacts {
   const contents = recordsIn(isRecord(body) ? body.contents : undefined);
-  const isPrompt = ({ role, parts }: Record<string, unknown>) =>
-    role !== "model" && !recordsIn(parts).some(({ functionResponse }) => functionResponse);
   const prompt = contents.findLastIndex(isPrompt);
   const later = contents.slice(prompt + 1).flatMap(({ parts }) => recordsIn(parts));
   const promptParts = recordsIn(contents[prompt]?.parts);

@@ -46,7 +46,7 @@ async function open(
     fetch: async (address, { headers, body } = {}) => {
       const { "x-goog-api-key": key = "" } = headers as Record<string, string>;
       const read = JSON.parse(Buffer.from(body as Uint8Array).toString()) as Asked["body"];
-      const one = { address: String(address), key, body: read };
+      const one = { address: address as string, key, body: read };
       asked.push(one);
       return serve(one);
     },
@@ -59,7 +59,7 @@ async function open(
   /** Asks as the engine does, but for what is given. */
   const ask = async (
     path = "/v1beta/models/gemini-4-neon:generateContent",
-    { body = "{}", method = "POST", headers = {} as Record<string, string> } = {},
+    { body = "{}", method = "POST", headers = {} } = {},
   ) => {
     const all = { "x-goog-api-key": key, "content-type": "application/json", ...headers };
     return new Promise<{ status: number; text: string }>((resolve, reject) => {
@@ -127,32 +127,40 @@ test("nobody is served without a turn, from another program, or under another ad
 });
 
 test("the thirteenth question at once is refused, and an answer makes room", async () => {
-  let release = () => undefined as void;
+  let release: (() => void) | undefined;
   const held = new Promise<void>((resolve) => (release = resolve));
-  const { ask } = await open({}, {}, () => held.then(() => answer(used)));
+  const { ask } = await open({}, {}, async () => {
+    await held;
+    return answer(used);
+  });
   const all = Array.from({ length: 13 }, () => ask());
   expect((await Promise.race(all)).status).toBe(429);
-  release();
+  release?.();
   const answered = await Promise.all(all);
   expect(answered.filter(({ status }) => status === 200)).toHaveLength(12);
   expect((await ask()).status).toBe(200);
 });
 
 test("a model that the engine doesn't know is asked in the place of the one that it names", async () => {
-  const { ask, asked } = await open({}, { carrier: "gemini-4-hydrogen" });
+  const place = { getGeminiBaseUrl: () => credits };
+  const { ask, asked } = await open(place, { carrier: "gemini-4-hydrogen" });
   await ask("/v1beta/models/gemini-4-hydrogen:generateContent");
   const counted = { generateContentRequest: { model: "models/gemini-4-hydrogen" } };
   await ask("/v1beta/models/gemini-4-hydrogen:countTokens", { body: JSON.stringify(counted) });
   expect(asked).toMatchObject([
-    { address: expect.stringContaining("/v1beta/models/gemini-4-neon:generateContent") },
+    { address: "https://credits.example.com/api/v1beta/models/gemini-4-neon:generateContent" },
     { body: { generateContentRequest: { model: "models/gemini-4-neon" } } },
   ]);
+});
+
+const thinking = (thinkingLevel: string) => ({
+  thinkingConfig: { thinkingLevel, includeThoughts: true },
 });
 
 test("an automatic model is chosen once, and its thinking follows each step", async () => {
   const { ask, asked } = await open({}, { model: "auto", effort: "auto" });
   const path = "/v1beta/models/gemini-4-hydrogen:generateContent";
-  const generationConfig = { thinkingConfig: { thinkingLevel: "LOW", includeThoughts: true } };
+  const generationConfig = thinking("LOW");
   const call = { parts: [{ functionResponse: { response: { error: "No." } } }] };
   for (const contents of [
     [],
@@ -162,9 +170,6 @@ test("an automatic model is chosen once, and its thinking follows each step", as
     await ask(path, { body: JSON.stringify({ contents, generationConfig }) });
   }
   const levels = asked.map(({ body }) => body.generationConfig);
-  const thinking = (thinkingLevel: string) => ({
-    thinkingConfig: { thinkingLevel, includeThoughts: true },
-  });
   expect(levels).toEqual([thinking("HIGH"), thinking("LOW"), thinking("HIGH")]);
 });
 
@@ -185,11 +190,10 @@ test.each([
 ])("a refused key is renewed once for all: %s", async (_name, address, renewed, status, times) => {
   const refreshKey = vi.fn<() => Promise<string>>(() => sleep(50, renewed));
   const keys = { getKey: () => token("ada"), refreshKey, getGeminiBaseUrl: () => address };
-  const { ask, asked } = await open(keys, {}, refusesFirst);
+  const { ask } = await open(keys, {}, refusesFirst);
   const replies = await Promise.all([ask(), ask()]);
   expect(replies.map((reply) => reply.status)).toEqual([status, status]);
   expect(refreshKey).toHaveBeenCalledTimes(times);
-  if (address) expect(asked[0]?.address).toMatch(/^https:\/\/credits\.example\.com\/api\/v1beta\//);
 });
 
 test("what a service says of a failure is told without keys, and pages of others aren't told at all", async () => {
@@ -216,25 +220,27 @@ test("what a service says of a failure is told without keys, and pages of others
   expect(relay.usage()).toBeUndefined();
 });
 
+/** An answer that begins and never ends. */
+const endless = () =>
+  new Response(
+    new ReadableStream({ start: (control) => control.enqueue(Buffer.from("data: {}\n\n")) }),
+    { headers: { "content-type": "text/event-stream" } },
+  );
+
 test("a turn has used what all its calls have, and its end breaks an answer off", async () => {
-  const stream = () =>
-    new Response(
-      new ReadableStream({ start: (control) => control.enqueue(Buffer.from("data: {}\n\n")) }),
-      { headers: { "content-type": "text/event-stream" } },
-    );
   const answers = [answer(used), answer(used)];
-  const { ask, relay, end } = await open({}, {}, () => answers.shift() ?? stream());
+  const { ask, relay, end } = await open({}, {}, () => answers.shift() ?? endless());
   await Promise.all([ask(), ask()]);
   expect(relay.usage()).toMatchObject({
     inputTokens: 6,
     totalTokens: 10,
     tokenScope: "whole-tree",
   });
-  const endless = ask("/v1beta/models/gemini-4-neon:streamGenerateContent?alt=sse");
-  endless.catch(() => undefined);
+  const broken = ask("/v1beta/models/gemini-4-neon:streamGenerateContent?alt=sse");
+  broken.catch(() => undefined);
   await sleep(50);
   end();
-  await expect(endless).rejects.toThrow();
+  await expect(broken).rejects.toThrow("aborted");
 });
 
 test("it serves one process, which is bound before its first turn", async () => {

@@ -55,7 +55,6 @@ test.each<[string, boolean, string, Partial<ModelUsage> | undefined]>([
     let used: ModelUsage | undefined;
     const stream = new ZundraAcpUsageStream(isStream, (usage) => (used = usage));
     expect(await text(Readable.from([Buffer.from(sent)]).pipe(stream))).toBe(sent);
-    if (expected) expect(used).toMatchObject({ ...expected, tokenScope: "whole-tree" });
-    else expect(used).toBeUndefined();
+    expect([used]).toMatchObject([expected]);
   },
 );

@@ -74,6 +74,8 @@ export class ZundraAcpUsageStream extends Transform {
   }
 }
 
+const count = (value: unknown) => (isCount(value) ? value : 0);
+
 function usageIn(text: string): ModelUsage | undefined {
   let answer: unknown;
   try {
@@ -84,7 +86,6 @@ function usageIn(text: string): ModelUsage | undefined {
   const counted = isRecord(answer) && isRecord(answer.usageMetadata) ? answer.usageMetadata : {};
   const { promptTokenCount: input, totalTokenCount: total } = counted;
   if (!isCount(input) || !isCount(total)) return undefined;
-  const count = (value: unknown) => (isCount(value) ? value : 0);
   const thinking = count(counted.thoughtsTokenCount);
   return {
     inputTokens: input,

@@ -59,7 +59,11 @@ process.on("uncaughtException", (error) => {
   process.exit(1);
 });
 
-note(ofWorker ? "worker" : "start", { arguments: given, folder: process.cwd(), environment: process.env });
+note(ofWorker ? "worker" : "start", {
+  arguments: given,
+  folder: process.cwd(),
+  environment: process.env,
+});
 const start = starts[given[0] ?? ""];
 if (!start) throw new Fault(`The engine can't be started so: ${given.join(" ")}`);
 start();
