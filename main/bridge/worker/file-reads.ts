@@ -12,9 +12,10 @@ import {
   writeSync,
 } from "node:fs";
 import { homedir } from "node:os";
+import { basename } from "node:path";
 import { BridgeError, type MountGrant } from "../context.ts";
 import { isDataless, permissionBits, stampOf } from "./entry-status.ts";
-import { inParent } from "./mount-folders.ts";
+import { inParent, inRoot } from "./mount-folders.ts";
 
 const MiB = 1024 * 1024;
 /** What is read, written and compared whole. */
@@ -140,20 +141,33 @@ export interface FilePart {
   sha256?: string;
 }
 
-export function read(mount: MountGrant, { path, offset, length }: ReadOrder): FilePart {
-  return inParent(mount, path, (name) => {
-    const status = statusOf(name, "scope");
-    if (offset > status.size) throw new BridgeError("scope");
-    const about = { size: status.size, mode: permissionBits(status) };
-    if (status.size > smallFileBytes) {
-      const wanted = Math.min(length, status.size - offset);
-      const bytes = withSteadyFile(name, status, (file) => readAll(file, offset, wanted));
-      return { data: bytes.toString("base64"), ...about };
-    }
-    const bytes = withSteadyFile(name, status, (file) => readAll(file, 0, status.size));
-    const data = bytes.subarray(offset, offset + length).toString("base64");
-    return { data, ...about, sha256: createHash("sha256").update(bytes).digest("hex") };
-  });
+export function read(mount: MountGrant, order: ReadOrder): FilePart {
+  return inParent(mount, order.path, (name) => readPart(name, order));
+}
+
+/** For a single file that the user chose: it lies in the folder itself, whatever its name is. */
+export function readGranted(mount: MountGrant, order: ReadOrder): FilePart {
+  return inRoot(mount, () => readPart(plainName(order.path), order));
+}
+
+function plainName(name: string): string {
+  const isPlain = name !== "" && !/^\.{1,2}$/.test(name) && basename(name) === name;
+  if (!isPlain) throw new BridgeError("scope");
+  return name;
+}
+
+function readPart(name: string, { offset, length }: ReadOrder): FilePart {
+  const status = statusOf(name, "scope");
+  if (offset > status.size) throw new BridgeError("scope");
+  const about = { size: status.size, mode: permissionBits(status) };
+  if (status.size > smallFileBytes) {
+    const wanted = Math.min(length, status.size - offset);
+    const bytes = withSteadyFile(name, status, (file) => readAll(file, offset, wanted));
+    return { data: bytes.toString("base64"), ...about };
+  }
+  const bytes = withSteadyFile(name, status, (file) => readAll(file, 0, status.size));
+  const data = bytes.subarray(offset, offset + length).toString("base64");
+  return { data, ...about, sha256: createHash("sha256").update(bytes).digest("hex") };
 }
 
 export interface RangeOrder extends ReadOrder {
@@ -169,17 +183,23 @@ export interface FileRange {
 }
 
 export function readRange(mount: MountGrant, order: RangeOrder): FileRange {
+  return inParent(mount, order.path, (name) => rangeOf(mount, name, order));
+}
+
+export function readGrantedRange(mount: MountGrant, order: RangeOrder): FileRange {
+  return inRoot(mount, () => rangeOf(mount, plainName(order.path), order));
+}
+
+function rangeOf(mount: MountGrant, name: string, order: RangeOrder): FileRange {
   const { path, offset, length } = order;
-  return inParent(mount, path, (name) => {
-    const status = statusOf(name, "unhydrated_files");
-    const state = JSON.stringify([mount.identity, path, stampOf(status)]);
-    const version = createHash("sha256").update(state).digest("hex");
-    const isOther = order.version !== undefined && order.version !== version;
-    if (offset > status.size || isOther) throw new BridgeError("conflict");
-    const wanted = Math.min(length, status.size - offset);
-    const bytes = withSteadyFile(name, status, (file) => readAll(file, offset, wanted));
-    return { offset, size: status.size, version, data: bytes.toString("base64") };
-  });
+  const status = statusOf(name, "unhydrated_files");
+  const state = JSON.stringify([mount.identity, path, stampOf(status)]);
+  const version = createHash("sha256").update(state).digest("hex");
+  const isOther = order.version !== undefined && order.version !== version;
+  if (offset > status.size || isOther) throw new BridgeError("conflict");
+  const wanted = Math.min(length, status.size - offset);
+  const bytes = withSteadyFile(name, status, (file) => readAll(file, offset, wanted));
+  return { offset, size: status.size, version, data: bytes.toString("base64") };
 }
 
 const sqliteHeader = "SQLite format 3\0";

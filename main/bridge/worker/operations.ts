@@ -4,12 +4,21 @@ import { ManifestEntry } from "@zundra/protocol/manifest";
 import { safeIntegerSchema, sha256HexSchema } from "@zundra/protocol/schemas";
 import { BridgeError, type MountGrant } from "../context.ts";
 import type { Commit } from "./commit.ts";
-import { rangeBytes, read, readRange, smallFileBytes, snapshotFile } from "./file-reads.ts";
+import {
+  rangeBytes,
+  read,
+  readGranted,
+  readGrantedRange,
+  readRange,
+  smallFileBytes,
+  snapshotFile,
+} from "./file-reads.ts";
 import { write, writeFromFile, writeSymlink } from "./file-writes.ts";
 import { removeLeftovers } from "./leftovers.ts";
 import { list } from "./list.ts";
 import { scanDetailed, type ScanOrder } from "./scan.ts";
 import { syncApply } from "./sync-apply.ts";
+import { unpackFolder } from "./unpack-folder.ts";
 
 const path = z.string();
 const absolutePath = z.string().check(z.refine(isAbsolute));
@@ -59,6 +68,7 @@ const orders = {
     backup: absolutePath,
   }),
   snapshotFile: z.object({ path, destination: absolutePath }),
+  unpackFolder: z.object({ name: z.string() }),
   removeLeftovers: z.object({ backups: absolutePath, before: z.number() }),
 };
 
@@ -69,6 +79,8 @@ export function fileOperations(commit: Commit): ReadonlyMap<string, Operation> {
   const table: Record<string, Operation> = {
     read: checked(orders.read, read),
     readRange: checked(orders.readRange, readRange),
+    readGranted: checked(orders.read, readGranted),
+    readGrantedRange: checked(orders.readRange, readGrantedRange),
     list: checked(orders.list, (mount, { directory, recursive }) =>
       list(mount, { directory, recursive: recursive === true }),
     ),
@@ -82,6 +94,7 @@ export function fileOperations(commit: Commit): ReadonlyMap<string, Operation> {
     writeSymlink: checked(orders.writeSymlink, writeSymlink),
     syncApply: checked(orders.syncApply, (mount, order) => syncApply(commit, mount, order)),
     snapshotFile: checked(orders.snapshotFile, snapshotFile),
+    unpackFolder: checked(orders.unpackFolder, unpackFolder),
     removeLeftovers: checked(orders.removeLeftovers, removeLeftovers),
   };
   return new Map(Object.entries(table));
