@@ -1,8 +1,9 @@
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { SessionDocument } from "@zundra/protocol/session";
 import type { WorkspaceApi, WorkspaceEvent } from "../workspace/store/workspace-api.ts";
-import type { CloudMethod, CloudSession } from "./cloud-session.ts";
-import type { WorkspaceConfiguration } from "./workspace-configuration.ts";
+import type { CachedStart } from "./cache/workspace-cache.ts";
+import type { WorkspaceSessionClient } from "./session/session-client.ts";
+import type { WorkspaceConfiguration } from "./settings/workspace-configuration.ts";
 
 /**
  * A signed-in account, from its sign-in until somebody else signs in, nobody is, or the page ends.
@@ -10,7 +11,9 @@ import type { WorkspaceConfiguration } from "./workspace-configuration.ts";
  */
 export interface CloudAccount {
   readonly uid: string;
-  readonly session: CloudSession;
+  readonly client: WorkspaceSessionClient;
+  /** What this computer kept of the workspace, read when the account signed in. */
+  readonly start: Promise<CachedStart>;
   readonly isCurrent: () => boolean;
   /** Fails with "Workspace identity changed" once the account has left. */
   readonly ensureCurrent: () => void;
@@ -22,14 +25,26 @@ export interface CloudAccount {
 export interface ConfigurationDoor {
   /** What is kept here, while a newer one is on its way; with `force` the service's newest. */
   read(force?: boolean): Promise<WorkspaceConfiguration>;
+  /** Changes what is kept here until the service's newest has come. */
+  change(change: (kept: WorkspaceConfiguration) => WorkspaceConfiguration): Promise<void>;
   /** What was read so far is outdated, and so is what is being read. */
   invalidate(): void;
   /** Reads the newest and tells the page; `soon` lets several reasons come together. */
   refresh(when: "now" | "soon"): void;
 }
 
+/** Where the parts of the cloud answer. */
+export interface CloudService {
+  readonly origin: string;
+  readonly streamOrigin: string;
+  readonly blobHostSuffix: string;
+  readonly previewOrigin: string;
+  readonly previewSandboxOrigin: string;
+}
+
 /** What a group of the facade gets. */
 export interface FacadeContext {
+  readonly service: CloudService;
   /** The main process. Any member may be missing. */
   readonly host: WorkspaceApi;
   readonly deviceId: string;
@@ -44,13 +59,8 @@ export interface FacadeContext {
   /** Is called once, when the page ends. */
   readonly onDispose: (end: () => void) => void;
 
-  /** Asks the service for the account that is signed in now. */
-  readonly request: <Answer>(
-    path: string,
-    method?: CloudMethod,
-    body?: unknown,
-    idempotencyKey?: string,
-  ) => Promise<Answer>;
+  /** Asks the service for the account that is signed in now. The answer is as it came. */
+  readonly request: WorkspaceSessionClient["request"];
   readonly configuration: ConfigurationDoor;
 
   /** Tells the page. */
@@ -61,10 +71,11 @@ export interface FacadeContext {
   /** The chat as pages know chats. */
   readonly present: (document: SessionDocument) => Promise<ChatRecord>;
   /** Is called when a chat that was at work has come to rest. */
-  readonly onChatAtRest: (listener: (chat: ChatRecord, account: CloudAccount) => void) => void;
+  readonly onChatAtRest: (listener: (document: SessionDocument) => void) => void;
 }
 
 /**
- * Makes some groups of the page's `api`. A new one is a file in `groups/` and a line in `facade.ts`.
+ * Makes some groups of the page's `api`. A new one is a file in the folder of its subject and a line
+ * in `facade.ts`.
  */
 export type FacadeGroups = (context: FacadeContext) => Partial<WorkspaceApi>;

@@ -53,7 +53,7 @@ export class ZundraAttention {
   #followTurn({ id: chatId, agent }: ChatSummary, turn: TurnRecord): void {
     const { id: turnId, status: kind, startedAt } = turn;
     const key = `${chatId} ${startedAt}`;
-    if (kind === "starting" || kind === "inProgress" || kind === "reconnecting") {
+    if (kind !== "completed" && kind !== "failed" && kind !== "interrupted") {
       this.#running.add(key);
       return;
     }

@@ -10,6 +10,12 @@ export type SyncState = "synced" | "unavailable";
 export type CloudEvent =
   /** All that a chat asks now. */
   | { type: "workspace-requests"; chatId: string; requests: readonly PendingRequest[] }
+  /** More may be other in the chat than events have told. */
+  | { type: "chat-replaced"; chatId: string }
+  /** Chats have come or changed, on whichever device. */
+  | { type: "chat-list-updated" }
+  /** Messages that waited for the service won't go out. */
+  | { type: "message-refused"; chatId: string }
   | { type: "workspace-changed" }
   | { type: "workspace-settings" }
   | {

@@ -1,7 +1,6 @@
-import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { Links } from "./links.ts";
 import type { StartUp } from "./start-up.ts";
-import type { WorkspaceApi } from "./workspace-api.ts";
+import type { WorkspaceApi, WorkspaceEvent } from "./workspace-api.ts";
 import type { WorkspaceController } from "./workspace-controller.ts";
 import type { WorkspaceState } from "./workspace-state.ts";
 
@@ -13,7 +12,7 @@ interface Listeners {
   state: WorkspaceState;
   links: Links;
   startUp: Pick<StartUp, "runtimeChanged" | "identityChanged">;
-  hearWorkbench: (event: WorkbenchEvent) => void;
+  hearWorkbench: (event: WorkspaceEvent) => void;
 }
 
 /** Brings everything that the page hears to the family that it concerns. */

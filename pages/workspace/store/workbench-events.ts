@@ -1,11 +1,12 @@
 import type { Translate } from "@zundra/localization/strings";
-import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { queueErrorText } from "../chat-view/error-feedback.ts";
+import { type CloudFamilies, hearCloud } from "./cloud-news.ts";
 import { agentNotice } from "./event-notices.ts";
 import type { NewsOrder } from "./records/news-order.ts";
 import type { Outbox } from "./sending/outbox.ts";
 import type { WorkspaceSnapshot } from "./snapshot.ts";
 import type { Stops } from "./turns/stops.ts";
+import type { WorkspaceEvent } from "./workspace-api.ts";
 import type { WorkspaceController } from "./workspace-controller.ts";
 import type { WorkspaceState } from "./workspace-state.ts";
 
@@ -28,7 +29,7 @@ type Families = Pick<
   | "extensions"
 >;
 
-interface WorkbenchEventOptions {
+interface WorkbenchEventOptions extends Omit<CloudFamilies, "families"> {
   families: Families;
   outbox: Pick<Outbox, "chatUpdated" | "queueUpdated">;
   stops: Pick<Stops, "chatUpdated">;
@@ -45,7 +46,7 @@ const isSigningIn = ({ accountConnections }: WorkspaceSnapshot): boolean =>
 const refresh = (reading: Promise<void>) => void reading.catch(() => undefined);
 
 /** Brings what happens in chats, agents and accounts to the families that it concerns. */
-export function hearWorkbench(event: WorkbenchEvent, options: WorkbenchEventOptions): void {
+export function hearWorkbench(event: WorkspaceEvent, options: WorkbenchEventOptions): void {
   const { state, translate, outbox, stops, order, families } = options;
   const { notices, settings, records, chatList, chats, projects } = families;
   const { agents, requests, goals, schedules, previews, sideQuestions } = families;
@@ -136,5 +137,6 @@ export function hearWorkbench(event: WorkbenchEvent, options: WorkbenchEventOpti
       notices.setNotice(translate("usage.recordProblem"));
       break;
     default:
+      hearCloud(event, options);
   }
 }

@@ -1,5 +1,10 @@
 import type { PageApi } from "@zundra/protocol/page-api/types";
+import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import type { ChatOptions } from "@zundra/protocol/records/chat-input";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import type { PendingRequest } from "@zundra/protocol/records/requests";
+import type { DevicePresence } from "@zundra/protocol/session";
 import type { CloudEvent } from "./cloud-events.ts";
 
 /** What happens outside the page, whether it works on the main process or on the cloud. */
@@ -34,8 +39,70 @@ export interface BrowserExtensionApi {
   onChange: (listener: (status: BridgeStatus) => void) => () => void;
 }
 
+/** What a new chat of the cloud begins with, besides what any chat does. */
+export interface CloudChatOptions extends ChatOptions {
+  workspaceId?: string;
+  targetDeviceId?: string;
+  /** The service hears of the chat with its first message. */
+  deferUntilSend?: boolean;
+}
+
+/** For a device that is away. */
+export interface WakeOptions {
+  deviceId?: string;
+  requiredCapability?: string;
+  sourceTurnId?: string;
+  selection?: object;
+}
+
+/** What chats of the cloud can do besides, or otherwise. */
+interface CloudChats {
+  create: (options: CloudChatOptions) => Promise<ChatRecord>;
+  /** "queued": it waits on this device until the service can be reached. */
+  submissionStatus: (
+    chatId: string,
+    clientMessageId: string,
+  ) => Promise<"queued" | "accepted" | "absent">;
+  onEvent: (listener: (event: WorkspaceEvent) => void) => () => void;
+  /** The chat as the service has it now, without opening it. */
+  inspect: (chatId: string) => Promise<{ chat: ChatRecord; requests: PendingRequest[] }>;
+  /** Messages that waited for the service, and that it doesn't take. */
+  refused: () => Promise<{ chatId: string; clientMessageId: string; isChatGone: boolean }[]>;
+  /** Takes a message out that was refused; nothing if another window has it already. */
+  withdraw: (
+    chatId: string,
+    clientMessageId: string,
+  ) => Promise<{ text: string; attachments: readonly ChatAttachment[] } | undefined>;
+  /** The user is about to write. */
+  prewarm: (chatId: string) => void;
+  /** Goes on with another device's copy of the project. */
+  switchReplica: (chatId: string, workspaceId: string, deviceId: string) => Promise<unknown>;
+  saveAsProject: (chatId: string, name: string) => Promise<unknown>;
+  queueForWake: (
+    chatId: string,
+    text: string,
+    attachments: readonly ChatAttachment[],
+    requiresBrowser?: boolean,
+    options?: WakeOptions,
+  ) => Promise<unknown>;
+  cancelWake: (chatId: string, entryId: string) => Promise<unknown>;
+  wakeQueue: (chatId: string) => Promise<unknown>;
+  reorderWake: (chatId: string, order: readonly string[]) => Promise<unknown>;
+  workspaceConflict: (chatId: string) => Promise<unknown>;
+  resolveWorkspaceConflict: (chatId: string, resolution: object) => Promise<unknown>;
+}
+
+/** This page, as one of the account's devices. */
+interface CloudDeviceApi {
+  readonly deviceId: string;
+  /** Tells where somebody is at work. */
+  readonly presence: (presence: DevicePresence) => void;
+}
+
 /** What only the client of a cloud workspace adds. */
 interface CloudMembers {
+  readonly chats?: Partial<Omit<PageApi["chats"], keyof CloudChats> & CloudChats>;
+  readonly cloudDevices?: CloudDeviceApi;
   readonly browserExtension?: BrowserExtensionApi;
   /** Keeps the page's settings with the account. */
   readonly workspaceStorage?: Pick<Storage, "getItem" | "setItem">;
@@ -50,5 +117,5 @@ interface CloudMembers {
  * of it. Any member may be missing; whoever calls one looks first.
  */
 export type WorkspaceApi = {
-  readonly [Name in keyof PageApi]?: Members<PageApi[Name]>;
+  readonly [Name in Exclude<keyof PageApi, "chats">]?: Members<PageApi[Name]>;
 } & CloudMembers;

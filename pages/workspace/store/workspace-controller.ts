@@ -1,5 +1,4 @@
 import type { Translate } from "@zundra/localization/strings";
-import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { Account } from "./account.ts";
 import { Agents } from "./agents/agents.ts";
 import { Browser } from "./browser/browser.ts";
@@ -26,6 +25,7 @@ import { Requests } from "./requests/requests.ts";
 import { Deliveries } from "./sending/deliveries.ts";
 import { Outbox } from "./sending/outbox.ts";
 import { Refusals } from "./sending/refusals.ts";
+import { RefusedMessages } from "./sending/refused-messages.ts";
 import { Schedules } from "./schedules/schedules.ts";
 import { Sending } from "./sending/sending.ts";
 import { Settings } from "./settings.ts";
@@ -33,12 +33,13 @@ import { SideQuestions } from "./side-questions/side-questions.ts";
 import type { WorkspaceSnapshot } from "./snapshot.ts";
 import { type BootOptions, StartUp } from "./start-up.ts";
 import { type SettingsStorage, StoredSettings } from "./stored-settings.ts";
+import { SyncHealth } from "./sync-health.ts";
 import { Stops } from "./turns/stops.ts";
 import { tryUntilDone } from "./try-until-done.ts";
 import { Turns } from "./turns/turns.ts";
 import { Ui } from "./ui.ts";
 import { hearWorkbench } from "./workbench-events.ts";
-import type { WorkspaceApi } from "./workspace-api.ts";
+import type { WorkspaceApi, WorkspaceEvent } from "./workspace-api.ts";
 import { WorkspaceState } from "./workspace-state.ts";
 
 export interface WorkspaceControllerOptions {
@@ -103,12 +104,14 @@ export class WorkspaceController {
   readonly goals: Goals;
   readonly sideQuestions: SideQuestions;
   readonly sending: Sending;
+  readonly syncHealth: SyncHealth;
 
   readonly #stored: StoredSettings;
   readonly #state: WorkspaceState;
   readonly #work: ComposerWork;
   readonly #stops: Stops;
   readonly #outbox: Outbox;
+  readonly #refusedMessages: RefusedMessages;
   readonly #translate: Translate;
   #subscriptions: (() => void)[] = [];
 
@@ -126,6 +129,7 @@ export class WorkspaceController {
     this.#translate = translate;
 
     state.addRule(chatSelectionRule);
+    this.syncHealth = new SyncHealth(translate);
     const work = (this.#work = new ComposerWork(state));
     const saveDrafts = () => this.drafts.retryDraftSave();
     const notices = (this.notices = new Notices(state, translate, saveDrafts));
@@ -216,6 +220,12 @@ export class WorkspaceController {
       canvas,
     }));
 
+    const refusedMessages = (this.#refusedMessages = new RefusedMessages({
+      api,
+      state,
+      composer,
+      drafts,
+    }));
     const outbox = (this.#outbox = new Outbox({ state, records, drafts, composer }));
     const deliveries = new Deliveries({ api, state, records, drafts, outbox, stops });
     const refusals = new Refusals({ state, translate, notices, ui, agents });
@@ -249,8 +259,10 @@ export class WorkspaceController {
       notifyError,
       listen: () => {
         const order = new NewsOrder();
-        const hear = (event: WorkbenchEvent) =>
-          hearWorkbench(event, { families: this, outbox, stops, order, state, translate });
+        const { syncHealth } = this;
+        const own = { outbox, stops, order, refusedMessages, syncHealth };
+        const hear = (event: WorkspaceEvent) =>
+          hearWorkbench(event, { families: this, ...own, state, translate });
         const listeners = { families: this, state, startUp, links, hearWorkbench: hear };
         if (api) this.#subscriptions = listen(api, listeners);
       },
@@ -300,6 +312,7 @@ export class WorkspaceController {
       chatId: chat,
       draftKey: (await draft) ?? undefined,
     });
+    void this.#refusedMessages.takeBack();
     const failed = readings.find((reading) => reading.status === "rejected");
     if (!failed) return;
     const missing = reads.filter((_read, place) => readings[place]?.status === "rejected");
@@ -319,6 +332,7 @@ export class WorkspaceController {
     this.#stored.account = undefined;
     this.#work.forgetAccount();
     this.settings.forgetAccount();
+    this.syncHealth.forgetAccount();
     this.extensions.forgetAccount();
     this.drafts.forgetAccount();
     this.composer.forgetAccount(firstSnapshot(this.api, this.#stored));

@@ -157,11 +157,13 @@ export type ReplyTarget = z.infer<typeof replyTargetSchema>;
 const reactionSchema = record({ emoji: z.string(), by: z.string(), at: time });
 export type Reaction = z.infer<typeof reactionSchema>;
 
-/** "reconnecting" stands in older files only. */
+/** "reconnecting" stands in older files only; "waiting" and "queued" are of chats in the cloud. */
 export const turnStatusSchema = z.enum([
   "starting",
   "inProgress",
   "reconnecting",
+  "waiting",
+  "queued",
   "completed",
   "failed",
   "interrupted",

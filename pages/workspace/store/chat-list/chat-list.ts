@@ -123,6 +123,14 @@ export class ChatList {
     if (this.#row(chatId)?.unread) this.#markRead(chatId).catch(() => undefined);
   };
 
+  /** The account's other devices know already whether the chat was read. */
+  readonly marked = (chatId: string, unread: boolean): void => {
+    const { records } = this.#options;
+    records.confirm(chatId, { unread });
+    this.#rows.confirm(chatId, { unread });
+    records.refresh(chatId);
+  };
+
   readonly toggleProjectPin = (projectId: string): void => {
     const { pinnedProjects, pinnedOrder } = this.#snapshot;
     if (pinnedProjects.includes(projectId)) this.forgetProjectGroup(projectId);

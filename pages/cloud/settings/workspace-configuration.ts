@@ -4,6 +4,7 @@ import { orElse } from "@zundra/protocol/page-api/arguments";
 import { syncPolicySchema } from "@zundra/protocol/records/device-bridge";
 import { record, time } from "@zundra/protocol/records/record";
 import { billingSourceSchema } from "@zundra/protocol/schemas";
+import { isRecord } from "@zundra/protocol/values";
 import * as z from "zod/mini";
 
 const text = z.optional(z.nullable(z.string()));
@@ -79,3 +80,7 @@ export function parseWorkspaceConfiguration(answer: unknown): WorkspaceConfigura
   if (!success) throw new Error("Invalid workspace configuration");
   return data;
 }
+
+/** A record of the cache, which was checked before it was written. */
+export const isConfiguration = (value: unknown): value is WorkspaceConfiguration =>
+  isRecord(value) && isRecord(value.settings) && isRecord(value.key);

@@ -1,0 +1,143 @@
+import type { ChatListRow, ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
+import type { PendingRequest } from "@zundra/protocol/records/requests";
+import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
+import {
+  presentSessionSummary,
+  type SessionDocument,
+  type SessionRequest,
+  type SessionTurn,
+} from "@zundra/protocol/session";
+import type { BillingSource } from "@zundra/protocol/schemas";
+import type { OutboxEntry } from "../cache/outbox-entry.ts";
+import type { CachedSummary } from "../cache/workspace-cache.ts";
+
+/** What a device that worked on turns of a chat knows of them: by turn id. */
+export type LocalTurns = ReadonlyMap<string, Pick<TurnRecord, "items" | "checkpoint"> | null>;
+
+/** What pages see of a chat, beside what the cloud has. */
+export interface ChatAdditions {
+  /** What was changed and sent here, and hasn't arrived yet. */
+  waiting?: readonly OutboxEntry[];
+  localTurns?: LocalTurns | undefined;
+  additionalDirectories?: string[] | undefined;
+}
+
+/** A chat of the cloud as pages know chats. */
+export function chatView(document: SessionDocument, additions: ChatAdditions = {}): ChatRecord {
+  const { waiting = [], localTurns, additionalDirectories } = additions;
+  return {
+    ...fieldsOf(document.chat),
+    ...(additionalDirectories && { additionalDirectories }),
+    turns: [
+      ...document.turns.map((turn) => turnView(turn, localTurns?.get(turn.id))),
+      ...waitingTurns(document.turns, waiting),
+    ],
+  };
+}
+
+/** The chat without its turns, as events and answers to changes tell it. */
+export function summaryView(document: SessionDocument, additions: ChatAdditions = {}): ChatSummary {
+  const { turns } = document;
+  const { waiting = [], additionalDirectories } = additions;
+  const last = turns.at(-1);
+  const lastTurnActivityAt = last && activityTime(last);
+  return {
+    ...fieldsOf(document.chat),
+    ...(additionalDirectories && { additionalDirectories }),
+    turnCount: turns.length + waitingTurns(turns, waiting).length,
+    ...(lastTurnActivityAt && { lastTurnActivityAt }),
+  };
+}
+
+/** One row of the list. `sent` counts the messages that wait to be delivered. */
+export function rowView({ turnCount, ...summary }: CachedSummary, sent = 0): ChatListRow {
+  return {
+    ...fieldsOf(summary),
+    turnCount: turnCount + sent,
+    scheduledTaskCount: 0,
+    hasSavedDraft: false,
+  };
+}
+
+function fieldsOf(summary: Omit<CachedSummary, "turnCount">): Omit<ChatRecord, "turns"> {
+  const { cwd = "", ...fields } = presentSessionSummary(summary as CachedSummary);
+  return { ...fields, threadId: null, cwd };
+}
+
+export const activityTime = ({ status, startedAt, completedAt }: SessionTurn): string =>
+  (hasEnded(status) && completedAt) || startedAt;
+
+const hasEnded = (status: SessionTurn["status"]) =>
+  status === "completed" || status === "failed" || status === "interrupted";
+
+/** Pages tell Google's payers and those of other makers apart. */
+const payers: Partial<Record<BillingSource, "billingSource" | "nativeBilling">> = {
+  "google-subscription": "billingSource",
+  "google-api": "billingSource",
+  "zundra-credits": "billingSource",
+  "claude-account": "nativeBilling",
+  "anthropic-api": "nativeBilling",
+};
+
+export function turnView(
+  { billingSource, ...turn }: SessionTurn,
+  local?: Pick<TurnRecord, "items" | "checkpoint"> | null,
+): TurnRecord {
+  const payer = billingSource && payers[billingSource];
+  const items = turn.items as TurnItem[];
+  return {
+    ...turn,
+    items: local ? withLocalItems(items, local.items) : items,
+    ...(local?.checkpoint && { checkpoint: local.checkpoint }),
+    ...(payer && { [payer]: billingSource }),
+  };
+}
+
+/** What the cloud keeps of a turn that a device works on; the device has all the rest. */
+export const keptByCloud: ReadonlySet<string> = new Set([
+  "userMessage",
+  "peerMessage",
+  "approvalReceipt",
+  "answeredQuestion",
+]);
+
+const withLocalItems = (items: readonly TurnItem[], local: readonly TurnItem[]): TurnItem[] => [
+  ...items.filter(({ type }) => keptByCloud.has(type)),
+  ...local.filter(({ type }) => type !== "userMessage"),
+];
+
+/** Messages that wait to be delivered, or were refused, stand at the end. */
+function waitingTurns(
+  turns: readonly SessionTurn[],
+  waiting: readonly OutboxEntry[],
+): TurnRecord[] {
+  const arrived = new Set(turns.map(({ clientMessageId }) => clientMessageId));
+  const refusedChat = waiting.find(({ kind }) => kind === "create")?.failure;
+  return waiting.flatMap((change): TurnRecord[] => {
+    if (change.kind !== "send" || arrived.has(change.key)) return [];
+    const { key, at, submission, attachments, failure = refusedChat } = change;
+    const { text, displayText, replyTo, selection } = submission;
+    return [
+      {
+        ...selection,
+        id: key,
+        clientMessageId: key,
+        status: failure === undefined ? "queued" : "failed",
+        startedAt: at,
+        ...(replyTo && { replyTo }),
+        ...(failure !== undefined && { error: `Workspace delivery failed (HTTP ${failure})` }),
+        items: [
+          {
+            id: `${key}-user`,
+            type: "userMessage",
+            text: displayText ?? text,
+            ...(attachments.length > 0 && { attachments: [...attachments] }),
+          },
+        ],
+      },
+    ];
+  });
+}
+
+export const requestsView = (requests: readonly SessionRequest[]): PendingRequest[] =>
+  requests.map((request) => ({ ...request, params: request.params ?? {} }));

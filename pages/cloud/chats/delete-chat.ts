@@ -1,0 +1,40 @@
+import type { CloudAccount, FacadeContext } from "../facade-context.ts";
+
+const newChatTitle = "New chat";
+const isAssistants = (chatId: string) => /^bot(?:chat|run)_[a-f0-9]{32}$/.test(chatId);
+
+interface DeleteOptions {
+  onlyEmptyDraft?: boolean;
+}
+
+/** False when the chat stays: it is an assistant's, or has something in it and only an empty one was to go. */
+export async function deleteChat(
+  { host, request }: Pick<FacadeContext, "host" | "request">,
+  { uid, client }: CloudAccount,
+  chatId: string,
+  { onlyEmptyDraft = false }: DeleteOptions = {},
+): Promise<boolean> {
+  if (isAssistants(chatId)) return false;
+  const cache = await client.cache;
+  if (onlyEmptyDraft) {
+    const known = await cache.document(chatId);
+    const isEmpty = !known?.turns.length && !known?.chat.turnCount;
+    if (!isEmpty || (known?.chat.title ?? newChatTitle) !== newChatTitle) return false;
+    // A message that waits for the service is something, too.
+    const waiting = await client.outbox.pending(chatId);
+    if (waiting.some(({ kind }) => kind === "send")) return false;
+  }
+  const path = `/v1/sessions/${encodeURIComponent(chatId)}`;
+  try {
+    const answer = await request(onlyEmptyDraft ? `${path}?onlyEmptyDraft=1` : path, "DELETE");
+    if ((answer as { deleted?: unknown } | undefined)?.deleted === false) return false;
+    await host.localBridge?.revokeContexts?.(uid, chatId).catch(() => undefined);
+  } catch (error) {
+    // It is gone already.
+    if ((error as { status?: unknown }).status !== 404) throw error;
+  }
+  client.stream.unwatch(chatId);
+  client.documents.evictLive(chatId);
+  await cache.removeSession(chatId);
+  return true;
+}

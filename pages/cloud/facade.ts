@@ -1,0 +1,159 @@
+import type { WorkspaceApi, WorkspaceEvent } from "../workspace/store/workspace-api.ts";
+import { Accounts } from "./accounts.ts";
+import { ChatsOfThisDevice } from "./chats/chat-additions.ts";
+import { ChatNews } from "./chats/chat-news.ts";
+import { chatView } from "./chats/chat-view.ts";
+import { chatsGroup } from "./chats/chats-group.ts";
+import { firstPaint } from "./chats/first-paint.ts";
+import { deviceIdOf } from "./device-id.ts";
+import type { CloudService, FacadeContext, FacadeGroups } from "./facade-context.ts";
+import { relayHostNews } from "./host-news.ts";
+import { Identity } from "./identity.ts";
+import { WorkspaceSessionClient } from "./session/session-client.ts";
+import { Configuration } from "./settings/configuration.ts";
+import { PageSettings } from "./settings/page-settings.ts";
+import { settingsGroups } from "./settings/settings-group.ts";
+import { tellWorkspaceNews } from "./workspace-news.ts";
+
+/** What is about this computer, whichever chats the page shows. */
+const ofTheHost = [
+  "bridgeApiVersion",
+  "onLifecycleError",
+  "runtime",
+  "browser",
+  "computer",
+  "notifications",
+  "surfaces",
+  "gateway",
+  "agentApps",
+  "agentUpdates",
+  "appUpdates",
+  "uiUpdates",
+  "updates",
+  "account",
+  "googleAccount",
+  "localBridge",
+  "deviceHistory",
+  "projectPreviews",
+  "dailyVignette",
+  "drafts",
+  "extensions",
+  "workspaceCloud",
+] as const satisfies readonly (keyof WorkspaceApi)[];
+
+/** A later group takes the place of an earlier one with the same name. */
+const groups: readonly FacadeGroups[] = [settingsGroups];
+
+export interface CloudWorkspaceOptions {
+  /** The main process. */
+  host: WorkspaceApi;
+  service: CloudService;
+  /** The chat that the page was opened for. */
+  pageChat?: string | undefined;
+  storage?: Pick<Storage, "getItem" | "setItem">;
+  /** Where the page hears of its network and its focus. */
+  events?: EventTarget;
+  isOnline?: () => boolean | undefined;
+}
+
+/** What pages work against where a workspace service is configured: the account's workspace, on every device the same. */
+export function createCloudWorkspaceApi(options: CloudWorkspaceOptions): WorkspaceApi {
+  const { host, service, pageChat, isOnline } = options;
+  const { storage = localStorage, events = globalThis } = options;
+  const request = host.workspaceCloud?.request;
+  const { identity: signIn } = host;
+  if (!request || !signIn) throw new Error("The program has no line to the cloud workspace.");
+
+  const listeners = new Set<(event: WorkspaceEvent) => void>();
+  const disposers: (() => void)[] = [];
+  const accounts = new Accounts({
+    chatId: pageChat,
+    connect: (uid) =>
+      new WorkspaceSessionClient(
+        service.origin,
+        {
+          uid,
+          events,
+          blobHostSuffix: service.blobHostSuffix,
+          ...(isOnline && { online: isOnline }),
+          nativeRequest: (...asked) => request(uid, ...asked),
+        },
+        service.streamOrigin,
+      ),
+  });
+  const emit = (event: WorkspaceEvent) => {
+    // A page that doesn't know yet who is signed in would take it for the one before.
+    if (!identity.isTold) return;
+    for (const listener of listeners) listener(event);
+  };
+  const common = {
+    host,
+    service,
+    events,
+    deviceId: deviceIdOf(storage),
+    account: accounts.account,
+    signedIn: accounts.signedIn,
+    onAccount: accounts.onAccount,
+    onDispose: (end: () => void) => void disposers.push(end),
+    emit,
+    synced: (source: string) => emit({ type: "workspace-sync-state", source, state: "synced" }),
+    unavailable: (source: string, message: string) =>
+      emit({ type: "workspace-sync-state", source, state: "unavailable", message }),
+  };
+  const configuration = new Configuration(common);
+  const additions = new ChatsOfThisDevice(common);
+  const news = new ChatNews(common, additions);
+  const context: FacadeContext = {
+    ...common,
+    configuration,
+    request: (...asked) => accounts.account().client.request(...asked),
+    present: async (document) =>
+      chatView(document, await additions.read(document, accounts.account())),
+    onChatAtRest: news.onChatAtRest,
+  };
+  const pageSettings = new PageSettings(context);
+  const cachedWorkspace = firstPaint({ context, configuration, pageChat });
+  tellWorkspaceNews(context);
+  relayHostNews(context, { additions, news });
+  const refresh = () => configuration.refresh("now");
+  for (const type of ["online", "focus"]) {
+    events.addEventListener(type, refresh);
+    disposers.push(() => events.removeEventListener(type, refresh));
+  }
+  const served = groups.map((group) => group(context));
+
+  // Everything that begins with an account is there: now somebody may be signed in.
+  const identity = new Identity({ identity: signIn, accounts, ready: () => pageSettings.ready });
+  configuration.onRead(({ settings }, { uid }) =>
+    identity.adoptEntitlements(settings.entitlements, uid),
+  );
+
+  const { onPreferences: _own, ...app } = host.app ?? {};
+  return Object.assign(
+    Object.fromEntries(ofTheHost.filter((name) => host[name]).map((name) => [name, host[name]])),
+    { app, identity: identity.group, workspaceStorage: pageSettings.storage, cachedWorkspace },
+    ...served,
+    {
+      chats: chatsGroup({
+        context,
+        additions,
+        news,
+        onEvent: (listener) => {
+          const own = (event: WorkspaceEvent) => listener(event);
+          listeners.add(own);
+          return () => void listeners.delete(own);
+        },
+      }),
+      cloudDevices: {
+        deviceId: common.deviceId,
+        presence: (presence) => accounts.signedIn()?.client.stream.reportPresence(presence),
+      },
+      dispose: () => {
+        listeners.clear();
+        for (const end of disposers.splice(0)) end();
+        identity.dispose();
+        accounts.dispose();
+      },
+    } satisfies WorkspaceApi,
+  ) as WorkspaceApi;
+}
