@@ -18,7 +18,7 @@ export function newBackup(context: Pick<BridgeContext, "folder">, workspaceId: s
 /** Sees to what changes have left that were cut off when the program was killed. */
 export async function clearLeftovers(
   context: Pick<BridgeContext, "folder">,
-  { record, scan }: LiveMount,
+  { record, scan }: Pick<LiveMount, "record" | "scan">,
 ): Promise<void> {
   const before = Date.now();
   await scan.call("removeLeftovers", { backups: backupFolder(context, record.id), before });

@@ -17,6 +17,7 @@ import { write, writeFromFile, writeSymlink } from "./file-writes.ts";
 import { removeLeftovers } from "./leftovers.ts";
 import { list } from "./list.ts";
 import { scanDetailed, type ScanOrder } from "./scan.ts";
+import { search } from "./search.ts";
 import { syncApply } from "./sync-apply.ts";
 import { unpackFolder } from "./unpack-folder.ts";
 
@@ -69,6 +70,12 @@ const orders = {
   }),
   snapshotFile: z.object({ path, destination: absolutePath }),
   unpackFolder: z.object({ name: z.string() }),
+  search: z.object({
+    query: z.string().check(z.minLength(1), z.maxLength(10_000)),
+    regex: z.boolean(),
+    directory: z.optional(path),
+    withinMs: z.number(),
+  }),
   removeLeftovers: z.object({ backups: absolutePath, before: z.number() }),
 };
 
@@ -95,6 +102,7 @@ export function fileOperations(commit: Commit): ReadonlyMap<string, Operation> {
     syncApply: checked(orders.syncApply, (mount, order) => syncApply(commit, mount, order)),
     snapshotFile: checked(orders.snapshotFile, snapshotFile),
     unpackFolder: checked(orders.unpackFolder, unpackFolder),
+    search: checked(orders.search, search),
     removeLeftovers: checked(orders.removeLeftovers, removeLeftovers),
   };
   return new Map(Object.entries(table));

@@ -1,0 +1,242 @@
+import {
+  renameSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { sha256 } from "@zundra/system/sha256";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { Bridge } from "../../tests/doubles/workspace-service/bridge/bridge.ts";
+import { serviceForTests } from "../../tests/doubles/workspace-service/service-for-tests.ts";
+import { LocalBridge } from "./local-bridge.ts";
+import type { BridgeServices } from "./services.ts";
+
+const all = serviceForTests();
+
+let home: string;
+let folder: string;
+let services: BridgeServices | undefined;
+let news: object[];
+let bridge: LocalBridge;
+
+const open = () =>
+  new LocalBridge({
+    home,
+    uid: "ada",
+    origin: all.service.url,
+    appVersion: "1.0",
+    ephemeral: false,
+    token: async () => "ada",
+    services: () => services,
+    previewPorts: () => [8080],
+    tell: (told) => news.push(told),
+    workChanged: () => {},
+    onProblem(error) {
+      throw error;
+    },
+    clock: all.clock,
+  });
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), "home-"));
+  folder = realpathSync(mkdtempSync(join(tmpdir(), "mounted-")));
+  writeFileSync(join(folder, "note.txt"), "one");
+  writeFileSync(join(folder, ".env"), "KEY=secret");
+  services = undefined;
+  news = [];
+  bridge = open();
+});
+afterEach(async () => {
+  await bridge.close();
+  for (const path of [home, folder]) rmSync(path, { recursive: true });
+});
+
+/** The device, as the service sees it once it is connected. */
+async function connected(): Promise<Bridge> {
+  await expect.poll(() => bridge.connection.line).toBeDefined();
+  return all.ada.bridges.get(bridge.deviceId);
+}
+async function mounted(): Promise<Bridge> {
+  bridge.mounts.mount(folder);
+  return connected();
+}
+const read = (name = "note.txt") => readFileSync(join(folder, name), "utf8");
+const base64 = (text: string) => Buffer.from(text).toString("base64");
+const change = (text: string) => ({
+  path: "note.txt",
+  data: base64(text),
+  expectedHash: sha256(read()),
+});
+
+test("a chat elsewhere reads and changes the mounted folder, and finds no secret", async () => {
+  const device = await mounted();
+  expect(await device.request("bridge.fs.list")).toEqual([
+    { name: "note.txt", path: "note.txt", kind: "file" },
+  ]);
+  expect(await device.request("bridge.fs.read", { path: "note.txt" })).toMatchObject({
+    data: base64("one"),
+  });
+  await device.request("bridge.fs.write", change("two"), { permission: "edit" });
+  expect(read()).toBe("two");
+  expect(await device.request("bridge.fs.search", { query: "TWO" })).toMatchObject({
+    hits: [{ path: "note.txt", line: 1, text: "two" }],
+  });
+  expect(await device.request("bridge.fs.search", { query: "secret" })).toMatchObject({ hits: [] });
+  for (const path of [".env", "../note.txt", "/etc/passwd", ".git/config"]) {
+    await expect(device.request("bridge.fs.read", { path })).rejects.toThrow("scope");
+  }
+  expect((await bridge.status()).mounts).toMatchObject([{ cwd: folder, chatIds: ["chat"] }]);
+});
+
+test("without a permission the user is asked in the chat, and a no changes nothing", async () => {
+  const device = await mounted();
+  const asked = async () => {
+    await expect.poll(() => device.approvals.size).toBe(1);
+    return [...device.approvals.values()][0]!;
+  };
+  const refused = device.request("bridge.fs.write", change("two"), { permission: "ask" });
+  const question = await asked();
+  expect(question).toMatchObject({ toolName: "fs.write", chatId: "chat" });
+  expect(bridge.isBusy).toBe(false);
+  device.approve(question.approvalId, false);
+  await expect(refused).rejects.toThrow("denied");
+  expect(read()).toBe("one");
+
+  const allowed = device.request("bridge.fs.write", change("two"));
+  device.approve((await asked()).approvalId, true);
+  await allowed;
+  expect(read()).toBe("two");
+  await device.request(
+    "bridge.fs.remove",
+    { ...change(""), data: undefined },
+    { cloudApproved: true },
+  );
+  expect(() => read()).toThrow("ENOENT");
+  // A request is worked on once, however often it comes.
+  const once = { requestId: "once", permission: "full" };
+  const made = { path: "new.txt", data: base64("new"), expectedHash: null };
+  const first = await device.request("bridge.fs.write", made, once);
+  expect(await device.request("bridge.fs.write", made, once)).toEqual(first);
+});
+
+test("commands and the whole computer wait for a yes here, whatever the service says", async () => {
+  writeFileSync(join(folder, "package.json"), JSON.stringify({ scripts: { test: "echo ran" } }));
+  const device = await mounted();
+  const argv = ["npm", "test"];
+  const onChannel = { workspaceId: device.channel, cloudApproved: true };
+  const beyondFiles = () => [
+    device.request("bridge.exec.run", { argv }, { cloudApproved: true }),
+    device.request("bridge.git.switch", { branch: "main" }, { cloudApproved: true }),
+    device.request("bridge.device.call", { name: "device_fs_list" }, onChannel),
+  ];
+  const offline = { status: "rejected", reason: new Error("offline") };
+  expect(await Promise.allSettled(beyondFiles())).toEqual([offline, offline, offline]);
+  expect(device.description.capabilities).not.toContain("exec");
+
+  services = { deviceHost: async ({ method }) => ({ method }) };
+  await bridge.followConsent();
+  await expect.poll(() => device.description.capabilities).toContain("device-host-v1");
+  const { sha256: packageSha256 } = (await device.request("bridge.exec.describe", { argv })) as {
+    sha256: string;
+  };
+  expect(await device.request("bridge.exec.run", { argv, packageSha256 })).toMatchObject({
+    exitCode: 0,
+    output: expect.stringContaining("ran") as string,
+  });
+  const call = device.request("bridge.device.call", {}, onChannel);
+  expect(await call).toEqual({ method: "bridge.device.call" });
+
+  const endless = new Promise((_resolve, reject) => {
+    services = {
+      deviceHost: (_request, signal) =>
+        new Promise(() => signal.addEventListener("abort", () => reject(signal.reason as Error))),
+    };
+  });
+  void device.request("bridge.device.call", {}, onChannel).catch(() => {});
+  await expect.poll(() => bridge.isBusy).toBe(true);
+  services = undefined;
+  await bridge.followConsent();
+  await expect(endless).rejects.toThrow("expired");
+  expect(await Promise.allSettled(beyondFiles())).toEqual([offline, offline, offline]);
+});
+
+test("a request counts in its time, its place and under the present lease alone", async () => {
+  const device = await mounted();
+  const list = (options: object) => device.request("bridge.fs.list", {}, options);
+  const inSeconds = (seconds: number) => ({ deadlineMs: all.service.time.now() + seconds * 1000 });
+  await list(inSeconds(119));
+  const { leaseId } = device;
+  all.ada.bridges.challenge(device.line);
+  await expect.poll(() => device.leaseId).not.toBe(leaseId);
+  for (const options of [inSeconds(121), inSeconds(-1), { leaseId }]) {
+    await expect(list(options)).rejects.toThrow("scope");
+  }
+  await expect(list({ workspaceId: "ws_other" })).rejects.toThrow("offline");
+  const control = { executionRequestId: "turn", action: "cancel" };
+  await expect(device.request("bridge.turn.control", control, { turnId: "turn" })).rejects.toThrow(
+    "scope",
+  );
+  expect(await device.request("bridge.sync.barrier")).toEqual({ revision: null });
+});
+
+test("deadlines are read by the service's clock", async () => {
+  all.service.time.offsetMs = 86_400_000;
+  const device = await mounted();
+  expect(await device.request("bridge.fs.list")).toHaveLength(1);
+});
+
+test("a lost or silent line comes back by itself, as the same device", async () => {
+  const first = await mounted();
+  first.cut();
+  await expect.poll(() => bridge.connection.line).toBeUndefined();
+  await all.clock.pass(2500);
+  const second = await connected();
+  expect(second).not.toBe(first);
+
+  all.service.strike({ name: "silent", at: "bridge.request" });
+  second.request("bridge.fs.list").catch(() => {});
+  // A ping goes with each heartbeat.
+  await all.clock.pass(40_000);
+  expect(bridge.connection.line).toBeUndefined();
+  await all.clock.pass(2500);
+  const third = await connected();
+  expect(await third.request("bridge.fs.list")).toHaveLength(1);
+});
+
+test("folders and the device are the same after a new start, and a folder that was moved is found", async () => {
+  await mounted();
+  const { deviceId, mounts } = await bridge.status();
+  await bridge.close();
+  const moved = `${folder}-moved`;
+  renameSync(folder, moved);
+  folder = moved;
+
+  bridge = open();
+  bridge.restore();
+  const device = await connected();
+  expect(device.description).toMatchObject({
+    deviceId,
+    mounts: [{ workspaceId: mounts[0]?.workspaceId, cwd: moved }],
+  });
+});
+
+test("what the user lets go of elsewhere isn't reached any more", async () => {
+  const device = await mounted();
+  const [{ workspaceId } = { workspaceId: "" }] = device.description.mounts;
+  device.send({ type: "bridge.unmount", workspaceId, leaseId: device.leaseId });
+  await expect.poll(() => device.description.mounts).toEqual([]);
+  await expect(device.request("bridge.fs.list", {}, { workspaceId })).rejects.toThrow("offline");
+
+  const again = bridge.mounts.mount(folder);
+  expect(again.workspaceId).not.toBe(workspaceId);
+  await expect.poll(() => device.description.mounts).toHaveLength(1);
+  all.ada.workspaces.delete(again.workspaceId);
+  device.cut();
+  await expect.poll(() => bridge.connection.line).toBeUndefined();
+  await all.clock.pass(2500);
+  await expect.poll(async () => (await bridge.status()).mounts).toEqual([]);
+});
