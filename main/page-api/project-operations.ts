@@ -10,13 +10,15 @@ export interface ProjectOperationsOptions {
   folders: WorkingFolders;
   owners: ChatOwners;
   system: Pick<SystemServices, "openPath">;
+  /** A folder has a new worktree beside it. */
+  worktreeMade: (folder: string, worktree: string) => void;
 }
 
 /** Projects, and the folders and branches in which chats work. */
 export function projectOperations(
   options: ProjectOperationsOptions,
 ): HandlersOf<"projects" | "git"> & Handlers<"chats:files"> {
-  const { projects, folders, owners, system } = options;
+  const { projects, folders, owners, system, worktreeMade } = options;
   return {
     "projects:list": () => projects.list(),
     "projects:add": (_page, folder) => projects.add(folder),
@@ -42,6 +44,7 @@ export function projectOperations(
     async "git:create-worktree"(page, folder, branch) {
       const selection = await folders.createWorktree(folder, branch);
       page.checkAccount();
+      if (selection.cwd) worktreeMade(folder, selection.cwd);
       return selection;
     },
     "chats:files": (_page, folder, query) =>

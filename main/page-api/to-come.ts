@@ -13,18 +13,10 @@ export const channelsToCome = [
   // localBridge
   "zundra:bridge-keep-files-local",
   "zundra:bridge-preflight",
-  "zundra:bridge-create-folder",
   "zundra:bridge-enable-cloud",
-  "zundra:bridge-choose",
-  "zundra:bridge-resolve",
   "zundra:bridge-checkout",
   "zundra:bridge-link-git",
   "zundra:bridge-disable-cloud",
-  "zundra:bridge-bind",
-  "zundra:bridge-revoke-contexts",
-  "zundra:bridge-status",
-  "zundra:bridge-reclaim",
-  "zundra:bridge-reconnect",
   "zundra:bridge-review",
   "zundra:bridge-pull",
 

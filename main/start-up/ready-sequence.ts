@@ -18,6 +18,7 @@ import { hasEngine } from "../workbench/engine/host.ts";
 import { followAccount } from "./account-changes.ts";
 import { openAccounts } from "./accounts.ts";
 import { openBilling } from "./billing.ts";
+import { openBridge } from "./bridge.ts";
 import { openBrowser } from "./browser.ts";
 import { openDailyVignette } from "./daily-vignette.ts";
 import { openDesktop } from "./desktop.ts";
@@ -147,6 +148,18 @@ export async function runReadySequence(
     notices,
     drafts,
     ends,
+    worktreeMade: (folder, worktree) => bridge.worktreeMade(folder, worktree),
+    onProblem,
+  });
+  const bridge = openBridge({
+    shell,
+    home,
+    origin: payment.cloud.remoteCloudCandidates()[0],
+    accounts,
+    windows,
+    workbench: work.workbench,
+    publicAgents: work.agents.publicAgents,
+    ends,
     onProblem,
   });
   const { usage } = work.workbench;
@@ -164,6 +177,7 @@ export async function runReadySequence(
     ...payment.services,
     ...usageRoom.services,
     ...web.services,
+    ...bridge.services,
     ...work.services,
     ...outsideApps.services,
     // After a quit that failed, accounts still need it.
@@ -204,6 +218,7 @@ export async function runReadySequence(
     notices,
     drafts,
     work,
+    bridge,
     outsideApps,
     usageRoom,
     vignette,

@@ -58,6 +58,8 @@ export interface WorkbenchStart {
   notices: ReturnType<typeof openNotices>;
   drafts: ReturnType<typeof openDrafts>;
   ends: EndsOfWork;
+  /** A folder has a new worktree beside it. */
+  worktreeMade: (folder: string, worktree: string) => void;
   onProblem: (error: unknown) => void;
 }
 
@@ -191,7 +193,7 @@ export function openWorkbench(options: WorkbenchStart) {
 
   return {
     workbench,
-    agents: { core, status: () => agents.status() },
+    agents: { core, status: () => agents.status(), publicAgents: agents.publicAgents },
     inspectAgents,
     titleOf: (chatId: string) => store.summary(chatId)?.title,
     restoreAttachments(chatId: string, attachments: readonly ChatAttachment[]) {
@@ -217,6 +219,7 @@ export function openWorkbench(options: WorkbenchStart) {
         folders: workbench.folders,
         owners,
         system: shell.system,
+        worktreeMade: options.worktreeMade,
       }),
       previewOperations(workbench.previews, shell.system),
       goalOperations(workbench),

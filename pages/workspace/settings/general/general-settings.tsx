@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { AppearanceSettings } from "./appearance-settings.tsx";
+import { DeviceAccessSetting } from "./device-access-setting.tsx";
 import { LanguageSetting } from "./language-setting.tsx";
 
 export function GeneralSettings() {
@@ -18,6 +19,7 @@ export function GeneralSettings() {
     <>
       <LanguageSetting />
       <AppearanceSettings />
+      <DeviceAccessSetting />
     </>
   );
 }

@@ -61,6 +61,9 @@ export const localBridge = {
   /** Takes back what the chat may read of this device's files. */
   revokeContexts: call("zundra:bridge-revoke-contexts", [uid, chatId], nothing),
   status: call("zundra:bridge-status", [], bridgeStatusSchema),
+  /** Whether chats elsewhere may run commands here, and reach more than the mounted folders. */
+  consent: call("zundra:bridge-consent", [uid], z.boolean()),
+  setConsent: call("zundra:bridge-set-consent", [uid, { given: z.boolean() }], nothing),
   /** Takes this machine's folders back after a new installation; none for another account. */
   reclaim: call(
     "zundra:bridge-reclaim",

@@ -1,0 +1,84 @@
+import { randomUUID } from "node:crypto";
+import { existsSync, lstatSync, mkdirSync, realpathSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { t } from "@zundra/localization/strings";
+import type { BridgeStatus } from "@zundra/protocol/records/device-bridge";
+import type { Dialogs } from "@zundra/shell/desktop-shell";
+import type { DeviceConsent } from "../bridge/consent.ts";
+import type { LocalBridge } from "../bridge/local-bridge.ts";
+import type { PageCaller } from "./guard.ts";
+import type { HandlersOf } from "./handlers.ts";
+
+export interface BridgeOperationsOptions {
+  /** Fails for any account but the one that is signed in. */
+  bridgeFor: (uid: string) => LocalBridge;
+  /** The user id of the account that is signed in. */
+  account: () => string | undefined;
+  status: () => Promise<BridgeStatus>;
+  consent: DeviceConsent;
+  dialogs: Pick<Dialogs, "chooseFiles">;
+}
+
+/** The folders of this computer that chats elsewhere may reach. Only the user says which. */
+export function bridgeOperations(options: BridgeOperationsOptions): HandlersOf<"localBridge"> {
+  const { bridgeFor, account, status, consent, dialogs } = options;
+
+  /** Nothing when cancelled, or when another account is signed in by now. */
+  async function chooseFolder(
+    { window }: PageCaller,
+    uid: string,
+    more: { defaultPath?: string; mayCreateFolder?: boolean },
+  ): Promise<string | undefined> {
+    const title = t("dialog.chooseFolder");
+    const [folder] =
+      (await dialogs.chooseFiles(window.window, { title, folders: true, ...more })) ?? [];
+    return account() === uid ? folder : undefined;
+  }
+
+  return {
+    async "zundra:bridge-choose"(page, uid) {
+      const bridge = bridgeFor(uid);
+      const folder = await chooseFolder(page, uid, { mayCreateFolder: true });
+      if (folder === undefined) return null;
+      const mount = bridge.mounts.mount(folder);
+      await consent.ask(uid, page.window.window);
+      return mount;
+    },
+    "zundra:bridge-create-folder"(_page, uid) {
+      bridgeFor(uid);
+      return makeProjectFolder(realpathSync(homedir()));
+    },
+    "zundra:bridge-resolve": (_page, uid, folder) => bridgeFor(uid).mounts.resolve(folder),
+    "zundra:bridge-bind": (_page, uid, workspaceId, chatId, projectId) =>
+      bridgeFor(uid).mounts.bind(workspaceId, chatId, projectId),
+    "zundra:bridge-revoke-contexts": (_page, uid, chatId) => bridgeFor(uid).grants.revoke(chatId),
+    "zundra:bridge-status": status,
+    "zundra:bridge-consent": (_page, uid) => consent.given(uid),
+    "zundra:bridge-set-consent": (_page, uid, given) => consent.set(uid, given),
+    async "zundra:bridge-reclaim"(_page, uid, candidates) {
+      if (account() !== uid) return { reclaimed: [] };
+      return { reclaimed: await bridgeFor(uid).reattachment.reclaimSameMachine(candidates) };
+    },
+    async "zundra:bridge-reconnect"(page, uid, workspaceId, projectId, wanted) {
+      if (account() !== uid) return null;
+      const bridge = bridgeFor(uid);
+      const defaultPath = wanted && existsSync(wanted) ? { defaultPath: wanted } : {};
+      const folder = await chooseFolder(page, uid, defaultPath);
+      if (folder === undefined) return null;
+      return bridge.reattachment.reconnectFolder(workspaceId, folder, projectId);
+    },
+  };
+}
+
+/** A new folder for a project, among others of the program's below the home folder. */
+export function makeProjectFolder(home: string): string {
+  const base = join(home, "Zundra");
+  if (!lstatSync(base, { throwIfNoEntry: false })) mkdirSync(base, { mode: 0o700 });
+  if (!lstatSync(base).isDirectory() || realpathSync(base) !== base) {
+    throw new Error("protected_directory");
+  }
+  const folder = join(base, `Project-${randomUUID().slice(0, 8)}`);
+  mkdirSync(folder, { mode: 0o700 });
+  return folder;
+}

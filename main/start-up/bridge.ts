@@ -1,0 +1,145 @@
+import { existsSync } from "node:fs";
+import { accountChanged } from "@zundra/protocol/page-api/arguments";
+import type { BridgeStatus } from "@zundra/protocol/records/device-bridge";
+import type { DesktopShell } from "@zundra/shell/desktop-shell";
+import { systemClock } from "@zundra/system/clock";
+import { DeviceConsent } from "../bridge/consent.ts";
+import { DeviceHost } from "../bridge/device-host/device-host.ts";
+import { localDeviceInfo } from "../bridge/device-info.ts";
+import { LocalBridge } from "../bridge/local-bridge.ts";
+import { deriveDesktopMachineKey } from "../bridge/machine-key.ts";
+import { registryPath } from "../bridge/registry.ts";
+import type { BridgeServices } from "../bridge/services.ts";
+import { StayAwake } from "../bridge/stay-awake.ts";
+import { inBackground } from "../in-background.ts";
+import type { OpenWindows } from "../open-windows.ts";
+import { bridgeOperations } from "../page-api/bridge-operations.ts";
+import type { Agents } from "../workbench/agents/agents.ts";
+import type { Workbench } from "../workbench/workbench.ts";
+import type { openAccounts } from "./accounts.ts";
+import type { EndsOfWork } from "./ends-of-work.ts";
+
+export interface BridgeStart {
+  shell: Pick<DesktopShell, "application" | "dialogs" | "system">;
+  home: string;
+  /** Where the workspace service answers; nothing without one. */
+  origin: string | undefined;
+  accounts: Awaited<ReturnType<typeof openAccounts>>;
+  windows: OpenWindows;
+  workbench: Workbench;
+  publicAgents: Agents["publicAgents"];
+  ends: EndsOfWork;
+  onProblem: (error: unknown) => void;
+}
+
+/** Lets the account's chats elsewhere reach this computer, as far as its user allows. */
+export function openBridge(options: BridgeStart) {
+  const { shell, home, origin, accounts, windows, workbench, publicAgents, onProblem } = options;
+  const { identity, account } = accounts;
+  const { version } = shell.application;
+  const consent = new DeviceConsent(home, shell.dialogs, onProblem);
+  let bridge: LocalBridge | undefined;
+  const awake = new StayAwake(shell.system, () => bridge?.isBusy ?? false, systemClock);
+
+  const tokenOf = async (uid: string) => {
+    const token = account() === uid ? await identity.refreshIdToken() : null;
+    if (!token || account() !== uid) throw new Error(accountChanged);
+    return token;
+  };
+
+  /** What reaches further than mounted folders, and only for the account that is signed in. */
+  function makeServices(uid: string): BridgeServices {
+    const { previewServers, googleWorkspace, tools } = workbench;
+    const deviceHost = new DeviceHost({
+      home,
+      uid,
+      previewPorts: (folder) => previewServers.portsForScope(folder),
+      onProblem,
+    });
+    return {
+      deviceHost: deviceHost.request,
+      googleWorkspace: googleWorkspace.isOffered
+        ? ({ chatId, params }, signal) =>
+            tools.deviceGoogleWorkspace(chatId, params.arguments, signal)
+        : undefined,
+      nativeAgents: () => publicAgents.publicNativeAgents(),
+    };
+  }
+
+  function bridgeFor(uid: string): LocalBridge {
+    if (!origin || account() !== uid) throw new Error(accountChanged);
+    if (bridge?.uid === uid) return bridge;
+    inBackground(closeLocalBridge());
+    let services: BridgeServices | undefined;
+    bridge = new LocalBridge({
+      home,
+      uid,
+      origin,
+      appVersion: version,
+      ephemeral: process.env.ZUNDRA_DEV_EPHEMERAL_DEVICE === "1",
+      token: () => tokenOf(uid),
+      services: () =>
+        account() === uid && consent.given(uid) ? (services ??= makeServices(uid)) : undefined,
+      previewPorts: (folder) => workbench.previewServers.portsForScope(folder),
+      tell: (news) => {
+        if (bridge?.uid === uid) windows.broadcast("zundra:bridge-status-change", news);
+      },
+      workChanged: awake.check,
+      onProblem,
+    });
+    bridge.restore();
+    return bridge;
+  }
+
+  async function closeLocalBridge(): Promise<void> {
+    const closing = bridge;
+    bridge = undefined;
+    awake.check();
+    await closing?.close();
+  }
+
+  /** Whoever has mounted folders here is connected as long as they are signed in. */
+  function follow(): void {
+    const uid = account();
+    if (!origin || uid === undefined || bridge?.uid === uid) return;
+    if (existsSync(registryPath(home, uid))) bridgeFor(uid);
+  }
+
+  const refresh = () => {
+    publicAgents.forget();
+    if (bridge && bridge.uid === account()) inBackground(bridge.connection.refresh());
+  };
+  workbench.events.on("event", ({ type }) => {
+    if (type === "account-updated" || type === "agents-updated") refresh();
+  });
+  consent.onChanged((uid) => {
+    if (bridge?.uid === uid) inBackground(bridge.followConsent());
+  });
+  identity.on("changed", () => {
+    follow();
+    if (origin) windows.broadcast("zundra:bridge-status-change", { synced: true });
+  });
+  options.ends.add({ account: closeLocalBridge, signOut: closeLocalBridge });
+
+  async function status(): Promise<BridgeStatus> {
+    if (bridge) return bridge.status();
+    const uid = account();
+    const machineKey = uid && (await deriveDesktopMachineKey(uid, home));
+    return {
+      connected: false,
+      ...(machineKey && { machineKey }),
+      clientKind: "desktop",
+      ...(await localDeviceInfo(version)),
+      mounts: [],
+    };
+  }
+
+  return {
+    /** A worktree is reached from elsewhere where the folder is that it was made of. */
+    worktreeMade(folder: string, worktree: string): void {
+      if (bridge?.mounts.authorizedRoots.includes(folder)) bridge.mounts.mount(worktree);
+    },
+    services: [{ stop: closeLocalBridge, resume: follow }],
+    operations: [bridgeOperations({ bridgeFor, account, status, consent, dialogs: shell.dialogs })],
+  };
+}
