@@ -199,19 +199,12 @@ function pagesConfig(folder, outDir) {
   };
 }
 
-/** The server's own scripts stand in the page, where the policy of the built page allows none. */
-const withoutPolicy = {
-  name: "without-policy",
-  transformIndexHtml: (html) =>
-    html.replace(/<meta\s+http-equiv="Content-Security-Policy".*?>/s, ""),
-};
-
 /** Serves the workspace's pages while they are worked on, where the program looks for them. */
 export function pageServerConfig() {
   const config = pagesConfig("workspace", "renderer-dist");
   return {
     ...config,
-    plugins: [react(), withoutPolicy, sandboxPages()],
+    plugins: [react(), sandboxPages()],
     server: { host: "127.0.0.1", port: 4185, strictPort: true },
   };
 }

@@ -3,7 +3,7 @@ import type { PageApi } from "@zundra/protocol/page-api/types";
 import { pageBridgeScript } from "./script.ts";
 
 test("the script publishes the page's object, and carries no schema", async () => {
-  const script = pageBridgeScript({ cloudService: false });
+  const script = pageBridgeScript();
   const published = new Map<string, object>();
   const transport = {
     call: async (channel: string) => channel,

@@ -37,8 +37,12 @@ test.each([
 });
 
 test("the addresses of doubles count for a program under test alone", () => {
-  const env = { ZUNDRA_TEST_GEMINI_URL: "http://127.0.0.1:1" };
-  expect(takeEnvironment("/program", { ...env }).testAddresses.gemini).toBeUndefined();
+  const blobs = { port: 1, certificate: "PEM" };
+  const env = {
+    ZUNDRA_TEST_GEMINI_URL: "http://127.0.0.1:1",
+    ZUNDRA_TEST_BLOBS: JSON.stringify(blobs),
+  };
+  expect(takeEnvironment("/program", { ...env }).testAddresses).toEqual({});
   const tested = takeEnvironment("/program", { ...env, ZUNDRA_CERTIFICATION: "1" });
-  expect(tested.testAddresses.gemini).toBe(env.ZUNDRA_TEST_GEMINI_URL);
+  expect(tested.testAddresses).toMatchObject({ gemini: env.ZUNDRA_TEST_GEMINI_URL, blobs });
 });

@@ -1,4 +1,5 @@
 import { homedir } from "node:os";
+import * as z from "zod";
 import { toolSearchPath } from "./tool-search-path.ts";
 
 /** What the program is told by whoever starts it. */
@@ -9,6 +10,8 @@ export interface ProgramEnvironment {
   serverKey: string | null;
   /** Serves the pages while they are worked on. */
   rendererUrl: string | undefined;
+  /** Whether pages are told of the cloud service. To come: always, once they have a client for it. */
+  cloudPages: boolean;
   /** Runs under test: the system is left as it is. */
   certification: boolean;
   /** Doubles of outside services, for a program under test alone. */
@@ -25,18 +28,24 @@ export interface TestAddresses {
   google?: string | undefined;
   /** An executable in the place of our own engine. */
   engine?: string | undefined;
+  /** The store of the cloud's files. No resolver knows its name, and nobody trusts its certificate. */
+  blobs?: { port: number; certificate: string } | undefined;
   /** Programs under test run side by side, and beside the user's own. */
   gatewayPorts?: { claude: number; codex: number };
 }
 
+const blobsSchema = z.object({ port: z.number(), certificate: z.string() });
+
 /** Reads the environment once, and makes it fit for the programs that will inherit it. */
 export function takeEnvironment(programFolder: string, env = process.env): ProgramEnvironment {
   env.PATH = toolSearchPath({ path: env.PATH ?? "", home: homedir(), programFolder });
+  const certification = env.ZUNDRA_CERTIFICATION === "1";
   return {
     cloudUrl: env.ZUNDRA_CLOUD_URL || undefined,
     serverKey: env.ZUNDRA_SERVER_API_KEY || env.GEMINI_API_KEY || null,
     rendererUrl: env.ZUNDRA_RENDERER_URL || undefined,
-    certification: env.ZUNDRA_CERTIFICATION === "1",
+    cloudPages: certification && env.ZUNDRA_TEST_CLOUD_PAGES === "1",
+    certification,
     testAddresses: testAddresses(env),
     priceMultiplier: Number(env.ZUNDRA_PRICE_MULTIPLIER) || 1,
   };
@@ -50,6 +59,7 @@ function testAddresses(env: NodeJS.ProcessEnv): TestAddresses {
     openai: env.ZUNDRA_TEST_OPENAI_URL,
     google: env.ZUNDRA_TEST_GOOGLE_URL,
     engine: env.ZUNDRA_TEST_ENGINE,
+    blobs: env.ZUNDRA_TEST_BLOBS ? blobsSchema.parse(JSON.parse(env.ZUNDRA_TEST_BLOBS)) : undefined,
     gatewayPorts: { claude: 0, codex: 0 },
   };
 }

@@ -1,9 +1,13 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { testSettings } from "@zundra/protocol/settings";
 import { createChromiumShell } from "@zundra/shell/chromium-shell";
+import type { TestHost } from "@zundra/shell/browser/test-hosts";
 import { englishWords, type LayerWords } from "@zundra/shell/in-page/overlay/labels";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { programFolder } from "@zundra/system/program-folder";
+import { cloudServiceOf } from "../cloud/cloud-service.ts";
+import { pagePolicy } from "../windows/page-policy.ts";
 import { hasWantedWebPages } from "../windows/web-pages.ts";
 import { type ProgramEnvironment, takeEnvironment } from "./environment.ts";
 
@@ -45,6 +49,8 @@ export function prepareStart(args: readonly string[]): ProgramStart {
     browser: process.env.ZUNDRA_BROWSER,
     webPages: hasWantedWebPages(),
     pageFolders: { pages: join(builtFolder, "renderer-dist") },
+    pagePolicy: pagePolicy(cloudServiceOf(environment)),
+    testHosts: testHosts(environment),
     developmentOrigin: packaged ? undefined : environment.rendererUrl,
     get bridgeScript() {
       return pageSupport.bridgeScript;
@@ -52,4 +58,8 @@ export function prepareStart(args: readonly string[]): ProgramStart {
     words: () => pageSupport.words(),
   });
   return { shell, pageSupport, environment, args, builtFolder };
+}
+
+function testHosts({ testAddresses: { blobs } }: ProgramEnvironment): TestHost[] {
+  return blobs ? [{ name: `*${testSettings.cloud.blobHostSuffix}`, ...blobs }] : [];
 }

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { settings } from "@zundra/protocol/settings";
+import { cloudServiceOf } from "../cloud/cloud-service.ts";
 import { shellWords } from "../desktop/shell-words.ts";
 import { inBackground } from "../in-background.ts";
 import { type Fetch, shellManualFetch, systemFetch } from "../network/system-fetch.ts";
@@ -261,11 +261,14 @@ function prepareShell({ shell, environment, pageSupport }: ProgramStart): void {
 
 /** What pages find of the program. What the windows can do is known once the browser runs. */
 function pageBridge({ shell, environment }: ProgramStart): string {
-  const cloudService = Boolean(environment.cloudUrl ?? settings.cloud.apiOrigin);
+  const service = cloudServiceOf(environment);
   const has = {
     engine: hasEngine(environment.testAddresses.engine),
-    cloud: cloudService,
+    cloud: service !== undefined,
     webPages: shell.views !== undefined,
   };
-  return pageBridgeScript({ cloudService, missing: [...channelsToCome, ...absentChannels(has)] });
+  return pageBridgeScript({
+    cloudService: environment.cloudPages ? service : undefined,
+    missing: [...channelsToCome, ...absentChannels(has)],
+  });
 }

@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import type { CloudServiceAddresses } from "@zundra/protocol/page-api/groups/workspace-cloud";
 import type { IdentityState } from "@zundra/protocol/records/identity";
 import type { SettingsSnapshot } from "@zundra/protocol/records/preferences";
 import type {
@@ -84,20 +85,23 @@ type Hear = (channel: string, payload: readonly unknown[]) => unknown;
 const transport = readFileSync(new URL("page-transport.js", import.meta.url), "utf8");
 
 /** The script that publishes `zundra`, but for what a page is to do without: "chats", "app.ready". */
-const pageScript = (missing: readonly string[]) =>
-  `const missing = ${JSON.stringify(missing)};\n${transport}\n${pageBridgeScript({ cloudService: false })}`;
+const pageScript = (missing: readonly string[], cloudService?: CloudServiceAddresses) =>
+  `const missing = ${JSON.stringify(missing)};\n${transport}\n${pageBridgeScript({ cloudService })}`;
 
 /**
  * The main process as pages know it, in the hands of a test: it says what is answered and when, and
  * tells the pages what happens. The object that pages get is the real one.
  */
 export class MainProcess {
+  readonly cloudService: CloudServiceAddresses | undefined;
   /** Everything that pages have asked, in order. */
   readonly asked: { channel: string; args: readonly unknown[] }[] = [];
   readonly #answers: Map<string, (...args: never[]) => unknown>;
   readonly #pages = new Set<Hear>();
 
-  constructor(answers: Answers = {}) {
+  /** With a cloud service, pages find `workspaceCloud`. */
+  constructor(answers: Answers = {}, cloudService?: CloudServiceAddresses) {
+    this.cloudService = cloudService;
     this.#answers = new Map(Object.entries({ ...usualAnswers, ...answers }));
   }
 
@@ -124,7 +128,7 @@ export class MainProcess {
       askMainProcess: this.#ask,
     };
     // oxlint-disable-next-line typescript/no-implied-eval -- as a page runs it
-    new Function("window", pageScript(missing))(page);
+    new Function("window", pageScript(missing, this.cloudService))(page);
     const { hearMainProcess, zundra } = page;
     if (!hearMainProcess || !zundra) throw new Error("The page's script published nothing.");
     this.#pages.add(hearMainProcess);
@@ -138,7 +142,7 @@ export class MainProcess {
       const [channel, args] = route.request().postDataJSON() as [string, unknown[]];
       await route.fulfill({ json: await this.#ask(channel, args) });
     });
-    await page.addInitScript(`{ ${pageScript(missing)} }`);
+    await page.addInitScript(`{ ${pageScript(missing, this.cloudService)} }`);
     const hear: Hear = async (...message) => {
       try {
         await page.evaluate(`window.hearMainProcess(...${JSON.stringify(message)})`);

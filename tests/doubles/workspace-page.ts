@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { extname } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Browser, BrowserContextOptions, Page } from "playwright-core";
+import { pagePolicy } from "../../main/windows/page-policy.ts";
 import type { MainProcess } from "./main-process.ts";
 
 /** Where `npm run build` puts the pages. */
@@ -47,7 +48,10 @@ export async function openWorkspacePage(
     const { pathname } = new URL(route.request().url());
     const file = pathname.slice(new URL(address).pathname.length);
     const contentType = contentTypes[extname(file)] ?? "application/octet-stream";
-    await route.fulfill({ contentType, body: await readFile(built + file) });
+    const headers: Record<string, string> = {};
+    // Pages for what is foreign lie in a folder below, and bring policies of their own.
+    if (!file.includes("/")) headers["content-security-policy"] = pagePolicy(main.cloudService);
+    await route.fulfill({ contentType, headers, body: await readFile(built + file) });
   });
   await main.serve(page, { missing });
   // A sandboxed frame has no storage.

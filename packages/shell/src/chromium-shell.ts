@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { ShellApplication, type ApplicationFacts } from "./application.ts";
 import { BrowserKeeper } from "./browser/browser-keeper.ts";
 import { findBrowser } from "./browser/find-browser.ts";
+import type { TestHost } from "./browser/test-hosts.ts";
 import { createClipboard } from "./clipboard.ts";
 import type { DesktopShell, Rectangle } from "./desktop-shell.ts";
 import { createImages } from "./images.ts";
@@ -35,6 +36,10 @@ export interface ShellOptions extends ApplicationFacts {
   dictionary?: string;
   /** Folders with pages, by the names that they have in page addresses. */
   pageFolders: Readonly<Record<string, string>>;
+  /** What the program's pages may load and reach, as a content policy. Those that bring one of their own keep that. */
+  pagePolicy?: string;
+  /** For a program under test alone. */
+  testHosts?: readonly TestHost[];
   /** Builds what pages see of the program: the body of a function of a `PageTransport`. */
   bridgeScript: string;
   /** What the bridge script learns of the environment. */
@@ -69,6 +74,7 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
     name,
     icon,
     developmentOrigin,
+    policy: options.pagePolicy,
     onBlockingCall: (frameId, call) => windows.answerBlockingCall(frameId, call),
   });
   const calls = new ShellPageCalls();
@@ -90,6 +96,7 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
       server,
       web: views,
       wantsWeb,
+      testHosts: options.testHosts,
       onCompanion: (event) => {
         windows.hear(event);
         theme.hear(event);

@@ -6,8 +6,16 @@ import type { PageApi } from "./types.ts";
 
 const facts = { arguments: [], platform: "linux", architecture: "x64", environment: {} };
 
+const cloudService = {
+  origin: "https://api.zundra.test",
+  streamOrigin: "https://stream.zundra.test",
+  blobHostSuffix: ".blobs.zundra.test",
+  previewOrigin: "https://preview.zundra.test",
+  previewSandboxOrigin: "https://preview-sandbox.zundra.test",
+};
+
 /** A page's object, what it sent, and a way to send it events. */
-function page(line: Partial<PageLine> = {}, cloudService = true) {
+function page(line: Partial<PageLine> = {}, hasCloud = true) {
   const sent: unknown[][] = [];
   const listeners = new Set<{ channel: string; listener: (...payload: unknown[]) => void }>();
   const send = (channel: string, args: readonly unknown[]) => void sent.push([channel, ...args]);
@@ -25,7 +33,7 @@ function page(line: Partial<PageLine> = {}, cloudService = true) {
       ...facts,
       ...line,
     },
-    pageMembers({ cloudService }),
+    pageMembers({ cloudService: hasCloud ? cloudService : undefined }),
   );
   const emit = (channel: string, ...payload: unknown[]) => {
     for (const entry of listeners) if (entry.channel === channel) entry.listener(...payload);
@@ -124,9 +132,9 @@ test.each<[Partial<PageLine>, { google: boolean; settings: boolean }]>([
   }).toEqual(expected);
 });
 
-test("the cloud group is there only with a cloud service, and knows its window", () => {
+test("the cloud group is there only with a cloud service, and knows it and its window", () => {
   expect(page({}, false).zundra).not.toHaveProperty("workspaceCloud");
-  expect(page().zundra.workspaceCloud?.cloudWindow).toBe(false);
+  expect(page().zundra.workspaceCloud).toMatchObject({ service: cloudService, cloudWindow: false });
   expect(page({ arguments: [cloudWindowArgument] }).zundra.workspaceCloud?.cloudWindow).toBe(true);
 });
 
@@ -135,7 +143,7 @@ test("what nobody answers yet isn't there, and neither is a group without anythi
   const line = { call: async () => {}, post: () => {}, callBlocking: () => {}, ...facts };
   const { account, chats, drafts } = buildPageApi(
     { ...line, subscribe: () => () => {}, pathForFile: () => "" },
-    pageMembers({ cloudService: false, missing }),
+    pageMembers({ missing }),
   );
   expect(["send" in chats, "save" in drafts, account]).toEqual([false, false, undefined]);
   expect(["get" in chats, "pathForFile" in chats, "load" in drafts]).toEqual([true, true, true]);

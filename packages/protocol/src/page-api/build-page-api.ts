@@ -11,7 +11,7 @@ export const draftNotSaved =
 /** Makes the object `zundra` of one page. */
 export function buildPageApi(line: PageLine, members: PageMembers): PageApi {
   const plain = plainApi(line, members);
-  const groups = Object.entries(refinements(line)).flatMap(([name, refine]) => {
+  const groups = Object.entries(refinements(line, members)).flatMap(([name, refine]) => {
     const group = plain[name as keyof PageApi];
     return group ? [[name, (refine as (group: object) => object)(group as object)] as const] : [];
   });
@@ -25,11 +25,12 @@ type Refinements = {
   ) => NonNullable<PageApi[Name]>;
 };
 
-const refinements = (line: PageLine): Refinements => ({
+const refinements = (line: PageLine, { cloudService }: PageMembers): Refinements => ({
   workspaceCloud: (plain) => ({
     ...refined(plain, {
       openAssistant: (uid, chatId) => plain.openAssistant(uid, chatId, true),
     }),
+    ...(cloudService && { service: cloudService }),
     cloudWindow: line.arguments.includes(cloudWindowArgument),
   }),
   googleAccount: (plain) => ({

@@ -1,3 +1,4 @@
+import type { CloudServiceAddresses } from "./groups/workspace-cloud.ts";
 import type { Local, Member } from "./members.ts";
 import { common, groups } from "./table.ts";
 import type { AskedChannel } from "./types.ts";
@@ -10,6 +11,7 @@ type Routes = Readonly<Record<string, Route>>;
 export interface PageMembers {
   readonly common: Routes;
   readonly groups: Readonly<Record<string, Routes>>;
+  readonly cloudService?: CloudServiceAddresses | undefined;
 }
 
 export interface PageMembersOptions {
@@ -17,12 +19,12 @@ export interface PageMembersOptions {
    * Without a cloud service the pages work directly on the main process, and find no
    * `workspaceCloud`.
    */
-  cloudService: boolean;
+  cloudService?: CloudServiceAddresses | undefined;
   /** What nobody answers here. Pages don't find it, nor what belongs to it alone. */
   missing?: readonly AskedChannel[];
 }
 
-export function pageMembers({ cloudService, missing = [] }: PageMembersOptions): PageMembers {
+export function pageMembers({ cloudService, missing = [] }: PageMembersOptions = {}): PageMembers {
   const isMissing = new Set<string>(missing);
   const routes = (members: Readonly<Record<string, Member>>): Routes =>
     Object.fromEntries(
@@ -35,7 +37,7 @@ export function pageMembers({ cloudService, missing = [] }: PageMembersOptions):
     .filter(([name]) => cloudService || name !== "workspaceCloud")
     .map(([name, members]) => [name, routes(members)] as const)
     .filter(([, members]) => Object.values(members).some(isAsked));
-  return { common: routes(common), groups: Object.fromEntries(published) };
+  return { common: routes(common), groups: Object.fromEntries(published), cloudService };
 }
 
 const isAsked = ({ kind }: Route) => kind !== "event" && kind !== "signal";

@@ -12,6 +12,7 @@ import { Companion } from "./companion.ts";
 import type { ProtocolEvent } from "./connection.ts";
 import { prepareSpelling } from "./spelling.ts";
 import { SystemColours } from "./system-colours.ts";
+import { hostSwitches, type TestHost } from "./test-hosts.ts";
 import { WindowGround } from "./window-ground.ts";
 
 export interface WindowBrowserOptions {
@@ -29,6 +30,7 @@ export interface WindowBrowserOptions {
   /** The pages of the web that windows hold, where the browser can do it and it is wanted. */
   web?: ShellViews | undefined;
   wantsWeb?: boolean;
+  testHosts?: readonly TestHost[] | undefined;
   onCompanion(event: CompanionEvent): void;
 }
 
@@ -130,7 +132,12 @@ export class WindowBrowser {
     const launch = {
       file,
       profileFolder,
-      switches: [...switches, ...own, ...(hostApp?.switches ?? [])],
+      switches: [
+        ...switches,
+        ...own,
+        ...(hostApp?.switches ?? []),
+        ...hostSwitches(hostApp?.hostRules ?? [], options.testHosts ?? []),
+      ],
       environment: hostApp?.environment,
     };
     const prepare = async (browser: Browser) => {

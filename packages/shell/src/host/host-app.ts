@@ -62,6 +62,8 @@ interface Options {
 export class HostApp {
   /** What the browser must be started with, also to install it later. */
   readonly switches: readonly string[];
+  /** Where the browser finds the app's server. */
+  readonly hostRules: readonly string[];
   readonly environment: Readonly<Record<string, string>>;
   /** Whether this start of the browser shows its windows in the app. */
   readonly usable: boolean;
@@ -77,13 +79,9 @@ export class HostApp {
     this.#memory = memory;
     this.#server = server;
     this.usable = memory.storage === "host";
-    this.switches = [
-      "--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa",
-      // It has the port of the day on which it was installed.
-      ...(this.usable
-        ? [`--host-resolver-rules=MAP ${memory.server} 127.0.0.1:${portOf(server)}`]
-        : []),
-    ];
+    this.switches = ["--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa"];
+    // It has the port of the day on which it was installed.
+    this.hostRules = this.usable ? [`MAP ${memory.server} 127.0.0.1:${portOf(server)}`] : [];
     this.environment = withoutStarters(join(profileFolder, "system-data"));
   }
 

@@ -23,6 +23,8 @@ const newWindowPrefix = `${linePrefix}window/`;
  * out calls from browser to browser.
  */
 const offlineMark = "offline";
+/** Two policies would both hold, and frames for what is foreign need one that fits them. */
+const bringsPolicy = 'http-equiv="Content-Security-Policy"';
 const withoutNetwork = { name: "connection-allowlist", value: "()" };
 /** What a browser asks of every site that names no icon of its own. */
 const iconPath = "/favicon.ico";
@@ -41,6 +43,8 @@ interface PageServerOptions {
   onBlockingCall: BlockingCallHandler;
   /** A server of its own answers its pages, but for what belongs to the line. */
   developmentOrigin?: string | undefined;
+  /** What pages may load and reach, unless they bring a policy of their own. */
+  policy?: string | undefined;
 }
 
 interface NewWindow {
@@ -51,6 +55,7 @@ interface NewWindow {
 interface Found {
   type: string;
   body: Buffer;
+  policy?: string | undefined;
 }
 
 const served = (type: string, data: Buffer | string): Found => ({
@@ -133,6 +138,7 @@ export class PageServer {
         { name: "content-type", value: found?.type ?? "text/plain" },
         { name: "cache-control", value: "no-store" },
         { name: "x-content-type-options", value: "nosniff" },
+        ...(found?.policy ? [{ name: "content-security-policy", value: found.policy }] : []),
         ...(new URL(held.request.url).searchParams.has(offlineMark) ? [withoutNetwork] : []),
       ],
     };
@@ -164,6 +170,8 @@ export class PageServer {
     }
     if (pathname === iconPath) return icon && served("image/png", icon);
     const file = await files.read(request.url);
-    return file && served(file.type, file.data);
+    if (!file) return undefined;
+    const isPage = file.type.startsWith("text/html") && !file.data.includes(bringsPolicy);
+    return { ...served(file.type, file.data), policy: isPage ? this.#options.policy : undefined };
   }
 }

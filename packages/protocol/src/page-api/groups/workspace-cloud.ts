@@ -5,6 +5,18 @@ import { turnRecordSchema } from "../../records/turn.ts";
 import { chatId, id, input, longText, optionalFlag, path, uid } from "../arguments.ts";
 import { call, local, post } from "../members.ts";
 
+/** Where the parts of the cloud service answer. Pages are built without addresses. */
+export interface CloudServiceAddresses {
+  /** Of the workspace service, such as "https://api.example.org". */
+  readonly origin: string;
+  /** Of the socket that chats are streamed over. */
+  readonly streamOrigin: string;
+  /** What the host names of stored files end with, the leading dot included. */
+  readonly blobHostSuffix: string;
+  readonly previewOrigin: string;
+  readonly previewSandboxOrigin: string;
+}
+
 const tracked = { tracked: true } as const;
 
 const openWindow = call(
@@ -17,6 +29,7 @@ const requestedPath = { requestedPath: z.nullish(path) };
 
 /** Chats of the cloud workspace. The group is there only where a cloud service is configured. */
 export const workspaceCloud = {
+  service: local<CloudServiceAddresses>(),
   /** A turn of a cloud chat that ran on this device. */
   localTurn: call("zundra:local-turn", [uid, chatId, { turnId: id }], z.nullable(turnRecordSchema)),
   localState: call(
