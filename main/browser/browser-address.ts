@@ -28,6 +28,18 @@ export function webAddress(value: unknown): string | undefined {
   }
 }
 
+/** For the user's mail program, which gets whom to write to, and what, but no files to add. */
+export function mailAddress(value: string): string | undefined {
+  if (!URL.canParse(value)) return undefined;
+  const { protocol, pathname, searchParams } = new URL(value);
+  if (protocol !== "mailto:") return undefined;
+  const fields = ["to", "cc", "bcc", "subject", "body"].flatMap((name) => {
+    const text = searchParams.get(name);
+    return text === null ? [] : [`${name}=${encodeURIComponent(text)}`];
+  });
+  return [`mailto:${pathname}`, ...(fields.length > 0 ? [fields.join("&")] : [])].join("?");
+}
+
 /** What somebody means who types this into the address field: an address, or a search. */
 export function resolveBrowserAddress(value: unknown): string {
   const text = typeof value === "string" ? value.trim() : "";

@@ -6,6 +6,7 @@ import type { Clock } from "@zundra/system/clock";
 import type { OpenWindow } from "../open-windows.ts";
 import { webAddress } from "./browser-address.ts";
 import type { BrowserZooms } from "./browser-zooms.ts";
+import { FileAllowance } from "./file-allowance.ts";
 import { firstPaint, isolatedWorld } from "./page-scripts.ts";
 import type { PageDress } from "./page-dress.ts";
 import { TabZoom } from "./tab-zoom.ts";
@@ -28,6 +29,8 @@ export interface TabSurroundings {
   /** A page is there in which somebody may be signed in. */
   readonly onAccountPage: (page: WebPage) => void;
   readonly onContextMenu: (tab: BrowserTab, request: WebMenuRequest) => void;
+  /** The user has clicked an address to write to. */
+  readonly openMail: (address: string) => void;
   /** Nobody has seen the tab for long. */
   readonly onIdle: (tab: BrowserTab) => void;
 }
@@ -57,6 +60,7 @@ export class BrowserTab {
   readonly view: WebView;
   readonly zoom: TabZoom;
   readonly popups = new Set<WebPage>();
+  readonly files = new FileAllowance();
   /** What it was opened for. */
   source = "";
   favicon: string | undefined;
@@ -171,6 +175,7 @@ export class BrowserTab {
 
   /** Goes to the address. What comes of it, the state tells. */
   load(address: string): void {
+    this.files.opened();
     this.begin(address);
     this.view.load(address).catch(() => {});
   }

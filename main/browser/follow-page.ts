@@ -1,6 +1,6 @@
 import type { WebKey, WebPage, WindowRequest } from "@zundra/shell/views";
 import { actionOf, isPlainEscape } from "./browser-keys.ts";
-import { webAddress } from "./browser-address.ts";
+import { mailAddress, webAddress } from "./browser-address.ts";
 import type { BrowserTab, TabSurroundings } from "./browser-tab.ts";
 import { runCommand } from "./tab-commands.ts";
 
@@ -23,6 +23,10 @@ export function followPage(tab: BrowserTab, surroundings: TabSurroundings): void
     tab.publish();
   });
   refuseOtherAddresses(view);
+  view.on("outside", ({ address, clicked }) => {
+    const mail = clicked && tab.visible ? mailAddress(address) : undefined;
+    if (mail) surroundings.openMail(mail);
+  });
   view.on("committed", ({ address, withinDocument }) => {
     if (!withinDocument) {
       void tab.committed(address);
@@ -60,7 +64,10 @@ export function followPage(tab: BrowserTab, surroundings: TabSurroundings): void
     tab.publish();
   });
   view.on("full-screen", ({ fullScreen }) => (tab.isFullScreen = fullScreen));
-  view.on("user-input", ({ type }) => type === "key" && tab.wasTypedInto());
+  view.on("user-input", ({ type }) => {
+    tab.files.used();
+    if (type === "key") tab.wasTypedInto();
+  });
   view.on("context-menu", (request) => tab.visible && surroundings.onContextMenu(tab, request));
   view.on("key", (event) => {
     if (tab.visible && useKey(tab, event, surroundings)) event.preventDefault();

@@ -26,7 +26,9 @@ export class ProfileRules {
     this.#session = session;
     session.onPermission((page, permission, origin) => this.#mayDo(page, permission, origin));
     session.onDownload((page) => {
-      this.#options.tabOf(page)?.downloads();
+      const tab = this.#options.tabOf(page);
+      if (tab && !tab.automation && !tab.files.take()) return false;
+      tab?.downloads();
       return undefined;
     });
     this.followShield();

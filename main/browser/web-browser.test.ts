@@ -22,11 +22,13 @@ let clock: ManualClock;
 let owner: OpenWindow;
 let page: FakeWindow;
 let browser: WebBrowser;
+let mails: string[];
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "zundra-browser-"));
   web = fakeViews();
   clock = new ManualClock();
+  mails = [];
   const windows = new OpenWindows();
   page = new FakeWindow();
   owner = windows.add({ window: page });
@@ -45,6 +47,7 @@ beforeEach(() => {
     tell: (window, channel, ...payload) => windows.send([window], channel, ...payload),
     onAccountPage: () => {},
     onContextMenu: () => {},
+    openMail: (address) => mails.push(address),
     mayReadClipboard: async () => true,
   });
 });
@@ -180,6 +183,21 @@ test("a page gets windows only from its user's hand", async () => {
   ]);
   browser.close(owner, "a");
   expect(popups[0]?.destroyed).toBe(true);
+});
+
+test("a page writes mails and saves files only for its user's hand, but for one file", async () => {
+  const view = await show("a");
+  const mail = "mailto:ada@shop.example?subject=A%20b&attach=/etc/passwd";
+  view.emit("outside", { address: mail, clicked: false });
+  view.emit("outside", { address: "vscode:open", clicked: true });
+  expect(mails).toEqual([]);
+  view.emit("outside", { address: mail, clicked: true });
+  expect(mails).toEqual(["mailto:ada@shop.example?subject=A%20b"]);
+
+  const save = () => web.session.save(view, news);
+  expect([save(), save()]).toEqual([undefined, false]);
+  view.emit("user-input", { type: "mouse" });
+  expect(Array.from({ length: 11 }, save).indexOf(false)).toBe(10);
 });
 
 test("keys of the browser don't reach the page, but Escape does while nothing is searched", async () => {

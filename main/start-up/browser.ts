@@ -81,6 +81,7 @@ export function openBrowser(options: BrowserStart) {
     tell,
     onAccountPage: (page) => void accounts.observe(page),
     onContextMenu: openMenu,
+    openMail: (address) => inBackground(system.openAddress(address)),
     mayReadClipboard,
   });
   const accounts = new BrowserAccounts({

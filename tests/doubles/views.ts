@@ -278,6 +278,7 @@ export class FakeWebSession implements WebSession {
   mayDo = async (page: WebPage, permission: string, origin: string) =>
     (await this.#permission?.(page, permission, origin)) ?? false;
 
+  /** Where the file goes; `false` when it isn't wanted. */
   save = (page: WebPage, address: string) =>
     this.#download?.(page, { name: "file", type: "", address });
 }

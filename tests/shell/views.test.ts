@@ -216,6 +216,18 @@ test("a page that crashes costs the others nothing, and can be loaded anew", asy
   await until(async () => (await view.run("document.title").catch(() => "")) === "Shop");
 });
 
+test("a page that is busy without end, or leads to other programs, can still be left", async () => {
+  const outside = new Promise((resolve) => view.on("outside", resolve));
+  await view.run("location = 'editor:open'; 0", { world: "page" });
+  expect(await outside).toEqual({ address: "editor:open", clicked: false });
+  expect(await view.run("document.title")).toBe("Shop");
+  void view.run("for (;;);", { world: "page" }).catch(() => {});
+  await view.load(`${site}/next`);
+  await until(() => view.title === "Next" && !view.loading);
+  await view.load(site);
+  await until(() => view.title === "Shop" && !view.loading);
+});
+
 test("a page of the web finds no part of the program", async () => {
   const found = await view.run(
     `(() => {

@@ -102,6 +102,8 @@ export interface WebPageEvents {
   navigating: CancellableEvent & { address: string; withinDocument: boolean; mainFrame: boolean };
   /** A server sends the main frame elsewhere. */
   redirect: CancellableEvent & { address: string };
+  /** The page leads to another program, such as for mail. It stays where it is. */
+  outside: { address: string; clicked: boolean };
   /** The main frame shows the document, or the other part of it. */
   committed: { address: string; withinDocument: boolean };
   "dom-ready": undefined;
@@ -213,8 +215,13 @@ export interface WebSession {
   onPermission(
     judge: (page: WebPage, permission: string, origin: string) => Promise<boolean>,
   ): Unsubscribe;
-  /** Gives the path for the file; without one it goes to the user's folder, under a free name. */
-  onDownload(target: (page: WebPage, download: WebDownload) => string | undefined): Unsubscribe;
+  /**
+   * Gives the path for the file, or `false` if it isn't wanted. Without an answer it goes to the user's folder,
+   * under a free name.
+   */
+  onDownload(
+    target: (page: WebPage, download: WebDownload) => string | false | undefined,
+  ): Unsubscribe;
   onDownloadEnded(
     listener: (page: WebPage, download: WebDownload & { path: string; completed: boolean }) => void,
   ): Unsubscribe;

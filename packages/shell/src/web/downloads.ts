@@ -16,7 +16,7 @@ interface Options {
 }
 
 export interface DownloadOwner {
-  targetOf(download: WebDownload): string | undefined;
+  targetOf(download: WebDownload): string | false | undefined;
   ended(download: WebDownload & { path: string; completed: boolean }): void;
 }
 
@@ -48,8 +48,12 @@ export class Downloads {
       const owner = this.#options.find(String(params.frameId));
       const name = cleanName(String(params.suggestedFilename));
       const download = { name, type: typeOf(name), address: String(params.url) };
-      const path = owner?.targetOf(download) ?? freeName(join(this.#options.downloadsFolder, name));
-      this.#running.set(guid, { download, path, owner });
+      const target = owner?.targetOf(download);
+      if (target === false) this.#options.browser.tell("Browser.cancelDownload", { guid });
+      else {
+        const path = target ?? freeName(join(this.#options.downloadsFolder, name));
+        this.#running.set(guid, { download, path, owner });
+      }
     }
     if (method === "Browser.downloadProgress" && params.state !== "inProgress") {
       const running = this.#running.get(guid);

@@ -97,7 +97,7 @@ export class ProfileSession implements WebSession {
     return false;
   }
 
-  targetOf(page: WebPage, download: WebDownload): string | undefined {
+  targetOf(page: WebPage, download: WebDownload): string | false | undefined {
     for (const { target } of this.#downloads) {
       const path = target(page, download);
       if (path !== undefined) return path;

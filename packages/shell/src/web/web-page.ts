@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Connection, ProtocolEvent, Session } from "../browser/connection.ts";
 import type { ShellWindow } from "../desktop-shell.ts";
 import type { FrameMessage, Guest, HostWindow } from "../host/host-window.ts";
@@ -48,6 +49,9 @@ interface NavigatedFrame {
 /** How long after the user's click or key a page may open windows, in milliseconds. */
 const activeTime = 1000;
 
+/** A page that doesn't answer for so long, in milliseconds, is given up when its user wants another. */
+const stuckTime = 3000;
+
 /** A page of the web in a frame of a window. */
 export class FramePage implements WebPage {
   readonly id: number;
@@ -73,6 +77,8 @@ export class FramePage implements WebPage {
   #isFirst = true;
   /** The first page is on its way. */
   #isNew = true;
+  /** Its process has ended, and no other document has come. */
+  #isGone = false;
   #back = false;
   #forward = false;
   #lastInput = -Infinity;
@@ -148,6 +154,7 @@ export class FramePage implements WebPage {
   }
 
   async load(address: string): Promise<void> {
+    await this.#endIfStuck();
     await this.session.send("Page.navigate", { url: address });
   }
 
@@ -156,15 +163,15 @@ export class FramePage implements WebPage {
   }
 
   reload(): void {
-    this.act("reload");
+    void this.#endIfStuck().then(() => this.act("reload"));
   }
 
   back(): void {
-    if (this.#back) this.act("back");
+    if (this.#back) void this.#endIfStuck().then(() => this.act("back"));
   }
 
   forward(): void {
-    if (this.#forward) this.act("forward");
+    if (this.#forward) void this.#endIfStuck().then(() => this.act("forward"));
   }
 
   focus(): void {
@@ -342,6 +349,9 @@ export class FramePage implements WebPage {
         this.#lastInput = performance.now();
         this.emit("user-input", { type: message.by });
         break;
+      case "outside":
+        this.emit("outside", { address: message.address, clicked: this.#useClick() });
+        break;
       case "key": {
         const event = Object.assign(cancellableEvent(), message.key);
         this.emit("key", event);
@@ -359,6 +369,29 @@ export class FramePage implements WebPage {
     }
   }
 
+  /** Whether the user has just clicked or pressed a key. One click opens one window. */
+  #useClick(): boolean {
+    const clicked = performance.now() - this.#lastInput < activeTime;
+    this.#lastInput = -Infinity;
+    return clicked;
+  }
+
+  /** Where a script runs without end, no other document would come in the place of its own. */
+  async #endIfStuck(): Promise<void> {
+    if (this.#isFirst || this.#isGone) return;
+    const answer = this.session.send("Runtime.evaluate", { expression: "0" }).then(
+      () => true,
+      () => true,
+    );
+    const late = sleep(stuckTime, false, { ref: false });
+    if (await Promise.race([answer, late])) return;
+    const gone = new Promise<void>((resolve) => {
+      const stop = this.on("gone", () => resolve(stop()));
+    });
+    this.session.tell("Page.crash");
+    await Promise.race([gone, sleep(stuckTime, undefined, { ref: false })]);
+  }
+
   #askForWindow({ question, address, disposition, width, height }: WindowQuestion): void {
     const { host } = this.options;
     const targetId = this.#arriving.shift();
@@ -369,14 +402,11 @@ export class FramePage implements WebPage {
       if (answer === "deny") host.tell("answer", question, false);
       else void this.#openPopup({ question, size: answer.popup, targetId });
     };
-    const clicked = performance.now() - this.#lastInput < activeTime;
-    // One click opens one window.
-    this.#lastInput = -Infinity;
     this.emit("window-requested", {
       address,
       features: width > 0 && height > 0 ? `width=${width},height=${height}` : "",
       background: disposition === "new_background_tab",
-      clicked,
+      clicked: this.#useClick(),
       answer,
     });
     answer("deny");
@@ -425,6 +455,7 @@ export class FramePage implements WebPage {
         break;
       case "Inspector.targetCrashed":
         this.options.connection.abandon(this.options.guest.sessionId);
+        this.#isGone = true;
         this.#load(false);
         this.emit("gone", { reason: "crashed" });
         break;
@@ -444,6 +475,7 @@ export class FramePage implements WebPage {
     if (id !== this.options.guest.targetId) return;
     if (this.#isFirst && url === "about:blank") return;
     this.#isFirst = false;
+    this.#isGone = false;
     this.#address = unreachableUrl ?? url + urlFragment;
     this.options.host.tell("setAddress", this.options.frame, this.#address);
     if (unreachableUrl === undefined) {

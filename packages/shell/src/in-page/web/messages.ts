@@ -9,6 +9,8 @@ export type FromWeb =
   | { type: "focus-changed" }
   | { type: "full-screen"; fullScreen: boolean }
   | { type: "input"; by: "mouse" | "key" }
+  /** The page leads to another program. */
+  | { type: "outside"; address: string }
   /** The page gets it when it is given back; Escape it has got already, unless it ended a search. */
   | { type: "key"; id: number; key: WebKey; press: KeyPress; isHeld: boolean }
   /** The page has no use for a key that was given back. */

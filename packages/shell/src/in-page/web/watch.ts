@@ -85,6 +85,13 @@ for (const [type, by] of [
   };
   window.addEventListener(type, listener, { capture: true, passive: true });
 }
+// In the place of the page the browser would only show that it doesn't know the way.
+navigation.addEventListener("navigate", (event) => {
+  const { url } = event.destination;
+  if (!event.cancelable || /^(?:https?|about|blob|data):/.test(url)) return;
+  event.preventDefault();
+  tell({ type: "outside", address: url });
+});
 listenLast("contextmenu", (event) => {
   if (event.defaultPrevented) return;
   event.preventDefault();
