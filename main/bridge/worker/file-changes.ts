@@ -6,6 +6,7 @@ import {
   fsyncSync,
   linkSync,
   lstatSync,
+  renameSync,
   unlinkSync,
 } from "node:fs";
 import { reservedPrefix } from "../served-names.ts";
@@ -20,6 +21,8 @@ import { copyTo, createFile, hashRegularFileStream, type HashedFile } from "./fi
  * are both there, one maybe under a name of ours, which `leftovers.ts` sees to.
  */
 
+/** What has such a name was never whole. */
+export const unfinishedStart = `${reservedPrefix}new-`;
 export const stagingName = () => `${reservedPrefix}${randomUUID()}.tmp`;
 const formerName = () => `${reservedPrefix}conflict-${randomUUID()}`;
 
@@ -71,8 +74,9 @@ export function changeFile(commit: Commit, name: string, change: FileChange): vo
   }
 
   const mode = change.mode ?? (old ? permissionBits(old.status) : 0o644);
+  const unfinished = `${unfinishedStart}${randomUUID()}`;
   const staging = stagingName();
-  const file = createFile(staging);
+  const file = createFile(unfinished);
   const own = fileIdentity(fstatSync(file));
   try {
     try {
@@ -82,13 +86,14 @@ export function changeFile(commit: Commit, name: string, change: FileChange): vo
     } finally {
       closeSync(file);
     }
+    // From here on the name may come to hold the old file.
+    renameSync(unfinished, staging);
     if (!old) placeNew(commit, staging, name);
     else if (stampOf(lstatSync(name)) === stampOf(old.status)) {
       replaceEntry(commit, staging, name, isOld);
     } else throw new BridgeError("conflict");
   } finally {
-    // After an exchange that was cut off, the name may hold the old file.
-    if (identityOf(staging) === own) unlinkSync(staging);
+    for (const name of [unfinished, staging]) if (identityOf(name) === own) unlinkSync(name);
   }
 }
 

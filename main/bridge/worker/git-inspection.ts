@@ -31,7 +31,10 @@ interface RunOptions {
   settings?: readonly (readonly [string, string])[];
 }
 
-/** What git prints, or nothing when it fails. It takes no locks, and starts and fetches nothing. */
+/**
+ * What git prints in the folder in which this process stands, or nothing when it fails. It takes no locks, and starts
+ * and fetches nothing.
+ */
 export function runGit(
   root: string,
   args: readonly string[],
@@ -56,7 +59,6 @@ export function runGit(
     [["log.showSignature", "false"], ...settings],
   );
   const { status, stdout, error } = spawnSync("git", ["--no-optional-locks", ...args], {
-    cwd: root,
     env,
     stdio: ["ignore", "pipe", "ignore"],
     timeout: timeoutMs,

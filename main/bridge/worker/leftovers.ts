@@ -1,10 +1,11 @@
 import { lstatSync, readdirSync, type Stats, unlinkSync } from "node:fs";
 import { join } from "node:path";
 import { BridgeError, type MountGrant } from "../context.ts";
+import { unfinishedStart } from "./file-changes.ts";
 import { hashRegularFileStream } from "./file-reads.ts";
 import { here, inRoot, inside } from "./mount-folders.ts";
 
-const leftover = /^\.zundra-(?:conflict-[0-9a-f-]{36}|[0-9a-f-]{36}\.tmp)$/;
+const leftover = /^\.zundra-(?:(?:conflict|new)-[0-9a-f-]{36}|[0-9a-f-]{36}\.tmp)$/;
 /** Nothing is changed there. */
 const unvisited = new Set([".git", "node_modules"]);
 
@@ -30,7 +31,7 @@ export function removeLeftovers(mount: MountGrant, { backups, before }: Leftover
       if (status.ctimeMs >= before) continue;
       copies ??= filesIn(backups);
       const others = [...filesIn(".").filter((file) => !leftover.test(file.name)), ...copies];
-      if (!isElsewhere(name, status, others)) continue;
+      if (!isSpare(name, status, others)) continue;
       unlinkSync(name);
       removed += 1;
     }
@@ -62,7 +63,9 @@ function filesIn(folder: string): SizedFile[] {
   return files;
 }
 
-function isElsewhere(name: string, status: Stats, others: readonly SizedFile[]): boolean {
+/** Whether nobody would miss it. */
+function isSpare(name: string, status: Stats, others: readonly SizedFile[]): boolean {
+  if (name.startsWith(unfinishedStart)) return true;
   // Of each link that is replaced, a copy is kept.
   if (status.isSymbolicLink()) return true;
   if (!status.isFile()) return false;
