@@ -1,18 +1,21 @@
 import {
-  renameSync,
+  mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { homedir, tmpdir } from "node:os";
+import { dirname, join } from "node:path";
 import { sha256 } from "@zundra/system/sha256";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Bridge } from "../../tests/doubles/workspace-service/bridge/bridge.ts";
 import { serviceForTests } from "../../tests/doubles/workspace-service/service-for-tests.ts";
 import { LocalBridge } from "./local-bridge.ts";
+import { registryPath } from "./registry.ts";
 import type { BridgeServices } from "./services.ts";
 
 const all = serviceForTests();
@@ -21,6 +24,7 @@ let home: string;
 let folder: string;
 let services: BridgeServices | undefined;
 let news: object[];
+let problems: unknown[];
 let bridge: LocalBridge;
 
 const open = () =>
@@ -35,9 +39,7 @@ const open = () =>
     previewPorts: () => [8080],
     tell: (told) => news.push(told),
     workChanged: () => {},
-    onProblem(error) {
-      throw error;
-    },
+    onProblem: (error) => problems.push(error),
     clock: all.clock,
   });
 
@@ -48,6 +50,7 @@ beforeEach(() => {
   writeFileSync(join(folder, ".env"), "KEY=secret");
   services = undefined;
   news = [];
+  problems = [];
   bridge = open();
 });
 afterEach(async () => {
@@ -239,4 +242,36 @@ test("what the user lets go of elsewhere isn't reached any more", async () => {
   await expect.poll(() => bridge.connection.line).toBeUndefined();
   await all.clock.pass(2500);
   await expect.poll(async () => (await bridge.status()).mounts).toEqual([]);
+});
+
+test("after a new installation this machine takes its folders back, and the user says where moved ones are", async () => {
+  await mounted();
+  const before = await bridge.status();
+  const [{ workspaceId } = { workspaceId: "" }] = before.mounts;
+  await bridge.close();
+  const path = registryPath(home, "ada");
+  writeFileSync(path, "{", { mode: 0o600 });
+
+  bridge = open();
+  expect(problems).toHaveLength(1);
+  expect(readdirSync(dirname(path)).some((name) => name.includes("damaged"))).toBe(true);
+  expect(bridge.deviceId).not.toBe(before.deviceId);
+  const candidate = { workspaceId, cwd: folder };
+  const others = [candidate, { workspaceId: "ws_1", cwd: folder }, { ...candidate, cwd: "/none" }];
+  const { reattachment } = bridge;
+  expect(await reattachment.reclaimSameMachine([candidate, ...others])).toEqual([workspaceId]);
+  const device = await connected();
+  expect(device.description.mounts).toMatchObject([{ workspaceId, cwd: folder }]);
+
+  const moved = join(folder, "inner");
+  mkdirSync(moved);
+  expect(await reattachment.reconnectFolder(workspaceId, moved)).toEqual({
+    workspaceId,
+    path: moved,
+  });
+  await expect.poll(() => device.description.mounts).toMatchObject([{ cwd: moved }]);
+  expect(await device.request("bridge.fs.list")).toEqual([]);
+  await expect(reattachment.reconnectFolder(workspaceId, homedir())).rejects.toThrow(
+    "protected_directory",
+  );
 });

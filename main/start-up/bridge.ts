@@ -63,6 +63,7 @@ export function openBridge(options: BridgeStart) {
             tools.deviceGoogleWorkspace(chatId, params.arguments, signal)
         : undefined,
       nativeAgents: () => publicAgents.publicNativeAgents(),
+      // To come: browser and desktop, turns of cloud chats, the Google subscription.
     };
   }
 

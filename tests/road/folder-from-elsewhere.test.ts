@@ -14,6 +14,8 @@ import { Person } from "./person.ts";
 
 const patience = { timeout: 30_000 };
 
+const verifyIdToken = async (token: string) => ({ uid: String(decodeJwt(token).sub) });
+
 let home: string;
 let garden: string;
 let service: WorkspaceService;
@@ -30,7 +32,6 @@ beforeAll(async () => {
     join(garden, "package.json"),
     JSON.stringify({ scripts: { test: "cat beds.txt" } }),
   );
-  const verifyIdToken = async (token: string) => ({ uid: String(decodeJwt(token).sub) });
   service = await startWorkspaceService({ verifyIdToken });
   const environment = { HOME: home, ZUNDRA_CLOUD_URL: service.url };
   program = await RunningProgram.start(join(home, ".zundra"), [], environment);

@@ -1,0 +1,68 @@
+import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ShellWindow } from "@zundra/shell/desktop-shell";
+import { expect, onTestFinished, test } from "vitest";
+import { ManualClock, settled } from "../../tests/doubles/manual-clock.ts";
+import { DeviceConsent } from "./consent.ts";
+import { StayAwake } from "./stay-awake.ts";
+
+const window = {} as ShellWindow;
+
+test("each account is asked once, and only a yes counts", async () => {
+  const home = mkdtempSync(join(tmpdir(), "consent-"));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const problems: unknown[] = [];
+  let asked = 0;
+  const open = (button: number) => {
+    const showMessage = async () => {
+      asked += 1;
+      return button;
+    };
+    return new DeviceConsent(home, { showMessage }, (error) => problems.push(error));
+  };
+  const consent = open(1);
+  const changes: string[] = [];
+  consent.onChanged((uid) => changes.push(uid));
+  expect(consent.given("ada")).toBe(false);
+  expect([await consent.ask("ada", window), await consent.ask("ada", window)]).toEqual([
+    true,
+    true,
+  ]);
+  expect([consent.given("ada"), consent.given("ben"), asked]).toEqual([true, false, 1]);
+
+  consent.set("ada", false);
+  expect(changes).toEqual(["ada", "ada"]);
+  const later = open(1);
+  expect([await later.ask("ada", window), asked]).toEqual([false, 1]);
+
+  const folder = join(home, "local-bridge");
+  const [file = ""] = readdirSync(folder);
+  expect(statSync(join(folder, file)).mode & 0o777).toBe(0o600);
+  writeFileSync(join(folder, file), `{"version":1,"uid":"ben","given":true}`);
+  expect(open(0).given("ada")).toBe(false);
+  expect(problems).toHaveLength(1);
+});
+
+test("the computer stays awake while there is work, also where the system refuses at first", async () => {
+  const clock = new ManualClock();
+  let isBusy = true;
+  let held = 0;
+  let refusals = 1;
+  const holdAwake = async () => {
+    if (refusals-- > 0) throw new Error("Not now");
+    held += 1;
+    return () => void (held -= 1);
+  };
+  const awake = new StayAwake({ holdAwake }, () => isBusy, clock);
+  awake.check();
+  await settled();
+  expect(held).toBe(0);
+  await clock.pass(4000);
+  awake.check();
+  await settled();
+  expect(held).toBe(1);
+  isBusy = false;
+  await clock.pass(4000);
+  expect([held, clock.pending]).toEqual([0, 0]);
+});
