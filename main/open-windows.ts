@@ -22,8 +22,8 @@ export interface OpenWindow {
   readonly id: number;
   /** The user id of the account whose cloud workspace it shows; only such a window has one. */
   readonly account?: string | undefined;
-  /** The assistant's chat that it was opened for. */
-  readonly assistantChat?: string | undefined;
+  /** The assistant's chat that it is for, also while it shows one of the assistant's runs. */
+  assistantChat?: string | undefined;
   /** The chat that it shows. */
   chatId: string | null;
   readonly drafts: DraftOptions;
@@ -68,7 +68,7 @@ export class OpenWindows {
       window,
       id: window.contents.id,
       account,
-      assistantChat: account && chatId?.startsWith("botchat_") ? chatId : undefined,
+      assistantChat: account && isAssistantChat(chatId) ? chatId : undefined,
       chatId: account === undefined ? null : (chatId ?? null),
       drafts: { ...drafts },
       inbox: new PageInbox(window.contents),
@@ -123,6 +123,9 @@ export class OpenWindows {
     this.#closed.emit(open);
   }
 }
+
+export const isAssistantChat = (chatId: string | null | undefined): boolean =>
+  chatId?.startsWith("botchat_") ?? false;
 
 export function isActiveWindow(window: ShellWindow): boolean {
   return !window.isDestroyed() && window.isVisible() && !window.isMinimized() && window.isFocused();

@@ -24,13 +24,10 @@ export const channelsToCome = [
   "zundra:local-turn",
   "zundra:local-chat-state",
   "zundra:pick-context-folder",
-  "zundra:workspace-window",
-  "zundra:workspace-selection",
   "zundra:export-file",
   "zundra:pick-attachments",
   "zundra:upload-content",
   "zundra:attachment-image",
-  "zundra:workspace-request",
 
   // agentTasks
   "agent-tasks:background",

@@ -20,6 +20,7 @@ import { openAccounts } from "./accounts.ts";
 import { openBilling } from "./billing.ts";
 import { openBridge } from "./bridge.ts";
 import { openBrowser } from "./browser.ts";
+import { openCloud } from "./cloud.ts";
 import { openDailyVignette } from "./daily-vignette.ts";
 import { openDesktop } from "./desktop.ts";
 import { openDrafts } from "./drafts.ts";
@@ -162,6 +163,7 @@ export async function runReadySequence(
     ends,
     onProblem,
   });
+  const cloud = openCloud({ service: cloudServiceOf(environment), accounts, desktop });
   const { usage } = work.workbench;
   const usageRoom = openUsage({ usage, windows, preferences, identity, ends });
   const vignette = openDailyVignette({
@@ -222,6 +224,7 @@ export async function runReadySequence(
     outsideApps,
     usageRoom,
     vignette,
+    cloud,
     web,
     settingsPages,
   ];
