@@ -1,3 +1,4 @@
+import type { CloudServiceAddresses } from "@zundra/protocol/page-api/groups/workspace-cloud";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { SessionDocument } from "@zundra/protocol/session";
 import type { WorkspaceApi, WorkspaceEvent } from "../workspace/store/workspace-api.ts";
@@ -33,18 +34,10 @@ export interface ConfigurationDoor {
   refresh(when: "now" | "soon"): void;
 }
 
-/** Where the parts of the cloud answer. */
-export interface CloudService {
-  readonly origin: string;
-  readonly streamOrigin: string;
-  readonly blobHostSuffix: string;
-  readonly previewOrigin: string;
-  readonly previewSandboxOrigin: string;
-}
-
 /** What a group of the facade gets. */
 export interface FacadeContext {
-  readonly service: CloudService;
+  /** Where the parts of the cloud answer. */
+  readonly service: CloudServiceAddresses;
   /** The main process. Any member may be missing. */
   readonly host: WorkspaceApi;
   readonly deviceId: string;

@@ -1,3 +1,4 @@
+import type { CloudServiceAddresses } from "@zundra/protocol/page-api/groups/workspace-cloud";
 import type { WorkspaceApi, WorkspaceEvent } from "../workspace/store/workspace-api.ts";
 import { Accounts } from "./accounts.ts";
 import { ChatsOfThisDevice } from "./chats/chat-additions.ts";
@@ -6,7 +7,7 @@ import { chatView } from "./chats/chat-view.ts";
 import { chatsGroup } from "./chats/chats-group.ts";
 import { firstPaint } from "./chats/first-paint.ts";
 import { deviceIdOf } from "./device-id.ts";
-import type { CloudService, FacadeContext, FacadeGroups } from "./facade-context.ts";
+import type { FacadeContext, FacadeGroups } from "./facade-context.ts";
 import { relayHostNews } from "./host-news.ts";
 import { Identity } from "./identity.ts";
 import { WorkspaceSessionClient } from "./session/session-client.ts";
@@ -47,7 +48,7 @@ const groups: readonly FacadeGroups[] = [settingsGroups];
 export interface CloudWorkspaceOptions {
   /** The main process. */
   host: WorkspaceApi;
-  service: CloudService;
+  service: CloudServiceAddresses;
   /** The chat that the page was opened for. */
   pageChat?: string | undefined;
   storage?: Pick<Storage, "getItem" | "setItem">;

@@ -95,9 +95,10 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
     },
 
     shown(chatId) {
-      const { uid } = account();
       news.shown(chatId);
-      host.workspaceCloud?.selectedChat?.(uid, chatId);
+      // Whoever leaves shows no chat any more.
+      const uid = context.signedIn()?.uid;
+      if (uid) host.workspaceCloud?.selectedChat?.(uid, chatId);
     },
 
     async create(options) {

@@ -14,6 +14,7 @@ import {
 import { WorkspaceRoot } from "../store/workspace-root.tsx";
 import { markDocument } from "./mark-document.ts";
 import { pageQuery } from "./page-query.ts";
+import { startPresenceReporter } from "./presence-reporter.ts";
 import { WorkspaceApp } from "./workspace-app.tsx";
 import type { LoadShell } from "./workspace-gate.tsx";
 
@@ -52,6 +53,7 @@ export function mountWorkspace(
     appearance: isAppearance(theme) ? theme : undefined,
   });
   paintWorkspace(store, loadShell, booting);
+  startPresenceReporter(store);
   return store;
 }
 

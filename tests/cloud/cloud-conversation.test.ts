@@ -1,0 +1,82 @@
+import { cpSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { Account } from "../doubles/workspace-service/accounts/account.ts";
+import {
+  startWorkspaceService,
+  type WorkspaceService,
+} from "../doubles/workspace-service/workspace-service.ts";
+import { RunningProgram } from "../program/running-program.ts";
+import { Person } from "../road/person.ts";
+
+const patience = { timeout: 30_000 };
+const prompt = "Ask Zundra to build, fix, or explain";
+
+let folder: string;
+let service: WorkspaceService;
+const programs: RunningProgram[] = [];
+
+/** Who a token says that they are: the double trusts the programs of this test. */
+async function verifyIdToken(token: string): Promise<{ uid: string }> {
+  const [, claims = ""] = token.split(".");
+  const { user_id: uid } = JSON.parse(Buffer.from(claims, "base64url").toString()) as {
+    user_id: string;
+  };
+  return { uid };
+}
+
+async function start(name: string): Promise<Person> {
+  const home = join(folder, name);
+  const program = await RunningProgram.start(home, [], {
+    ZUNDRA_CLOUD_URL: service.url,
+    ZUNDRA_TEST_BLOBS: JSON.stringify(service.blobs),
+    ZUNDRA_TEST_CLOUD_PAGES: "1",
+  });
+  programs.push(program);
+  await program.pageIsThere();
+  return new Person(program);
+}
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "cloud-"));
+  service = await startWorkspaceService({ verifyIdToken });
+});
+afterAll(async () => {
+  for (const program of programs) await program.quit();
+  await service.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+});
+
+test("two computers hold one conversation, while the service goes and comes back", async () => {
+  const here = await start("here");
+  await programs[0]!.signIn("Ada");
+  const uid = String(await programs[0]!.inPage("zundra.identity.status().then((s) => s.user.uid)"));
+  const ada: Account = service.account(uid);
+
+  await here.sees(prompt);
+  await here.types("Where is the harbour?");
+  await here.presses("Return");
+  const chat = await vi.waitFor(() => {
+    const [known] = ada.chats.list.all.filter(({ document }) => document.turns.length > 0);
+    expect(known).toBeDefined();
+    return known!;
+  }, patience);
+  const item = ada.chats.item(chat.id, { type: "agentMessage", text: "", status: "inProgress" });
+  ada.chats.grow(chat.id, item, "Down the ");
+  await here.sees("Down the");
+
+  await service.leave();
+  ada.chats.grow(chat.id, item, "hill, ");
+  await service.back();
+  ada.chats.grow(chat.id, item, "past the mill.");
+  ada.chats.end(chat.id);
+  await here.sees("Down the hill, past the mill.");
+
+  // The same person at another computer.
+  mkdirSync(join(folder, "there"), { mode: 0o700 });
+  cpSync(join(folder, "here", "identity"), join(folder, "there", "identity"), { recursive: true });
+  const there = await start("there");
+  await programs[1]!.signIn("Ada");
+  await there.sees("Where is the harbour?");
+});
