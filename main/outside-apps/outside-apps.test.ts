@@ -41,6 +41,7 @@ function openApps() {
       ...verified,
       compatibility: { allowed: !refusing.delete(`known ${id}`), detail: "" },
     }),
+    isBeingUpdated: (id) => refusing.delete(`old ${id}`),
   });
   return { apps, refusing, taken: () => steps.splice(0).join(", ") };
 }
@@ -60,6 +61,7 @@ test("an app is connected once, and everything ends with the last one", async ()
 });
 
 test.each([
+  ["old claude", "is being updated", ""],
   ["known claude", "hasn't been verified", ""],
   ["free claude", "set up outside this session", ""],
   ["gateways", "no gateways", "disarm, close"],

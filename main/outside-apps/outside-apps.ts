@@ -12,6 +12,8 @@ export interface OutsideAppsOptions {
   gateways: Pick<LocalGateways, "start" | "stop" | "ports">;
   guardian: Pick<Guardian, "start" | "disarm">;
   inspect: typeof inspectSurface;
+  /** Whether an app is being replaced by a newer version. */
+  isBeingUpdated?: (id: string) => boolean;
 }
 
 const gatewayUrlFor = (id: string, { claude, codex }: GatewayPorts) =>
@@ -45,9 +47,14 @@ export class OutsideApps {
 
   /** Points an app at the program. After a failure it is as it was. */
   async apply(id: string): Promise<{ ok: true; changedFiles: string[] }> {
-    const { adapters, gateways, guardian, inspect } = this.#options;
+    const { adapters, gateways, guardian, inspect, isBeingUpdated } = this.#options;
     const adapter = adapters.get(id);
     if (!adapter) throw new Error(t("error.unknownIntegration"));
+    if (isBeingUpdated?.(id)) {
+      throw new Error(
+        "This agent is being updated. Wait for the update to finish before connecting Gemini.",
+      );
+    }
     if (this.active.has(id)) return { ok: true, changedFiles: [] };
     const { compatibility } = await inspect(id);
     if (!compatibility.allowed) throw new Error(t("error.integrationPaused"));

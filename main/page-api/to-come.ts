@@ -69,14 +69,6 @@ export const channelsToCome = [
   "computer:pick-app",
   "computer:handover-answer",
 
-  // agentUpdates
-  "agent-updates:list",
-  "agent-updates:check",
-  "agent-updates:plan",
-  "agent-updates:execute",
-  "agent-updates:status",
-  "agent-updates:cancel",
-
   // agentApps
   "agent-apps:list",
   "agent-apps:plan",

@@ -35,6 +35,7 @@ export interface OutsideAppsStart {
   later: () => {
     billing: Billing;
     identity: { getState: () => IdentityState };
+    isBeingUpdated: (id: string) => boolean;
   } & Pick<GatewayUsageOptions, "record" | "onRecorded">;
 }
 
@@ -50,6 +51,7 @@ export function openOutsideApps(options: OutsideAppsStart) {
     gateways,
     guardian: new Guardian(journal),
     inspect: inspectSurface,
+    isBeingUpdated: (id) => options.later().isBeingUpdated(id),
   });
   const replay = new ReplayFile(join(home, "replay.json"));
   const restoreAll = () => apps.restoreAll();
@@ -75,6 +77,10 @@ export function openOutsideApps(options: OutsideAppsStart) {
   };
   return {
     restoreAll,
+    /** Gives one app its own settings back, if it is connected. */
+    async release(id: string) {
+      if (apps.active.has(id)) await apps.restoreSurface(id);
+    },
     /** Mends what a run has left that was killed; gives why it can't. */
     recover: () => messageOfFailure(lease.recoverIfStale()),
     replay,

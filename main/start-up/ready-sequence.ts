@@ -16,6 +16,7 @@ import { holdQuits } from "../shut-down/quitting.ts";
 import { type RunningService, shutdownServices } from "../shut-down/shutdown-services.ts";
 import { hasEngine } from "../workbench/engine/host.ts";
 import { followAccount } from "./account-changes.ts";
+import { openAgentUpdates } from "./agent-updates.ts";
 import { openAccounts } from "./accounts.ts";
 import { openBilling } from "./billing.ts";
 import { openBridge } from "./bridge.ts";
@@ -64,6 +65,7 @@ export async function runReadySequence(
     later: () => ({
       billing: payment.billing,
       identity,
+      isBeingUpdated: (id) => agentUpdates.isUpdating(id),
       record: (use) => usage.record(use),
       onRecorded() {
         payment.sync.scheduleEntitlementSync(200, true);
@@ -172,7 +174,6 @@ export async function runReadySequence(
     preferences,
     origins: () => payment.cloud.remoteCloudCandidates(),
   });
-  // To come: the agents' apps and updates; newer pages and versions.
   ends.add(outsideApps.workEnds);
   services.push(
     accounts.service,
@@ -180,6 +181,10 @@ export async function runReadySequence(
     ...usageRoom.services,
     ...web.services,
     ...bridge.services,
+    {
+      stop: () => agentUpdates.service.stop(),
+      resume: () => agentUpdates.service.resume(),
+    },
     ...work.services,
     ...outsideApps.services,
     // After a quit that failed, accounts still need it.
@@ -213,6 +218,14 @@ export async function runReadySequence(
       web.followPreferences();
     },
   });
+  const agentUpdates = openAgentUpdates({
+    shell,
+    life,
+    windows,
+    work,
+    outsideApps,
+    verifyRuntime: settingsPages.verifyRuntime,
+  });
   const rooms = [
     desktop,
     accounts,
@@ -227,6 +240,7 @@ export async function runReadySequence(
     cloud,
     web,
     settingsPages,
+    agentUpdates,
   ];
   registerPageApi(
     shell.calls,

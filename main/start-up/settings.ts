@@ -41,6 +41,7 @@ export function openSettings(options: SettingsStart) {
     inBackground(primaryRuntime.verifyPrimaryRuntime());
   });
   return {
+    verifyRuntime: () => primaryRuntime.verifyPrimaryRuntime(),
     operations: [
       settingsOperations({
         application: shell.application,

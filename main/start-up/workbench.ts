@@ -27,6 +27,7 @@ import { capabilities } from "../preferences/capabilities.ts";
 import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
 import { Agents } from "../workbench/agents/agents.ts";
+import { inspectOwnEngine } from "../workbench/agents/own-engine.ts";
 import { WorkspaceSearch } from "../workbench/chats/workspace-search.ts";
 import { ClaudeCode } from "../workbench/claude/claude-code.ts";
 import { engineHost } from "../workbench/engine/host.ts";
@@ -193,7 +194,14 @@ export function openWorkbench(options: WorkbenchStart) {
 
   return {
     workbench,
-    agents: { core, status: () => agents.status(), publicAgents: agents.publicAgents },
+    agents: {
+      core,
+      status: () => agents.status(),
+      publicAgents: agents.publicAgents,
+      /** How our own engine stands; nothing where it has no build. */
+      ownEngine: async () =>
+        ownEngine.isSupported ? inspectOwnEngine(ownEngine, dependencies) : undefined,
+    },
     inspectAgents,
     titleOf: (chatId: string) => store.summary(chatId)?.title,
     restoreAttachments(chatId: string, attachments: readonly ChatAttachment[]) {

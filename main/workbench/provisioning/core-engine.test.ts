@@ -99,6 +99,16 @@ describe("the user's own copies", () => {
     });
   });
 
+  it("are chosen anew after an update", async () => {
+    const own = codexOfVersion("0.166.0");
+    const other = codexOfVersion("0.166.0");
+    const { made } = engine({ candidates: [own, other] });
+    await made.start();
+    writeFileSync(own, "#!/bin/sh\necho codex-cli 0.170.0\n");
+    expect(await made.inspectUpdated()).toMatchObject({ phase: "ready", installedSource: "local" });
+    expect(made.binary).toBe(other);
+  });
+
   it("are named when none of them fits", async () => {
     const candidates = ["0.150.0", "0.150.0", "none"].map(codexOfVersion);
     const { made } = engine({ candidates });

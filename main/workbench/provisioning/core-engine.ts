@@ -112,6 +112,20 @@ export class CoreEngine extends EventEmitter<{ changed: [CoreEngineSnapshot] }> 
     return this.snapshot;
   }
 
+  /** The user's copies were updated: chooses anew where the chosen one is no longer what it was. */
+  async inspectUpdated(): Promise<CoreEngineSnapshot> {
+    await this.#work?.outcome.catch(() => {});
+    if (this.#state.phase === "ready" && this.#state.source === "local") {
+      try {
+        this.#checkedBinary();
+      } catch {
+        this.#selection = undefined;
+        this.#update({ phase: "checking" });
+      }
+    }
+    return this.inspectInstalled();
+  }
+
   /** Gives the executable to run, preparing one when nothing usable is here. */
   async start(): Promise<string> {
     // An inspection that runs may find it.

@@ -10,6 +10,8 @@ export interface PromptDialogOptions {
   title: string;
   message?: string | undefined;
   content?: ReactNode;
+  /** Its content is no wider than a question. */
+  isSmall?: boolean;
   /** Shows a text field with this label. */
   label?: string | undefined;
   initial?: string | undefined;
@@ -59,7 +61,7 @@ export function PromptDialog({
   close: () => void;
 }) {
   const { title, message, content, label, initial = "", placeholder, confirm, submit } = options;
-  const { isIncomplete = false, cancel, other } = options;
+  const { isIncomplete = false, isSmall = !content, cancel, other } = options;
   const tone = options.danger ? "danger" : (options.tone ?? "default");
   const { t } = useTranslation();
   const id = useId();
@@ -86,7 +88,7 @@ export function PromptDialog({
     <Dialog
       labelledBy={`${id}-title`}
       describedBy={message && `${id}-message`}
-      className={content ? "dialog" : "dialog small"}
+      className={isSmall ? "dialog small" : "dialog"}
       onClose={leave}
     >
       <form className="prompt-dialog" onSubmit={onSubmit} aria-busy={busy}>

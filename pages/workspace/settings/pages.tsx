@@ -92,7 +92,7 @@ const pages: readonly Offer[] = [
     titleKey: "settings.integrations",
     introKey: "integrations.intro",
     keywords: "agents codex claude zundra cli runtime account 引擎 代理 账号",
-    textKeys: ["models.agentsTitle", "integrations.externalTitle"],
+    textKeys: ["models.agentsTitle", "integrations.externalTitle", "agentManagement.title"],
     Page: AgentsSettings,
   },
   {

@@ -1,6 +1,7 @@
 import { SettingsGroup } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { AccountConnectionStrip } from "./account-connection-strip.tsx";
+import { AgentUpdatesSection } from "./agent-updates-section.tsx";
 import { IntegrationsSettings } from "./integrations-settings.tsx";
 import { PermissionRulesSettings } from "./permission-rules.tsx";
 import { ZundraRow } from "./zundra-row.tsx";
@@ -31,6 +32,7 @@ export function AgentsSettings() {
         </div>
       </SettingsGroup>
       <IntegrationsSettings />
+      <AgentUpdatesSection />
       <PermissionRulesSettings />
     </>
   );

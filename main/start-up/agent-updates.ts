@@ -1,0 +1,92 @@
+import type { AgentUpdateOperation } from "@zundra/protocol/records/updates";
+import type { DesktopShell } from "@zundra/shell/desktop-shell";
+import { withLimits } from "@zundra/system/limits";
+import { programFolder } from "@zundra/system/program-folder";
+import type { OpenWindows } from "../open-windows.ts";
+import type { HandlersOf } from "../page-api/handlers.ts";
+import type { ProgramLife } from "../program-life.ts";
+import { AgentUpdateManager } from "../workbench/updates/agents/agent-update-manager.ts";
+import { Inspection } from "../workbench/updates/agents/inspection.ts";
+import { agentOf, familyOf } from "../workbench/updates/agent-families.ts";
+import type { openOutsideApps } from "./outside-apps.ts";
+import type { openWorkbench } from "./workbench.ts";
+
+export interface AgentUpdatesStart {
+  shell: Pick<DesktopShell, "system">;
+  life: ProgramLife;
+  windows: OpenWindows;
+  work: Pick<ReturnType<typeof openWorkbench>, "workbench" | "agents">;
+  outsideApps: Pick<ReturnType<typeof openOutsideApps>, "release">;
+  /** Looks again whether the agent that chats run on is there. */
+  verifyRuntime: () => Promise<unknown>;
+}
+
+const finishTasks = "Finish or stop this agent's running tasks in Zundra before updating.";
+
+/** Makes what keeps the agents on this computer up to date, and who must wait for it or holds it up. */
+export function openAgentUpdates(options: AgentUpdatesStart) {
+  const { shell, life, windows, work, outsideApps, verifyRuntime } = options;
+  const { workbench, agents } = work;
+
+  const hasBusyChat = (isConcerned: (agent: string) => boolean) =>
+    workbench.turns.isAnyBusy &&
+    workbench.store
+      .summaries(true)
+      .some(({ id, agent }) => isConcerned(agent ?? "zundra") && workbench.turns.isBusy(id));
+  /** The user's own Codex may serve the chats of the program's own agent, too. */
+  const servesZundra = (target: string) =>
+    target === "codex-cli" && agents.core.snapshot.installedSource === "local";
+
+  const manager = new AgentUpdateManager({
+    inspection: new Inspection({
+      appRoot: programFolder,
+      codexEngine() {
+        const { phase, version, source } = agents.core.snapshot;
+        return { installed: phase === "ready", version, source };
+      },
+      ownEngine: agents.ownEngine,
+    }),
+    async busyWith(target) {
+      const agent = agentOf(familyOf(target));
+      const isConcerned = (other: string) =>
+        other === agent || (other === "zundra" && servesZundra(target));
+      return hasBusyChat(isConcerned) ? finishTasks : null;
+    },
+    // An update that was called off must not wait for its turn: a quit stands there, and waits for it.
+    beforeUpdate: (target, signal) =>
+      withLimits({ signal }, () =>
+        life.serialize(async () => {
+          if (!signal.aborted) await outsideApps.release(target);
+        }),
+      ),
+    async afterUpdate(target) {
+      if (target === "codex-cli") await agents.core.inspectUpdated().catch(() => {});
+      await verifyRuntime();
+      windows.broadcast("workbench:event", { type: "agents-updated" });
+    },
+    openAddress: (address) => shell.system.openAddress(address),
+  });
+  manager.on("progress", (operation) => windows.broadcast("agent-updates:progress", operation));
+
+  const running = (): AgentUpdateOperation[] =>
+    manager.status().filter(({ complete }) => !complete);
+  const operations: HandlersOf<"agentUpdates"> = {
+    "agent-updates:list": () => manager.list(),
+    "agent-updates:check": (_page, target) => manager.check(target),
+    "agent-updates:plan": (_page, target) => manager.plan(target),
+    "agent-updates:execute": (_page, planId) => manager.execute(planId),
+    "agent-updates:status": (_page, operationId) => {
+      const all = manager.status();
+      if (operationId == null) return all;
+      return all.find((operation) => operation.operationId === operationId) ?? null;
+    },
+    "agent-updates:cancel": (_page, operationId) => manager.cancel(operationId),
+  };
+  return {
+    operations: [operations],
+    isAnyRunning: () => running().length > 0,
+    /** Whether a tool or app of the same maker is being replaced. */
+    isUpdating: (id: string) => running().some(({ target }) => familyOf(target) === familyOf(id)),
+    service: { stop: () => manager.stop(), resume: () => manager.resume() },
+  };
+}

@@ -1,0 +1,72 @@
+import type { AgentUpdatePlan } from "@zundra/protocol/records/updates";
+import { Icon } from "../../kit/icons/icon.tsx";
+import { PromptDialog } from "../../kit/prompt-dialog.tsx";
+import { useTranslation } from "../../store/language.tsx";
+import { useWorkspace } from "../../store/workspace-context.tsx";
+import { sourceText } from "./update-texts.ts";
+import "./agent-update-dialog.css";
+
+const steps = ["stepActivity", "stepPause", "stepInstall", "stepCheck"] as const;
+
+/** Shows what an update will do, and begins just that. */
+export function AgentUpdateDialog({ plan, close }: { plan: AgentUpdatePlan; close: () => void }) {
+  const { store } = useWorkspace();
+  const { t } = useTranslation();
+  const { name, planId } = plan;
+  const kind = plan.action === "update" ? "update" : "official";
+  const isUpdate = kind === "update";
+  return (
+    <PromptDialog
+      close={close}
+      options={{
+        title: t(`agentManagement.${kind}Title`, { name }),
+        message: t(`agentManagement.${kind}Body`),
+        confirm: t(isUpdate ? "agentManagement.confirmUpdate" : "agentManagement.confirmOfficial", {
+          name,
+        }),
+        submit: () => store.api?.agentUpdates?.execute?.(planId),
+        isSmall: true,
+        content: isUpdate && (
+          <>
+            <Versions plan={plan} />
+            <section className="update-steps">
+              <h3>{t("agentManagement.updateSteps")}</h3>
+              <ol>
+                {steps.map((step) => (
+                  <li key={step}>{t(`agentManagement.${step}`)}</li>
+                ))}
+              </ol>
+            </section>
+            <p className="settings-note">{t("agentManagement.compatibility")}</p>
+          </>
+        ),
+      }}
+    />
+  );
+}
+
+function Versions({ plan }: { plan: AgentUpdatePlan }) {
+  const { t } = useTranslation();
+  const { version, latest, installSource } = plan;
+  return (
+    <dl className="update-versions">
+      <div>
+        <dt>{t("agentManagement.installedVersion")}</dt>
+        <dd>{version ?? t("agentManagement.versionUnknown")}</dd>
+      </div>
+      {latest && (
+        <>
+          <Icon name="arrowRight" />
+          <div>
+            <dt>{t("agentManagement.newVersionLabel")}</dt>
+            <dd>{latest}</dd>
+          </div>
+        </>
+      )}
+      <div>
+        <dt>{t("agentManagement.channel")}</dt>
+        <dd>{sourceText(installSource, t)}</dd>
+      </div>
+    </dl>
+  );
+}
