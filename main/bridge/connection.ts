@@ -37,8 +37,8 @@ export class BridgeConnection {
   #attempt: Promise<void> | undefined;
   #stopRetry: (() => void) | undefined;
   #hasChannel = false;
-  /** The service must know a workspace before it hears where its folder lies. */
-  readonly #provisioned = new WeakSet<LiveMount>();
+  /** Whether the service takes the folder's workspace for this device's own. Only then it hears more of it. */
+  readonly #accepted = new WeakMap<LiveMount, boolean>();
 
   constructor(options: ConnectionOptions) {
     this.#options = options;
@@ -54,19 +54,25 @@ export class BridgeConnection {
     const { context, device } = this.#options;
     if (context.stopped.aborted) throw new BridgeError("offline");
     if (newMount) await this.#provision(newMount, await device());
-    if (!this.line) {
-      this.#attempt ??= this.#connect().finally(() => {
-        this.#attempt = undefined;
-      });
-      await this.#attempt;
-    }
+    const hasBegun = this.#attempt !== undefined;
+    if (!this.line) await this.#tryToConnect();
+    // One that had begun earlier may have found nothing to offer yet.
+    if (!this.line && hasBegun) await this.#tryToConnect();
     // It may have come after the device had described itself.
     if (newMount) await this.tellMounts();
   }
 
   /** The same in the background, until it succeeds. */
   ensureSoon(newMount?: LiveMount): void {
-    this.ensure(newMount).catch(() => this.retryLater());
+    this.#ensureAll(newMount).catch(() => this.retryLater());
+  }
+
+  async #ensureAll(newMount?: LiveMount): Promise<void> {
+    await this.ensure(newMount);
+    // Some may have come while nobody answered.
+    for (const mount of Array.from(this.#options.context.mounts.values())) {
+      if (!this.#accepted.has(mount)) await this.ensure(mount);
+    }
   }
 
   retryLater(): void {
@@ -109,6 +115,14 @@ export class BridgeConnection {
     this.#line?.drop();
   }
 
+  /** Whoever asks meanwhile waits for the same attempt. */
+  #tryToConnect(): Promise<void> {
+    this.#attempt ??= this.#connect().finally(() => {
+      this.#attempt = undefined;
+    });
+    return this.#attempt;
+  }
+
   async #connect(): Promise<void> {
     const { context, origin, clock, hear, connected } = this.#options;
     const { api, stopped, deviceId } = context;
@@ -148,28 +162,37 @@ export class BridgeConnection {
     return this.#options.context.mounts.size > 0 || isUsefulAlone(offer);
   }
 
-  /** A workspace that the user has deleted elsewhere lets its folder go. */
+  /**
+   * A workspace that the user has deleted elsewhere lets its folder go. One that belongs to another device by now
+   * keeps none of the others from being reached.
+   */
   async #provisionAll(device: DeviceIdentity): Promise<void> {
     const { context, mounts } = this.#options;
     for (const mount of Array.from(context.mounts.values())) {
       try {
         await this.#provision(mount, device);
       } catch (error) {
-        const isDeleted = error instanceof BridgeError && error.code === "workspace_deleted";
-        if (!isDeleted) throw error;
-        await mounts.release(mount.record.id);
+        const code = error instanceof BridgeError ? error.code : undefined;
+        if (code === "workspace_deleted") await mounts.release(mount.record.id);
+        else if (code !== "mount_identity_changed") throw error;
       }
     }
   }
 
   async #provision(mount: LiveMount, device: DeviceIdentity): Promise<void> {
-    await provisionMount(this.#options.context.api, device, mount.record);
-    this.#provisioned.add(mount);
+    try {
+      await provisionMount(this.#options.context.api, device, mount.record);
+      this.#accepted.set(mount, true);
+    } catch (error) {
+      const isRefused = error instanceof BridgeError && error.code === "mount_identity_changed";
+      if (isRefused) this.#accepted.set(mount, false);
+      throw error;
+    }
   }
 
   get #mounts(): MountRecord[] {
     return [...this.#options.context.mounts.values()]
-      .filter((mount) => this.#provisioned.has(mount))
+      .filter((mount) => this.#accepted.get(mount))
       .map(({ record }) => record);
   }
 

@@ -227,6 +227,26 @@ test("folders and the device are the same after a new start, and a folder that w
   });
 });
 
+test("a folder that comes while the service is away is told later, and one that another device has keeps no other out", async () => {
+  const device = await mounted();
+  const other = realpathSync(mkdtempSync(join(tmpdir(), "other-")));
+  all.service.strike({ name: "away", at: "POST /v1/workspaces" });
+  const { workspaceId } = bridge.mounts.mount(other);
+  const later = async () => {
+    await all.clock.pass(2500);
+    return device.description.mounts;
+  };
+  await expect.poll(later).toHaveLength(2);
+
+  const refusal = "409 mount_identity_changed";
+  all.service.strike({ name: "refuses", at: "POST /v1/workspaces", value: refusal, times: 2 });
+  device.cut();
+  await expect.poll(() => bridge.connection.line).toBeUndefined();
+  await all.clock.pass(2500);
+  expect((await connected()).description.mounts).toMatchObject([{ workspaceId }]);
+  rmSync(other, { recursive: true });
+});
+
 test("what the user lets go of elsewhere isn't reached any more", async () => {
   const device = await mounted();
   const [{ workspaceId } = { workspaceId: "" }] = device.description.mounts;

@@ -245,12 +245,9 @@ export class LocalBridge {
   async #close(): Promise<void> {
     this.#end.abort(new BridgeError("expired"));
     this.connection.close();
-    await Promise.allSettled([
-      this.#transfers.close(),
-      this.grants.close(),
-      this.#requests.settled(),
-      this.mounts.close(),
-    ]);
+    // What it receives becomes grants.
+    await this.#transfers.close();
+    await Promise.allSettled([this.grants.close(), this.#requests.settled(), this.mounts.close()]);
   }
 
   #connected(): void {

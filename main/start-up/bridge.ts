@@ -103,7 +103,12 @@ export function openBridge(options: BridgeStart) {
   function follow(): void {
     const uid = account();
     if (!origin || uid === undefined || bridge?.uid === uid) return;
-    if (existsSync(registryPath(home, uid))) bridgeFor(uid);
+    if (!existsSync(registryPath(home, uid))) return;
+    try {
+      bridgeFor(uid);
+    } catch (error) {
+      onProblem(error);
+    }
   }
 
   const refresh = () => {
