@@ -6,6 +6,7 @@ import {
   realpathSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { homedir, tmpdir } from "node:os";
@@ -13,6 +14,10 @@ import { dirname, join } from "node:path";
 import { sha256 } from "@zundra/system/sha256";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Bridge } from "../../tests/doubles/workspace-service/bridge/bridge.ts";
+import {
+  type BridgeMethod,
+  results,
+} from "../../tests/doubles/workspace-service/bridge/results.ts";
 import { serviceForTests } from "../../tests/doubles/workspace-service/service-for-tests.ts";
 import { LocalBridge } from "./local-bridge.ts";
 import { registryPath } from "./registry.ts";
@@ -294,4 +299,49 @@ test("after a new installation this machine takes its folders back, and the user
   await expect(reattachment.reconnectFolder(workspaceId, homedir())).rejects.toThrow(
     "protected_directory",
   );
+});
+
+test("whatever a hostile service asks for, without a yes nothing outside the folder is read or changed", async () => {
+  const outside = join(dirname(folder), "outside.txt");
+  writeFileSync(outside, "outside");
+  symlinkSync(dirname(folder), join(folder, "way"));
+  const device = await mounted();
+  const paths = [
+    "../outside.txt",
+    outside,
+    "way/outside.txt",
+    "@context/x/outside.txt",
+    "",
+    "a\0b",
+  ];
+  const values = [...paths, ".env", ".git/hooks/x", "x".repeat(1e5), null, -1, 1e300, [], {}];
+  const methods = (Object.keys(results) as BridgeMethod[]).filter(
+    (method) => method !== "bridge.request.cancel" && method !== "bridge.sync.barrier",
+  );
+  const answers = methods.flatMap((method) =>
+    values.map((value) => {
+      const params = Object.fromEntries(
+        ["path", "directory", "cwd", "query", "branch", "offset", "name", "transferId"].map(
+          (name) => [name, value],
+        ),
+      );
+      const order = {
+        ...params,
+        data: "eA==",
+        length: 1e300,
+        expectedHash: null,
+        argv: [value],
+        recursive: true,
+      };
+      const options = { permission: "full", cloudApproved: true, chatId: "chat" };
+      return device.request(method, order, options);
+    }),
+  );
+  const settled = await Promise.allSettled(answers);
+  expect(all.ada.bridges.find(bridge.deviceId)).toBe(device);
+  expect(JSON.stringify(settled)).not.toMatch(/outside"|KEY|b3V0c2lkZQ/);
+  expect(readFileSync(outside, "utf8")).toBe("outside");
+  expect(read(".env")).toBe("KEY=secret");
+  expect(readdirSync(folder).toSorted()).toEqual([".env", "note.txt", "way"]);
+  rmSync(outside);
 });
