@@ -2,7 +2,7 @@ import type { AgentUpdateInfo, AgentUpdatePlan } from "@zundra/protocol/records/
 import type { Installation } from "./installation.ts";
 import type { InstallerCommand } from "./installer.ts";
 import { targetOf } from "./targets.ts";
-import { compareVersions } from "./versions.ts";
+import { compareVersions } from "@zundra/protocol/versions";
 
 export interface UpdateStep extends InstallerCommand {
   /** Shown while it runs. */

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { compareVersions, versionOf } from "./versions.ts";
+import { compareVersions } from "@zundra/protocol/versions";
+import { versionOf } from "./versions.ts";
 
 test.each([
   ["codex-cli 0.166.0\n", "0.166.0"],
