@@ -8,7 +8,7 @@ import { serveBridge } from "./bridge/bridge-socket.ts";
 import { serveSessionStream } from "./chats/session-stream.ts";
 import { createBlobServer } from "./files/blob-server.ts";
 import { BlobStore } from "./files/blob-store.ts";
-import { makeCertificate } from "./files/certificate.ts";
+import { makeCertificate } from "../certificate.ts";
 import { Grants } from "./internal/grants.ts";
 import { type PageAction, pageActions } from "./page-actions.ts";
 import { routes } from "./routes.ts";

@@ -20,7 +20,7 @@ const alternativeNames = name("551d11");
 /** A certificate for a host name that nobody has vouched for: programs under test are told to trust it. */
 export function makeCertificate(host: string): { key: string; certificate: string } {
   const { publicKey, privateKey } = generateKeyPairSync("ec", { namedCurve: "P-256" });
-  const owner = sequence(value(0x31, sequence(commonName, text(0x0c, "Zundra blobs"))));
+  const owner = sequence(value(0x31, sequence(commonName, text(0x0c, "Zundra tests"))));
   const lifetime = sequence(text(0x17, "200101000000Z"), text(0x17, "491231235959Z"));
   const names = value(0x04, sequence(text(0x82, host)));
   const content = sequence(
