@@ -24,10 +24,6 @@ export const channelsToCome = [
   "zundra:local-turn",
   "zundra:local-chat-state",
   "zundra:pick-context-folder",
-  "zundra:export-file",
-  "zundra:pick-attachments",
-  "zundra:upload-content",
-  "zundra:attachment-image",
 
   // agentTasks
   "agent-tasks:background",

@@ -3,6 +3,7 @@ import { cloudServiceOf } from "../cloud/cloud-service.ts";
 import { shellWords } from "../desktop/shell-words.ts";
 import { inBackground } from "../in-background.ts";
 import { type Fetch, shellManualFetch, systemFetch } from "../network/system-fetch.ts";
+import { fetchWithTestBlobs } from "../network/test-blobs.ts";
 import { sendToWindowWhenReady } from "../open-windows.ts";
 import { absentChannels } from "../page-api/absent-channels.ts";
 import { PageGuard } from "../page-api/guard.ts";
@@ -165,7 +166,14 @@ export async function runReadySequence(
     ends,
     onProblem,
   });
-  const cloud = openCloud({ service: cloudServiceOf(environment), accounts, desktop });
+  const cloud = openCloud({
+    shell,
+    service: cloudServiceOf(environment),
+    accounts,
+    desktop,
+    bridgeOf: bridge.bridgeOf,
+    localFile: work.workbench.files.scope.tryFile,
+  });
   const { usage } = work.workbench;
   const usageRoom = openUsage({ usage, windows, preferences, identity, ends });
   const vignette = openDailyVignette({
@@ -270,7 +278,9 @@ function prepareShell({ shell, environment, pageSupport }: ProgramStart): void {
   const { application, network } = shell;
   pageSupport.words = shellWords;
   if (application.packaged && !environment.certification) application.registerScheme("zundra");
-  const shellFetch: Fetch = (input, init) => network.fetch(input, init);
+  const { blobs } = environment.testAddresses;
+  const proxied: Fetch = (input, init) => network.fetch(input, init);
+  const shellFetch = blobs ? fetchWithTestBlobs(proxied, blobs) : proxied;
   globalThis.fetch = systemFetch(fetch, shellFetch, (address, request) =>
     shellManualFetch(shellFetch, address, request),
   );

@@ -2,34 +2,13 @@ import { request as httpRequest } from "node:http";
 import { request as httpsRequest } from "node:https";
 import { connect as connectSocket, isIP, type Socket } from "node:net";
 import { connect as connectTls } from "node:tls";
+import { type ConnectOrigin, createFetchAgent, type Dispatcher } from "./fetch-agent.ts";
 import type { ShellNetwork } from "../desktop-shell.ts";
 import { authorizationOf, proxyFor, type Proxy } from "./proxies.ts";
 import { openSocksTunnel } from "./socks-tunnel.ts";
 
 /** How long a connection may take to come about, in milliseconds. */
 const usualLimit = 20_000;
-
-interface Origin {
-  protocol: string;
-  hostname: string;
-  port: string;
-}
-
-interface RequestOptions {
-  origin: string | URL;
-  path: string;
-  headers?: Record<string, string>;
-}
-
-/** What carries out the requests of Node's client. */
-interface Dispatcher {
-  dispatch(options: RequestOptions, handler: unknown): boolean;
-}
-
-type Connected = (error: Error | null, socket: Socket | null) => void;
-type AgentClass = new (options?: {
-  connect: (origin: Origin, connected: Connected) => void;
-}) => Dispatcher;
 
 const withoutBrackets = (host: string) => host.replace(/^\[|\]$/g, "");
 
@@ -61,7 +40,10 @@ function openTunnel(proxy: Proxy, target: string, signal: AbortSignal): Promise<
   });
 }
 
-async function open({ protocol, hostname, port }: Origin, signal: AbortSignal): Promise<Socket> {
+async function open(
+  { protocol, hostname, port }: ConnectOrigin,
+  signal: AbortSignal,
+): Promise<Socket> {
   const isSecure = protocol === "https:";
   const usedPort = Number(port) || (isSecure ? 443 : 80);
   const host = withoutBrackets(hostname);
@@ -84,7 +66,7 @@ async function open({ protocol, hostname, port }: Origin, signal: AbortSignal): 
   });
 }
 
-async function openInTime(origin: Origin, limit: number): Promise<Socket> {
+async function openInTime(origin: ConnectOrigin, limit: number): Promise<Socket> {
   const giveUp = new AbortController();
   const timer = setTimeout(() => giveUp.abort(), limit);
   try {
@@ -99,18 +81,12 @@ async function openInTime(origin: Origin, limit: number): Promise<Socket> {
 
 /** Node's client looks at no proxies, but lets us choose the way of its requests. */
 function createProxyDispatcher(connectLimit: number): Dispatcher {
-  // The client is loaded, and its agent with it, when one of its classes is first used.
-  Response.json(null);
-  const agent = (globalThis as Record<symbol, unknown>)[Symbol.for("undici.globalDispatcher.1")];
-  const Agent = (agent as object).constructor as AgentClass;
-  const direct = new Agent();
-  const tunnels = new Agent({
-    connect: (origin, connected) => {
-      openInTime(origin, connectLimit).then(
-        (socket) => connected(null, socket),
-        (error: Error) => connected(error, null),
-      );
-    },
+  const direct = createFetchAgent();
+  const tunnels = createFetchAgent((origin, connected) => {
+    openInTime(origin, connectLimit).then(
+      (socket) => connected(null, socket),
+      (error: Error) => connected(error, null),
+    );
   });
   return {
     dispatch(options, handler) {

@@ -43,7 +43,8 @@ export class Bridge {
   /** All that were given on this line, and the newest that the device has used. */
   readonly #leases: string[] = [];
   #usedLease = 0;
-  readonly #waiting = new Map<string, Waiting>();
+  /** By the id of the request. One that is sent twice is answered twice. */
+  readonly #waiting = new Map<string, Waiting[]>();
   readonly #turns = new Map<string, DeviceTurn>();
   #stopLease: (() => void) | undefined;
 
@@ -91,7 +92,8 @@ export class Bridge {
       ...options,
     };
     return new Promise((resolve, reject) => {
-      this.#waiting.set(sent.requestId, { sent, method, resolve, reject });
+      const others = this.#waiting.get(sent.requestId) ?? [];
+      this.#waiting.set(sent.requestId, [...others, { sent, method, resolve, reject }]);
       this.send({ type: "bridge.request", ...sent, method, params });
     });
   }
@@ -124,8 +126,10 @@ export class Bridge {
   /** Takes a message that belongs to the lease. */
   hear(message: Exclude<DeviceMessage, Registration>): void {
     const lease = this.#leases.indexOf(message.leaseId);
-    if (lease < 0) throw new WrongRequest("this lease was never given");
-    // What was asked under an earlier lease is answered under it.
+    // What was asked under an earlier lease, or a false one, is answered under it.
+    if (lease < 0 && message.type !== "bridge.result") {
+      throw new WrongRequest("this lease was never given");
+    }
     const isAnswer = ["bridge.result", "bridge.subscription.event"].includes(message.type);
     if (!isAnswer && lease < this.#usedLease) throw new WrongRequest("this lease is over");
     if (!isAnswer) this.#usedLease = lease;
@@ -161,7 +165,9 @@ export class Bridge {
   /** All that hung on the connection is over. */
   end(): void {
     this.#stopLease?.();
-    for (const { reject } of this.#waiting.values()) reject(new Error("The device has gone."));
+    for (const { reject } of [...this.#waiting.values()].flat()) {
+      reject(new Error("The device has gone."));
+    }
     this.#waiting.clear();
   }
 
@@ -170,7 +176,7 @@ export class Bridge {
   }
 
   #settle(result: Result): void {
-    const waiting = this.#waiting.get(result.requestId);
+    const [waiting, ...others] = this.#waiting.get(result.requestId) ?? [];
     if (!waiting) throw new WrongRequest("nobody waits for this result");
     const { sent, method, resolve, reject } = waiting;
     for (const name of ["workspaceId", "leaseId", "chatId", "turnId", "deadlineMs"] as const) {
@@ -179,7 +185,8 @@ export class Bridge {
     if (result.ok) resolve(readStrictly(results[method], result.result));
     else if (failuresOf(method).includes(result.error)) reject(new Error(result.error));
     else throw new WrongRequest(`${method} never fails with "${result.error}"`);
-    this.#waiting.delete(result.requestId);
+    if (others.length > 0) this.#waiting.set(result.requestId, others);
+    else this.#waiting.delete(result.requestId);
   }
 
   /** Without a heartbeat the lease ends. */

@@ -13,6 +13,8 @@ interface Waiting {
   submission: TurnSubmission;
   attachments: readonly unknown[];
   createdAt: string;
+  /** Its turn is about to begin: nothing changes it any more. */
+  isSent?: boolean;
 }
 
 interface Queue {
@@ -27,6 +29,7 @@ const maximumText = 200_000;
 export class Queues {
   readonly #queues = new Map<string, Queue>();
   readonly #account: Account;
+  #isHeld = false;
 
   constructor(account: Account) {
     this.#account = account;
@@ -34,12 +37,24 @@ export class Queues {
     account.chats.onRemove.push(({ id }) => this.#queues.delete(id));
   }
 
+  /** From now on messages that leave their queues are still being sent, until the returned function is called. */
+  holdSending(): () => void {
+    this.#isHeld = true;
+    return () => {
+      this.#isHeld = false;
+      for (const [chatId, queue] of this.#queues)
+        this.#deliver(this.#account.chats.get(chatId), queue);
+    };
+  }
+
   /** As clients read it. */
   state(chatId: string): object {
     const { items, pauseReason } = this.#of(chatId);
     return {
-      items: items.map(({ id, submission: { text, replyTo }, attachments, createdAt }) => {
-        return { id, chatId, text, attachments, replyTo, createdAt, status: "queued" };
+      items: items.map(({ id, submission, attachments, createdAt, isSent }) => {
+        const { text, replyTo } = submission;
+        const status = isSent ? "sending" : "queued";
+        return { id, chatId, text, attachments, replyTo, createdAt, status };
       }),
       paused: pauseReason !== undefined,
       pauseReason,
@@ -57,18 +72,21 @@ export class Queues {
       case "edit": {
         const { submission, attachments, text } = action;
         checkLength(text);
-        const item = queue.items.find(({ id }) => id === action.id);
+        const item = waitingIn(queue, action.id);
         if (item) Object.assign(item, { submission: { ...submission, text }, attachments });
         break;
       }
-      case "remove":
-        queue.items = queue.items.filter(({ id }) => id !== action.id);
+      case "remove": {
+        const item = waitingIn(queue, action.id);
+        queue.items = queue.items.filter((one) => one !== item);
         break;
+      }
       case "reorder": {
-        const item = queue.items.find(({ id }) => id === action.id);
+        const item = waitingIn(queue, action.id);
         if (!item) break;
         const others = queue.items.filter((one) => one !== item);
-        queue.items = others.toSpliced(Math.max(0, action.toIndex), 0, item);
+        const first = others[0]?.isSent ? 1 : 0;
+        queue.items = others.toSpliced(Math.max(first, action.toIndex), 0, item);
         break;
       }
       case "pause":
@@ -112,7 +130,7 @@ export class Queues {
     queue: Queue,
     { action, id, turnId }: { action: "steer" | "interrupt"; id: string; turnId: string },
   ): void {
-    const item = queue.items.find((one) => one.id === id);
+    const item = waitingIn(queue, id);
     if (!item) return;
     if (action === "steer") {
       const { text, attachmentIds } = item.submission;
@@ -144,17 +162,26 @@ export class Queues {
 
   #deliver(chat: Chat, queue: Queue): void {
     const [next] = queue.items;
-    if (!next || queue.pauseReason || chat.running) return;
+    if (!next || (queue.pauseReason && !next.isSent) || chat.running) return;
+    if (this.#isHeld) {
+      next.isSent = true;
+      this.#account.pages.changed();
+      return;
+    }
     try {
       submit(this.#account, chat.id, next.submission);
       queue.items = queue.items.slice(1);
     } catch {
       // Nobody pays, or its device is away: the message stays where the user finds it.
       queue.pauseReason = "failed";
+      delete next.isSent;
     }
     this.#account.pages.changed();
   }
 }
+
+const waitingIn = ({ items }: Queue, id: string) =>
+  items.find((item) => item.id === id && !item.isSent);
 
 function checkLength(text: string): void {
   if (text.length > maximumText) throw new Refusal(409, "queue_limit");

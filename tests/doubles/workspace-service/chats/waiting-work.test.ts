@@ -29,6 +29,23 @@ test("messages that wait go out one by one, and stop after a turn that went wron
   ]);
 });
 
+test("a message that is being sent stays first, and as it is", async () => {
+  const act = (action: object) => all.client.ask("POST /v1/sessions/chat/queue", action);
+  const release = all.ada.queues.holdSending();
+  const [first, second] = [message("First"), message("Second")];
+  for (const submission of [first, second]) {
+    await act({ action: "add", submission, attachments: [] });
+  }
+  await act({ action: "remove", id: first.clientMessageId });
+  const { data } = await act({ action: "reorder", id: second.clientMessageId, toIndex: 0 });
+  expect(data.items).toMatchObject([
+    { text: "First", status: "sending" },
+    { text: "Second", status: "queued" },
+  ]);
+  release();
+  expect(said()).toEqual([["First", "starting"]]);
+});
+
 test("a message for a device that is away waits until it comes", async () => {
   const bridge = new PlainBridge(all.client);
   const look = message("Look");

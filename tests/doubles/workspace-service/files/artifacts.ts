@@ -27,7 +27,10 @@ const kindOf = (ext: string) =>
 async function find(account: Account, chat: Chat, path: string) {
   const name = posix.basename(path);
   const attachment = /^zundra-attachment:(.+)$/.exec(path)?.[1];
-  if (attachment) return { bytes: account.attachments.read(chat.id, attachment), name };
+  if (attachment) {
+    const { name: given } = account.attachments.committed(chat.id, attachment);
+    return { bytes: account.attachments.read(chat.id, attachment), name: given };
+  }
   const bytes = chat.files.get(path);
   if (bytes) return { bytes, name };
   if (chat.summary.storageMode !== "local") throw new Refusal(404, "file_not_found");

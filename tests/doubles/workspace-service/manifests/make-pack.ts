@@ -6,7 +6,7 @@ const block = 512;
 const octal = (value: number, digits: number) => value.toString(8).padStart(digits, "0");
 
 /** Puts files into an archive as devices do; tells where each of them lies in it, by its hash. */
-export function makePack(contents: readonly Buffer[]) {
+export function makePack(contents: readonly Buffer[], codec: "gzip" | "zstd" = "gzip") {
   const files = contents
     .map((bytes) => ({ bytes, hash: sha256(bytes) }))
     .toSorted((one, other) => (one.hash < other.hash ? -1 : 1));
@@ -20,14 +20,30 @@ export function makePack(contents: readonly Buffer[]) {
     at += block + bytes.length + padding.length;
   }
   const tar = Buffer.concat([...parts, Buffer.alloc(2 * block)]);
-  const bytes = gzipSync(tar);
+  const bytes = codec === "zstd" ? inZstdFrame(tar) : gzipSync(tar);
   const pack: ManifestPack = {
     sha256: sha256(bytes),
     size: bytes.length,
     decodedSize: tar.length,
-    codec: "gzip",
+    codec,
   };
   return { bytes, pack, offsets };
+}
+
+const longestZstdBlock = 128 * 1024;
+
+/** Node 20 can't compress like this, but a frame may hold its bytes as they are. */
+function inZstdFrame(bytes: Buffer): Buffer {
+  const start = Buffer.from("28b52ffda000000000", "hex");
+  start.writeUInt32LE(bytes.length, 5);
+  const parts: Buffer[] = [start];
+  for (let at = 0; at < bytes.length; at += longestZstdBlock) {
+    const block = bytes.subarray(at, at + longestZstdBlock);
+    const size = Buffer.alloc(3);
+    size.writeUIntLE(block.length * 8 + Number(at + block.length === bytes.length), 0, 3);
+    parts.push(size, block);
+  }
+  return Buffer.concat(parts);
 }
 
 function header(hash: string, size: number): Buffer {

@@ -1,5 +1,6 @@
-import zlib from "node:zlib";
+import { gunzipSync } from "node:zlib";
 import type { ManifestPack } from "@zundra/protocol/manifest";
+import { Decompress } from "fzstd";
 import { sha256 } from "../files/blob-store.ts";
 import { WrongRequest } from "../transport/refusal.ts";
 
@@ -36,16 +37,12 @@ export function readPack(bytes: Buffer, pack: ManifestPack): Map<string, PackMem
 }
 
 function unpack(bytes: Buffer, { codec = "gzip", decodedSize }: ManifestPack): Buffer {
-  const options = { maxOutputLength: decodedSize + 1 };
-  if (codec === "gzip") {
-    try {
-      return zlib.gunzipSync(bytes, options);
-    } catch {
-      throw wrong("can't be unpacked");
-    }
+  try {
+    if (codec === "gzip") return gunzipSync(bytes, { maxOutputLength: decodedSize + 1 });
+    const parts: Uint8Array[] = [];
+    new Decompress((part) => parts.push(part)).push(bytes, true);
+    return Buffer.concat(parts);
+  } catch {
+    throw wrong("can't be unpacked");
   }
-  // Not in every version of Node.
-  const { zstdDecompressSync } = zlib as { zstdDecompressSync?: typeof zlib.gunzipSync };
-  if (!zstdDecompressSync) throw new Error("This Node can't read zstd: use gzip in tests.");
-  return zstdDecompressSync(bytes, options);
 }
