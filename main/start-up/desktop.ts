@@ -41,11 +41,13 @@ export function openDesktop(options: DesktopOptions) {
     () => new WindowStateStore(home),
   );
 
+  const canvas = new CanvasOperations(() => shell.windows.workAreas());
   const maker = new WindowMaker({
     shell,
     windows,
     isQuitting: () => life.quitting,
     stateStore,
+    boundsWithoutCanvas: (open) => canvas.boundsWithoutCanvas(open),
     rendererUrl: environment.rendererUrl,
     restoreWhenBackgrounded: () => restoreWhenBackgrounded(),
   });
@@ -109,7 +111,7 @@ export function openDesktop(options: DesktopOptions) {
     operations: [
       windowOperations({
         system: shell.system,
-        canvas: new CanvasOperations(() => shell.windows.workAreas()),
+        canvas,
         cardFolder: join(shellDataFolder, "contact-cards"),
         // From the next start on it opens in the program.
         webPageOpened: () => inBackground(wantWebPages(shell)),

@@ -23,6 +23,7 @@ const place = () => [window.bounds.x, window.bounds.width];
 test("a canvas widens the window, and takes no more than it gave", () => {
   expect(canvas("reader")).toEqual({ resized: true, targetWidth: 1840, deltaWidth: 600 });
   expect(place()).toEqual([80, 1840]);
+  expect(operations.boundsWithoutCanvas(open)).toEqual(standard);
   // Another canvas that needs less leaves the window as it is.
   expect(canvas("compact").resized).toBe(false);
   expect(canvas()).toEqual({ resized: true, targetWidth: 1240, deltaWidth: -600 });

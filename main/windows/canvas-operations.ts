@@ -95,6 +95,14 @@ export class CanvasOperations {
     return true;
   }
 
+  /** Where the window would be without its canvas, when it is neither maximised nor full screen. */
+  boundsWithoutCanvas(open: OpenWindow): Rectangle {
+    const bounds = open.window.getNormalBounds();
+    const saved = this.#memories.get(open)?.preCanvasBounds;
+    const window = { bounds, area: this.#areaOf(bounds), saved };
+    return resolveCanvasWindowLayout(window, false, { tier: "stage" }).nextBounds ?? bounds;
+  }
+
   #memoryOf(open: OpenWindow): CanvasMemory {
     let memory = this.#memories.get(open);
     if (!memory) this.#memories.set(open, (memory = { preferredThreePaneWidths: {} }));

@@ -30,6 +30,7 @@ function makeMaker(options: Partial<WindowMakerOptions> = {}): WindowMaker {
     clock,
     isQuitting: () => quitting,
     stateStore: undefined,
+    boundsWithoutCanvas: ({ window }) => window.getNormalBounds(),
     rendererUrl: undefined,
     restoreWhenBackgrounded: () => void (backgrounded += 1),
     ...options,

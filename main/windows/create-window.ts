@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type { DesktopShell, ShellWindow } from "@zundra/shell/desktop-shell";
+import type { DesktopShell, Rectangle, ShellWindow } from "@zundra/shell/desktop-shell";
 import { Listeners } from "@zundra/shell/listeners";
 import { type Clock, steadyClock } from "@zundra/system/clock";
 import { programFolder } from "@zundra/system/program-folder";
@@ -26,6 +26,8 @@ export interface WindowMakerOptions {
   isQuitting: () => boolean;
   /** Nothing when the file of the last run can't be used. */
   stateStore: WindowStateStore | undefined;
+  /** The next run begins without the canvas of this one. */
+  boundsWithoutCanvas: (open: OpenWindow) => Rectangle;
   /** Where the pages are served while they are worked on. */
   rendererUrl: string | undefined;
   /** Told on macOS, where the program goes on without windows, when one went away. */
@@ -62,7 +64,7 @@ export class WindowMaker {
     window.setBackgroundColor(windowGround(shell.theme));
 
     this.#followState(open);
-    if (open.account === undefined) this.#keepPlacement(window);
+    if (open.account === undefined) this.#keepPlacement(open);
     if (platform === "darwin") this.#outliveWindow(open);
     offerContextMenu(window.contents, shell);
     openLinksOutside(window.contents, shell.system);
@@ -119,12 +121,13 @@ export class WindowMaker {
     }
   }
 
-  #keepPlacement(window: ShellWindow): void {
-    const { stateStore } = this.#options;
+  #keepPlacement(open: OpenWindow): void {
+    const { stateStore, boundsWithoutCanvas } = this.#options;
+    const { window } = open;
     const keep = () => {
       if (window.isDestroyed() || window.isMinimized()) return;
       stateStore?.set({
-        bounds: window.getNormalBounds(),
+        bounds: boundsWithoutCanvas(open),
         fullscreen: window.isFullScreen(),
         maximized: window.isMaximized(),
       });

@@ -46,6 +46,7 @@ async function start(): Promise<void> {
     clock,
     isQuitting: () => false,
     stateStore: store,
+    boundsWithoutCanvas: ({ window }) => window.getNormalBounds(),
     rendererUrl: undefined,
     restoreWhenBackgrounded: () => {},
     bundles: {
