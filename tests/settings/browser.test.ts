@@ -59,10 +59,17 @@ const extension = `(() => {
   };
 })()`;
 
+/** What a client of a cloud workspace knows of the account's other devices. */
+const devices = `zundra.devices = { list: async () => [
+  { deviceId: "1", deviceName: "Study", platform: "darwin", online: true, capabilities: ["browser-use"] },
+  { deviceId: "2", deviceName: "Attic", platform: "linux", online: false, capabilities: ["browser-use"] },
+  { deviceId: "3", deviceName: "Phone", platform: "ios", online: true, capabilities: [] },
+] }`;
+
 test("in the user's own browser, agents come in by an extension that the user connects", async () => {
   const { page } = await openWindow(browser, {
     missing: ["browser"],
-    prepare: (opened) => opened.addInitScript(`if (window === top) ${extension}`),
+    prepare: (opened) => opened.addInitScript(`if (window === top) { ${extension}; ${devices} }`),
   });
   await openSettings(page);
   await page.getByText("Extension detected").waitFor();
@@ -73,4 +80,21 @@ test("in the user's own browser, agents come in by an extension that the user co
   await page.getByRole("button", { name: "Disconnect" }).click();
   await page.getByText("Extension detected").waitFor();
   expect(await page.getByText("Active automated tabs").count()).toBe(0);
+  await page.getByText("Paired desktop browsers").waitFor();
+  await page.getByText("Study").waitFor();
+  expect(await page.getByText(/Attic|Phone/).count()).toBe(0);
+});
+
+test("where agents have no browser, the user sees the devices that have one", async () => {
+  const { page } = await openWindow(browser, {
+    missing: ["browser"],
+    prepare: (opened) => opened.addInitScript(`if (window === top) ${devices}`),
+  });
+  await openSettings(page);
+  await page.getByText("Study").waitFor();
+  await page.getByText("Open Zundra or Chrome on this device to reconnect.").waitFor();
+  expect(await page.getByText("Phone", { exact: true }).count()).toBe(0);
+  await page.getByRole("textbox", { name: "Exempt sites" }).fill("https://Bank.example/login");
+  await page.getByRole("button", { name: "Add site" }).click();
+  await page.getByText("bank.example", { exact: true }).waitFor();
 });

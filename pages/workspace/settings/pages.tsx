@@ -7,6 +7,7 @@ import { AccountSettings } from "./account/account-settings.tsx";
 import { AgentsSettings } from "./agents/agents-settings.tsx";
 import { BrowserAccountsTab } from "./browser/browser-accounts-tab.tsx";
 import { BridgePrivacy, BrowserBridgeSettings } from "./browser/browser-bridge-settings.tsx";
+import { BrowserMeshSettings } from "./browser/browser-mesh-settings.tsx";
 import { BrowserPrivacyTab } from "./browser/browser-privacy-tab.tsx";
 import { GeneralSettings } from "./general/general-settings.tsx";
 import { ModelsSettings } from "./models/models-settings.tsx";
@@ -191,6 +192,17 @@ const pages: readonly Offer[] = [
         Page: BridgePrivacy,
       },
     ],
+  },
+  {
+    // Where there is no browser for agents at all, but other devices of the account may have one.
+    tab: "browser",
+    icon: "globe",
+    titleKey: "settings.browser",
+    introKey: "browser.meshIntro",
+    keywords: "browser devices 浏览器 设备",
+    isOffered: ({ api }) => Boolean(api?.devices && !api.browserExtension && !api.browser?.sites),
+    endsGroup: true,
+    Page: BrowserMeshSettings,
   },
   {
     tab: "about",

@@ -99,10 +99,20 @@ interface CloudDeviceApi {
   readonly presence: (presence: DevicePresence) => void;
 }
 
+/** A computer, phone or browser that belongs to the account. */
+export interface AccountDevice {
+  readonly deviceId: string;
+  readonly deviceName?: string | undefined;
+  readonly platform?: string | undefined;
+  readonly online?: boolean | undefined;
+  readonly capabilities?: readonly string[] | undefined;
+}
+
 /** What only the client of a cloud workspace adds. */
 interface CloudMembers {
   readonly chats?: Partial<Omit<PageApi["chats"], keyof CloudChats> & CloudChats>;
   readonly cloudDevices?: CloudDeviceApi;
+  readonly devices?: { readonly list: () => Promise<readonly AccountDevice[]> };
   readonly browserExtension?: BrowserExtensionApi;
   /** Keeps the page's settings with the account. */
   readonly workspaceStorage?: Pick<Storage, "getItem" | "setItem">;

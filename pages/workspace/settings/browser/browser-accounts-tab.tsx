@@ -6,6 +6,8 @@ import { SettingsGroup } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { BrowserAccountTile } from "./account-tile.tsx";
+import { AnotherSite } from "./another-site.tsx";
+import { BrowserIntro } from "./browser-intro.tsx";
 import {
   commonPlatforms,
   groupBrowserSites,
@@ -13,7 +15,6 @@ import {
   otherPlatforms,
 } from "./browser-sites.ts";
 import { Disclosure } from "./disclosure.tsx";
-import { SiteForm } from "./site-form.tsx";
 import { useBrowserData } from "./use-browser-data.ts";
 import { useSiteOpener } from "./use-site-opener.ts";
 import "./browser-use.css";
@@ -35,19 +36,13 @@ export function BrowserAccountsTab() {
   );
   return (
     <>
-      <div className="browser-intro">
-        <h3>{t("browser.accountsDescription")}</h3>
-        <ul className="trust-strip">
-          <li>
-            <Icon name="message" />
-            {t("browser.accountReuse")}
-          </li>
-          <li>
-            <Icon name="sliders" />
-            {t("browser.accountControl")}
-          </li>
-        </ul>
-      </div>
+      <BrowserIntro
+        title={t("browser.accountsDescription")}
+        points={[
+          { icon: "message", text: t("browser.accountReuse") },
+          { icon: "sliders", text: t("browser.accountControl") },
+        ]}
+      />
       <SettingsGroup
         title={t("browser.accounts")}
         action={
@@ -83,14 +78,7 @@ export function BrowserAccountsTab() {
             </ul>
           </Disclosure>
         )}
-        <Disclosure title={t("browser.anotherSite")}>
-          <SiteForm
-            label={t("browser.siteAddress")}
-            placeholder="https://"
-            button={t("browser.openSite")}
-            onSubmit={openSite}
-          />
-        </Disclosure>
+        <AnotherSite openSite={openSite} />
       </div>
     </>
   );

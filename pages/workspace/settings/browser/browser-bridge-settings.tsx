@@ -6,10 +6,13 @@ import { SettingsGroup, SettingsRow } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import type { BridgeStatus, BrowserExtensionApi } from "../../store/workspace-api.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
+import { AnotherSite } from "./another-site.tsx";
+import { BrowserIntro } from "./browser-intro.tsx";
 import { parseSiteAddress } from "./browser-sites.ts";
+import { DeviceRow } from "./device-row.tsx";
 import { Disclosure } from "./disclosure.tsx";
 import { ExemptSites } from "./exempt-sites.tsx";
-import { SiteForm } from "./site-form.tsx";
+import { useAccountDevices } from "./use-account-devices.ts";
 import "./browser-use.css";
 
 const unknown: BridgeStatus = {
@@ -67,6 +70,9 @@ function useBridge(extension: BrowserExtensionApi) {
 const isStatus = (answer: unknown): answer is BridgeStatus =>
   typeof answer === "object" && answer !== null && "installed" in answer;
 
+/** What a device runs that isn't the program for desktops. */
+const withoutDesktop = new Set(["web", "ios", "android", "ipados"]);
+
 function badgeOf({ connected, installed, paired, enabled }: BridgeStatus) {
   if (connected) return "browser.bridgeConnected";
   if (!installed) return "browser.bridgeNotInstalled";
@@ -78,6 +84,9 @@ function Bridge({ extension }: { extension: BrowserExtensionApi }) {
   const { status, isBusy, hasFailed, run } = useBridge(extension);
   const { installed, paired, enabled, connected, version = "0.1.0", tabs } = status;
   const isPaired = installed && paired;
+  const desktops = useAccountDevices().filter(
+    ({ online, platform }) => online && platform && !withoutDesktop.has(platform),
+  );
   const descriptionKey = isPaired ? "browser.bridgePairedDesc" : "browser.bridgeDetectedDesc";
   const button = (label: string, act: () => Promise<unknown>, look = "") => (
     <button
@@ -117,19 +126,13 @@ function Bridge({ extension }: { extension: BrowserExtensionApi }) {
   };
   return (
     <>
-      <div className="browser-intro">
-        <h3>{t("browser.bridgeIntro")}</h3>
-        <ul className="trust-strip">
-          <li>
-            <Icon name="globe" />
-            {t("browser.bridgeBenefitReuse")}
-          </li>
-          <li>
-            <Icon name="shield" />
-            {t("browser.bridgeBenefitControl")}
-          </li>
-        </ul>
-      </div>
+      <BrowserIntro
+        title={t("browser.bridgeIntro")}
+        points={[
+          { icon: "globe", text: t("browser.bridgeBenefitReuse") },
+          { icon: "shield", text: t("browser.bridgeBenefitControl") },
+        ]}
+      />
       <SettingsGroup title={t("browser.bridgeTitle")}>
         <Card>
           <SettingsRow
@@ -187,6 +190,18 @@ function Bridge({ extension }: { extension: BrowserExtensionApi }) {
           </Card>
         </SettingsGroup>
       )}
+      {desktops.length > 0 && (
+        <SettingsGroup
+          title={t("browser.bridgeDesktopTitle")}
+          note={t("browser.bridgeDesktopNote")}
+        >
+          <Card>
+            {desktops.map((device) => (
+              <DeviceRow key={device.deviceId} device={device} />
+            ))}
+          </Card>
+        </SettingsGroup>
+      )}
       <div className="settings-disclosures">
         {!installed && (
           <Disclosure title={t("browser.bridgeInstallGuide")} isOpen>
@@ -197,14 +212,7 @@ function Bridge({ extension }: { extension: BrowserExtensionApi }) {
             </ol>
           </Disclosure>
         )}
-        <Disclosure title={t("browser.anotherSite")}>
-          <SiteForm
-            label={t("browser.siteAddress")}
-            placeholder="https://"
-            button={t("browser.openSite")}
-            onSubmit={openSite}
-          />
-        </Disclosure>
+        <AnotherSite openSite={openSite} />
       </div>
     </>
   );

@@ -1,0 +1,26 @@
+import { useEffect, useState } from "react";
+import type { AccountDevice } from "../../store/workspace-api.ts";
+import { useWorkspace } from "../../store/workspace-context.tsx";
+
+/** The devices of the account, read again whenever the user comes back to the window. */
+export function useAccountDevices(): readonly AccountDevice[] {
+  const { devices: api } = useWorkspace().store.api ?? {};
+  const [devices, setDevices] = useState<readonly AccountDevice[]>([]);
+  useEffect(() => {
+    if (!api) return undefined;
+    let isShown = true;
+    // What was read last stays while the service doesn't answer.
+    const look = () =>
+      void api.list().then(
+        (next) => isShown && setDevices(next),
+        () => undefined,
+      );
+    window.addEventListener("focus", look);
+    look();
+    return () => {
+      isShown = false;
+      window.removeEventListener("focus", look);
+    };
+  }, [api]);
+  return devices;
+}
