@@ -7,6 +7,7 @@ import { englishWords, type LayerWords } from "@zundra/shell/in-page/overlay/lab
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { programFolder } from "@zundra/system/program-folder";
 import { cloudServiceOf } from "../cloud/cloud-service.ts";
+import { embedExits } from "../windows/embed-links.ts";
 import { pagePolicy } from "../windows/page-policy.ts";
 import { hasWantedWebPages } from "../windows/web-pages.ts";
 import { type ProgramEnvironment, takeEnvironment } from "./environment.ts";
@@ -50,6 +51,7 @@ export function prepareStart(args: readonly string[]): ProgramStart {
     webPages: hasWantedWebPages(),
     pageFolders: { pages: join(builtFolder, "renderer-dist") },
     pagePolicy: pagePolicy(cloudServiceOf(environment)),
+    frameExits: embedExits,
     testHosts: testHosts(environment),
     developmentOrigin: packaged ? undefined : environment.rendererUrl,
     get bridgeScript() {

@@ -3,8 +3,10 @@ import type {
   Caller,
   CancellableEvent,
   DesktopShell,
+  FrameFailure,
   LoadFailure,
   MenuItem,
+  NamedFrame,
   NotificationOptions,
   PageContents,
   Rectangle,
@@ -58,7 +60,8 @@ export class FakeContents implements PageContents {
   readonly loadFailed = new Signal<[LoadFailure]>();
   readonly gone = new Signal<[string]>();
   readonly willNavigate = new Signal<[CancellableEvent & { address: string }]>();
-  readonly windowRequested = new Signal<[string]>();
+  readonly windowRequested = new Signal<[string, NamedFrame?]>();
+  readonly frameFailed = new Signal<[FrameFailure]>();
   readonly contextMenu = new Signal<Parameters<Parameters<PageContents["onContextMenu"]>[0]>>();
   readonly frameEscape = new Signal<[]>();
   readonly destroyed = new Signal<[]>();
@@ -68,6 +71,7 @@ export class FakeContents implements PageContents {
   readonly onGone = this.gone.listen;
   readonly onWillNavigate = this.willNavigate.listen;
   readonly onWindowRequested = this.windowRequested.listen;
+  readonly onFrameFailed = this.frameFailed.listen;
   readonly onContextMenu = this.contextMenu.listen;
   readonly onFrameEscape = this.frameEscape.listen;
   readonly onDestroyed = this.destroyed.listen;

@@ -7,7 +7,7 @@ import { createClipboard } from "./clipboard.ts";
 import type { DesktopShell, Rectangle } from "./desktop-shell.ts";
 import { createImages } from "./images.ts";
 import type { LayerWords } from "./in-page/overlay/labels.ts";
-import type { Box } from "./in-page/messages.ts";
+import type { CoveredArea } from "./in-page/host/messages.ts";
 import { LayerLine } from "./layer-line.ts";
 import { ShellNotifications } from "./notifications.ts";
 import { createDialogs } from "./overlay/dialogs.ts";
@@ -38,6 +38,8 @@ export interface ShellOptions extends ApplicationFacts {
   pageFolders: Readonly<Record<string, string>>;
   /** What the program's pages may load and reach, as a content policy. Those that bring one of their own keep that. */
   pagePolicy?: string;
+  /** Addresses that frames with a name ask a window for, in place of going there. */
+  frameExits?: RegExp;
   /** For a program under test alone. */
   testHosts?: readonly TestHost[];
   /** Builds what pages see of the program: the body of a function of a `PageTransport`. */
@@ -139,7 +141,7 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
     isDark: () => theme.dark,
     useKeys: (window, press) => menus.useKeys(window, press),
     scripts: (pageArguments) => ({
-      isolated: isolatedScript(origins),
+      isolated: isolatedScript(origins, options.frameExits?.source),
       own: pageWorldScript(
         {
           arguments: pageArguments,
@@ -184,7 +186,7 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
   layer.onMessage((window, message) => {
     if (message.type === "menu-closed") pageOf(window)?.menuClosed();
     if (message.type === "covered") {
-      shownWindowOf(window)?.host?.cover(message.areas as Box[]);
+      shownWindowOf(window)?.host?.cover(message.areas as CoveredArea[]);
     }
   });
   const menus = createMenus(layer, { words, roles, windows: () => windows.all() });

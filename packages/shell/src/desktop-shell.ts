@@ -174,6 +174,18 @@ export interface ShellWindow {
   onClose(listener: (event: CancellableEvent) => void): Unsubscribe;
 }
 
+/** A frame that a page has named, right below it. */
+export interface NamedFrame {
+  name: string;
+  /** Of the document in it. */
+  address: string;
+}
+
+export interface FrameFailure extends NamedFrame {
+  /** What the server answered, from 400 on, or a negative number where nothing came. */
+  code: number;
+}
+
 export interface LoadFailure {
   /** The browser's error number; −3 is a cancelled load. */
   code: number;
@@ -228,8 +240,10 @@ export interface PageContents {
   onGone(listener: (reason: string) => void): Unsubscribe;
   /** The page itself wants its main frame to go elsewhere. */
   onWillNavigate(listener: (event: CancellableEvent & { address: string }) => void): Unsubscribe;
-  /** The page wants a new window. None is ever opened; a listener may use the address. */
-  onWindowRequested(listener: (address: string) => void): Unsubscribe;
+  /** The page, or a frame in it, wants a new window. None is ever opened; a listener may use the address. */
+  onWindowRequested(listener: (address: string, frame?: NamedFrame) => void): Unsubscribe;
+  /** A named frame shows no more than that its document didn't come. */
+  onFrameFailed(listener: (failure: FrameFailure) => void): Unsubscribe;
   onContextMenu(listener: (request: ContextMenuRequest) => void): Unsubscribe;
   /** Escape was pressed in a frame of the page, such as a PDF viewer, which gets it as well. */
   onFrameEscape(listener: () => void): Unsubscribe;

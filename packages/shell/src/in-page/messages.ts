@@ -1,4 +1,4 @@
-import type { ContextMenuRequest } from "../desktop-shell.ts";
+import type { ContextMenuRequest, FrameFailure, NamedFrame } from "../desktop-shell.ts";
 import type { FileAddress } from "../file-answer.ts";
 import type { LayerMessage } from "../page-layer.ts";
 import type { KeyPress } from "./overlay/menu-keys.ts";
@@ -57,7 +57,8 @@ export const tooLarge = 413;
 /** What the frames in a page may tell, too. */
 export type FromAnyFrame =
   | { kind: "context-menu"; request: ContextMenuRequest }
-  | { kind: "window-requested"; address: string }
+  | { kind: "window-requested"; address: string; frame?: NamedFrame }
+  | { kind: "frame-failed"; failure: FrameFailure }
   /** The user pressed keys that may be an item's of the application menu, and no script wants them. */
   | { kind: "keys"; press: KeyPress }
   /** The focus came, went, or moved between the frames. */
@@ -69,6 +70,7 @@ export type FromAnyFrame =
 export const kindsFromAnyFrame: readonly string[] = [
   "context-menu",
   "window-requested",
+  "frame-failed",
   "keys",
   "focus-changed",
   "escape",

@@ -54,11 +54,41 @@ function leavesSite(link: HTMLAnchorElement | HTMLAreaElement): boolean {
   return window !== window.top && isWeb && link.origin !== location.origin;
 }
 
+/** The page hears nothing of an answer that says no: for it the frame has loaded. */
+function reportFailure(tell: Tell): void {
+  document.addEventListener("DOMContentLoaded", () => {
+    const [answer] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
+    const isBrowserPage = location.protocol === "chrome-error:";
+    const code = isBrowserPage ? -2 : (answer?.responseStatus ?? 0);
+    if (isBrowserPage || code >= 400) {
+      tell({ kind: "frame-failed", failure: { ...thisFrame(), code } });
+    }
+  });
+}
+
+/** What the page calls the frame, if this document lies in one right below it. */
+const frameName = window !== window.top && window.parent === window.top ? window.name : "";
+
+const thisFrame = () => ({ name: frameName, address: location.href });
+
+/** Where named frames don't go, since what is there lets no frame show it: a pattern. */
+declare const frameExits: string;
+
 function keepLinksInWindow(tell: Tell): void {
   const takeUserAction = followUser();
   const requestWindow = (address: string) => {
-    if (takeUserAction()) tell({ kind: "window-requested", address });
+    if (!takeUserAction()) return;
+    tell({ kind: "window-requested", address, ...(frameName && { frame: thisFrame() }) });
   };
+  const exits = frameName && frameExits ? new RegExp(frameExits) : undefined;
+  if (exits) {
+    navigation.addEventListener("navigate", (event) => {
+      const { url } = event.destination;
+      if (!event.cancelable || !exits.test(url)) return;
+      event.preventDefault();
+      requestWindow(url);
+    });
+  }
   const onClick = (event: MouseEvent) => {
     const link = event.defaultPrevented ? undefined : linkOf(event);
     if (!link || event.button === 2) return;
@@ -154,6 +184,7 @@ export function guardFrame(tell: Tell): void {
   refuseStrayFiles();
   reportKeys(tell);
   if (window !== window.top) reportEscape(tell);
+  if (frameName) reportFailure(tell);
   for (const type of ["focus", "blur"]) {
     window.addEventListener(type, () => tell({ kind: "focus-changed" }));
   }

@@ -16,8 +16,9 @@ export interface PageScripts {
 export const lineWorld = "shell";
 
 /** The origins are those of the program's own pages. */
-export const isolatedScript = (origins: readonly string[]) => `(() => {
+export const isolatedScript = (origins: readonly string[], frameExits = "") => `(() => {
 const origins = ${JSON.stringify(origins)};
+const frameExits = ${JSON.stringify(frameExits)};
 ${line}
 if (window !== window.top) return;
 ${overlay}

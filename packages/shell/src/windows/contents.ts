@@ -2,6 +2,8 @@ import type {
   CancellableEvent,
   Caller,
   ContextMenuRequest,
+  FrameFailure,
+  NamedFrame,
   PageContents,
   ShellWindow,
 } from "../desktop-shell.ts";
@@ -46,7 +48,8 @@ export class WindowContents implements PageContents, PageObserver {
   #destroyed = false;
 
   readonly #willNavigate = new Listeners<[Leaving]>();
-  readonly #windowRequested = new Listeners<[string]>();
+  readonly #windowRequested = new Listeners<[string, NamedFrame?]>();
+  readonly #frameFailed = new Listeners<[FrameFailure]>();
   readonly #contextMenu = new Listeners<[ContextMenuRequest]>();
   readonly #frameEscape = new Listeners();
   readonly #ended = new Listeners();
@@ -56,6 +59,7 @@ export class WindowContents implements PageContents, PageObserver {
   readonly onGone = this.load.onGone;
   readonly onWillNavigate = this.#willNavigate.add;
   readonly onWindowRequested = this.#windowRequested.add;
+  readonly onFrameFailed = this.#frameFailed.add;
   readonly onContextMenu = this.#contextMenu.add;
   readonly onFrameEscape = this.#frameEscape.add;
   readonly onDestroyed = this.#ended.add;
@@ -170,7 +174,10 @@ export class WindowContents implements PageContents, PageObserver {
         this.#contextMenu.emit(message.request);
         break;
       case "window-requested":
-        this.#windowRequested.emit(message.address);
+        this.#windowRequested.emit(message.address, message.frame);
+        break;
+      case "frame-failed":
+        this.#frameFailed.emit(message.failure);
         break;
       case "escape":
         this.#frameEscape.emit();
