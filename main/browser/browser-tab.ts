@@ -1,7 +1,7 @@
 import type { EventArguments, EventChannel } from "@zundra/protocol/page-api/types";
 import type { BrowserTabState } from "@zundra/protocol/records/browser";
 import type { Rectangle } from "@zundra/shell/desktop-shell";
-import type { WebMenuRequest, WebPage, WebView } from "@zundra/shell/views";
+import type { Cover, WebMenuRequest, WebPage, WebView } from "@zundra/shell/views";
 import type { Clock } from "@zundra/system/clock";
 import type { OpenWindow } from "../open-windows.ts";
 import { webAddress } from "./browser-address.ts";
@@ -72,7 +72,7 @@ export class BrowserTab {
   #automation: boolean;
   #visible = false;
   #bounds: Rectangle = desktopSize;
-  #covered: readonly Rectangle[] = [];
+  #covered: readonly Cover[] = [];
   /** Where it is on the way to, or didn't arrive. */
   #attempted: string | undefined;
   #committed = false;
@@ -286,7 +286,7 @@ export class BrowserTab {
   }
 
   /** The window shows the tab there, or not at all. */
-  place(bounds: Rectangle, visible: boolean, covered: readonly Rectangle[]): void {
+  place(bounds: Rectangle, visible: boolean, covered: readonly Cover[]): void {
     const isShown = visible && bounds.width > 0 && bounds.height > 0;
     const isOtherWidth = Math.abs(bounds.width - this.#bounds.width) >= 8;
     if (isShown) this.#bounds = bounds;

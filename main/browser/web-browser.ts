@@ -1,6 +1,6 @@
 import type { BrowserTabState } from "@zundra/protocol/records/browser";
 import type { Rectangle, ShellWindow } from "@zundra/shell/desktop-shell";
-import type { Views, WebPage, WebSession, WebView } from "@zundra/shell/views";
+import type { Cover, Views, WebPage, WebSession, WebView } from "@zundra/shell/views";
 import type { OpenWindow } from "../open-windows.ts";
 import { browserUrl } from "./browser-address.ts";
 import { BrowserTab, type TabSurroundings } from "./browser-tab.ts";
@@ -80,7 +80,7 @@ export class WebBrowser {
     id: string,
     bounds: Rectangle | undefined,
     visible: boolean,
-    covered: readonly Rectangle[] = [],
+    covered: readonly Cover[] = [],
   ): void {
     if (bounds && !Object.values(bounds).every(Number.isFinite)) return;
     const place = bounds ?? { x: 0, y: 0, width: 0, height: 0 };

@@ -1,4 +1,5 @@
 import type { Rectangle } from "@zundra/shell/desktop-shell";
+import type { Cover } from "@zundra/shell/views";
 import type { BrowserTab } from "./browser-tab.ts";
 
 const maximumTabs = 8;
@@ -8,7 +9,7 @@ const successionMs = 3000;
 export interface TabPlace {
   bounds: Rectangle;
   visible: boolean;
-  covered: readonly Rectangle[];
+  covered: readonly Cover[];
 }
 
 /** A tab whose view is still being made. */

@@ -264,7 +264,6 @@ export class FakeWebSession implements WebSession {
   removeCookie = async (cookie: WebCookie) => {
     this.kept = this.kept.filter((kept) => kept !== cookie);
   };
-  flush = async () => {};
   clear = async (origin?: string) => {
     this.cleared.push(origin);
     if (origin === undefined) this.kept = [];

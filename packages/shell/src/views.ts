@@ -77,12 +77,17 @@ export type EditCommand = "undo" | "redo" | "cut" | "copy" | "paste" | "selectAl
  */
 export type ViewState = "shown" | "working" | "asleep";
 
+export interface Cover extends Rectangle {
+  /** Of its corners. */
+  radius?: number | undefined;
+}
+
 export interface WebView extends WebPage {
   /**
    * In the program's page, from its upper left corner. What of that lies above it, such as an open menu, is
    * `covered`: the page of the web is seen and clicked through a hole in the program's.
    */
-  place(bounds: Rectangle, state: ViewState, covered?: readonly Rectangle[]): void;
+  place(bounds: Rectangle, state: ViewState, covered?: readonly Cover[]): void;
   zoom: number;
   muted: boolean;
   readonly audible: boolean;
@@ -227,8 +232,6 @@ export interface WebSession {
   ): Unsubscribe;
   cookies(): Promise<readonly WebCookie[]>;
   removeCookie(cookie: WebCookie): Promise<void>;
-  /** Writes cookies to the disk. */
-  flush(): Promise<void>;
   /** Removes all that an origin has stored here, or all of all. */
   clear(origin?: string): Promise<void>;
 }

@@ -8,11 +8,21 @@ const layers = [
   ".sidebar-shade",
 ].join(", ");
 
-/** The places of everything that lies above the page at the moment, with the line around it, in pixels of the window. */
-export const coveredAreas = (): DOMRect[] =>
+/** The place of something above the page, and how round its corners are, in pixels of the window. */
+export interface CoveredArea {
+  place: DOMRect;
+  radius: number;
+}
+
+/** Everything that lies above the page at the moment, with the line around it. */
+export const coveredAreas = (): CoveredArea[] =>
   [...document.querySelectorAll(layers)]
     .filter((layer) => layer.checkVisibility())
     .map((layer) => {
       const { x, y, width, height } = layer.getBoundingClientRect();
-      return new DOMRect(x - 1, y - 1, width + 2, height + 2);
+      const radius = parseFloat(getComputedStyle(layer).borderTopLeftRadius) || 0;
+      return {
+        place: new DOMRect(x - 1, y - 1, width + 2, height + 2),
+        radius: radius && radius + 1,
+      };
     });

@@ -49,6 +49,10 @@ export const viewBoundsSchema = z.object({
 });
 export type ViewBounds = z.infer<typeof viewBoundsSchema>;
 
+/** What lies above a view, such as an open menu with round corners. */
+export const viewCoverSchema = z.extend(viewBoundsSchema, { radius: z.optional(z.number()) });
+export type ViewCover = z.infer<typeof viewCoverSchema>;
+
 /** An agent needs the user in the browser. */
 export const browserHandoverSchema = record({
   id: z.string(),

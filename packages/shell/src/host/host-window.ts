@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Connection, ProtocolEvent, Session } from "../browser/connection.ts";
-import type { Area, FromHost, HostCalls, NewFrame } from "../in-page/host/messages.ts";
+import type { CoveredArea, FromHost, HostCalls, NewFrame } from "../in-page/host/messages.ts";
 import { Listeners } from "../listeners.ts";
 import type { MediaFeature } from "../page/page.ts";
 import script from "../in-page/host/host.ts?script";
@@ -161,7 +161,7 @@ export class HostWindow {
   }
 
   /** Menus and dialogs of the shell lie there, in the program's page. They have the keyboard meanwhile. */
-  cover(areas: readonly Area[]): void {
+  cover(areas: readonly CoveredArea[]): void {
     const [focused] = this.#focused;
     if (areas.length > 0 && focused !== undefined && focused !== this.#program) {
       this.#before = focused;

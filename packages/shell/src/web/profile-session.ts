@@ -122,9 +122,6 @@ export class ProfileSession implements WebSession {
     );
   }
 
-  /** The browser writes them by itself within seconds, and when it ends. */
-  async flush(): Promise<void> {}
-
   async clear(origin?: string): Promise<void> {
     const origins = origin === undefined ? await this.#options.storedOrigins() : [origin];
     await this.#options.usePage(async (session, clearAll) => {

@@ -82,6 +82,8 @@ export class FramePage implements WebPage {
   #back = false;
   #forward = false;
   #lastInput = -Infinity;
+  /** Since then it has asked the user something. */
+  #hasAsked = false;
 
   constructor(options: PageOptions) {
     const { id, window, host, connection, browser, guest } = options;
@@ -303,6 +305,10 @@ export class FramePage implements WebPage {
         this.#askForWindow(message);
         break;
       case "dialog":
+        this.#hasAsked = true;
+        if (this.#focused || performance.now() - this.#lastInput < activeTime) {
+          this.options.host.tell("focusQuestion", this.options.frame);
+        }
         this.emit("dialog", { type: message.kind, message: message.message });
         break;
       case "insists":
@@ -347,6 +353,8 @@ export class FramePage implements WebPage {
       case "input":
         if (this.#protocol.sendsInput) break;
         this.#lastInput = performance.now();
+        if (this.#hasAsked) this.options.host.tell("wasUsed", this.options.frame);
+        this.#hasAsked = false;
         this.emit("user-input", { type: message.by });
         break;
       case "outside":
@@ -379,6 +387,7 @@ export class FramePage implements WebPage {
   /** Where a script runs without end, no other document would come in the place of its own. */
   async #endIfStuck(): Promise<void> {
     if (this.#isFirst || this.#isGone) return;
+    if (this.#hasAsked) this.options.host.tell("dismiss", this.options.frame);
     const answer = this.session.send("Runtime.evaluate", { expression: "0" }).then(
       () => true,
       () => true,

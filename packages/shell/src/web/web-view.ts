@@ -1,6 +1,6 @@
 import type { Rectangle } from "../desktop-shell.ts";
 import type { FrameMessage } from "../host/host-window.ts";
-import type { ViewState, WebView } from "../views.ts";
+import type { Cover, ViewState, WebView } from "../views.ts";
 import { FramePage, type PageOptions } from "./web-page.ts";
 
 /** A tab: a page of the web in a place that the program gives it. */
@@ -59,7 +59,7 @@ export class FrameView extends FramePage implements WebView {
     this.session.tell("Emulation.setUserAgentOverride", { userAgent: text });
   }
 
-  place(bounds: Rectangle, state: ViewState, covered: readonly Rectangle[] = []): void {
+  place(bounds: Rectangle, state: ViewState, covered: readonly Cover[] = []): void {
     const { host, frame } = this.options;
     // Keys would go on to a page that nobody sees any more.
     if (state !== "shown" && this.focused) host.focusProgram();

@@ -1,4 +1,4 @@
-import type { ViewBounds } from "@zundra/protocol/records/browser";
+import type { ViewBounds, ViewCover } from "@zundra/protocol/records/browser";
 import { coveredAreas } from "../../kit/covered-areas.ts";
 import type { WorkspaceApi } from "../../store/workspace-api.ts";
 
@@ -86,19 +86,23 @@ export class ViewPlace {
     const place = stage.getBoundingClientRect();
     onWidth(Math.round(place.width));
     const isSeen = this.#isSeen && place.width > 0 && place.height > 0;
-    const above = isSeen ? coveredAreas().filter((area) => overlap(area, place)) : [];
-    const isHidden = above.some((area) => covers(area, place));
+    const above = isSeen ? coveredAreas().filter((area) => overlap(area.place, place)) : [];
+    const isHidden = above.some((area) => covers(area.place, place));
     if (isHidden && this.#picture === "none") void this.#takePicture();
     // Until there is a picture of it, the page itself shows around the dialog.
     const covered =
       isHidden && this.#picture === "there"
-        ? [place]
-        : above.filter((area) => !covers(area, place));
-    this.#tell(boundsOf(place), isSeen, covered.map(boundsOf));
+        ? [{ place, radius: 0 }]
+        : above.filter((area) => !covers(area.place, place));
+    const areas = covered.map((area) => ({
+      ...boundsOf(area.place),
+      ...(area.radius && { radius: area.radius }),
+    }));
+    this.#tell(boundsOf(place), isSeen, areas);
     if (!isHidden && this.#picture !== "none") this.#leavePicture();
   }
 
-  #tell(bounds: ViewBounds, isVisible: boolean, covered: ViewBounds[] = []): void {
+  #tell(bounds: ViewBounds, isVisible: boolean, covered: ViewCover[] = []): void {
     const { api, tabId } = this.#options;
     const told = JSON.stringify([bounds, isVisible, covered]);
     if (told === this.#told) return;

@@ -4,6 +4,7 @@ import {
   browserHandoverSchema,
   browserTabStateSchema,
   viewBoundsSchema,
+  viewCoverSchema,
 } from "../../records/browser.ts";
 import { record } from "../../records/record.ts";
 import { chatId, id, nothing, path } from "../arguments.ts";
@@ -33,7 +34,7 @@ export const browser = {
     tabId,
     { bounds: z.nullish(viewBoundsSchema) },
     { visible: z.boolean() },
-    { covered: z.optional(z.array(viewBoundsSchema)) },
+    { covered: z.optional(z.array(viewCoverSchema)) },
   ]),
   /** "navigate", "back", "find", "zoom-in", "external" and so on. */
   command: call(

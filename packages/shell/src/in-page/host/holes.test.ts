@@ -12,4 +12,10 @@ test("a hole leaves what lies above it", () => {
     "M100 80h200v70h-200",
   ]);
   expect(around({ x: 0, y: 0, width: 999, height: 999 })).toEqual([]);
+  // Only the corners that lie in the hole are round.
+  const menu = { x: 250, y: 100, width: 100, height: 30, radius: 10 };
+  expect(around(menu).slice(3)).toEqual([
+    "M250 100h10A10 10 0 0 0 250 110",
+    "M250 130h10A10 10 0 0 1 250 120",
+  ]);
 });

@@ -9,9 +9,9 @@ import type {
   NewWindowEvent,
   PermissionEvent,
 } from "./controlled-frame.ts";
-import { pathAround } from "./holes.ts";
-import type { Area, FrameKind, FramePlace, FromHost, HostCalls } from "./messages.ts";
-import { askQuestion, makePopup, useWords, type PopupPanel } from "./panels.ts";
+import { openParts, pathAround } from "./holes.ts";
+import type { Area, CoveredArea, FrameKind, FramePlace, FromHost, HostCalls } from "./messages.ts";
+import { askQuestion, makePopup, useWords, type PopupPanel, type Question } from "./panels.ts";
 
 declare const tellShell: (json: string) => void;
 
@@ -23,26 +23,29 @@ interface Frame {
   element: ControlledFrame;
   place?: FramePlace;
   zoom: number;
-  /** Its questions that came at once when the user had answered the one before. */
+  /** Its questions since the user's hand was on it. */
+  asked: number;
+  /** Those of them that came at once after the one before. */
   pressing: number;
   answered: number;
   popup?: PopupPanel;
-  /** Takes away the question that its page waits for. */
-  closeQuestion?: () => void;
+  /** Its page waits for the answer. */
+  question?: Question;
 }
 
-/** A page that asks as often in a row, each time within so many milliseconds, is no longer heard. */
-const mostPressing = 4;
-/** One that goes on all the same could no longer be left for another page. */
-const mostUnheard = 40;
+/** A page that asks as often is no longer heard, until its user does something in it. */
+const mostAsked = 4;
+/** One that goes on all the same, each time within so many milliseconds, could not be left for another page. */
+const mostPressing = 40;
 const pressingTime = 1000;
 
 const frames = new Map<number, Frame>();
 /** What has the keyboard when the window has it. */
 let focused: ControlledFrame | undefined;
 let scale = 1;
+let nextScale = 1;
 /** Menus and dialogs of the shell, which lie in the program's page. */
-let layers: readonly Area[] = [];
+let layers: readonly CoveredArea[] = [];
 
 function frameOf(id: number): Frame {
   const frame = frames.get(id);
@@ -72,7 +75,8 @@ function ask(answer: (yes: boolean, text?: string) => void): number {
  */
 const edge = () => Math.max(0, (outerWidth - innerWidth) / 2);
 
-const inProgram = ({ x, y, width, height }: Area): Area => ({
+const inProgram = ({ x, y, width, height, radius = 0 }: CoveredArea): CoveredArea => ({
+  radius: radius * scale,
   x: x * scale,
   y: y * scale,
   width: width * scale,
@@ -118,11 +122,28 @@ function cutHole(): void {
   program.element.style.clipPath = shown
     ? pathAround(inProgram(shown.bounds), [...shown.covered, ...layers].map(inProgram))
     : "";
+  showQuestions();
+}
+
+/** Nobody would know who asks above a dialog that hides the page. */
+function showQuestions(): void {
+  for (const { place, question } of frames.values()) {
+    if (place?.state === "asleep") question?.close();
+    else if (place) {
+      question?.setShown(openParts(place.bounds, [...place.covered, ...layers]).length > 0);
+    }
+  }
 }
 
 function layOutAll(): void {
   for (const frame of frames.values()) layOut(frame);
   cutHole();
+}
+
+function useScale(): void {
+  if (nextScale === scale) return;
+  scale = nextScale;
+  layOutAll();
 }
 
 /** In the order of their layers. */
@@ -145,28 +166,27 @@ function listen(frame: Frame): void {
   element.addEventListener("dialog", (event) => {
     const asked = event as DialogEvent;
     event.preventDefault();
-    // Nobody would know who asks.
-    if (frame.place?.state === "asleep") {
-      asked.dialog.cancel();
-      return;
-    }
     const isPressing = performance.now() - frame.answered < pressingTime;
     frame.pressing = isPressing ? frame.pressing + 1 : 0;
-    if (frame.pressing >= mostPressing) {
+    // Nobody would know who asks in a page that isn't there.
+    if (frame.asked === mostAsked || frame.place?.state === "asleep") {
       frame.answered = performance.now();
       asked.dialog.cancel();
-      if (frame.pressing === mostUnheard) tell({ type: "insists", frame: id });
+      if (frame.pressing === mostPressing) tell({ type: "insists", frame: id });
       return;
     }
+    frame.asked += 1;
     const place = element.getBoundingClientRect();
-    frame.closeQuestion = askQuestion(asked, place, () => {
+    frame.question = askQuestion(asked, place, (hadKeyboard) => {
       frame.answered = performance.now();
-      delete frame.closeQuestion;
+      delete frame.question;
+      if (!hadKeyboard) return;
       // A page that asks again at once must not take the keyboard from its own question.
       setTimeout(() => {
-        if (!frame.closeQuestion && frames.has(id)) giveFocus(element);
+        if (!frame.question && frames.has(id)) giveFocus(element);
       }, 50);
     });
+    showQuestions();
     const { messageType, messageText } = asked;
     tell({ type: "dialog", frame: id, kind: messageType, message: messageText });
   });
@@ -226,7 +246,7 @@ function boxAt(box: Area, region: string): HTMLElement {
 const host: HostCalls = {
   add(id, { kind, partition, question, size }) {
     const element = document.createElement("controlledframe") as ControlledFrame;
-    const frame: Frame = { id, kind, element, zoom: 1, pressing: 0, answered: -Infinity };
+    const frame: Frame = { id, kind, element, zoom: 1, asked: 0, pressing: 0, answered: -Infinity };
     element.partition = `persist:${partition}`;
     element.style.cssText = `border: 0; z-index: ${heights[kind]}`;
     listen(frame);
@@ -255,8 +275,8 @@ const host: HostCalls = {
     element.focus();
   },
   remove(id) {
-    const { element, popup, closeQuestion } = frameOf(id);
-    closeQuestion?.();
+    const { element, popup, question } = frameOf(id);
+    question?.close();
     const hadKeyboard = focused === element || popup?.root.contains(document.activeElement);
     frames.delete(id);
     (popup?.root ?? element).remove();
@@ -278,7 +298,17 @@ const host: HostCalls = {
     else if (act.name === "focus") giveFocus(element);
     else void element[act.name]();
   },
+  focusQuestion(id) {
+    frameOf(id).question?.focus();
+  },
+  dismiss(id) {
+    frameOf(id).question?.close();
+  },
+  wasUsed(id) {
+    frameOf(id).asked = 0;
+  },
   place(id, place) {
+    useScale();
     const frame = frameOf(id);
     frame.place = place;
     layOut(frame);
@@ -293,8 +323,11 @@ const host: HostCalls = {
     cutHole();
   },
   setScale(now) {
-    scale = now;
-    layOutAll();
+    // Places that were measured before would lie elsewhere, such as above a chat. New ones come in a moment.
+    const hasPage = [...frames.values()].some(({ place }) => place?.state === "shown");
+    nextScale = now;
+    if (hasPage) setTimeout(useScale, 500);
+    else useScale();
   },
   setBackground(id, color) {
     frameOf(id).element.style.background = color;

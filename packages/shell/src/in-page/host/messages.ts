@@ -8,6 +8,12 @@ export interface Area {
   height: number;
 }
 
+/** Something that lies above a page of the web. */
+export interface CoveredArea extends Area {
+  /** Of its corners. */
+  radius?: number | undefined;
+}
+
 /** What lies in a frame: the program's page, a page of the web, or a pop-up of such a page. */
 export type FrameKind = "program" | "tab" | "popup";
 
@@ -15,7 +21,7 @@ export interface FramePlace {
   state: "shown" | "working" | "asleep";
   bounds: Area;
   /** What of the program's page lies above it, such as an open menu. */
-  covered: readonly Area[];
+  covered: readonly CoveredArea[];
 }
 
 /** What a frame's element can do. */
@@ -38,9 +44,15 @@ export interface HostCalls {
   add(id: number, options: NewFrame): void;
   remove(id: number): void;
   act(id: number, act: FrameAct): void;
+  /** The user was in the page when it asked. Nobody shall answer with what was meant for something else. */
+  focusQuestion(id: number): void;
+  /** The page's question no longer matters. */
+  dismiss(id: number): void;
+  /** The user's hand was on the page after it had asked something. */
+  wasUsed(id: number): void;
   place(id: number, place: FramePlace): void;
   /** What of the program's page the shell's own menus and dialogs lie on. */
-  cover(areas: readonly Area[]): void;
+  cover(areas: readonly CoveredArea[]): void;
   /** How large the program's page draws what it measures. */
   setScale(scale: number): void;
   setBackground(id: number, color: string): void;

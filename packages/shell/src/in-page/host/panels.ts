@@ -11,8 +11,7 @@ styles.replaceSync(`
     border-radius: 10px; box-shadow: 0 0 0 1px light-dark(#0000001f, #ffffff1f), 0 12px 40px #00000059;
   }
   .question { gap: 12px; width: min(400px, calc(100vw - 32px)); padding: 16px; }
-  .question[open] { margin: 0; border: 0; }
-  .question::backdrop { background: none; }
+  .question[hidden] { display: none; }
   .origin { font-weight: 600; overflow-wrap: anywhere; }
   .message { max-height: 40vh; overflow: auto; white-space: pre-wrap; overflow-wrap: anywhere; }
   .buttons { display: flex; justify-content: end; gap: 8px; }
@@ -62,11 +61,25 @@ function addStyles(): void {
   if (!document.adoptedStyleSheets.includes(styles)) document.adoptedStyleSheets.push(styles);
 }
 
-/** Asks what a page wants to know, in the middle of the page. Its scripts stand still until then. */
-export function askQuestion(event: DialogEvent, page: Area, done: () => void): () => void {
+/** What a page wants to know. Its scripts stand still until there is an answer. */
+export interface Question {
+  /** The answer is no. */
+  close(): void;
+  setShown(isShown: boolean): void;
+  focus(): void;
+}
+
+/** Asks in the middle of the page, while all else goes on. */
+export function askQuestion(
+  event: DialogEvent,
+  page: Area,
+  done: (hadKeyboard: boolean) => void,
+): Question {
   const { messageType, messageText, defaultPromptText, dialog } = event;
   addStyles();
-  const panel = element("dialog", "panel question");
+  const panel = element("div", "panel question");
+  panel.role = "alertdialog";
+  panel.ariaLabel = messageText;
   const field = element("input", "answer");
   field.value = defaultPromptText;
   const cancel = element("button", "", words.cancel);
@@ -81,23 +94,28 @@ export function askQuestion(event: DialogEvent, page: Area, done: () => void): (
   const close = (isYes: boolean) => {
     if (!isOpen) return;
     isOpen = false;
+    const hadKeyboard = panel.contains(document.activeElement);
     panel.remove();
     if (isYes) dialog.ok(messageType === "prompt" ? field.value : undefined);
     else dialog.cancel();
-    done();
+    done(hadKeyboard);
   };
   ok.addEventListener("click", () => close(true));
   cancel.addEventListener("click", () => close(false));
   field.addEventListener("keydown", ({ key, isComposing }) => {
     if (key === "Enter" && !isComposing) close(true);
   });
-  panel.addEventListener("cancel", () => close(false));
+  panel.addEventListener("keydown", ({ key, isComposing }) => {
+    if (key === "Escape" && !isComposing) close(false);
+  });
   document.body.append(panel);
-  panel.showModal();
   panel.style.left = `${Math.max(16, page.x + (page.width - panel.offsetWidth) / 2)}px`;
   panel.style.top = `${Math.max(16, page.y + Math.min(80, page.height / 4))}px`;
-  (messageType === "prompt" ? field : ok).focus();
-  return () => close(false);
+  return {
+    close: () => close(false),
+    setShown: (isShown) => (panel.hidden = !isShown),
+    focus: () => (messageType === "prompt" ? field : ok).focus(),
+  };
 }
 
 export interface PopupPanel {

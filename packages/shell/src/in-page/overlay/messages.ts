@@ -1,4 +1,4 @@
-import type { Box } from "../messages.ts";
+import type { CoveredArea } from "../host/messages.ts";
 import type { FileFilter } from "../../desktop-shell.ts";
 import type { LayerWords } from "./labels.ts";
 import type { KeyPress } from "./menu-keys.ts";
@@ -189,7 +189,7 @@ export type ToScript =
 /** Where the layer hides what lies below: a page of the web must not show through it. */
 export interface CoveredMessage {
   type: "covered";
-  areas: Box[];
+  areas: CoveredArea[];
 }
 
 export type FromScript =

@@ -1,5 +1,5 @@
 import { isBrowserChord } from "../browser-chords.ts";
-import type { Box } from "../messages.ts";
+import type { CoveredArea } from "../host/messages.ts";
 import { element } from "./element.ts";
 import type { LayerWords } from "./labels.ts";
 import chooserStyles from "./chooser.css?inline";
@@ -41,10 +41,10 @@ export class Stage {
   #queue: Promise<unknown> = Promise.resolve();
   #lastTurn = 0;
   #closeMenu: (() => void) | undefined;
-  readonly #cover: (areas: Box[]) => void;
+  readonly #cover: (areas: CoveredArea[]) => void;
 
   /** Hears what of the page is covered, whenever that changes. */
-  constructor(cover: (areas: Box[]) => void) {
+  constructor(cover: (areas: CoveredArea[]) => void) {
     this.#cover = cover;
   }
 
@@ -149,7 +149,7 @@ class StageFrame {
     words: LayerWords,
     onKey: (event: KeyboardEvent) => void,
     onTaken: () => void,
-    cover: (areas: Box[]) => void,
+    cover: (areas: CoveredArea[]) => void,
   ) {
     const frame = element("iframe", {});
     this.#dialog.append(frame);
@@ -193,14 +193,15 @@ class StageFrame {
   }
 
   /** A dialog wants all attention, a menu only its place. */
-  #covered(): Box[] {
+  #covered(): CoveredArea[] {
     const { body } = this.document;
     const covering = body.querySelector(".dialog")
       ? [body]
       : [...body.querySelectorAll("[role='menu'], [role='menubar']")];
     return covering.map((element) => {
       const { x, y, width, height } = element.getBoundingClientRect();
-      return { x, y, width, height };
+      const radius = parseFloat(getComputedStyle(element).borderTopLeftRadius);
+      return { x, y, width, height, radius };
     });
   }
 
