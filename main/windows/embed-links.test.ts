@@ -26,9 +26,10 @@ test("a frame stays with what can be shown in it", () => {
   expect(addresses.filter((address) => !embedExits.test(address))).toEqual([film, map, watch]);
 });
 
+const failed = (name: string, address: string, code = 403) =>
+  embedFailure({ name, address, code })?.url;
+
 test("a page hears which player or map has failed, and of no other frame", () => {
-  const failed = (name: string, address: string, code = 403) =>
-    embedFailure({ name, address, code })?.url;
   expect(failed("zundra-media-a", film)).toBe("zundra-media:zundra-media-a");
   expect(failed("zundra-media-a", "chrome-error://chromewebdata/", -2)).toBeDefined();
   expect(failed("zundra-map-b", map)).toBe("zundra-map:zundra-map-b");

@@ -9,12 +9,9 @@ export function useAccountDevices(): readonly AccountDevice[] {
   useEffect(() => {
     if (!api) return undefined;
     let isShown = true;
+    const take = (next: readonly AccountDevice[]) => isShown && setDevices(next);
     // What was read last stays while the service doesn't answer.
-    const look = () =>
-      void api.list().then(
-        (next) => isShown && setDevices(next),
-        () => undefined,
-      );
+    const look = () => void api.list().then(take, () => undefined);
     window.addEventListener("focus", look);
     look();
     return () => {
