@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
-import { ManualClock } from "../../tests/doubles/manual-clock.ts";
+import { ManualClock, settled } from "../../tests/doubles/manual-clock.ts";
 import { type FakeShell, fakeShell, type FakeWindow } from "../../tests/doubles/desktop-shell.ts";
 import { type OpenWindow, OpenWindows } from "../open-windows.ts";
 import { WindowMaker, type WindowMakerOptions, type WindowRequest } from "./create-window.ts";
@@ -216,10 +216,16 @@ function makeBundles() {
     arm(version, rolledBack) {
       rollBack = rolledBack;
       told.push(`arm ${version}`);
-      return () => void told.push(`end ${version}`);
+      return {
+        loaded: () => void told.push(`loaded ${version}`),
+        end: () => void told.push(`end ${version}`),
+      };
     },
     ready: (version) => void told.push(`ready ${version}`),
-    crash: (version) => (told.push(`crash ${version}`), page("1")),
+    async crash(version) {
+      told.push(`crash ${version}`);
+      return page("1");
+    },
   };
   return { bundles, told, rollBack: (bundle = page("0")) => rollBack?.(bundle) };
 }
@@ -233,15 +239,18 @@ test("an installed page must prove itself at every load, and otherwise gives way
   maker.pageReady(open, "/2/index.html");
   expect(told.splice(0)).toEqual(["end 2", "ready 2"]);
 
+  window.contents.gone.raise("browser-crashed");
+  expect(told.splice(0)).toEqual(["arm 2"]);
   window.contents.gone.raise("crashed");
-  expect(told.splice(0)).toEqual(["crash 2", "arm 1"]);
+  await settled();
+  expect(told.splice(0)).toEqual(["end 2", "crash 2", "arm 1"]);
   rollBack();
   expect(told.splice(0)).toEqual(["end 1", "arm 0"]);
   maker.openBundle(page("3"));
   window.close();
   expect(told).toEqual(["end 0", "arm 3", "end 3"]);
   expect(window.contents.loads.map(({ path }) => path)).toEqual(
-    ["2", "1", "0", "3"].map((version) => page(version).path),
+    ["2", "2", "1", "0", "3"].map((version) => page(version).path),
   );
 });
 

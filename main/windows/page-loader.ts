@@ -11,18 +11,22 @@ export interface PageBundle {
   assistantPath?: string;
 }
 
+/** The trial of one load. */
+export interface PageTrial {
+  /** The page is there, and has to tell soon that it is drawn. */
+  loaded: () => void;
+  end: () => void;
+}
+
 /** The installed pages, and how they prove themselves. */
 export interface PageBundles {
   /** What the windows of this run load. */
   entry(): PageBundle;
-  /**
-   * Begins the trial of one load and returns what ends it. When no page reports ready in time,
-   * `rolledBack` gets what to load instead.
-   */
-  arm(version: string, rolledBack: (bundle: PageBundle) => void): () => void;
+  /** When no page reports ready in time, `rolledBack` gets what to load instead. */
+  arm(version: string, rolledBack: (bundle: PageBundle) => void): PageTrial;
   ready(version: string): void;
   /** The page's process ended; gives what to load now. */
-  crash(version: string): PageBundle;
+  crash(version: string): Promise<PageBundle>;
 }
 
 export interface PageLoaderOptions {
@@ -38,7 +42,7 @@ export interface PageLoaderOptions {
 export class PageLoader {
   readonly #options: PageLoaderOptions;
   #bundle: PageBundle | undefined;
-  #endTrial = () => {};
+  #trial: PageTrial | undefined;
 
   constructor(options: PageLoaderOptions) {
     this.#options = options;
@@ -56,7 +60,7 @@ export class PageLoader {
     this.stop();
     const { path, version } = this.#bundle ?? {};
     if (version !== undefined && bundles) {
-      this.#endTrial = bundles.arm(version, (bundle) => this.open(bundle));
+      this.#trial = bundles.arm(version, (bundle) => this.open(bundle));
     }
     const loaded =
       entry.kind === "url"
@@ -64,6 +68,11 @@ export class PageLoader {
         : contents.loadFile(path ?? entry.path, entry.query);
     // Whoever brings pages back hears of failures from the contents.
     loaded.catch(() => {});
+  }
+
+  /** The page has loaded all that it needs to begin. */
+  loaded(): void {
+    this.#trial?.loaded();
   }
 
   /** Loads the pages of another bundle. */
@@ -81,15 +90,16 @@ export class PageLoader {
   }
 
   /** The process of a page on trial ended. */
-  crashed(): void {
+  async crashed(): Promise<void> {
     const version = this.#bundle?.version;
-    const bundle = version === undefined ? undefined : this.#options.bundles?.crash(version);
-    if (bundle) this.open(bundle);
+    if (version === undefined || !this.#options.bundles) return;
+    this.stop();
+    this.open(await this.#options.bundles.crash(version));
   }
 
   stop(): void {
-    this.#endTrial();
-    this.#endTrial = () => {};
+    this.#trial?.end();
+    this.#trial = undefined;
   }
 
   #firstBundle(): PageBundle | undefined {

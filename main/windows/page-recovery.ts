@@ -43,6 +43,7 @@ export class PageRecovery {
     const { contents, loader } = options;
     contents.onLoadStarted(() => this.#leave());
     contents.onLoadFinished(() => {
+      loader.loaded();
       if (!this.#isMounted) this.#next(blankCheckMs, () => inBackground(this.#checkBlank()));
     });
     contents.onLoadFailed(({ mainFrame, code }) => {
@@ -52,7 +53,8 @@ export class PageRecovery {
       // The end of the program takes its pages along.
       if (reason === "clean-exit" || this.#isOver()) return;
       this.#leave();
-      if (loader.isOnTrial) loader.crashed();
+      if (reason === "browser-crashed" && loader.isOnTrial) loader.load();
+      else if (loader.isOnTrial) inBackground(loader.crashed());
       else this.#recover(crash, () => contents.reload({ bypassCache: true }));
     });
   }

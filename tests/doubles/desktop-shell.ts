@@ -274,6 +274,7 @@ export function fakeShell() {
 
   const shell: DesktopShell = {
     prepareViews: async () => {},
+    addPages: () => {},
     application: {
       name: "Zundra",
       version: "1.2.3",

@@ -51,7 +51,7 @@ async function start(): Promise<void> {
     restoreWhenBackgrounded: () => {},
     bundles: {
       entry: () => ({ path: join(folder, "index.html") }),
-      arm: () => () => {},
+      arm: () => ({ loaded: () => {}, end: () => {} }),
       ready: () => {},
       crash: () => expect.unreachable(),
     },

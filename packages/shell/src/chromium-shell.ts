@@ -211,5 +211,6 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
       wantsWeb = true;
       (await keeper.get()).prepareHost();
     },
+    addPages: (pages, folder) => files.add(pages, folder),
   };
 }

@@ -27,6 +27,8 @@ export interface DesktopShell {
    * way; where it can't be done, nothing changes.
    */
   prepareViews(): Promise<void>;
+  /** Opens another folder with pages of the program; `name` stands for it in their addresses. */
+  addPages(name: string, folder: string): void;
 }
 
 /** Removes the listener that was added. A second call does nothing. */

@@ -25,6 +25,12 @@ test("a file has an address that leads back to it", async () => {
     data: Buffer.from("page"),
   });
   expect(() => files.addressOf(join(home, "secret"))).toThrow("in no folder with pages");
+  files.add("new", join(home, "pages/a b"));
+  files.add("app", home);
+  expect(files.fileOf("https://app.zundra.invalid/new/x.html")).toBe(
+    join(home, "pages/a b/x.html"),
+  );
+  expect(files.fileOf(address)).toBe(file);
 });
 
 test.each([

@@ -43,10 +43,16 @@ export interface ServedFile {
 
 /** Pages and what belongs to them, in folders that have a name each: `/<name>/path/in/folder`. */
 export class PageFiles {
-  readonly #folders: readonly (readonly [name: string, folder: string])[];
+  readonly #folders: (readonly [name: string, folder: string])[];
 
   constructor(folders: Readonly<Record<string, string>>) {
     this.#folders = Object.entries(folders).map(([name, folder]) => [name, resolve(folder)]);
+  }
+
+  /** Another folder, also while pages are shown. What has a name once keeps it. */
+  add(name: string, folder: string): void {
+    if (!this.#folders.some(([other]) => other === name))
+      this.#folders.push([name, resolve(folder)]);
   }
 
   addressOf(file: string, query: Readonly<Record<string, string>> = {}): string {

@@ -116,11 +116,11 @@ export class PageLoad {
     this.#way = undefined;
   }
 
-  crash(): void {
+  crash(reason: "crashed" | "browser-crashed" = "crashed"): void {
     this.#way = undefined;
     this.#loading = false;
     this.#crashed = true;
-    this.#gone.emit("crashed");
+    this.#gone.emit(reason);
   }
 
   /** A new document runs. */

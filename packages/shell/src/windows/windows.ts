@@ -89,7 +89,7 @@ export class ShellWindows implements Windows {
     // The new one has crashed as well, and the next is on its way.
     if (this.#options.browser() !== browser) return;
     for (const { window } of open) {
-      if (window.shown) window.contents.load.crash();
+      if (window.shown) window.contents.load.crash("browser-crashed");
       else window.closed();
     }
   }

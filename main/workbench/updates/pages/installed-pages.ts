@@ -1,0 +1,137 @@
+import { constants, existsSync, lstatSync, realpathSync } from "node:fs";
+import { mkdir, mkdtemp, open, readdir, readFile, rename, rm } from "node:fs/promises";
+import { dirname, join, relative, sep } from "node:path";
+import {
+  checkUiVersion,
+  MAX_UI_ARCHIVE,
+  type OtaManifest,
+  supportsBridge,
+} from "@zundra/protocol/ui-bundle";
+import { readCheckedFile } from "@zundra/system/read-file";
+import { sha256 } from "@zundra/system/sha256";
+import type { PageBundle } from "../../../windows/page-loader.ts";
+import { type PageFileSet, unpackPages } from "./archive.ts";
+import { type ReleaseSource, verifyManifest } from "./release.ts";
+
+export const longestManifest = 16 * 1024;
+
+/** The folders with fetched pages: one for each version, which never changes once it is there. */
+export class InstalledPages {
+  readonly #root: string;
+  readonly #source: ReleaseSource;
+
+  constructor(root: string, source: ReleaseSource) {
+    this.#root = root;
+    this.#source = source;
+  }
+
+  /** Where the pages of a version lie. */
+  folderOf(version: string): string {
+    return join(this.#root, checkUiVersion(version), "renderer");
+  }
+
+  /** Gives pages that are to the last byte what our key has signed, with their archive. Fails for all others. */
+  async checked(version: string): Promise<{ bundle: PageBundle; archive: Buffer }> {
+    const folder = join(this.#root, checkUiVersion(version));
+    if (!lstatSync(folder).isDirectory() || realpathSync(folder) !== folder) {
+      throw new Error("Invalid installed UI bundle");
+    }
+    const read = (name: string, maximumBytes: number) =>
+      readCheckedFile(join(folder, name), { maximumBytes, ownerOnly: true }).bytes;
+    const manifest = verifyManifest(
+      JSON.parse(read("manifest.json", longestManifest).toString()),
+      this.#source,
+    );
+    if (manifest.bundleVersion !== version || !supportsBridge(manifest)) {
+      throw new Error("Incompatible installed UI");
+    }
+    const archive = read("bundle.tar.gz", MAX_UI_ARCHIVE);
+    if (!isArchiveOf(manifest, archive)) throw new Error("Installed UI integrity failed");
+    const files = await unpackPages(archive);
+    const pages = this.folderOf(version);
+    if (!(await holdsExactly(pages, files))) {
+      throw new Error("Installed UI files differ from the signed release");
+    }
+    const assistant = "assistant.html";
+    const bundle = {
+      path: join(pages, "index.html"),
+      version,
+      ...(files.has(assistant) && { assistantPath: join(pages, assistant) }),
+    };
+    return { bundle, archive };
+  }
+
+  /** Puts a version in place in one step. It is on the disk for good when this settles. */
+  async install(manifest: OtaManifest, archive: Buffer): Promise<void> {
+    const files = await unpackPages(archive);
+    const staging = await mkdtemp(join(this.#root, ".stage-"));
+    try {
+      const pages = join(staging, "renderer");
+      const folders = new Set([staging, pages]);
+      for (const path of files.keys()) {
+        for (let folder = dirname(join(pages, path)); folder !== pages; folder = dirname(folder)) {
+          folders.add(folder);
+        }
+      }
+      for (const folder of [...folders].toSorted()) {
+        await mkdir(folder, { mode: 0o700, recursive: true });
+      }
+      for (const [path, content] of files) await writeNew(join(pages, path), content);
+      await writeNew(join(staging, "manifest.json"), JSON.stringify(manifest));
+      await writeNew(join(staging, "bundle.tar.gz"), archive);
+      for (const folder of folders) await syncFolder(folder);
+      const { bundleVersion } = manifest;
+      const place = join(this.#root, bundleVersion);
+      if (existsSync(place)) {
+        const installed = await this.checked(bundleVersion);
+        if (sha256(installed.archive) !== manifest.archiveSha256) {
+          throw new Error("Conflicting UI release version");
+        }
+      } else {
+        await rename(staging, place);
+        await syncFolder(this.#root);
+      }
+    } finally {
+      await rm(staging, { recursive: true, force: true });
+    }
+  }
+}
+
+export const isArchiveOf = (manifest: OtaManifest, archive: Buffer): boolean =>
+  archive.length === manifest.archiveSize && sha256(archive) === manifest.archiveSha256;
+
+async function writeNew(path: string, content: string | Buffer): Promise<void> {
+  const file = await open(path, "wx", 0o600);
+  try {
+    await file.writeFile(content);
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+/** Without it, a power cut may forget names though their files are written. Windows knows no such order. */
+async function syncFolder(path: string): Promise<void> {
+  if (process.platform === "win32") return;
+  const folder = await open(path, constants.O_RDONLY);
+  try {
+    await folder.sync();
+  } finally {
+    await folder.close();
+  }
+}
+
+/** Whether a folder has these files and nothing else, links included. */
+async function holdsExactly(folder: string, files: PageFileSet): Promise<boolean> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const found = entries.filter((entry) => !entry.isDirectory());
+  if (found.length !== files.size) return false;
+  const same = await Promise.all(
+    found.map(async (entry) => {
+      const path = join(entry.parentPath, entry.name);
+      const expected = files.get(relative(folder, path).replaceAll(sep, "/"));
+      return expected !== undefined && entry.isFile() && expected.equals(await readFile(path));
+    }),
+  );
+  return same.every(Boolean);
+}
