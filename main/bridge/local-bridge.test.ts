@@ -158,6 +158,19 @@ test("commands and the whole computer wait for a yes here, whatever the service 
   const call = device.request("bridge.device.call", {}, onChannel);
   expect(await call).toEqual({ method: "bridge.device.call" });
 
+  // Only what is as it was described runs with the yes of somebody elsewhere.
+  const scripts = { test: "echo other", deploy: "rm -rf x" };
+  writeFileSync(join(folder, "package.json"), JSON.stringify({ scripts }));
+  const old = device.request("bridge.exec.run", { argv, packageSha256 }, { cloudApproved: true });
+  await expect(old).rejects.toThrow("conflict");
+  const risky = device.request("bridge.exec.run", { argv: ["npm", "run", "deploy"] });
+  await expect.poll(() => device.approvals.size).toBe(1);
+  const agreed = services;
+  services = undefined;
+  for (const approvalId of device.approvals.keys()) device.approve(approvalId, true);
+  await expect(risky).rejects.toThrow("offline");
+  services = agreed;
+
   const endless = new Promise((_resolve, reject) => {
     services = {
       deviceHost: (_request, signal) =>

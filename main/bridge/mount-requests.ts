@@ -128,7 +128,7 @@ export class MountRequests {
     const rule = rules.get(request.method);
     if (!rule) throw new BridgeError("unavailable");
     if (mount.record.policy === "bridge-only" && !rule.readOnly) throw new BridgeError("scope");
-    if (rule.needsYes && !this.#options.services()) throw new BridgeError("offline");
+    this.#expectYes(rule);
 
     const task =
       rule.asks === "by risk" ? await describeProjectTask(mount.record.root, request) : undefined;
@@ -142,9 +142,15 @@ export class MountRequests {
       (task !== undefined && (await mayRunUnasked(mount.record.root, task)));
     if (!isApproved && !isFree) await this.#ask(request, line);
     this.#expectOpen(mount, request, line);
+    // Taken back while the user was asked elsewhere, it doesn't count any more.
+    this.#expectYes(rule);
     return rule.by === "files"
       ? this.#serveFile(mount, request)
       : this.#runTask(mount, request, line, task?.sha);
+  }
+
+  #expectYes({ needsYes }: MethodRule): void {
+    if (needsYes && !this.#options.services()) throw new BridgeError("offline");
   }
 
   /** What the chat was given beside its folder. It may only be read. */

@@ -11,6 +11,7 @@ import { deriveDesktopMachineKey } from "../bridge/machine-key.ts";
 import { registryPath } from "../bridge/registry.ts";
 import type { BridgeServices } from "../bridge/services.ts";
 import { StayAwake } from "../bridge/stay-awake.ts";
+import type { AccountToken } from "../cloud/account-token.ts";
 import { inBackground } from "../in-background.ts";
 import type { OpenWindows } from "../open-windows.ts";
 import { bridgeOperations } from "../page-api/bridge-operations.ts";
@@ -25,6 +26,7 @@ export interface BridgeStart {
   /** Where the workspace service answers; nothing without one. */
   origin: string | undefined;
   accounts: Awaited<ReturnType<typeof openAccounts>>;
+  uploadIdentity: (uid: string) => AccountToken;
   windows: OpenWindows;
   workbench: Workbench;
   publicAgents: Agents["publicAgents"];
@@ -40,12 +42,6 @@ export function openBridge(options: BridgeStart) {
   const consent = new DeviceConsent(home, shell.dialogs, onProblem);
   let bridge: LocalBridge | undefined;
   const awake = new StayAwake(shell.system, () => bridge?.isBusy ?? false, systemClock);
-
-  const tokenOf = async (uid: string) => {
-    const token = account() === uid ? await identity.refreshIdToken() : null;
-    if (!token || account() !== uid) throw new Error(accountChanged);
-    return token;
-  };
 
   /** What reaches further than mounted folders, and only for the account that is signed in. */
   function makeServices(uid: string): BridgeServices {
@@ -78,7 +74,7 @@ export function openBridge(options: BridgeStart) {
       origin,
       appVersion: version,
       ephemeral: process.env.ZUNDRA_DEV_EPHEMERAL_DEVICE === "1",
-      token: () => tokenOf(uid),
+      token: options.uploadIdentity(uid),
       services: () =>
         account() === uid && consent.given(uid) ? (services ??= makeServices(uid)) : undefined,
       previewPorts: (folder) => workbench.previewServers.portsForScope(folder),

@@ -155,24 +155,26 @@ export async function runReadySequence(
     worktreeMade: (folder, worktree) => bridge.worktreeMade(folder, worktree),
     onProblem,
   });
+  const cloudService = cloudServiceOf(environment);
+  const cloud = openCloud({
+    shell,
+    service: cloudService,
+    accounts,
+    desktop,
+    bridgeOf: (uid) => bridge.bridgeOf(uid),
+    localFile: work.workbench.files.scope.tryFile,
+  });
   const bridge = openBridge({
     shell,
     home,
-    origin: payment.cloud.remoteCloudCandidates()[0],
+    origin: cloudService?.origin,
     accounts,
+    uploadIdentity: cloud.uploadIdentity,
     windows,
     workbench: work.workbench,
     publicAgents: work.agents.publicAgents,
     ends,
     onProblem,
-  });
-  const cloud = openCloud({
-    shell,
-    service: cloudServiceOf(environment),
-    accounts,
-    desktop,
-    bridgeOf: bridge.bridgeOf,
-    localFile: work.workbench.files.scope.tryFile,
   });
   const { usage } = work.workbench;
   const usageRoom = openUsage({ usage, windows, preferences, identity, ends });
