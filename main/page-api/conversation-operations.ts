@@ -16,14 +16,20 @@ export interface ConversationOperationsOptions {
 }
 
 type ConversationChannel =
-  "code-search:query" | "workspace:search" | "chats:side-question" | "chats:cancel-side-question";
+  | "code-search:query"
+  | "workspace:search"
+  | "agent-tasks:background"
+  | "agent-tasks:action"
+  | "agent-tasks:refresh"
+  | "chats:side-question"
+  | "chats:cancel-side-question";
 
 /** What is asked beside a chat's turns. */
 export function conversationOperations(
   options: ConversationOperationsOptions,
 ): Handlers<ConversationChannel> {
   const { workbench, windows, search } = options;
-  const { store, sideQuestions } = workbench;
+  const { store, tasks, sideQuestions } = workbench;
   const codeSearches = new WindowQueries(windows);
   const searches = new WindowQueries(windows);
   /** By chat and side chat: who asked, and what ends it. */
@@ -51,6 +57,11 @@ export function conversationOperations(
         page.checkAccount(noSearch);
         return reply;
       }),
+    "agent-tasks:background": (_page, chatId, taskId, action) =>
+      tasks.background(chatId, taskId, action),
+    "agent-tasks:action": (_page, chatId, workerId, action, message) =>
+      tasks.act(chatId, workerId, action, message ?? undefined),
+    "agent-tasks:refresh": (_page, chatId) => tasks.refresh(chatId),
     async "chats:side-question"({ window }, chatId, question, history, givenId) {
       const sideQuestionId = textStart(givenId?.trim() ?? "", longestSideId) || undefined;
       const key = keyOf(chatId, sideQuestionId);

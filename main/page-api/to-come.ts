@@ -25,11 +25,6 @@ export const channelsToCome = [
   "zundra:local-chat-state",
   "zundra:pick-context-folder",
 
-  // agentTasks
-  "agent-tasks:background",
-  "agent-tasks:action",
-  "agent-tasks:refresh",
-
   // googleAccount
   "google-account:relay-credential",
   "google-account:linked-text",

@@ -31,6 +31,7 @@ import type { Projects } from "./projects/projects.ts";
 import type { WorkingFolders } from "./projects/working-folders.ts";
 import type { ProgramTools } from "./tools/turn-tools.ts";
 import type { ChatActions } from "./turns/chat-actions.ts";
+import type { ChatTasks } from "./turns/chat-tasks.ts";
 import type { Requests } from "./turns/requests.ts";
 import type { SideQuestions } from "./turns/side-questions.ts";
 import type { Steering } from "./turns/steering.ts";
@@ -69,6 +70,8 @@ export interface Workbench {
   requests: Requests;
   /** Work on whole chats. */
   actions: ChatActions;
+  /** Helpers of agents, and commands that go on beside them. */
+  tasks: ChatTasks;
   /** Answered beside a chat. */
   sideQuestions: SideQuestions;
 

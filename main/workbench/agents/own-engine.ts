@@ -21,6 +21,7 @@ export function makeEngineRuntime({
   return new EngineRuntime({
     home,
     resolve: () => ownEngine.resolve(),
+    probe,
     startInference: (additions) => startInference({ ...paying, ...additions, probe }),
     getCapabilities: paying.getCapabilities,
     getPermissionRules: () => settings.read().permissions,

@@ -1,6 +1,7 @@
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
 import type { Clock } from "@zundra/system/clock";
 import type { EngineHost } from "./host.ts";
+import type { ProcessProbe } from "./processes/process-probe.ts";
 import type { HookEvent } from "./home/records.ts";
 import type { RequestAdditions } from "./relay/relayed-call.ts";
 import type { Inference } from "./session/inference.ts";
@@ -40,6 +41,8 @@ export interface EngineRuntimeOptions {
   /** Below it each chat has private homes. An absolute path. */
   home: string;
   resolve: EngineHost["resolve"];
+  /** Tells which process is behind a port; absent on a system that can't. */
+  probe?: ProcessProbe | undefined;
   startInference: (additions: RequestAdditions) => Promise<Inference>;
   getCapabilities: () => EngineCapabilities;
   /** What the user allows, forbids and wants to be asked. Read for each turn. */

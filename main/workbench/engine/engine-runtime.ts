@@ -5,6 +5,7 @@ import { agentSessions } from "../turns/agent-sessions.ts";
 import type {
   AgentReadiness,
   AgentRuntime,
+  AgentTasks,
   ReadImage,
   RuntimeEvent,
   RuntimeTurnInput,
@@ -102,6 +103,24 @@ export class EngineRuntime implements AgentRuntime {
     await prompt.steer(text);
   }
 
+  readonly tasks: AgentTasks = {
+    refresh: async (chatId) => {
+      await this.#working(chatId)?.records?.refresh();
+    },
+    act: async (chatId, workerId, action, text) => {
+      const prompt = this.#working(chatId);
+      if (!prompt?.helpers.has(workerId) || !prompt.records) {
+        throw new Error("This worker is no longer active in this chat.");
+      }
+      await prompt.records.actOnHelper(workerId, action, text);
+    },
+    background: async (chatId, taskId, action) => {
+      const records = this.#working(chatId)?.records;
+      if (!records) throw new Error("This task is no longer connected.");
+      return records.actOnTask(taskId, action);
+    },
+  };
+
   async takeImages(
     { chatId, turnId }: { chatId: string; turnId: string },
     paths: readonly string[],
@@ -141,6 +160,12 @@ export class EngineRuntime implements AgentRuntime {
       .then(() => undefined)
       .finally(() => (this.#stopping = undefined));
     return this.#stopping;
+  }
+
+  /** The chat's prompt, while something can still be done about it. */
+  #working(chatId: string): EnginePrompt | undefined {
+    const prompt = this.#active.get(chatId)?.prompt;
+    return prompt?.isActive ? prompt : undefined;
   }
 
   /** Settles when the engine can have its prompt. */

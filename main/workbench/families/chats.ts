@@ -4,9 +4,10 @@ import { ChatSettings } from "../chats/chat-settings.ts";
 import { ChatStore } from "../chats/chat-store.ts";
 import { ChatTitles } from "../chats/chat-titles.ts";
 import { Chats } from "../chats/chats.ts";
-import { nothingRecorded } from "../chats/recorded-results.ts";
 import { StagedSelections } from "../chats/staged-selections.ts";
 import { TitleRequests } from "../chats/title-requests.ts";
+import { recoverZundraSearchResults } from "../engine/history/stored-results.ts";
+import { describeRecordedZundraToolOutput } from "../engine/home/recorded-output.ts";
 import { zundraResponseError } from "../engine/response-errors.ts";
 import { describeRecordedZundraSkillRead } from "../extensions/skill-reads.ts";
 import type { Family } from "./family.ts";
@@ -22,7 +23,12 @@ type Members =
   | "workspaceDirectory";
 
 /** What can still be told of the engine's work in stored turns. */
-const recorded = { ...nothingRecorded, describeRecordedZundraSkillRead, zundraResponseError };
+const recorded = {
+  recoverZundraSearchResults,
+  describeRecordedZundraSkillRead,
+  describeRecordedZundraToolOutput,
+  zundraResponseError,
+};
 
 export const chatFamily: Family<Members> = {
   make: {

@@ -2,13 +2,15 @@ import { join } from "node:path";
 import { desktopPlatform } from "../../platform/desktop-platform.ts";
 import { CheckpointStore } from "../checkpoints/checkpoint-store.ts";
 import { ChatActions } from "../turns/chat-actions.ts";
+import { ChatTasks } from "../turns/chat-tasks.ts";
 import { Requests } from "../turns/requests.ts";
 import { SideQuestions } from "../turns/side-questions.ts";
 import { Steering } from "../turns/steering.ts";
 import { Turns } from "../turns/turns.ts";
 import type { Family } from "./family.ts";
 
-type Members = "turns" | "steering" | "requests" | "actions" | "sideQuestions" | "checkpoints";
+type Members =
+  "turns" | "steering" | "requests" | "actions" | "tasks" | "sideQuestions" | "checkpoints";
 
 export const turnFamily: Family<Members> = {
   make: {
@@ -41,6 +43,7 @@ export const turnFamily: Family<Members> = {
       new Steering({ turns, store, reports, queue, emit }),
     actions: ({ options, turns, store, reports, checkpoints, agents }) =>
       new ChatActions({ turns, store, reports, checkpoints, agents, paying: options.paying }),
+    tasks: ({ store, agents }) => new ChatTasks({ store, agents }),
     sideQuestions: ({ options, store, agents, gate, titleRequests, usageRecorder }) =>
       new SideQuestions({
         store,

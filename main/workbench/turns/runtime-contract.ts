@@ -101,7 +101,15 @@ export interface AgentTasks {
   /** Tells of them anew, as items. Does nothing when no turn runs. */
   refresh(chatId: string): Promise<void>;
   act(chatId: string, workerId: string, action: string, text?: string): Promise<void>;
-  background(chatId: string, taskId: string, action: string): Promise<unknown>;
+  /** Gives what a command has printed so far; "stop" ends it before. */
+  background(chatId: string, taskId: string, action: string): Promise<AgentTaskReport>;
+}
+
+export interface AgentTaskReport {
+  text: string;
+  status: string;
+  /** There was more than is given here. */
+  truncated: boolean;
 }
 
 export interface ReadImage {

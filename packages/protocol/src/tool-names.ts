@@ -75,3 +75,25 @@ export const zundraSearchTools: ReadonlySet<string> = new Set([
   "web_search",
   "google_search",
 ]);
+
+/** Our own tools whose results are records, by their bare names. */
+export const zundraStructuredResultTools: ReadonlySet<string> = new Set([
+  ...peerSessionToolNames,
+  ...browserToolNames,
+  ...computerToolNames,
+  ...UNDERSTANDING_TOOLS,
+  "web_search",
+  "read_url",
+  "read_images",
+  "search_images",
+  "search_video",
+  "search_audio",
+  "search_places",
+  "render_chart",
+  "render_dashboard",
+  "generate_podcast",
+  "generate_image",
+  "edit_image",
+  "google_workspace",
+  "schedule_task",
+]);

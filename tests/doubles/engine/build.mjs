@@ -73,6 +73,8 @@ await build({
   configFile: false,
   logLevel: "error",
   ssr: { noExternal: true },
+  // What can't be bundled is loaded from there.
+  define: { repositoryFolder: JSON.stringify(root) },
   build: {
     ssr: join(import.meta.dirname, "program/engine.ts"),
     target: "node20",

@@ -18,6 +18,8 @@ export const engineFolders = {
   /** Where the engine keeps its skills, unless it has moved them to the other place and left a link. */
   skills: ".gemini/antigravity-cli/skills",
   movedSkills: ".gemini/config/skills",
+  /** Its databases, one a conversation. */
+  conversations: ".gemini/antigravity-cli/conversations",
   /** What it brings itself. */
   builtInSkills: ".gemini/antigravity-cli/builtin/skills",
 } as const;

@@ -1,6 +1,9 @@
 import { isRecord } from "@zundra/protocol/values";
 import type { AcpNotification, ZundraAcpConnection } from "../acp/acp-connection.ts";
+import { SessionControl } from "../control/session-control.ts";
+import type { EngineHost } from "../host.ts";
 import type { EnginePermissions, MediaRegistry, SkillSources } from "../home/records.ts";
+import type { ProcessProbe } from "../processes/process-probe.ts";
 import type { ToolOutputContext } from "../relay/tool-outputs.ts";
 import { hasZundraRuntimeControl } from "../versions.ts";
 import type { Inference } from "./inference.ts";
@@ -21,6 +24,8 @@ export interface SessionParts {
   skillSources: SkillSources;
   /** The program's own tools are among the session's. */
   hasOwnTools: boolean;
+  resolve: EngineHost["resolve"];
+  probe: ProcessProbe | undefined;
   /** Absent where a Google account pays. */
   inference?: Inference | undefined;
   /** What has to be given back when the process is gone, in this order. */
@@ -40,6 +45,8 @@ export class EngineSession {
   readonly skillSources: SkillSources;
   readonly hasOwnTools: boolean;
   readonly inference: Inference | undefined;
+  /** The engine's own service, for what its protocol doesn't tell. */
+  readonly control: SessionControl;
   readonly options: SessionOptions;
   readonly facts: SessionFacts;
   /** What the engine can do. */
@@ -52,7 +59,7 @@ export class EngineSession {
   #id: string | undefined;
   #retiring: Promise<void> | undefined;
 
-  constructor({ release, ...parts }: SessionParts) {
+  constructor({ release, probe, resolve, ...parts }: SessionParts) {
     this.connection = parts.connection;
     this.home = parts.home;
     this.roots = parts.roots;
@@ -63,6 +70,14 @@ export class EngineSession {
     this.hasOwnTools = parts.hasOwnTools;
     this.inference = parts.inference;
     this.#release = release;
+    this.control = new SessionControl({
+      resolve,
+      probe,
+      version: parts.version,
+      pid: () => this.connection.pid,
+      sessionId: () => this.id,
+      isRunning: () => this.connection.running,
+    });
     this.options = new SessionOptions(this.connection);
     this.facts = new SessionFacts(this.options);
   }
@@ -116,6 +131,7 @@ export class EngineSession {
 
   async #retire(): Promise<void> {
     const { connection } = this;
+    this.control.close();
     if (this.#id !== undefined && connection.running) {
       // So it saves the conversation, and ends its tools.
       const closed = connection.request(

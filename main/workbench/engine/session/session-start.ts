@@ -195,6 +195,8 @@ async function launchSession(start: SessionStart, place: SessionPlace): Promise<
     skillSources,
     hasOwnTools: servers.some(({ name }) => name === "zundra_tools"),
     inference: held.inference,
+    resolve: options.resolve,
+    probe: options.probe,
     release: held.release,
   });
   const { session } = held;

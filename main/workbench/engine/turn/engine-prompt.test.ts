@@ -38,6 +38,8 @@ async function openPrompt() {
     media: { resources: [], nativeAssets: [] },
     skillSources: {},
     hasOwnTools: false,
+    resolve: async () => undefined,
+    probe: undefined,
     release: async () => undefined,
   });
   session.open("session", [

@@ -1,4 +1,5 @@
 import { isRecord } from "@zundra/protocol/values";
+import type { TurnItem } from "@zundra/protocol/records/turn";
 import { type Clock, systemClock } from "@zundra/system/clock";
 import type { RuntimeTurnInput, TurnHappening } from "../../turns/runtime-contract.ts";
 import type { EngineRuntimeOptions } from "../engine-options.ts";
@@ -7,6 +8,7 @@ import type { EngineSession } from "../session/engine-session.ts";
 import { compactMessage } from "../session/session-request.ts";
 import { Deliverables, withPlaces } from "./deliverables.ts";
 import { type EngineWork, mayOnlyLook } from "./engine-work.ts";
+import { EngineRecords } from "./engine-records.ts";
 import { Helpers } from "./helpers.ts";
 import { chooseModel, type ModelChoice } from "./model-choice.ts";
 import { ModelInput } from "./model-input.ts";
@@ -49,6 +51,7 @@ export class EnginePrompt implements EngineWork {
   readonly questions: OpenQuestions;
   readonly hooks: TurnHooks;
   readonly modelInput: ModelInput;
+  readonly records: EngineRecords | undefined;
   readonly #contextCarried: boolean;
   readonly #tell: (happening: TurnHappening) => void;
   readonly #clock: Clock;
@@ -94,10 +97,15 @@ export class EnginePrompt implements EngineWork {
       onFailure: (marker) => (this.#failure = marker),
     });
     this.#deliverables = new Deliverables({ session, text: this.#text, tell, onFailure });
+    // Before the prompt is answered the agent works, whatever the engine says of it.
+    const onIdle = (isIdle?: boolean) => this.hooks.tellIdle(this.#isAnswered ? isIdle : undefined);
+    this.records = session.control.isOffered ? new EngineRecords(this, onIdle) : undefined;
     const delivers = !runtime.helper && !mayOnlyLook(input);
     this.calls = new ToolCalls({
       place: { turnId, cwd, home },
       tell: this.tell,
+      recordedOutput: this.scope.recordedOutput,
+      ...this.records?.awaiting,
       holderOf: this.helpers.holderOf,
       startedBy: this.helpers.startedBy,
       ...(delivers && { onItem: (item) => this.#deliverables.hear(item) }),
@@ -127,6 +135,10 @@ export class EnginePrompt implements EngineWork {
     return this.#isOpen && !this.#isCancelled;
   }
 
+  get isOpen(): boolean {
+    return this.#isOpen;
+  }
+
   get isInBackground(): boolean {
     return this.#isInBackground;
   }
@@ -140,9 +152,15 @@ export class EnginePrompt implements EngineWork {
       this.#tell(happening);
       return;
     }
-    const item = withPlaces(withSkillRead(happening.item, this.session), this.session);
-    this.#tell({ ...happening, item });
+    this.#tell({ ...happening, item: this.#described(happening.item) });
   };
+
+  /** An item as the user sees it, the steps of a helper too. */
+  #described(item: TurnItem): TurnItem {
+    const described = withPlaces(withSkillRead(item, this.session), this.session);
+    const { items } = described;
+    return items ? { ...described, items: items.map((own) => this.#described(own)) } : described;
+  }
 
   addReply(conversationId: string, text: string): void {
     this.modelInput.addReply(conversationId, text);
@@ -189,6 +207,7 @@ export class EnginePrompt implements EngineWork {
     } catch (error) {
       end = endAfter(error, this.#isCancelled);
     }
+    await this.records?.settle();
     this.#disarmStop?.();
     this.#isInBackground = false;
     // An agent that may not ask its model ends without a word.
@@ -222,6 +241,7 @@ export class EnginePrompt implements EngineWork {
   cancel(): void {
     if (this.#isCancelled) return;
     this.#isCancelled = true;
+    this.records?.results.wake();
     const { connection, id: sessionId } = this.session;
     try {
       connection.notify("session/cancel", { sessionId });
@@ -282,6 +302,7 @@ export class EnginePrompt implements EngineWork {
     await this.#deliverables.publish();
     this.#text.close();
     if (!this.#isInBackground) return;
+    this.records?.follow();
     const lastStep = await this.#lastStep();
     await this.#waitForIdle();
     if (this.#isCancelled) return;
@@ -338,5 +359,6 @@ export class EnginePrompt implements EngineWork {
     this.#text.close(status);
     this.calls.close(left);
     this.helpers.close(left);
+    this.records?.close();
   }
 }

@@ -38,6 +38,25 @@ export class Helpers {
 
   readonly conversations = (): string[] => [...this.#byConversation.keys()];
 
+  /** The conversation of the helper that the call has started. */
+  conversationOf(callId: string): string | undefined {
+    return this.startedBy(callId)?.threadId;
+  }
+
+  statusOf(conversationId: string): string | undefined {
+    return this.#byConversation.get(conversationId)?.item.status;
+  }
+
+  /** Something was learnt of a helper, or all of its steps. What is undefined is no longer so. */
+  change(conversationId: string, { items, ...fields }: Record<string, unknown>): void {
+    const helper = this.#byConversation.get(conversationId);
+    if (!helper) return;
+    Object.assign(helper.item, fields);
+    const { item } = helper;
+    if (item.status !== "inProgress") item.completedAt ??= new Date().toISOString();
+    this.#show(helper, items === undefined ? {} : { items: items as TurnItem[] });
+  }
+
   own(callId: string, conversationId: string): void {
     this.#owners.set(callId, conversationId);
   }
@@ -135,10 +154,10 @@ export class Helpers {
     return callId;
   }
 
-  #show({ item, holder }: Helper): void {
+  #show({ item, holder }: Helper, more: Partial<TurnItem> = {}): void {
     this.#options.tell({
       type: "item",
-      item: { ...item },
+      item: { ...item, ...more },
       ...(holder !== undefined && { in: holder }),
     });
   }

@@ -24,7 +24,11 @@ export interface ToolCall {
   execution?: { startedAt?: string; completedAt?: string };
   stepIdx?: number;
   /** Which of the engine's own recorded outputs it reads. */
-  internalToolOutput?: { producerTool?: string | undefined; step?: number | undefined };
+  internalToolOutput?: { step: number };
+  /** Its result was looked for in the engine's records, whether or not it was there. */
+  resultHydrated?: boolean;
+  /** The records were out of reach. */
+  resultRecoveryError?: boolean;
 }
 
 const longestId = 512;

@@ -9,6 +9,7 @@ import {
 } from "../../permissions/permission-rules.ts";
 import { changesWhatStays, checkZundraReadOnlyTool } from "../../permissions/read-only-guard.ts";
 import { inspectFilePath } from "../home/private-files.ts";
+import { normalizeToolOutputRange } from "../home/recorded-output.ts";
 import type { HookDecision } from "../home/records.ts";
 import {
   type EngineWork,
@@ -20,7 +21,7 @@ import {
 import { relayQuestions } from "./helper-questions.ts";
 import type { HookedCall } from "./hooked-call.ts";
 import { askPermission, hasChosen } from "./permission-requests.ts";
-import { argumentsOf, changePaths, firstText, type ToolCall } from "./tool-call.ts";
+import { argumentsOf, changePaths, firstText, inputOf, type ToolCall } from "./tool-call.ts";
 
 type Fields = Record<string, unknown>;
 
@@ -116,6 +117,10 @@ async function decideByRules(
   const { input, session, scope, calls, helpers } = work;
   const { tool, event, signal, callId } = hooked;
   const overwrite = absoluteArguments(work, tool, args);
+  Object.assign(
+    overwrite,
+    await rightRange(work, callOf(hooked, kindOf(tool), { ...args, ...overwrite })),
+  );
   const hasChanged = Object.keys(overwrite).length > 0;
   const kind = kindOf(tool);
   const call = callOf(hooked, kind, { ...args, ...overwrite });
@@ -158,7 +163,8 @@ async function decideByRules(
   }
   if (!mustAsk) {
     const isPeerTool = operation.server === "zundra_tools" && isPeerToolName(operation.tool);
-    const isOwn = (path: string) => scope.isPrivateSkill(path) || scope.isOwnFile(path, kind);
+    const isOwn = (path: string) =>
+      scope.isPrivateSkill(path) || scope.isOwnFile(path, kind) || scope.recordedOutput([path]);
     const readsOwn = kind === "read" && paths.length > 0 && paths.every(isOwn);
     const isAllowed = allowedByZundraRules(permissions.allow, operation, inspectFilePath);
     if (isPeerTool || isAllowed || readsOwn) return decide("auto_approve");
@@ -239,6 +245,14 @@ function absoluteArguments({ session, scope }: EngineWork, tool: string, args: F
     return absolute === given ? [] : [[name, absolute]];
   });
   return Object.fromEntries(changed) as Fields;
+}
+
+/** For a read of the engine's own output, where the model has taken a place in the file for one in the lines. */
+async function rightRange({ session, scope }: EngineWork, call: ToolCall): Promise<Fields> {
+  if (call.kind !== "read") return {};
+  const output = scope.recordedOutput(changePaths(call, session.cwd, session.home));
+  const changed = output && (await normalizeToolOutputRange(output, inputOf(call)));
+  return changed ? { ByteOffset: changed.ByteOffset } : {};
 }
 
 function operationOf(

@@ -36,7 +36,7 @@ const fileKinds: ReadonlySet<string | undefined> = new Set(["edit", "delete", "m
 export function activity(call: ToolCall, place: CallPlace): TurnItem {
   const tool = toolNameOf(call);
   const server = serverNameOf(call);
-  const { execution, internalToolOutput, error } = call;
+  const { execution, internalToolOutput, resultRecoveryError, error } = call;
   const item = {
     id: toolItemId(place.turnId, call.toolCallId),
     callId: call.toolCallId,
@@ -47,6 +47,7 @@ export function activity(call: ToolCall, place: CallPlace): TurnItem {
     ...(execution && { execution }),
     ...(error && { error }),
     ...(internalToolOutput && { internalToolOutput }),
+    ...(resultRecoveryError && { resultRecoveryError }),
   };
   const output = renderedOutput(call);
   const result = output !== undefined && { result: output };

@@ -2,6 +2,7 @@ import { lstatSync, realpathSync } from "node:fs";
 import { join, relative, sep } from "node:path";
 import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
 import { engineFolders, inspectFilePath, isIn } from "../home/private-files.ts";
+import { type RecordedOutput, zundraToolOutput } from "../home/recorded-output.ts";
 import type { EngineSession } from "../session/engine-session.ts";
 
 const disabledSkills: readonly (readonly [folder: string, reason: string])[] = [
@@ -17,15 +18,14 @@ const disabledSkills: readonly (readonly [folder: string, reason: string])[] = [
 const otherSkills =
   "Upstream IDE built-in skills are disabled in Zundra; use Zundra's shared skills and zundra_tools instead.";
 
+type ScopedSession = Pick<EngineSession, "home" | "id" | "roots" | "toolOutputs">;
+
 /** Where the agent of a turn may read and write. */
 export class ToolScope {
-  readonly #session: Pick<EngineSession, "home" | "id" | "roots">;
+  readonly #session: ScopedSession;
   readonly #permission: RuntimeTurnInput["permission"];
 
-  constructor(
-    session: Pick<EngineSession, "home" | "id" | "roots">,
-    permission: RuntimeTurnInput["permission"],
-  ) {
+  constructor(session: ScopedSession, permission: RuntimeTurnInput["permission"]) {
     this.#session = session;
     this.#permission = permission;
   }
@@ -36,7 +36,8 @@ export class ToolScope {
     return paths.some((path) => {
       const real = unlessItFails(() => inspectFilePath(path));
       if (real === undefined) return true;
-      const isReadable = kind === "read" && this.isPrivateSkill(path);
+      const isReadable =
+        kind === "read" && (this.isPrivateSkill(path) || Boolean(this.recordedOutput([path])));
       if (isReadable || this.#session.roots.some((root) => isIn(root, real))) return false;
       return !this.isOwnFile(path, kind);
     });
@@ -54,6 +55,18 @@ export class ToolScope {
     const way = relative(own, real).split(sep);
     return isIn(own, real) && (kind === "read" || !way.some((name) => name.startsWith(".")));
   }
+
+  /**
+   * The first of the paths, when all are outputs of tools that the engine has written down for this conversation or its
+   * helpers'.
+   */
+  readonly recordedOutput = (paths: readonly string[]): RecordedOutput | undefined => {
+    const { toolOutputs } = this.#session;
+    if (!toolOutputs) return undefined;
+    const { home, conversationIds } = toolOutputs;
+    const found = paths.map((path) => zundraToolOutput(home, conversationIds, path));
+    return found.every(Boolean) ? found[0] : undefined;
+  };
 
   /** Whether it is a file of a skill that was copied for the agent. */
   isPrivateSkill(path: string): boolean {

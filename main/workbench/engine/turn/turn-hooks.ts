@@ -31,7 +31,10 @@ const changedAttachment =
 export class TurnHooks {
   readonly #options: TurnHooksOptions;
   readonly #thinking: AdaptiveThinking;
+  /** As the last end of the chat's own agent has told it. */
   #isRootIdle: boolean | undefined;
+  /** As the engine's service tells it, which knows it first. */
+  #isToldIdle: boolean | undefined;
   #firstStep: number | undefined;
   #transcript: string | undefined;
 
@@ -43,8 +46,18 @@ export class TurnHooks {
 
   /** The agent, or something that it started, is known to work on. */
   get isRootBusy(): boolean {
-    return this.#isRootIdle === false;
+    return (this.#isToldIdle ?? this.#isRootIdle) === false;
   }
+
+  /** The number of the agent's first step of this turn. */
+  get firstStep(): number | undefined {
+    return this.#firstStep;
+  }
+
+  readonly tellIdle = (isIdle: boolean | undefined): void => {
+    this.#isToldIdle = isIdle;
+    this.#options.onProgress();
+  };
 
   /** What the engine has written down of this turn. Fails with a sentence when it can't be read. */
   transcript(): Promise<TranscriptRow[]> {
@@ -125,7 +138,9 @@ export class TurnHooks {
       if (event.event === "PreToolUse") helpers.expect(callId, textOf(told));
       else if (event.failed) helpers.forget(callId);
     }
+    const wasCompleted = work.calls.get(callId ?? "")?.status === "completed";
     this.#noteCall(event, isRoot);
+    work.records?.hear(event, wasCompleted);
     void Promise.resolve(
       event.event === "PostToolUse" && work.options.helper?.onPostToolUse?.(event),
     ).catch(() => undefined);

@@ -1,5 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { join } from "node:path";
+import { appendFileSync, mkdirSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import {
   saveConversation,
   type StoredConversation,
@@ -8,6 +10,7 @@ import {
 } from "./conversation-store.ts";
 import { type HookAnswer, type HookEvent, runHooks } from "./hooks.ts";
 import { stateFolder } from "./home.ts";
+import { type Entry, outcomeFields } from "./journal.ts";
 import { playBadLuck } from "./luck/moments.ts";
 import { unlucky } from "./luck/waiting.ts";
 import { type Answer, countTokens, noUsage, type Part, type Usage } from "./model.ts";
@@ -15,7 +18,8 @@ import { callModel } from "./model-calls.ts";
 import { mediaOf } from "./prompt.ts";
 import { askForm } from "./questions.ts";
 import { isObject } from "./strict-schema.ts";
-import { type Caller, carryOut, type FunctionCall, TurnEnded } from "./tool-call.ts";
+import { writeStep } from "./step-database.ts";
+import { type Caller, carryOut, comesLate, type FunctionCall, TurnEnded } from "./tool-call.ts";
 import { type Arguments, declaration, type ToolResult } from "./tools.ts";
 import type { OfferedTool, Tree } from "./tree.ts";
 
@@ -27,6 +31,8 @@ interface Steering {
 export type Ending = "end_turn" | "cancelled" | "max_tokens" | "refusal";
 
 const contextWindow = 1_048_576;
+/** How long the engine takes to write a result down. */
+const lateMs = 100;
 
 /** One agent at work: the root, with whom the user talks, or a helper. */
 export class Conversation {
@@ -36,8 +42,12 @@ export class Conversation {
   result: unknown = "";
   /** Its words stand in the transcript alone: it is a helper, or the turn has its answer already. */
   isQuiet: boolean;
+  /** Hears of work that begins anew after the end. */
+  onAgain: ((again: Promise<void>) => void) | undefined;
   readonly #tree: Tree;
   readonly #isRoot: boolean;
+  readonly #entry: Entry;
+  readonly #stopped = new AbortController();
   readonly #steering: Steering[] = [];
   /** Helpers and commands that go on after the agent's last word, and what they told when they ended. */
   readonly #background = new Set<Promise<void>>();
@@ -45,19 +55,26 @@ export class Conversation {
   #settling: Promise<void> | undefined;
   #runs = 0;
 
-  constructor(stored: StoredConversation, tree: Tree, isRoot: boolean) {
+  constructor(
+    stored: StoredConversation,
+    tree: Tree,
+    helper?: { parent: string; spec: Record<string, unknown> },
+  ) {
     this.stored = stored;
-    this.#tree = tree;
-    this.#isRoot = isRoot;
-    this.isQuiet = !isRoot;
+    this.#tree = { ...tree, signal: AbortSignal.any([tree.signal, this.#stopped.signal]) };
+    this.#isRoot = !helper;
+    this.isQuiet = !this.#isRoot;
+    this.#entry = tree.journal.open(this, helper?.parent, helper?.spec);
   }
 
   get isSteered(): boolean {
     return this.#steering.length > 0;
   }
 
-  get #isIdle(): boolean {
-    return this.#background.size === 0 && this.#news.length === 0 && !this.isSteered;
+  get isIdle(): boolean {
+    const isDone = this.#background.size === 0 && this.#news.length === 0 && !this.isSteered;
+    // Whoever was stopped reads nothing any more.
+    return isDone || this.#tree.signal.aborted;
   }
 
   /** Settles when the model is told, or the turn is stopped. */
@@ -70,6 +87,23 @@ export class Conversation {
     });
   }
 
+  /** Writes to a helper, which reads it before its next step, or works again. */
+  message(text: string): void {
+    const { messages, id } = this.#entry;
+    const message = { id: randomUUID(), sender: "user", recipient: id, content: text };
+    messages.push(message);
+    const taken = () => void messages.splice(messages.indexOf(message), 1);
+    this.#steering.push({ text, taken });
+    this.#tree.journal.tell(id);
+    if (!this.#entry.isRunning) this.onAgain?.(this.settle());
+  }
+
+  /** Ends the agent with all that it has started. */
+  stop(): void {
+    this.#entry.wasStopped = true;
+    this.#stopped.abort();
+  }
+
   hear(parts: Part[]): void {
     this.stored.history.push({ role: "user", parts });
     const text = parts.map((part) => part.text ?? "").join("\n");
@@ -80,6 +114,7 @@ export class Conversation {
   /** Lets the agent work until it has nothing more to say. */
   async run(): Promise<Ending> {
     this.#runs += 1;
+    this.#entry.isRunning = true;
     let ending: Ending = "cancelled";
     try {
       if (this.#runs === 1) await this.#hook("SessionStart", {});
@@ -90,12 +125,14 @@ export class Conversation {
     }
     if (this.#tree.signal.aborted) ending = "cancelled";
     saveConversation(this.#tree.home, this.stored);
+    this.#entry.isRunning = false;
     await this.#hook("Stop", {
-      fullyIdle: this.#isIdle,
+      fullyIdle: this.isIdle,
       executionNum: this.#runs,
       terminationReason: ending,
       ...(unlucky("stopsWithError") && { error: "It failed.", terminationReason: "error" }),
     });
+    this.#tree.journal.tell(this.stored.id);
     return ending;
   }
 
@@ -106,7 +143,7 @@ export class Conversation {
   }
 
   async #settleAll(): Promise<void> {
-    while (!this.#isIdle && !this.#tree.signal.aborted) {
+    while (!this.isIdle && !this.#tree.signal.aborted) {
       if (!this.isSteered && this.#news.length === 0) await Promise.race(this.#background);
       for (const text of this.#news.splice(0)) this.hear([{ text }]);
       await this.run();
@@ -193,6 +230,8 @@ export class Conversation {
     if (answer.parts.length > 0) this.stored.history.push({ role: "model", parts: answer.parts });
     const text = answer.parts.map((part) => part.text ?? "").join("");
     if (text) this.result = text;
+    const plannerResponse = { response: text };
+    this.#tree.journal.write(this.stored.id, this.stored.steps, { state: "DONE", plannerResponse });
     this.#writeStep(this.stored.steps, "PLANNER_RESPONSE", text);
     this.stored.steps += 1;
     return answer;
@@ -208,13 +247,17 @@ export class Conversation {
       mode: this.stored.options.mode ?? "default",
       hook: (event, input) => this.#hook(event, input),
       tell: (update) => this.tell(update),
-      run: (call, tool) => this.#run(call, tool),
+      run: (call, tool, stepIdx) => this.#run(call, tool, stepIdx),
     };
     const run = async (given: FunctionCall, index: number): Promise<Part> => {
       const { id, name } = given;
       const call = { ...given, args: this.#placed(given.args) };
       this.#writeStep(first + index, name.toUpperCase(), "", "RUNNING");
+      const toolCall = { id, name, argumentsJson: JSON.stringify(call.args) };
+      const begun = { state: "RUNNING", metadata: { toolCall } };
+      this.#tree.journal.write(this.stored.id, first + index, begun);
       const response = await carryOut(caller, call, first + index);
+      void this.#record(call, first + index, response);
       const text = JSON.stringify(response.error ?? response.output ?? "");
       this.#writeStep(first + index, name.toUpperCase(), text, response.error ? "ERROR" : "DONE");
       return { functionResponse: { id, name, response } };
@@ -227,6 +270,23 @@ export class Conversation {
     }
     this.stored.history.push({ role: "user", parts });
     saveConversation(this.#tree.home, this.stored);
+  }
+
+  /** What came of a call is written down where only the engine itself looks. */
+  async #record(call: FunctionCall, index: number, response: Record<string, unknown>) {
+    const { journal, home, isLate, tools, ending } = this.#tree;
+    const { id } = this.stored;
+    if (!isLate || journal.tasks.has(`${id}:${index}`)) return;
+    const tool = tools.get(call.name);
+    const { value = lateMs } = unlucky("lateResult", call.name) ?? {};
+    if (tool && comesLate(call.name, tool)) await sleep(Number(value));
+    if (ending.aborted) return;
+    const error = response.error as string | undefined;
+    const isLost = unlucky("noResult", call.name);
+    const outcome = isLost ? {} : outcomeFields(call.name, call.args, response.output);
+    if (!isLost) writeStep(home, id, { index, call, output: response.output, error });
+    const failed = { state: "ERROR", error: { userErrorMessage: error } };
+    journal.write(id, index, error === undefined ? { state: "DONE", ...outcome } : failed);
   }
 
   /** A model can't know the conversation's own folder, and writes `{brain}` for it. */
@@ -243,7 +303,7 @@ export class Conversation {
     return ["read", "search", "fetch"].includes(tool.kind);
   }
 
-  async #run(call: FunctionCall, tool: OfferedTool): Promise<ToolResult> {
+  async #run(call: FunctionCall, tool: OfferedTool, stepIdx: number): Promise<ToolResult> {
     const { id, name, args } = call;
     const context = { cwd: this.#tree.roots[0]!, signal: this.#tree.signal };
     if (name === "ask_question") {
@@ -255,10 +315,49 @@ export class Conversation {
     const work = async () =>
       name === "invoke_subagent" ? this.#help(args) : await tool.run(args, context);
     if (args.Background !== true) return work();
-    const later = this.#tellLater(work());
+    if (name === "run_command") {
+      this.#keep(this.#tellLater(this.#runTask(args, tool, stepIdx)));
+      return { output: "It goes on in the background." };
+    }
+    this.#keep(this.#tellLater(work()));
+    return { output: "It goes on in the background." };
+  }
+
+  #keep(later: Promise<void>): void {
     this.#background.add(later);
     void later.finally(() => this.#background.delete(later));
-    return { output: "It goes on in the background." };
+  }
+
+  /** A command that is known by itself, and can be stopped. */
+  async #runTask(args: Arguments, tool: OfferedTool, stepIndex: number): Promise<ToolResult> {
+    const { journal, signal, home, roots } = this.#tree;
+    const { id } = this.stored;
+    const taskId = `${id}:${stepIndex}`;
+    const log = join(
+      stateFolder(home),
+      "brain",
+      id,
+      ".system_generated/tasks",
+      `task-${stepIndex}.log`,
+    );
+    mkdirSync(dirname(log), { recursive: true, mode: 0o700 });
+    appendFileSync(log, "");
+    const stopped = new AbortController();
+    const named = { toolName: "run_command", toolSummary: String(args.CommandLine) };
+    const logUri = unlucky("strayLog") ? join(home, "stray.log") : log;
+    if (logUri !== log) appendFileSync(logUri, "");
+    const task = { taskId, ...named, isDaemon: false, stepIndex, logUri };
+    journal.tasks.set(taskId, { conversationId: id, task, stop: () => stopped.abort() });
+    const details = unlucky("otherTask") ? "another" : taskId;
+    journal.write(id, stepIndex, { state: "RUNNING", taskDetails: { id: details } });
+    const result = await tool.run(args, {
+      cwd: roots[0]!,
+      signal: AbortSignal.any([signal, stopped.signal]),
+      onOutput: (chunk) => appendFileSync(log, chunk),
+    });
+    const state = stopped.signal.aborted ? "CANCELED" : "DONE";
+    journal.write(id, stepIndex, { state, ...outcomeFields("run_command", args, result.output) });
+    return result;
   }
 
   async #tellLater(work: Promise<ToolResult>): Promise<void> {
@@ -273,7 +372,11 @@ export class Conversation {
   async #help(args: Record<string, unknown>): Promise<ToolResult> {
     const { cwd, options } = this.stored;
     const stored = { id: randomUUID(), cwd, history: [], steps: 0, options: { ...options } };
-    const helper = new Conversation(stored, this.#tree, false);
+    const { Role: role, TypeName: typeName } = args;
+    const spec = { role, typeName, model: options.model };
+    const helper = new Conversation(stored, this.#tree, { parent: this.stored.id, spec });
+    helper.onAgain = (again) =>
+      this.#keep(this.#tellLater(again.then(() => ({ output: helper.result }))));
     helper.hear([{ text: String(args.Prompt) }]);
     await helper.run();
     await helper.settle();

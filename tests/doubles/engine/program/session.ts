@@ -11,9 +11,12 @@ import {
   checkGreeting,
   checkNoMeta,
   checkSession,
+  hasControl,
   type SessionParameters,
 } from "./expectations.ts";
 import type { EngineSettings, TurnFlags } from "./home.ts";
+import { Journal } from "./journal.ts";
+import { startLanguageService } from "./language-service.ts";
 import { playBadLuck } from "./luck/moments.ts";
 import { unlucky } from "./luck/waiting.ts";
 import type { Part } from "./model.ts";
@@ -154,7 +157,10 @@ export class Session {
     const instruction = checkSession(session, offered, flags.hasWorker, settings.modelProvider);
     if (unlucky("signedOut")) throw new RpcError(-32000, "nobody is signed in");
     const tools = await this.#servers.start(session.mcpServers);
+    const journal = new Journal(setting.version === "1.5.27");
     this.#tree = {
+      journal,
+      isLate: hasControl(setting.version),
       setting,
       home,
       settings,
@@ -165,7 +171,8 @@ export class Session {
       signal: this.#stop.signal,
       ending: this.#end.signal,
     };
-    this.#root = new Conversation(stored, this.#tree, true);
+    this.#root = new Conversation(stored, this.#tree);
+    if (hasControl(setting.version)) await startLanguageService(journal, () => stored.id);
     this.#options = new Options(stored.options);
     saveConversation(home, stored);
     // Comes before the answer that names the session.

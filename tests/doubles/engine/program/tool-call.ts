@@ -20,7 +20,7 @@ export interface Caller {
   hook: (event: HookEvent, input: Record<string, unknown>) => Promise<HookAnswer[]>;
   /** Tells the program. Helpers tell nothing. */
   tell: (update: Record<string, unknown>) => void;
-  run: (call: FunctionCall, tool: OfferedTool) => Promise<ToolResult>;
+  run: (call: FunctionCall, tool: OfferedTool, stepIdx: number) => Promise<ToolResult>;
 }
 
 /** Some agents stop altogether when one call is rejected. */
@@ -62,8 +62,11 @@ export async function carryOut(
     const refusal = await refusalOf(caller, made, tool, decided);
     if (refusal) throw new Error(refusal);
     told({ status: "in_progress", rawInput: described(made, tool).rawInput });
-    result = await caller.run(made, tool);
-    if (!unlucky("neverEnds", name)) told({ status: "completed", ...shown(result) });
+    result = await caller.run(made, tool, stepIdx);
+    const isLate = caller.tree.isLate && comesLate(name, tool);
+    if (!unlucky("neverEnds", name)) {
+      told({ status: "completed", ...(!isLate && shown(result)) });
+    }
     if (unlucky("reopens", name)) told({ status: "in_progress" });
   } catch (failure) {
     if (caller.tree.signal.aborted || failure instanceof TurnEnded) throw failure;
@@ -85,6 +88,12 @@ function described({ name, args }: FunctionCall, { kind, path, server }: Offered
     ...(place && { locations: [{ path: place }] }),
   };
 }
+
+const lateTools = ["search_web", "read_url_content", "view_content_chunk", "ask_question"];
+
+/** Of these the engine tells only that they are done. */
+export const comesLate = (name: string, { server }: OfferedTool): boolean =>
+  lateTools.includes(name) || server?.name === "zundra_tools";
 
 function shown({ output, content }: ToolResult): Record<string, unknown> {
   if (content) return { content };

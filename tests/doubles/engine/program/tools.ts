@@ -16,6 +16,8 @@ export interface ToolResult {
 export interface ToolContext {
   cwd: string;
   signal: AbortSignal;
+  /** Hears what a command prints while it runs. */
+  onOutput?: (chunk: Buffer) => void;
 }
 
 export interface Tool {
@@ -93,7 +95,10 @@ function editTool(): Tool {
 }
 
 /** Runs in a shell, in the engine's own process group. */
-export function runCommand(args: Arguments, { cwd, signal }: ToolContext): Promise<ToolResult> {
+export function runCommand(
+  args: Arguments,
+  { cwd, signal, onOutput }: ToolContext,
+): Promise<ToolResult> {
   return new Promise((resolve, reject) => {
     const folder = text(args.Cwd) || cwd;
     const child = spawn("/bin/sh", ["-c", text(args.CommandLine)], {
@@ -104,7 +109,10 @@ export function runCommand(args: Arguments, { cwd, signal }: ToolContext): Promi
     signal.addEventListener("abort", end);
     const output: Buffer[] = [];
     for (const stream of [child.stdout, child.stderr]) {
-      stream.on("data", (chunk: Buffer) => output.push(chunk));
+      stream.on("data", (chunk: Buffer) => {
+        output.push(chunk);
+        onOutput?.(chunk);
+      });
     }
     child.on("error", reject);
     child.on("close", (code) => {

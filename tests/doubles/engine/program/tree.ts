@@ -1,4 +1,5 @@
 import type { EngineSettings } from "./home.ts";
+import type { Journal } from "./journal.ts";
 import type { Setting } from "./setting.ts";
 import type { Tool } from "./tools.ts";
 import type { Wire } from "./wire.ts";
@@ -13,6 +14,9 @@ export interface Tree {
   instruction: string;
   tools: ReadonlyMap<string, OfferedTool>;
   wire: Wire;
+  journal: Journal;
+  /** Results of some tools come later than their ends, and stand only in the engine's own records. */
+  isLate: boolean;
   /** Fires when the user stops the turn. */
   signal: AbortSignal;
   /** Fires when the process ends. */
