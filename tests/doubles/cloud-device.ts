@@ -20,6 +20,7 @@ export class CloudDevice {
   readonly #uid: string;
   readonly #storage = new IDBFactory();
   readonly #network = new EventTarget();
+  #locked: Promise<unknown> = Promise.resolve();
 
   constructor(service: WorkspaceService, uid = "ada") {
     this.#service = service;
@@ -34,6 +35,7 @@ export class CloudDevice {
       online: () => this.isOnline,
       events: this.#network,
       nativeRequest: this.request,
+      locks: { request: this.#lock } as never,
       blobHostSuffix: testSettings.cloud.blobHostSuffix,
     });
     const changes: WorkspaceSessionChange[] = [];
@@ -59,6 +61,14 @@ export class CloudDevice {
     });
     const text = await answer.text();
     return { status: answer.status, data: text ? (JSON.parse(text) as unknown) : undefined };
+  };
+
+  /** One window after the other, as the browser has it. */
+  readonly #lock = async (_name: string, _options: object, work: () => Promise<void>) => {
+    const before = this.#locked;
+    const own = before.then(work);
+    this.#locked = own.catch(() => {});
+    await own;
   };
 
   goOffline(): void {

@@ -20,6 +20,8 @@ interface Parts {
   isFollowed: (chatId: string) => boolean;
   prewarm: (chatId: string) => void;
   uploadStaged: (chatId: string, submission: TurnSubmission) => Promise<void>;
+  /** Does something in one of the account's windows at a time. */
+  inOneWindow: (work: () => Promise<void>) => Promise<void>;
 }
 
 /** How far a chat's changes came: as far as they can for now, or they are to be tried again. */
@@ -65,16 +67,20 @@ export class OutboxDelivery {
       this.#isAskedAgain = false;
       this.#awaited.clear();
       try {
-        const waiting = await (await this.#parts.cache).pending();
-        const chats = new Set(waiting.map(({ chatId }) => chatId));
-        const outcomes = await Promise.all([...chats].map((chatId) => this.#deliverAll(chatId)));
-        if (outcomes.includes("again")) this.#tryLater();
-        else this.#parts.changes.recover("outbox");
+        await this.#parts.inOneWindow(() => this.#deliverWaiting());
       } catch (error) {
         this.#report(error);
       }
     }
     this.#isRunning = false;
+  }
+
+  async #deliverWaiting(): Promise<void> {
+    const waiting = await (await this.#parts.cache).pending();
+    const chats = new Set(waiting.map(({ chatId }) => chatId));
+    const outcomes = await Promise.all([...chats].map((chatId) => this.#deliverAll(chatId)));
+    if (outcomes.includes("again")) this.#tryLater();
+    else this.#parts.changes.recover("outbox");
   }
 
   async #deliverAll(chatId: string): Promise<Outcome> {

@@ -18,6 +18,8 @@ export interface SessionAccess {
   getIdToken?: () => Promise<string>;
   /** What the host names of stored files end with; that of the settings unless given. */
   blobHostSuffix?: string;
+  /** Shared by all windows; those of the browser unless given. */
+  locks?: Pick<LockManager, "request">;
 }
 
 const patience = 30_000;

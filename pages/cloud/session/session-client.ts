@@ -74,8 +74,11 @@ export class WorkspaceSessionClient {
       prewarm: this.prewarm,
       uploadStaged: uploadStaged.bind(undefined, this),
     };
+    const locks = access.locks ?? navigator.locks;
+    const lock = `zundra-outbox-${access.uid}`;
     const { flush } = new OutboxDelivery({
       ...sending,
+      inOneWindow: (work) => locks.request(lock, { signal: requests.signal }, work),
       isFollowed: (chatId) => this.stream.isConnected && this.stream.isWatched(chatId),
     });
     this.outbox = new Outbox({ ...sending, flush });
