@@ -8,7 +8,14 @@ import {
 import { testSettings } from "@zundra/protocol/settings";
 import type { WorkspaceService } from "./workspace-service/workspace-service.ts";
 
-Object.assign(globalThis, { WebSocket });
+/** In a browser nothing breaks when nobody hears of an error. */
+class PageSocket extends WebSocket {
+  constructor(address: string) {
+    super(address);
+    this.on("error", () => {});
+  }
+}
+Object.assign(globalThis, { WebSocket: PageSocket });
 
 /** A computer with a storage of its own, whose windows work against the workspace service. */
 export class CloudDevice {

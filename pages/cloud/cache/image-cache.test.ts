@@ -49,7 +49,7 @@ test("pictures are fetched from the user's own place alone", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const own = "https://ab.blobs.zundra.test/zundra-workspaces/tenants/ada/cas/00/00";
   const bytes = Buffer.from("GIF89a");
-  const fetching = vi.fn(async (_address: string) => new Response(bytes));
+  const fetching = vi.fn<(address: string) => Promise<Response>>(async () => new Response(bytes));
   vi.stubGlobal("fetch", fetching);
   const warm = (address: string) => images.warm("chat", artifact("a"), address);
   const warming = [

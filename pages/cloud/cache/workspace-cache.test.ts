@@ -106,7 +106,9 @@ test("an older state never replaces a newer one, and a beginning turn not the na
 
 test("a deleted chat leaves the messages that waited for it", async () => {
   await cache.enqueue(waitingMessage("chat", "one"), document());
-  await expect(cache.enqueue(waitingMessage("b", "one"), document({ id: "b" }))).rejects.toThrow();
+  await expect(cache.enqueue(waitingMessage("b", "one"), document({ id: "b" }))).rejects.toThrow(
+    "constraint",
+  );
   expect(await cache.document("b")).toBeUndefined();
 
   expect(await cache.withdraw("chat", "one")).toBeUndefined();
@@ -139,12 +141,13 @@ test("the chat that was opened longest ago is forgotten first, but none with a m
   expect(await cache.summaries()).toHaveLength(201);
 });
 
+const set = (window: WorkspaceCache, name: string) =>
+  window.mutateMetadata<Record<string, boolean>>("uiPreferences", {}, (all) => {
+    all[name] = true;
+  });
+
 test("two windows change the same record, and both changes stay", async () => {
   const other = await WorkspaceCache.open("ada");
-  const set = (window: WorkspaceCache, name: string) =>
-    window.mutateMetadata<Record<string, boolean>>("uiPreferences", {}, (all) => {
-      all[name] = true;
-    });
   await Promise.all([set(cache, "a"), set(other, "b"), set(cache, "c")]);
   expect(await cache.metadata("uiPreferences")).toEqual({ a: true, b: true, c: true });
   const failing = cache.mutateMetadata<Record<string, boolean>>("uiPreferences", {}, () => {

@@ -52,7 +52,11 @@ const maxDocuments = 200;
 /** So many records are read at once; more would hold up the page. */
 const readAtOnce = 250;
 
-const chatStores = ["summaries", "documents", "outbox"] as const;
+/** So many deleted chats are remembered. */
+const maxRemoved = 1000;
+
+/** What belongs to a chat, and `metadata` with those that are gone. */
+const chatStores = ["summaries", "documents", "outbox", "metadata"] as const;
 
 /**
  * A user's workspace as this computer knows it: shared by all windows of the account. Each call is
@@ -124,7 +128,7 @@ export class WorkspaceCache {
 
   /** For a chat, or for the one that the current draft belongs to. */
   async startup(chatId?: string): Promise<CachedStart> {
-    return this.#read(["metadata", ...chatStores], async (stores) => {
+    return this.#read(chatStores, async (stores) => {
       const names = ["bootstrap", "drafts", "uiPreferences", "personalBots"];
       const records = names.map((name) => answerOf(stores("metadata").get(name)));
       const [bootstrap, drafts, preferences, personalBots] = await Promise.all(records);
@@ -152,7 +156,7 @@ export class WorkspaceCache {
 
   /** False when another window has read on in the meantime: then nothing is taken from the page. */
   async mergeIndex({ from, cursor, chats, removed }: IndexPage): Promise<boolean> {
-    return this.#write(["metadata", ...chatStores], async (stores) => {
+    return this.#write(chatStores, async (stores) => {
       if ((await storedCursor(stores)) !== from) return false;
       const held = new Set(await answerOf(stores("documents").getAllKeys()));
       for (const listed of chats) {
@@ -165,9 +169,13 @@ export class WorkspaceCache {
         stores("summaries").delete(chatId);
         stores("documents").delete(chatId);
         for (const entry of await pendingOf(stores, chatId)) {
-          stores("outbox").put({ ...entry, failure: 410 });
+          // Words are given back; a change to what is gone means nothing any more.
+          if (entry.kind === "send") stores("outbox").put({ ...entry, failure: 410 });
+          else stores("outbox").delete(entry.order);
         }
       }
+      const gone = (await removedChats(stores)).filter((id) => !chats.some((one) => one.id === id));
+      stores("metadata").put([...gone, ...removed].slice(-maxRemoved), "removed");
       stores("metadata").put(cursor, "cursor");
       return true;
     });
@@ -194,6 +202,15 @@ export class WorkspaceCache {
       // Until now its line had this computer's time, which may be ahead of the service's.
       if (entry?.kind === "create") stores("summaries").delete(document.chat.id);
       return putDocument(stores, document);
+    });
+  }
+
+  /** The service has begun a chat anew, so that what is older counts no longer. */
+  async replace(document: SessionDocument): Promise<void> {
+    await this.#write(chatStores, async (stores) => {
+      stores("documents").delete(document.chat.id);
+      stores("summaries").delete(document.chat.id);
+      await putDocument(stores, document);
     });
   }
 
@@ -242,6 +259,10 @@ export class WorkspaceCache {
     await this.#write([...chatStores, "attachments"], async (stores) => {
       stores("summaries").delete(chatId);
       stores("documents").delete(chatId);
+      stores("metadata").put(
+        [...(await removedChats(stores)), chatId].slice(-maxRemoved),
+        "removed",
+      );
       for (const name of ["outbox", "attachments"] as const) {
         const keys = await answerOf(stores(name).index("chat").getAllKeys(chatId));
         for (const key of keys) stores(name).delete(key);
@@ -310,7 +331,7 @@ export function refusedMessages(
   );
 }
 
-type StoreName = (typeof chatStores)[number] | "metadata" | "attachments";
+type StoreName = (typeof chatStores)[number] | "attachments";
 type Stores = (name: StoreName) => IDBObjectStore;
 
 /** What an earlier version has made stays as it is. */
@@ -352,6 +373,10 @@ async function storedCursor(stores: Stores): Promise<string> {
   return ((await answerOf(stores("metadata").get("cursor"))) as string | undefined) ?? "";
 }
 
+async function removedChats(stores: Stores): Promise<string[]> {
+  return (await answerOf(stores("metadata").get("removed"))) ?? [];
+}
+
 async function mergeIntoDocument(stores: Stores, listed: SessionSummary): Promise<void> {
   const held = await heldDocument(stores, listed.id);
   if (!held) return;
@@ -364,6 +389,8 @@ async function putDocument(stores: Stores, given: SessionDocument): Promise<Sess
   const { id } = given.chat;
   const held = await heldDocument(stores, id);
   if (held && held.document.seq > given.seq) return held.document;
+  // A late answer, or another window's memory, must not bring back what was deleted.
+  if (!held && (await removedChats(stores)).includes(id)) return given;
   const known: CachedSummary | undefined = await answerOf(stores("summaries").get(id));
   const document = { ...given, chat: withKnownTitle(given, known) };
   stores("documents").put({ id, document, lastOpened: held?.lastOpened ?? Date.now() });

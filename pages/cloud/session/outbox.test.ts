@@ -35,6 +35,9 @@ const changes = () =>
     .filter((place) => /^(?:PUT|PATCH|POST) *(?:\/turns|\/wake-queue)?$/.test(place));
 const turns = "POST /v1/sessions/:chat/turns";
 
+const withOtherLength = (text: string) =>
+  text.replace('"content-length":"4"', '"content-length":"5"');
+
 /** A window that knows the chat, and has lost the network. */
 async function openOffline(): Promise<WorkspaceSessionClient> {
   const client = await desk.open();
@@ -52,7 +55,7 @@ test("a chat that was begun offline arrives, message after message", async () =>
   expect(await client.outbox.submissionStatus(chat.id, messages[0]!.clientMessageId)).toBe(
     "queued",
   );
-  await expect(client.outbox.send(chat.id, messages[0]!)).rejects.toThrow();
+  await expect(client.outbox.send(chat.id, messages[0]!)).rejects.toThrow("constraint");
 
   desk.goOnline();
   await expect.poll(changes).toEqual(["PUT ", "POST /turns"]);
@@ -175,8 +178,11 @@ test("a file that was attached offline is there before its message", async () =>
 
   // The same way, at once.
   expect(await sendBrowserFile(client, { ...file, name: "b.txt" })).toMatchObject({ size: 4 });
-  const value = (text: string) => text.replace('"content-length":"4"', '"content-length":"5"');
-  all.service.strike({ name: "altered", at: "POST /v1/sessions/:chat/attachments", value });
+  all.service.strike({
+    name: "altered",
+    at: "POST /v1/sessions/:chat/attachments",
+    value: withOtherLength,
+  });
   await expect(sendBrowserFile(client, file)).rejects.toThrow("Invalid signed attachment plan");
   all.service.strike({ name: "otherIdentity", at: "POST /v1/sessions/:chat/attachments" });
   await expect(sendBrowserFile(client, file)).rejects.toThrow("Unrecognized workspace attachment");

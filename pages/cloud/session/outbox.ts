@@ -47,7 +47,7 @@ export class Outbox {
 
   /** `deferred` keeps the chat on this computer until its first message. */
   async create(config: SessionConfig, deferred = false): Promise<SessionDocument> {
-    const { requests, changes, documents, prewarm } = this.#parts;
+    const { requests, changes, documents, prewarm, watch } = this.#parts;
     const document = newDocument(config);
     const { chat } = document;
     if (requests.isOnline && !deferred) {
@@ -58,6 +58,7 @@ export class Outbox {
     }
     await this.#enqueue({ kind: "create", chatId: chat.id, key: chat.id, session: chat }, document);
     documents.keep(document);
+    await watch(chat.id);
     changes.emit({ type: "index" });
     return document;
   }

@@ -12,26 +12,31 @@ const direct = (signal = ending().signal) =>
 const through = (nativeRequest: SessionAccess["nativeRequest"], signal = ending().signal) =>
   new ServiceRequests("https://api.zundra.test", { uid: "ada", nativeRequest }, signal);
 
-test.for([
-  ["https://api.zundra.test", true],
-  ["http://localhost:8080", true],
-  ["http://[::1]:8080", true],
-  ["https://api.zundra.test/", false],
-  ["https://api.zundra.test/v1", false],
-  ["http://api.zundra.test", false],
-  ["http://localhost.evil.test", false],
-  ["ws://localhost", false],
-  ["", false],
-] as const)("a token goes to %s: %s", ([origin, isAllowed]) => {
-  const make = () => new ServiceRequests(origin, { uid: "ada" }, ending().signal);
-  if (isAllowed) expect(make).not.toThrow();
-  else expect(make).toThrow("Invalid workspace origin");
+function isAllowed(origin: string): boolean {
+  try {
+    return Boolean(new ServiceRequests(origin, { uid: "ada" }, ending().signal));
+  } catch {
+    return false;
+  }
+}
+
+test("a user's token goes to safe places alone", () => {
+  const safe = ["https://api.zundra.test", "http://localhost:8080", "http://[::1]:8080"];
+  const unsafe = [
+    "https://api.zundra.test/",
+    "https://api.zundra.test/v1",
+    "http://api.zundra.test",
+    "http://localhost.evil.test",
+    "ws://localhost",
+    "",
+  ];
+  expect([...safe, ...unsafe].filter(isAllowed)).toEqual(safe);
 });
 
 test.for(["/v2/x", "//evil.test/v1/", "https://evil.test/v1/", "/v1\\..\\..", "v1/"])(
   "no request leaves the service's own routes: %s",
   async (path) => {
-    const send = vi.fn();
+    const send = vi.fn<() => Promise<never>>();
     await expect(through(send).request(path)).rejects.toThrow("Invalid workspace route");
     expect(send).not.toHaveBeenCalled();
   },
@@ -60,9 +65,9 @@ test("without a main process the page asks by itself, and gives up after half a 
   await expect(request("/v1/sessions/none")).rejects.toMatchObject({ code: "session_not_found" });
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const release = all.service.hold("list");
-  const late = expect(request("/v1/sessions")).rejects.toThrow("Workspace request timed out");
+  const late = request("/v1/sessions").catch(String);
   await vi.advanceTimersByTimeAsync(30_000);
-  await late;
+  expect(await late).toContain("Workspace request timed out");
   release();
 });
 
@@ -81,11 +86,10 @@ test("an answer arrives while it is made, and whole at its end", async () => {
 
 test("nothing is asked or answered once the session has ended", async () => {
   const end = ending();
-  let answer = (_: { status: number; data: unknown }): void => {};
-  const { request } = through(() => new Promise((resolve) => (answer = resolve)), end.signal);
-  const late = request("/v1/sessions");
-  end.abort(new Error("Signed out"));
-  answer({ status: 200, data: {} });
-  await expect(late).rejects.toThrow("Signed out");
+  const { request } = through(async () => {
+    end.abort(new Error("Signed out"));
+    return { status: 200, data: {} };
+  }, end.signal);
+  await expect(request("/v1/sessions")).rejects.toThrow("Signed out");
   await expect(request("/v1/sessions")).rejects.toThrow("Signed out");
 });

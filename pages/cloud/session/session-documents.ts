@@ -38,7 +38,8 @@ export class SessionDocuments {
 
   /** From memory, cache or service, in this order; its events are followed from now on. */
   async get(chatId: string): Promise<SessionDocument> {
-    const { cache, watch } = this.#parts;
+    const { cache, requests, watch } = this.#parts;
+    requests.signal.throwIfAborted();
     const held = this.#live.get(chatId) ?? (await (await cache).document(chatId, true));
     const document = this.keep(held ?? (await this.refreshDocument(chatId)));
     // If it fails, the next connection sees to it.
@@ -66,6 +67,13 @@ export class SessionDocuments {
 
   async refreshDocument(chatId: string): Promise<SessionDocument> {
     return this.keep(await this.#fetch(chatId));
+  }
+
+  /** Takes the service's word for a chat, although it knows less of it than was held here. */
+  async replace(document: SessionDocument): Promise<void> {
+    this.evictLive(document.chat.id);
+    await (await this.#parts.cache).replace(document).catch(() => {});
+    this.#parts.changes.emit({ type: "document", document: this.keep(document) });
   }
 
   async summaries(): Promise<CachedSummary[]> {

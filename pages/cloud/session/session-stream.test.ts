@@ -24,6 +24,11 @@ async function until(isTrue: () => boolean): Promise<void> {
   while (!isTrue()) await new Promise(setImmediate);
 }
 
+const withOtherItem = (text: string) => text.replace(/"itemId":"[^"]*"/, '"itemId":"other"');
+
+const titlesIn = async (client: WorkspaceSessionClient) =>
+  (await client.documents.summaries()).map(({ title }) => title);
+
 /** A window that shows the chat and hears what happens in it. */
 async function follow(): Promise<WorkspaceSessionClient> {
   const client = await desk.open();
@@ -111,8 +116,7 @@ test("a socket that has died without a word is noticed by the next thing that th
 
 test("an event that doesn't fit makes the page read the chat anew", async () => {
   const client = await follow();
-  const value = (text: string) => text.replace(/"itemId":"[^"]*"/, '"itemId":"other"');
-  all.service.strike({ name: "altered", at: "session.event", value });
+  all.service.strike({ name: "altered", at: "session.event", value: withOtherItem });
   talk();
   await expect.poll(() => told(client, "error").length).toBe(1);
   await vi.advanceTimersByTimeAsync(350);
@@ -122,16 +126,14 @@ test("an event that doesn't fit makes the page read the chat anew", async () => 
 
 test("the list is read on from where it was, in all windows", async () => {
   const [one, other] = [await desk.open(), await desk.open()];
-  const titles = async (client: WorkspaceSessionClient) =>
-    (await client.documents.summaries()).map(({ title }) => title);
-  for (const client of [one, other]) await expect.poll(() => titles(client)).toHaveLength(1);
+  for (const client of [one, other]) await expect.poll(() => titlesIn(client)).toHaveLength(1);
   await expect.poll(() => all.ada.pages.count).toBe(2);
   const before = [one, other].map((client) => told(client, "index").length);
   await all.clock.pass(1000);
   all.ada.chats.add({ title: "Quay" });
   for (const [index, client] of [one, other].entries()) {
     await expect.poll(() => told(client, "index").length).toBeGreaterThan(before[index]!);
-    expect(await titles(client)).toContain("Quay");
+    expect(await titlesIn(client)).toContain("Quay");
   }
 
   // A place in the list that the service no longer knows costs one more look at all of it.
@@ -141,7 +143,7 @@ test("the list is read on from where it was, in all windows", async () => {
   await expect(one.index.refreshIndex()).rejects.toThrow("HTTP 503");
   all.ada.chats.remove("chat");
   await vi.advanceTimersByTimeAsync(1000);
-  await expect.poll(() => titles(one)).toEqual(["Quay"]);
+  await expect.poll(() => titlesIn(one)).toEqual(["Quay"]);
 });
 
 test("who asks for the list while it is read gets one more look", async () => {
@@ -172,7 +174,7 @@ test("after the end of a session nothing is heard of it", async () => {
   talk();
   release();
   await late;
-  await expect(client.documents.get("chat")).rejects.toThrow();
+  await expect(client.documents.get("chat")).rejects.toThrow("has ended");
   expect(desk.told.get(client)).toHaveLength(heard);
   await expect.poll(() => all.ada.pages.count).toBe(0);
 });

@@ -3,6 +3,7 @@ import {
   type ClientMessage,
   type DevicePresence,
   type ServerMessage,
+  type SessionDocument,
   serverMessage,
 } from "@zundra/protocol/session";
 import { isRecord } from "@zundra/protocol/values";
@@ -23,6 +24,9 @@ const newsPatience = 10_000;
 
 const reconnectDelay = (attempt: number) => Math.min(30_000, 350 * 2 ** Math.min(attempt, 7));
 
+/** Nobody can have got this far, so the service sends everything. */
+const wholeChat = { seq: Number.MAX_SAFE_INTEGER };
+
 interface Parts {
   /** Of the stream, `ws:` or `wss:`. */
   address: string;
@@ -39,8 +43,12 @@ interface Parts {
 export class SessionStream {
   readonly #parts: Parts;
   readonly #watched = new Set<string>();
+  /** Chats to be watched as soon as the service knows them. */
+  readonly #unborn = new Set<string>();
   /** Chats of which events are missing, with the newest event that was seen. */
   readonly #gaps = new Map<string, { seen: number; timer: ReturnType<typeof setTimeout> }>();
+  /** The newest event that was known when a chat's events were asked for. */
+  readonly #askedAfter = new Map<string, number>();
   /** Chats that an event didn't fit: what is held of them can't be right. */
   readonly #mistrusted = new Set<string>();
   #socket: WebSocket | undefined;
@@ -72,13 +80,18 @@ export class SessionStream {
   async watch(chatId: string): Promise<void> {
     if (this.#watched.has(chatId) || this.#isOver) return;
     const waiting = await (await this.#parts.cache).pending(chatId);
-    // The service doesn't know that chat yet.
-    if (waiting.some(({ kind }) => kind === "create") || this.#watched.has(chatId)) return;
+    if (this.#watched.has(chatId)) return;
+    if (waiting.some(({ kind }) => kind === "create")) {
+      this.#unborn.add(chatId);
+      return;
+    }
+    this.#unborn.delete(chatId);
     this.#watched.add(chatId);
     await this.#subscribe(chatId);
   }
 
   unwatch(chatId: string): void {
+    this.#unborn.delete(chatId);
     if (this.#watched.delete(chatId)) this.#send({ type: "session.unsubscribe", chatId });
   }
 
@@ -211,18 +224,26 @@ export class SessionStream {
       case "session.event":
         return this.#receiveEvent(message);
       case "session.snapshot":
-        if (this.#watched.has(message.chatId)) await this.#parts.documents.accept(message.snapshot);
-        return;
+        return this.#receiveSnapshot(message.snapshot);
       case "workspace.changed":
         // What streams in doesn't wait for the list, and a list that can't be read is tried again.
         refreshIndex()
           .catch(() => {})
           .finally(() => changes.emit({ type: "workspace" }));
+        this.#watchBegun().catch(() => {});
         return undefined;
       case "session.error":
         return this.#receiveError(message);
       default:
         return changes.emit({ type: "attention", message });
+    }
+  }
+
+  /** Another window may have brought them to the service, whose times they have now. */
+  async #watchBegun(): Promise<void> {
+    for (const chatId of this.#unborn) {
+      this.#mistrusted.add(chatId);
+      await this.watch(chatId);
     }
   }
 
@@ -233,6 +254,7 @@ export class SessionStream {
     this.#attempt = 0;
     if (this.#presence) this.#send({ type: "device.presence", presence: this.#presence });
     await Promise.all([...this.#watched].map((chatId) => this.#subscribe(chatId)));
+    await this.#watchBegun();
     changes.recover("stream");
     if (this.#wasConnected) {
       changes.emit({ type: "reconnected" });
@@ -245,13 +267,11 @@ export class SessionStream {
   async #subscribe(chatId: string): Promise<void> {
     if (!this.#isConnected) return;
     const { documents } = this.#parts;
-    if (this.#mistrusted.has(chatId)) {
-      await documents.refreshDocument(chatId);
-      this.#mistrusted.delete(chatId);
-    }
-    const held = await documents.held(chatId);
+    const held = this.#mistrusted.has(chatId) ? wholeChat : await documents.held(chatId);
+    const afterSeq = held?.seq ?? 0;
     if (!this.#watched.has(chatId)) return;
-    this.#send({ type: "session.subscribe", chatId, afterSeq: held?.seq ?? 0 });
+    this.#askedAfter.set(chatId, afterSeq);
+    this.#send({ type: "session.subscribe", chatId, afterSeq });
   }
 
   async #receiveEvent(frame: SessionFrame): Promise<void> {
@@ -267,6 +287,17 @@ export class SessionStream {
       this.#mistrusted.add(chatId);
       throw error;
     }
+  }
+
+  async #receiveSnapshot(snapshot: SessionDocument): Promise<void> {
+    const { id } = snapshot.chat;
+    if (!this.#watched.has(id)) return;
+    // A chat that was deleted and made again counts from the beginning.
+    const isNewChat = snapshot.seq < (this.#askedAfter.get(id) ?? 0);
+    if (isNewChat) await this.#parts.documents.replace(snapshot);
+    else await this.#parts.documents.accept(snapshot);
+    this.#askedAfter.delete(id);
+    this.#mistrusted.delete(id);
   }
 
   /** What is on its way already also has the gap, and must not make the service send all again. */
@@ -289,7 +320,10 @@ export class SessionStream {
   #receiveError({ chatId, code }: Extract<ServerMessage, { type: "session.error" }>): void {
     if (chatId && (code === "forbidden" || code === "not_found")) {
       this.#watched.delete(chatId);
-      if (code === "not_found") return;
+      if (code === "not_found") {
+        this.#parts.documents.evictLive(chatId);
+        return;
+      }
     }
     this.#parts.changes.report("stream", new StreamError(code));
   }
