@@ -30,6 +30,8 @@ const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly Asked
   ],
   cloud: [
     "daily-vignette:get",
+    "zundra:device-history",
+    "zundra:import-device-chat",
     "zundra:bridge-choose",
     "zundra:bridge-create-folder",
     "zundra:bridge-resolve",

@@ -1,6 +1,8 @@
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
-import type { Dialogs } from "@zundra/shell/desktop-shell";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { textStart } from "@zundra/protocol/values";
+import type { Dialogs } from "@zundra/shell/desktop-shell";
+import type { CloudExports } from "../cloud/cloud-exports.ts";
 import type { ChatStore } from "../workbench/chats/chat-store.ts";
 import {
   conversationAttachments,
@@ -13,18 +15,26 @@ const formats = {
   markdown: { name: "Markdown", extension: "md" },
 } as const;
 
+const signIn = "Sign in before exporting.";
+
 export interface ExportOperationsOptions {
-  store: Pick<ChatStore, "open">;
+  store: Pick<ChatStore, "open" | "summary">;
+  /** Chats that aren't on this computer. */
+  cloud: Pick<CloudExports, "load" | "write">;
   dialogs: Dialogs;
   /** Whether a file of the chat is still there, as it was attached. */
   isAvailable: (chatId: string, attachment: ChatAttachment) => boolean;
 }
 
 export function exportOperations(options: ExportOperationsOptions): HandlersOf<"chatExport"> {
-  const { store, dialogs, isAvailable } = options;
+  const { store, cloud, dialogs, isAvailable } = options;
+  const isLocal = (chatId: string) => store.summary(chatId) !== undefined;
+  const load = (chatId: string): Promise<ChatRecord> =>
+    isLocal(chatId) ? store.open(chatId) : cloud.load(chatId);
   return {
-    async "chats:export-info"(_page, chatId) {
-      const chat = await store.open(chatId);
+    async "chats:export-info"(page, chatId) {
+      const chat = await load(chatId);
+      page.checkAccount(signIn);
       const attachments = conversationAttachments(chat);
       return {
         title: chat.title,
@@ -33,7 +43,7 @@ export function exportOperations(options: ExportOperationsOptions): HandlersOf<"
     },
     async "chats:export"(page, chatId, { format, attachmentIds = [] }) {
       // What is said while the user looks for a place isn't part of it.
-      const chat = structuredClone(await store.open(chatId));
+      const chat = structuredClone(await load(chatId));
       const { name, extension } = formats[format];
       const path = await dialogs.chooseSavePath(page.window.window, {
         title: "Export chat",
@@ -41,10 +51,11 @@ export function exportOperations(options: ExportOperationsOptions): HandlersOf<"
         filters: [{ name, extensions: [extension] }],
       });
       if (!path) return { canceled: true };
-      page.checkAccount("Sign in before exporting.");
-      const result = writeConversationExport(chat, path, { format, attachmentIds }, (attachment) =>
-        isAvailable(chatId, attachment),
-      );
+      page.checkAccount(signIn);
+      const chosen = { format, attachmentIds };
+      const result = isLocal(chatId)
+        ? writeConversationExport(chat, path, chosen, (file) => isAvailable(chatId, file))
+        : await cloud.write(chat, path, chosen);
       return { canceled: false, ...result };
     },
   };

@@ -6,10 +6,6 @@ import type { AskedChannel } from "@zundra/protocol/page-api/types";
  * must have exactly one, or the program doesn't start.
  */
 export const channelsToCome = [
-  // deviceHistory
-  "zundra:device-history",
-  "zundra:import-device-chat",
-
   // localBridge
   "zundra:bridge-keep-files-local",
   "zundra:bridge-preflight",

@@ -1,5 +1,7 @@
 import type { CloudServiceAddresses } from "@zundra/protocol/page-api/groups/workspace-cloud";
+import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { createUploadIdentity } from "../cloud/account-token.ts";
+import { CloudExports } from "../cloud/cloud-exports.ts";
 import type { CloudChat } from "../cloud/files/cloud-chat.ts";
 import { createForwarder } from "../cloud/forward-request.ts";
 import {
@@ -7,23 +9,30 @@ import {
   type CloudFileOperationsOptions,
 } from "../page-api/cloud-file-operations.ts";
 import { cloudOperations } from "../page-api/cloud-operations.ts";
+import { deviceHistoryOperations } from "../page-api/device-history-operations.ts";
+import { exportOperations } from "../page-api/export-operations.ts";
+import type { Workbench } from "../workbench/workbench.ts";
 import type { openAccounts } from "./accounts.ts";
 import type { Desktop } from "./desktop.ts";
 
-export interface CloudStart extends Pick<
-  CloudFileOperationsOptions,
-  "shell" | "bridgeOf" | "localFile"
-> {
+export interface CloudStart {
+  shell: DesktopShell;
   service: CloudServiceAddresses | undefined;
   accounts: Awaited<ReturnType<typeof openAccounts>>;
   desktop: Desktop;
+  workbench: Workbench;
+  bridgeOf: CloudFileOperationsOptions["bridgeOf"];
 }
 
-/** Makes what acts for the signed-in account in its cloud workspace. Without a service pages don't find it. */
+/**
+ * Makes what acts for the signed-in account in its cloud workspace, and what brings chats from here to there. Without a
+ * service pages don't find it.
+ */
 export function openCloud(options: CloudStart) {
-  const { service, accounts, desktop, shell, bridgeOf, localFile } = options;
+  const { shell, service, accounts, desktop, workbench, bridgeOf } = options;
   const { identity, account } = accounts;
   const { windows, maker } = desktop;
+  const { store, files } = workbench;
   const uploadIdentity = createUploadIdentity({
     account,
     refreshIdToken: () => identity.refreshIdToken(),
@@ -36,10 +45,18 @@ export function openCloud(options: CloudStart) {
     forward,
     blobHostSuffix: service?.blobHostSuffix ?? "",
   });
+  const exports = new CloudExports({
+    chatOf: (chatId) => cloudChat(account() ?? "", chatId),
+    async readLocal({ uid, chatId }, attachment) {
+      const bridge = bridgeOf(uid);
+      if (!bridge) throw new Error("Connect the local source device to export this attachment.");
+      return (await bridge.grants.readForExport(chatId, attachment)).bytes;
+    },
+  });
   return {
     uploadIdentity,
     forward,
-    cloudChat,
+    services: [{ stop: () => exports.stop() }],
     operations: [
       cloudOperations({
         account,
@@ -48,7 +65,20 @@ export function openCloud(options: CloudStart) {
         windows,
         createWindow: (request) => maker.createWindow(request),
       }),
-      cloudFileOperations({ shell, cloudChat, bridgeOf, localFile }),
+      cloudFileOperations({ shell, cloudChat, bridgeOf, localFile: files.scope.tryFile }),
+      exportOperations({
+        store,
+        cloud: exports,
+        dialogs: shell.dialogs,
+        isAvailable: files.attachments.isAvailable,
+      }),
+      deviceHistoryOperations({
+        store,
+        dialogs: shell.dialogs,
+        user: () => (account() === undefined ? undefined : (identity.getState().user ?? undefined)),
+        uploadIdentity,
+        forward,
+      }),
     ],
   };
 }

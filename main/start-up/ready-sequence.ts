@@ -161,8 +161,8 @@ export async function runReadySequence(
     service: cloudService,
     accounts,
     desktop,
+    workbench: work.workbench,
     bridgeOf: (uid) => bridge.bridgeOf(uid),
-    localFile: work.workbench.files.scope.tryFile,
   });
   const bridge = openBridge({
     shell,
@@ -190,6 +190,7 @@ export async function runReadySequence(
     ...payment.services,
     ...usageRoom.services,
     ...web.services,
+    ...cloud.services,
     ...bridge.services,
     {
       stop: () => agentUpdates.service.stop(),

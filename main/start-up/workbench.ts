@@ -13,7 +13,6 @@ import { agentOperations } from "../page-api/agent-operations.ts";
 import { chatOperations } from "../page-api/chat-operations.ts";
 import { ChatOwners } from "../page-api/chat-owners.ts";
 import { conversationOperations } from "../page-api/conversation-operations.ts";
-import { exportOperations } from "../page-api/export-operations.ts";
 import { extensionOperations } from "../page-api/extension-operations.ts";
 import { fileOperations } from "../page-api/file-operations.ts";
 import { goalOperations } from "../page-api/goal-operations.ts";
@@ -237,11 +236,6 @@ export function openWorkbench(options: WorkbenchStart) {
         workbench,
         windows,
         search: new WorkspaceSearch(store, workbench.projects),
-      }),
-      exportOperations({
-        store,
-        dialogs: shell.dialogs,
-        isAvailable: workbench.files.attachments.isAvailable,
       }),
       extensionOperations(workbench, shell),
       permissionOperations(workbench.permissionRules),
