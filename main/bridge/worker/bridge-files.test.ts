@@ -184,6 +184,11 @@ test("a list shows what is served: all of it, or one folder", async () => {
   expect(await paths({})).toEqual(["a", "dist"]);
   expect(await paths({ directory: "a" })).toEqual(["a/b"]);
   expect(await paths({ recursive: true })).toEqual(["a", "a/b", "a/b/c"]);
+  const names = Array.from({ length: 2500 }, (_, index) => `many/${index}`);
+  for (const path of names) put(path, "");
+  expect(new Set(await paths({ directory: "many" }))).toEqual(new Set(names));
+  const { entries } = await call("scanDetailed", { remember: true });
+  expect(entries).toHaveLength(names.length + 3);
 });
 
 /** The process that stands in the folder. */
@@ -214,6 +219,15 @@ test.runIf(process.platform === "linux")(
     await expect(call("list")).rejects.toThrow("offline");
   },
 );
+
+test.runIf(process.platform === "linux")("a worker ends when nobody needs it", async () => {
+  const { root, mount } = mounted();
+  const files = new BridgeFiles(mount, 1);
+  onTestFinished(() => files.close());
+  await files.call("list");
+  await expect.poll(() => workerIn(root)).toBeNaN();
+  expect(await files.call("list")).toEqual([]);
+});
 
 test("a folder that took the place of the mounted one isn't served; its policy can change", async () => {
   const { root, mount, call, put } = mounted();

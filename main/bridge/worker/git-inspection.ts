@@ -7,13 +7,14 @@ import { normalizeGitRemoteUrl } from "@zundra/protocol/git-remote";
 import type { GitState } from "@zundra/protocol/manifest";
 import { withGitSettings } from "../../workbench/agent-environment.ts";
 import {
+  type GitSetting,
   listSettings,
   namesProgram,
   repositorySettings,
 } from "../../workbench/projects/git-settings.ts";
 import { BridgeError } from "../context.ts";
 import { scanPortable } from "../served-names.ts";
-import { isDataless } from "./entry-status.ts";
+import { isDataless, stampOf } from "./entry-status.ts";
 import { smallFileBytes } from "./file-reads.ts";
 
 const MiB = 1024 * 1024;
@@ -96,13 +97,34 @@ export function inspectGitRepository(root: string): GitInspection {
   }
   if (isDataless(folder, status)) throw new BridgeError("unhydrated_files");
 
-  const listing = runGit(root, ["ls-files", "-s", "-z"], {
-    timeoutMs: 4500,
-    maximumBytes: listingBytes,
-  });
-  const exclude = lineOf(root, 1500, "rev-parse", "--git-path", "info/exclude");
-  if (exclude) addRules(resolve(root, exclude));
-  return { ...trackedIn(listing?.toString() ?? ""), ignoreTexts, ...stateOf(root) };
+  const paths = lineOf(
+    root,
+    1500,
+    "rev-parse",
+    "--git-path",
+    "info/exclude",
+    "--git-path",
+    "index",
+  );
+  const [exclude, index] = paths.split("\n").map((path) => path && resolve(root, path));
+  if (exclude) addRules(exclude);
+  return { ...trackedFiles(root, index), ignoreTexts, ...stateOf(root) };
+}
+
+type TrackedFiles = Pick<GitInspection, "tracked" | "trackedFolders" | "modes">;
+
+/** Good as long as git's own list is the same file. */
+let lastListing: { root: string; stamp: string; files: TrackedFiles } | undefined;
+
+function trackedFiles(root: string, index: string | undefined): TrackedFiles {
+  const status = index ? lstatSync(index, { throwIfNoEntry: false }) : undefined;
+  const stamp = status && stampOf(status);
+  if (stamp && lastListing?.root === root && lastListing.stamp === stamp) return lastListing.files;
+  const limits = { timeoutMs: 4500, maximumBytes: listingBytes };
+  const listing = runGit(root, ["ls-files", "-s", "-z"], limits);
+  const files = trackedIn(listing?.toString() ?? "");
+  lastListing = stamp && listing ? { root, stamp, files } : undefined;
+  return files;
 }
 
 /** The rules that a file brings for all folders. Nothing for a file that isn't there or can't be read. */
@@ -122,7 +144,7 @@ const lineOf = (root: string, timeoutMs: number, ...args: string[]): string =>
   runGit(root, args, { timeoutMs })?.toString().trim() ?? "";
 
 /** Reads what `ls-files` prints: mode, hash and stage, a tab, the path. */
-function trackedIn(listing: string): Pick<GitInspection, "tracked" | "trackedFolders" | "modes"> {
+function trackedIn(listing: string): TrackedFiles {
   const tracked = new Set<string>();
   const trackedFolders = new Set<string>();
   const modes = new Map<string, number>();
@@ -146,10 +168,12 @@ function stateOf(root: string): { state: GitState; headBlobs: Record<string, str
   const head = lineOf(root, 1500, "rev-parse", "--verify", "HEAD");
   const branch = lineOf(root, 1500, "symbolic-ref", "--quiet", "--short", "HEAD");
   const headCommit = fullHash.test(head) ? head : null;
-  const remote = normalizeGitRemoteUrl(lineOf(root, 1500, "config", "--get", "remote.origin.url"));
+  const settings = repositorySettings(runGit(root, listSettings)?.toString() ?? "");
+  const origin = settings.findLast(({ name }) => name === "remote.origin.url");
+  const remote = normalizeGitRemoteUrl(origin?.value ?? "");
   const repoFingerprint = fingerprintOf(root, remote, headCommit);
   const recentCommits = headCommit ? recentCommitsIn(root) : [];
-  const { dirtyCount, headBaseBlobs, headBlobs } = changesIn(root, headCommit);
+  const { dirtyCount, headBaseBlobs, headBlobs } = changesIn(root, headCommit, settings);
   const state: GitState = {
     ...(repoFingerprint && { repoFingerprint }),
     ...(remote && { remoteUrl: `https://${remote}` }),
@@ -192,12 +216,12 @@ function recentCommitsIn(root: string): NonNullable<GitState["recentCommits"]> {
 }
 
 /** The files that differ from the last commit, and what the first of them were there. */
-function changesIn(root: string, headCommit: string | null) {
+function changesIn(root: string, headCommit: string | null, own: readonly GitSetting[]) {
   const headBaseBlobs: NonNullable<GitState["headBaseBlobs"]> = {};
   const headBlobs: Record<string, string> = {};
   if (!headCommit) return { dirtyCount: 0, headBaseBlobs, headBlobs };
   // To compare files, git would run the filters that the repository brings.
-  const settings = repositorySettings(runGit(root, listSettings)?.toString() ?? "")
+  const settings = own
     .filter(namesProgram)
     .flatMap(({ name }): (readonly [string, string])[] => [
       [name, ""],

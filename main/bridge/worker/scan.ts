@@ -15,6 +15,7 @@ import { inRoot, inside } from "./mount-folders.ts";
 import { beginsWithSecret } from "./secret-content.ts";
 
 const MiB = 1024 * 1024;
+const longestPath = 4096;
 const largestListed = 512 * MiB;
 /** How much of what git doesn't know is taken in. */
 export const softLimits = { bytes: 450 * MiB, files: 80_000 };
@@ -40,6 +41,8 @@ export interface Truncation {
 export interface ScanOrder {
   /** As the last scan gave it. */
   statCache?: StatCache | undefined;
+  /** Keeps it here for the next scan instead, so that it needn't go back and forth. */
+  remember?: boolean | undefined;
   /** Large files whose content the cloud has, by their paths. */
   priorTierC?: Readonly<Record<string, { size: number; sha256: string }>> | undefined;
 }
@@ -59,37 +62,52 @@ interface Rules {
   test: Ignore["test"];
 }
 
+/** By the identity of their folders. */
+const remembered = new Map<string, ReadonlyMap<string, KnownFile>>();
+
 /** Lists every file of the folder that git and the user's rules leave in, and what is to be known of it. */
 export function scanDetailed(mount: MountGrant, order: ScanOrder = {}): ScanResult {
   if (mount.policy === "bridge-only") throw new BridgeError("scope");
   return inRoot(mount, () => {
     waitForGitQuiescence(mount.root);
     const git = inspectGitRepository(mount.root);
-    return new Scan(mount.root, git, order).run();
+    const { remember = false, statCache, priorTierC = {} } = order;
+    const known = statCache ? new Map(Object.entries(statCache)) : remembered.get(mount.identity);
+    const scan = new Scan(mount.root, git, known ?? new Map(), priorTierC);
+    const result = scan.run();
+    if (!remember) return { ...result, statCache: Object.fromEntries(scan.found) };
+    remembered.set(mount.identity, scan.found);
+    return { ...result, statCache: {} };
   });
 }
 
 class Scan {
   readonly #root: string;
   readonly #git: GitInspection;
-  readonly #known: NonNullable<ScanOrder["statCache"]>;
+  readonly #known: ReadonlyMap<string, KnownFile>;
   readonly #prior: NonNullable<ScanOrder["priorTierC"]>;
   readonly #entries: ManifestEntry[] = [];
-  readonly #statCache: Record<string, KnownFile> = Object.create(null) as Record<string, KnownFile>;
+  /** What is known for the next scan. */
+  readonly found = new Map<string, KnownFile>();
   /** Paths of entries, and of the folders that hold them, as systems see them that ignore case. */
   readonly #taken = new Set<string>();
   readonly #holding = new Set<string>();
   readonly #small = { bytes: 0, files: 0 };
   #truncation: Truncation | undefined;
 
-  constructor(root: string, git: GitInspection, { statCache = {}, priorTierC = {} }: ScanOrder) {
+  constructor(
+    root: string,
+    git: GitInspection,
+    known: ReadonlyMap<string, KnownFile>,
+    prior: NonNullable<ScanOrder["priorTierC"]>,
+  ) {
     this.#root = root;
     this.#git = git;
-    this.#known = statCache;
-    this.#prior = priorTierC;
+    this.#known = known;
+    this.#prior = prior;
   }
 
-  run(): ScanResult {
+  run(): Omit<ScanResult, "statCache"> {
     const { ignoreTexts, state, headBlobs } = this.#git;
     const rules = ignoreTexts.length > 0 ? [rulesOf("", ignoreTexts.join("\n"))] : [];
     this.#visit("", rules);
@@ -97,7 +115,6 @@ class Scan {
       entries: this.#entries,
       ...(state && { gitState: state }),
       headBlobs,
-      statCache: this.#statCache,
       ...(this.#truncation && { truncation: this.#truncation }),
     };
   }
@@ -109,7 +126,7 @@ class Scan {
     for (const stored of readdirSync(".").toSorted()) {
       const name = stored.normalize("NFC");
       const path = base + name;
-      if (isExcludedName(name) || !isPortablePath(path)) continue;
+      if (isExcludedName(name) || !isPortablePath(name) || path.length > longestPath) continue;
       if (this.#taken.has(path.toLowerCase())) continue;
       const { tracked, trackedFolders } = this.#git;
       const isTracked = tracked.has(path) || trackedFolders.has(path);
@@ -152,7 +169,7 @@ class Scan {
   }
 
   #knownFile(path: string, status: Stats): KnownFile | undefined {
-    const known = Object.hasOwn(this.#known, path) ? this.#known[path] : undefined;
+    const known = this.#known.get(path);
     return known?.size === status.size && known.stamp === stampOf(status) ? known : undefined;
   }
 
@@ -218,7 +235,7 @@ class Scan {
 
   /** Takes in a file whose content is known, and remembers it for the next scan. */
   #keep(common: Common, known: KnownFile): void {
-    this.#statCache[common.relPath] = known;
+    this.found.set(common.relPath, known);
     if (known.tier === "S") {
       const { tier, reason, envKeys } = known;
       this.#take({ ...common, tier, reason, ...(envKeys && { envKeys }) });
@@ -229,7 +246,9 @@ class Scan {
       this.#small.bytes += common.size;
       this.#small.files += 1;
     }
-    this.#take({ ...common, tier, sha256 });
+    // Written out, since it happens most, and copying an object takes far longer.
+    const { relPath, size, mode, mtimeMs } = common;
+    this.#take({ relPath, size, mode, mtimeMs, tier, sha256 });
   }
 
   #take(entry: ManifestEntry): void {
