@@ -54,3 +54,21 @@ test("a chat is written, answered, read again without a network, and continued e
   );
   other.close();
 });
+
+test("a chat goes on after the service was away in mid-turn", async () => {
+  const { ada, service } = all;
+  const store = await computer.open();
+  await write(store, "Where is the harbour?");
+  const id = store.getSnapshot().selected!;
+  const item = ada.chats.item(id, { type: "agentMessage", text: "", status: "inProgress" });
+  ada.chats.grow(id, item, "Down ");
+  await vi.waitFor(() => expect(shown(store)?.at(-1)).toBe("Down "));
+  await service.leave();
+  ada.chats.grow(id, item, "the ");
+  await service.back();
+  ada.chats.grow(id, item, "hill.");
+  ada.chats.end(id);
+  await vi.waitFor(() => expect(shown(store)?.at(-1)).toBe("Down the hill."), 10_000);
+  ada.chats.send(id, { text: "And the station?" });
+  await vi.waitFor(() => expect(shown(store)?.at(-1)).toBe("And the station?"), 10_000);
+});

@@ -48,8 +48,12 @@ export function relayHostNews(context: FacadeContext, { additions, news }: Chats
     if (changesAccess(event)) configuration.invalidate();
     emit(event);
   });
-  const unfollow = host.localBridge?.onStatus?.(() => {
-    if (!signedIn()) return;
+  let before = "";
+  const unfollow = host.localBridge?.onStatus?.(async () => {
+    // It is told with every change of the account, too, and reading the settings can bring one.
+    const now = JSON.stringify(await host.localBridge?.status?.().catch(() => undefined));
+    if (now === before || !signedIn()) return;
+    before = now;
     configuration.invalidate();
     configuration.refresh("now");
   });

@@ -87,6 +87,8 @@ export function turnView(
   const items = turn.items as TurnItem[];
   return {
     ...turn,
+    // That it waits for the user is told by the chat.
+    status: turn.status === "waiting" ? "inProgress" : turn.status,
     items: local ? withLocalItems(items, local.items) : items,
     ...(local?.checkpoint && { checkpoint: local.checkpoint }),
     ...(payer && { [payer]: billingSource }),

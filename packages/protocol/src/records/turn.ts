@@ -157,12 +157,11 @@ export type ReplyTarget = z.infer<typeof replyTargetSchema>;
 const reactionSchema = record({ emoji: z.string(), by: z.string(), at: time });
 export type Reaction = z.infer<typeof reactionSchema>;
 
-/** "reconnecting" stands in older files only; "waiting" and "queued" are of chats in the cloud. */
+/** "reconnecting" stands in older files only; "queued" waits for the cloud. */
 export const turnStatusSchema = z.enum([
   "starting",
   "inProgress",
   "reconnecting",
-  "waiting",
   "queued",
   "completed",
   "failed",

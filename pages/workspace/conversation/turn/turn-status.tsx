@@ -35,3 +35,16 @@ export function TurnStatus({ turn }: { turn: TurnRecord }) {
     </output>
   );
 }
+
+/** The message goes out as soon as the cloud can be reached. */
+export function QueuedNotice() {
+  const { t } = useTranslation();
+  return (
+    <div className="response">
+      <output className="turn-status" data-state="queued">
+        <Icon name="clock" />
+        <span>{t("turn.queuedOffline")}</span>
+      </output>
+    </div>
+  );
+}

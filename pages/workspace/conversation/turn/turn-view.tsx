@@ -24,7 +24,7 @@ import { TurnFooter } from "./turn-footer.tsx";
 import { answerTexts, isTurnRunning, turnContentOf } from "./turn-items.ts";
 import { TurnLog } from "./turn-log.tsx";
 import { turnPieces } from "./turn-pieces.ts";
-import { TurnStatus } from "./turn-status.tsx";
+import { QueuedNotice, TurnStatus } from "./turn-status.tsx";
 
 interface TurnViewProps {
   turn: TurnRecord;
@@ -74,7 +74,11 @@ function TurnContents({ turn, isLast, changedFiles, editing, editedMessage }: Tu
           isEdited={editedMessage === index}
         />
       ))}
-      <Response turn={turn} isLast={isLast} changedFiles={changedFiles} />
+      {turn.status === "queued" ? (
+        <QueuedNotice />
+      ) : (
+        <Response turn={turn} isLast={isLast} changedFiles={changedFiles} />
+      )}
     </>
   );
 }
