@@ -49,14 +49,15 @@ export function relayHostNews(context: FacadeContext, { additions, news }: Chats
     emit(event);
   });
   let before = "";
-  const unfollow = host.localBridge?.onStatus?.(async () => {
+  const followBridge = async () => {
     // It is told with every change of the account, too, and reading the settings can bring one.
     const now = JSON.stringify(await host.localBridge?.status?.().catch(() => undefined));
     if (now === before || !signedIn()) return;
     before = now;
     configuration.invalidate();
     configuration.refresh("now");
-  });
+  };
+  const unfollow = host.localBridge?.onStatus?.(() => void followBridge());
   onDispose(() => {
     unsubscribe?.();
     unfollow?.();

@@ -11,7 +11,7 @@ import { RunningProgram } from "../program/running-program.ts";
 import { Person } from "../road/person.ts";
 
 const patience = { timeout: 30_000 };
-const prompt = "Ask Zundra to build, fix, or explain";
+const prompt = "Where should we start?";
 
 let folder: string;
 let service: WorkspaceService;
@@ -78,5 +78,23 @@ test("two computers hold one conversation, while the service goes and comes back
   cpSync(join(folder, "here", "identity"), join(folder, "there", "identity"), { recursive: true });
   const there = await start("there");
   await programs[1]!.signIn("Ada");
-  await there.sees("Where is the harbour?");
+  await there.clicks("Where is the harbour?");
+  await there.sees("Down the hill, past the mill.");
+  await there.types("And the station?");
+  await there.presses("Return");
+  // A window behind another one draws nothing new.
+  await here.clicks("Where is the harbour?");
+  await here.sees("And the station?");
+  await vi.waitFor(() => ada.chats.say(chat.id, "Up the hill."), patience);
+  ada.chats.end(chat.id);
+  await here.sees("Up the hill.");
+
+  // What was read before can be read without the service, also after a new start of the page.
+  await service.leave();
+  await programs[0]!.inPage("location.reload()");
+  await here.sees("Up the hill.");
+  await service.back();
+  await here.types("Thanks!");
+  await here.presses("Return");
+  await vi.waitFor(() => expect(chat.document.turns).toHaveLength(3), patience);
 });
