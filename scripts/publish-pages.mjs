@@ -45,11 +45,14 @@ export async function publishPages({
   rollout = 100,
   channel = "stable",
 }) {
-  const { module } = await runnerImport(join(root, "main/workbench/updates/pages/release.ts"), {
-    configFile: false,
-    root,
-    logLevel: "error",
-  });
+  const { module } = await runnerImport(
+    join(root, "main/workbench/updates/page-bundles/release.ts"),
+    {
+      configFile: false,
+      root,
+      logLevel: "error",
+    },
+  );
   const files = module.makeRelease(filesIn(folder), { version, channel, origin, rollout, key });
   for (const [path, bytes] of files) {
     const file = join(out, ...path.split("/"));

@@ -62,7 +62,7 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
     async afterUpdate(target) {
       if (target === "codex-cli") await agents.core.inspectUpdated().catch(() => {});
       await verifyRuntime();
-      windows.broadcast("workbench:event", { type: "agents-updated" });
+      workbench.events.emit("event", { type: "agents-updated" });
     },
     openAddress: (address) => shell.system.openAddress(address),
   });

@@ -15,6 +15,7 @@ import type { ProgramLife } from "../program-life.ts";
 import { setLanguage, t } from "../texts.ts";
 import { CanvasOperations } from "../windows/canvas-operations.ts";
 import { WindowMaker } from "../windows/create-window.ts";
+import type { PageBundles } from "../windows/page-loader.ts";
 import { wantWebPages } from "../windows/web-pages.ts";
 import { WindowStateStore } from "../windows/window-state.ts";
 import type { ProgramStart } from "./prepare-start.ts";
@@ -27,6 +28,8 @@ export interface DesktopOptions extends Pick<ProgramStart, "shell" | "args" | "e
   restoreAll: () => Promise<void>;
   hasActiveSession: () => boolean;
   titleOf: (chatId: string) => string | undefined;
+  /** Newer pages than the program's own; nothing where none can come. */
+  bundles: PageBundles | undefined;
   onProblem: (error: unknown) => void;
 }
 
@@ -50,6 +53,7 @@ export function openDesktop(options: DesktopOptions) {
     boundsWithoutCanvas: (open) => canvas.boundsWithoutCanvas(open),
     rendererUrl: environment.rendererUrl,
     restoreWhenBackgrounded: () => restoreWhenBackgrounded(),
+    bundles: options.bundles,
   });
   const createWindow = () => maker.createWindow({});
   const requests = new OutsideRequests({ windows, life, createWindow });

@@ -30,10 +30,13 @@ export interface TestAddresses {
   engine?: string | undefined;
   /** The store of the cloud's files. No resolver knows its name, and nobody trusts its certificate. */
   blobs?: { port: number; certificate: string } | undefined;
+  /** Serves newer pages, signed by the other half of `key`. */
+  releases?: { origin: string; key: string } | undefined;
   /** Programs under test run side by side, and beside the user's own. */
   gatewayPorts?: { claude: number; codex: number };
 }
 
+const releasesSchema = z.object({ origin: z.string(), key: z.string() });
 const blobsSchema = z.object({ port: z.number(), certificate: z.string() });
 
 /** Reads the environment once, and makes it fit for the programs that will inherit it. */
@@ -60,6 +63,9 @@ function testAddresses(env: NodeJS.ProcessEnv): TestAddresses {
     google: env.ZUNDRA_TEST_GOOGLE_URL,
     engine: env.ZUNDRA_TEST_ENGINE,
     blobs: env.ZUNDRA_TEST_BLOBS ? blobsSchema.parse(JSON.parse(env.ZUNDRA_TEST_BLOBS)) : undefined,
+    releases: env.ZUNDRA_TEST_RELEASES
+      ? releasesSchema.parse(JSON.parse(env.ZUNDRA_TEST_RELEASES))
+      : undefined,
     gatewayPorts: { claude: 0, codex: 0 },
   };
 }

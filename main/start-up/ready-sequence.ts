@@ -10,6 +10,7 @@ import { PageGuard } from "../page-api/guard.ts";
 import type { PageOperations } from "../page-api/handlers.ts";
 import { registerPageApi } from "../page-api/register.ts";
 import { channelsToCome } from "../page-api/to-come.ts";
+import { PageUpdates } from "../page-api/page-updates.ts";
 import { pageBridgeScript } from "../page-bridge/script.ts";
 import { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
@@ -29,6 +30,7 @@ import { openDrafts } from "./drafts.ts";
 import { EndsOfWork } from "./ends-of-work.ts";
 import { openNotices } from "./notices.ts";
 import { openOutsideApps } from "./outside-apps.ts";
+import { openPageBundles } from "./page-bundles.ts";
 import type { ProgramStart } from "./prepare-start.ts";
 import { Problems } from "./problems.ts";
 import { openSettings } from "./settings.ts";
@@ -74,9 +76,13 @@ export async function runReadySequence(
       },
     }),
   });
+  // While the browser starts there is time to look at every byte of them.
+  const bundles = await openPageBundles(options);
+  const chosenPages = bundles?.choose().catch(onProblem);
   const desktop = openDesktop({
     shell,
     args,
+    bundles,
     environment,
     home,
     life,
@@ -218,7 +224,6 @@ export async function runReadySequence(
   const settingsPages = openSettings({
     shell,
     life,
-    guard,
     preferences,
     desktop,
     payment,
@@ -237,6 +242,19 @@ export async function runReadySequence(
     outsideApps,
     verifyRuntime: settingsPages.verifyRuntime,
   });
+  const pageUpdates = new PageUpdates({
+    windows,
+    maker: desktop.maker,
+    bundles,
+    isAutomatic: () => preferences.current.automaticAppUpdateChecks,
+    isBusy: () =>
+      guard.pendingDesktopOperations > 0 ||
+      bridge.isBusy() ||
+      work.workbench.turns.isAnyBusy ||
+      agentUpdates.isAnyRunning() ||
+      settingsPages.isPreparing(),
+  });
+  services.unshift({ stop: pageUpdates.stop, resume: pageUpdates.start });
   const rooms = [
     desktop,
     accounts,
@@ -252,6 +270,7 @@ export async function runReadySequence(
     web,
     settingsPages,
     agentUpdates,
+    { operations: [pageUpdates.operations] },
   ];
   registerPageApi(
     shell.calls,
@@ -264,11 +283,13 @@ export async function runReadySequence(
     life.desktopReady = true;
     if (life.quitting) return;
     options.pageSupport.bridgeScript = pageBridge(options);
+    await chosenPages;
     const first = await requests.openMainWindow(() =>
       desktop.maker.createWindow({ drafts: { latest: true } }),
     );
     requests.servePendingLink(first);
     work.inspectAgents();
+    pageUpdates.start();
     if (recoveryWarning) problems.warn(recoveryWarning);
     problems.tellBy((warning) =>
       sendToWindowWhenReady(windows.main ?? first, "lifecycle:error", warning),

@@ -1,11 +1,9 @@
 import type { AgentStatus, RuntimeSetup } from "@zundra/protocol/records/agents";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { inBackground } from "../in-background.ts";
-import type { PageGuard } from "../page-api/guard.ts";
 import { PrimaryRuntime } from "../page-api/primary-runtime.ts";
 import { runtimeOperations } from "../page-api/runtime-operations.ts";
 import { settingsOperations } from "../page-api/settings-operations.ts";
-import { updateOperations } from "../page-api/update-operations.ts";
 import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
 import type { CoreEngine } from "../workbench/provisioning/core-engine.ts";
@@ -16,7 +14,6 @@ import type { openNotices } from "./notices.ts";
 export interface SettingsStart {
   shell: Pick<DesktopShell, "application">;
   life: ProgramLife;
-  guard: PageGuard;
   preferences: PreferenceStore;
   desktop: Desktop;
   payment: ReturnType<typeof openBilling>;
@@ -28,7 +25,7 @@ export interface SettingsStart {
 
 /** Makes what the settings tell of the program, and what they change: preferences, engine, updates. */
 export function openSettings(options: SettingsStart) {
-  const { shell, life, guard, preferences, desktop, payment, notices, agents } = options;
+  const { shell, life, preferences, desktop, payment, notices, agents } = options;
   const { windows, applyLanguage, applyAppearance } = desktop;
   const primaryRuntime = new PrimaryRuntime(
     () => inspect(agents.core),
@@ -42,6 +39,11 @@ export function openSettings(options: SettingsStart) {
   });
   return {
     verifyRuntime: () => primaryRuntime.verifyPrimaryRuntime(),
+    /** The agent that chats run on is being fetched or installed. */
+    isPreparing: () =>
+      [primaryRuntime.status.phase, agents.core.snapshot.phase].some(
+        (phase) => phase === "preparing" || phase === "downloading",
+      ),
     operations: [
       settingsOperations({
         application: shell.application,
@@ -58,7 +60,6 @@ export function openSettings(options: SettingsStart) {
         preferencesChanged: options.preferencesChanged,
       }),
       runtimeOperations(primaryRuntime),
-      updateOperations(windows, guard),
     ],
   };
 }

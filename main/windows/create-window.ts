@@ -18,7 +18,7 @@ import { minimumSize, visibleWindowBounds } from "./window-bounds.ts";
 import { WindowPage } from "./window-page.ts";
 import type { WindowPlacement, WindowStateStore } from "./window-state.ts";
 
-const pageFolder = join(programFolder, "dist", "renderer-dist");
+export const pageFolder = join(programFolder, "dist", "renderer-dist");
 
 export interface WindowMakerOptions {
   shell: DesktopShell;
@@ -33,7 +33,7 @@ export interface WindowMakerOptions {
   /** Told on macOS, where the program goes on without windows, when one went away. */
   restoreWhenBackgrounded: () => void;
   /** Pages that were installed since; only an installed program has them. */
-  bundles?: PageBundles;
+  bundles?: PageBundles | undefined;
   platform?: NodeJS.Platform;
   clock?: Clock;
 }

@@ -37,6 +37,24 @@ function AppReadySignal() {
   return null;
 }
 
+/** After this long it isn't the page that keeps the user waiting. */
+const slowStartMs = 4000;
+
+/** Tells the same when the workspace could be shown, and only its service takes its time: newer pages prove themselves by it. */
+function SlowStartSignal({ loadShell }: { loadShell: LoadShell }) {
+  const { store } = useWorkspace();
+  useEffect(() => {
+    const tell = () =>
+      void loadWorkspace(loadShell).then(
+        () => store.api?.app?.ready?.(),
+        () => undefined,
+      );
+    const timer = setTimeout(tell, slowStartMs);
+    return () => clearTimeout(timer);
+  }, [store, loadShell]);
+  return null;
+}
+
 const noShell: LoadShell = async () => {
   throw new Error("The client shell does not match this host.");
 };
@@ -71,7 +89,14 @@ export const WorkspaceGate = memo(function WorkspaceGate({
       </>
     );
   }
-  if (!isOpen || !workspace) return <StartupSplash />;
+  if (!isOpen || !workspace) {
+    return (
+      <>
+        <StartupSplash />
+        <SlowStartSignal loadShell={loadShell} />
+      </>
+    );
+  }
   const { MenuHost, Shell } = workspace;
   return (
     <MenuHost>

@@ -3,13 +3,13 @@ import { record, time } from "./record.ts";
 
 /** Whether newer pages wait to be shown. */
 export const uiUpdateStatusSchema = record({
-  /** What is ready to be shown. */
-  prepared: z.nullable(z.unknown()),
+  /** The version that is ready to be shown. */
+  prepared: z.nullable(z.string()),
   /** Something is at work, and the update waits. */
   blocked: z.boolean(),
   /** Such updates are set up at all. */
   available: z.boolean(),
-  error: z.optional(z.nullable(z.literal("verification"))),
+  error: z.optional(z.nullable(z.enum(["verification", "rollback"]))),
 });
 export type UiUpdateStatus = z.infer<typeof uiUpdateStatusSchema>;
 

@@ -19,9 +19,11 @@ export interface ReleaseSource {
   publicKey: KeyObject;
 }
 
-/** The key as Base64 of its SPKI form. */
+/** From PEM, or from Base64 of the SPKI form. */
 export function releaseKey(text: string): KeyObject {
-  const key = createPublicKey({ key: Buffer.from(text, "base64"), format: "der", type: "spki" });
+  const key = text.startsWith("-----")
+    ? createPublicKey(text)
+    : createPublicKey({ key: Buffer.from(text, "base64"), format: "der", type: "spki" });
   if (key.asymmetricKeyType !== "ed25519") throw new Error("Invalid UI release key");
   return key;
 }

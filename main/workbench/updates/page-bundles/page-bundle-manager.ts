@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { BRIDGE_API_VERSION, checkUiVersion, supportsBridge } from "@zundra/protocol/ui-bundle";
 import { compareVersions } from "@zundra/protocol/versions";
+import { Listeners } from "@zundra/shell/listeners";
 import { type Clock, steadyClock } from "@zundra/system/clock";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import { sha256 } from "@zundra/system/sha256";
@@ -27,7 +28,7 @@ export interface PageBundleOptions {
   factoryVersion: string;
   /** The release host: scheme and name alone. */
   origin: string;
-  /** Ours, as Base64 of its SPKI form. */
+  /** Ours: only what its other half has signed is ever shown. */
   publicKey: string;
   /** Opens the folder with a version's pages to windows. */
   serve: (version: string, folder: string) => void;
@@ -56,9 +57,12 @@ export class PageBundleManager implements PageBundles {
   readonly #state: BundleStateFile;
   readonly #installed: InstalledPages;
   readonly #run = randomUUID();
-  readonly #requests = new AbortController();
+  #requests = new AbortController();
   readonly #inTurn = oneByOne();
   readonly #factory: PageBundle;
+  readonly #rolledBack = new Listeners();
+  /** New pages didn't prove themselves. */
+  readonly onRolledBack = this.#rolledBack.add;
   /** What the windows of this run show. */
   #entry: PageBundle | undefined;
   #checking: Promise<StageResult> | undefined;
@@ -107,6 +111,7 @@ export class PageBundleManager implements PageBundles {
       void this.#inTurn(async () => {
         this.#condemn(version);
         rolledBack(await this.#choose(false));
+        this.#rolledBack.emit();
       }).catch((error: unknown) => this.#giveUp(error, rolledBack));
     let end = this.#clock.after(loadMs, condemn);
     return {
@@ -137,6 +142,7 @@ export class PageBundleManager implements PageBundles {
         const attempts = (known?.attempts ?? 0) + 1;
         if (attempts >= mostAttempts) {
           this.#condemn(version);
+          this.#rolledBack.emit();
         } else {
           const trial = { bundle: version, attempts, process: this.#run, startedAt: Date.now() };
           this.#state.save({ ...state, trial });
@@ -157,9 +163,10 @@ export class PageBundleManager implements PageBundles {
     return this.#checking;
   }
 
-  /** Ends all requests for good. */
+  /** Ends all requests. The next check begins anew. */
   stop(): void {
     this.#requests.abort();
+    this.#requests = new AbortController();
   }
 
   /** What can't be read or written can't be trusted either: the program's own pages are good. */
