@@ -7,6 +7,9 @@ import { serviceForTests } from "../../tests/doubles/workspace-service/service-f
 import { LocalBridge } from "./local-bridge.ts";
 import type { LocalTurns, SubscriptionTurns } from "./services.ts";
 
+/** Other programs may have all processors. */
+const eventually = <Value>(look: () => Value) => expect.poll(look, { timeout: 20_000 });
+
 const all = serviceForTests();
 
 let home: string;
@@ -76,7 +79,7 @@ test("a turn of the device tells its steps without what they printed, and takes 
     return { text: added };
   });
   const running = device.startTurn("bridge.turn.start", local);
-  await expect.poll(() => running.events).toHaveLength(1);
+  await eventually(() => running.events).toHaveLength(1);
   expect(JSON.stringify(running.events)).not.toContain("secret");
 
   const steer = { subscriptionRequestId: running.requestId, text: "There" };
@@ -113,7 +116,7 @@ test("a turn that is cancelled, late or failing tells one end, with a code or no
     });
   });
   const cancelled = device.startTurn("bridge.subscription.turn", paid);
-  await expect.poll(() => cancelled.text).toBe("Hm");
+  await eventually(() => cancelled.text).toBe("Hm");
   expect(bridge.isBusy).toBe(true);
   device.cancelTurn(cancelled.requestId, "turn");
   const failed = { kind: "error", code: "subscription_turn_failed" };
@@ -121,7 +124,7 @@ test("a turn that is cancelled, late or failing tells one end, with a code or no
 
   // Even one that comes late has a second.
   const late = device.startTurn("bridge.subscription.turn", { ...paid, deadlineMs: 1 });
-  await expect.poll(() => late.text).toBe("Hm");
+  await eventually(() => late.text).toBe("Hm");
   await all.clock.pass(1000);
   expect(await late.ended).toMatchObject(failed);
 

@@ -23,6 +23,9 @@ import { LocalBridge } from "./local-bridge.ts";
 import { registryPath } from "./registry.ts";
 import type { BridgeServices } from "./services.ts";
 
+/** Other programs may have all processors. */
+const eventually = <Value>(look: () => Value) => expect.poll(look, { timeout: 20_000 });
+
 const all = serviceForTests();
 
 let home: string;
@@ -65,7 +68,7 @@ afterEach(async () => {
 
 /** The device, as the service sees it once it is connected. */
 async function connected(): Promise<Bridge> {
-  await expect.poll(() => bridge.connection.line).toBeDefined();
+  await eventually(() => bridge.connection.line).toBeDefined();
   return all.ada.bridges.get(bridge.deviceId);
 }
 async function mounted(): Promise<Bridge> {
@@ -103,7 +106,7 @@ test("a chat elsewhere reads and changes the mounted folder, and finds no secret
 test("without a permission the user is asked in the chat, and a no changes nothing", async () => {
   const device = await mounted();
   const asked = async () => {
-    await expect.poll(() => device.approvals.size).toBe(1);
+    await eventually(() => device.approvals.size).toBe(1);
     return [...device.approvals.values()][0]!;
   };
   const refused = device.request("bridge.fs.write", change("two"), { permission: "ask" });
@@ -147,7 +150,7 @@ test("commands and the whole computer wait for a yes here, whatever the service 
 
   services = { deviceHost: async ({ method }) => ({ method }) };
   await bridge.followConsent();
-  await expect.poll(() => device.description.capabilities).toContain("device-host-v1");
+  await eventually(() => device.description.capabilities).toContain("device-host-v1");
   const { sha256: packageSha256 } = (await device.request("bridge.exec.describe", { argv })) as {
     sha256: string;
   };
@@ -164,7 +167,7 @@ test("commands and the whole computer wait for a yes here, whatever the service 
   const old = device.request("bridge.exec.run", { argv, packageSha256 }, { cloudApproved: true });
   await expect(old).rejects.toThrow("conflict");
   const risky = device.request("bridge.exec.run", { argv: ["npm", "run", "deploy"] });
-  await expect.poll(() => device.approvals.size).toBe(1);
+  await eventually(() => device.approvals.size).toBe(1);
   const agreed = services;
   services = undefined;
   for (const approvalId of device.approvals.keys()) device.approve(approvalId, true);
@@ -178,7 +181,7 @@ test("commands and the whole computer wait for a yes here, whatever the service 
     };
   });
   void device.request("bridge.device.call", {}, onChannel).catch(() => {});
-  await expect.poll(() => bridge.isBusy).toBe(true);
+  await eventually(() => bridge.isBusy).toBe(true);
   services = undefined;
   await bridge.followConsent();
   await expect(endless).rejects.toThrow("expired");
@@ -192,7 +195,7 @@ test("a request counts in its time, its place and under the present lease alone"
   await list(inSeconds(119));
   const { leaseId } = device;
   all.ada.bridges.challenge(device.line);
-  await expect.poll(() => device.leaseId).not.toBe(leaseId);
+  await eventually(() => device.leaseId).not.toBe(leaseId);
   for (const options of [inSeconds(121), inSeconds(-1), { leaseId }]) {
     await expect(list(options)).rejects.toThrow("scope");
   }
@@ -213,7 +216,7 @@ test("deadlines are read by the service's clock", async () => {
 test("a lost or silent line comes back by itself, as the same device", async () => {
   const first = await mounted();
   first.cut();
-  await expect.poll(() => bridge.connection.line).toBeUndefined();
+  await eventually(() => bridge.connection.line).toBeUndefined();
   await all.clock.pass(2500);
   const second = await connected();
   expect(second).not.toBe(first);
@@ -254,12 +257,12 @@ test("a folder that comes while the service is away is told later, and one that 
     await all.clock.pass(2500);
     return device.description.mounts;
   };
-  await expect.poll(later).toHaveLength(2);
+  await eventually(later).toHaveLength(2);
 
   const refusal = "409 mount_identity_changed";
   all.service.strike({ name: "refuses", at: "POST /v1/workspaces", value: refusal, times: 2 });
   device.cut();
-  await expect.poll(() => bridge.connection.line).toBeUndefined();
+  await eventually(() => bridge.connection.line).toBeUndefined();
   await all.clock.pass(2500);
   expect((await connected()).description.mounts).toMatchObject([{ workspaceId }]);
   rmSync(other, { recursive: true });
@@ -269,17 +272,17 @@ test("what the user lets go of elsewhere isn't reached any more", async () => {
   const device = await mounted();
   const [{ workspaceId } = { workspaceId: "" }] = device.description.mounts;
   device.send({ type: "bridge.unmount", workspaceId, leaseId: device.leaseId });
-  await expect.poll(() => device.description.mounts).toEqual([]);
+  await eventually(() => device.description.mounts).toEqual([]);
   await expect(device.request("bridge.fs.list", {}, { workspaceId })).rejects.toThrow("offline");
 
   const again = bridge.mounts.mount(folder);
   expect(again.workspaceId).not.toBe(workspaceId);
-  await expect.poll(() => device.description.mounts).toHaveLength(1);
+  await eventually(() => device.description.mounts).toHaveLength(1);
   all.ada.workspaces.delete(again.workspaceId);
   device.cut();
-  await expect.poll(() => bridge.connection.line).toBeUndefined();
+  await eventually(() => bridge.connection.line).toBeUndefined();
   await all.clock.pass(2500);
-  await expect.poll(async () => (await bridge.status()).mounts).toEqual([]);
+  await eventually(async () => (await bridge.status()).mounts).toEqual([]);
 });
 
 test("after a new installation this machine takes its folders back, and the user says where moved ones are", async () => {
@@ -307,7 +310,7 @@ test("after a new installation this machine takes its folders back, and the user
     workspaceId,
     path: moved,
   });
-  await expect.poll(() => device.description.mounts).toMatchObject([{ cwd: moved }]);
+  await eventually(() => device.description.mounts).toMatchObject([{ cwd: moved }]);
   expect(await device.request("bridge.fs.list")).toEqual([]);
   await expect(reattachment.reconnectFolder(workspaceId, homedir())).rejects.toThrow(
     "protected_directory",

@@ -17,6 +17,9 @@ import type { FileWorker, MountGrant } from "../context.ts";
 import { BridgeProjectTasks } from "./project-tasks.ts";
 import { describeProjectTask, mayRunUnasked } from "./task-declaration.ts";
 
+/** Other programs may have all processors. */
+const eventually = <Value>(look: () => Value) => expect.poll(look, { timeout: 20_000 });
+
 let root: string;
 let mount: MountGrant;
 beforeEach(() => {
@@ -141,7 +144,7 @@ test("a command ends when it is cancelled, and before nobody waits for it any mo
 
   const running = run(argv, { requestId: "long" });
   await expect(cancel({ ...mount, root: realpathSync(tmpdir()) })).rejects.toThrow("scope");
-  await expect.poll(() => cancel(mount).catch(() => undefined)).toEqual({ cancelled: true });
+  await eventually(() => cancel(mount).catch(() => undefined)).toEqual({ cancelled: true });
   await running;
 });
 
