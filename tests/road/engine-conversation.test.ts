@@ -30,7 +30,7 @@ beforeAll(async () => {
   mkdirSync(garden);
   writeFileSync(join(garden, "beds.txt"), "carrots\nbeans\n");
   gemini = await startGeminiDouble();
-  engine = installEngineDouble(join(home, "engine"));
+  engine = installEngineDouble(join(home, "engine"), { version: "1.5.27" });
   process.env.ZUNDRA_TEST_GEMINI_URL = gemini.url;
   process.env.ZUNDRA_TEST_ENGINE = engine.executable;
   await start();
@@ -123,5 +123,50 @@ test("the engine is steered and stopped, its work is taken back, and it goes on 
   await ada.types("Go on");
   await ada.presses("Return");
   await ada.sees("I go on.");
+  expect(engine.faults()).toEqual([]);
+});
+
+const invoke = (Role: string, Prompt: string) => ({
+  name: "invoke_subagent",
+  args: { TypeName: "gardener", Role, Prompt, Background: true },
+});
+const untilItRains = "echo pumping; until [ -e flood ]; do sleep 0.1; done";
+
+test("helpers, a command that goes on and a search are seen and stopped, and are still there after a restart", async () => {
+  gemini.script("Share the work", [
+    { calls: [invoke("Scout", "Look for slugs"), invoke("Digger", "Dig the bed")] },
+    {
+      calls: [
+        { name: "search_web", args: { query: "slugs and beans" } },
+        { name: "run_command", args: { CommandLine: untilItRains, Background: true } },
+      ],
+    },
+    { text: "They are at work." },
+  ]);
+  gemini.script("Look for slugs", [{ text: "There are no slugs." }]);
+  gemini.script("Dig the bed", [{ text: "I dig", ending: "hangs" }]);
+  await ada.clicks(prompt);
+  await ada.types("Share the work");
+  await ada.presses("Return");
+  await ada.isAsked("until [ -e flood ]");
+  await ada.clicks("Allow");
+  await ada.sees("There are no slugs.");
+  await ada.sees("They are at work.");
+  await ada.clicks(untilItRains);
+  await ada.clicks("Read output");
+  await ada.sees("pumping\n");
+  await ada.clicks("Stop task");
+  await ada.clicks("Digger · gardener");
+  await ada.clicks("Stop worker");
+  await ada.seesNoMore("Working…");
+  await program.kill();
+  await start();
+  await ada.sees("They are at work.");
+  await ada.clicks(prompt);
+  await ada.presses("ctrl+a");
+  await ada.types("/tasks");
+  await ada.presses("Return");
+  await ada.sees("Local tasks");
+  await ada.sees("There are no slugs.");
   expect(engine.faults()).toEqual([]);
 });

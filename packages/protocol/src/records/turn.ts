@@ -100,6 +100,8 @@ export const turnItemSchema = record({
   usage: z.optional(z.unknown()),
   retry: z.optional(z.string()),
   pendingMessages: z.optional(z.unknown()),
+  /** Its steps could not be read anew. */
+  inspectionError: z.optional(z.string()),
   taskId: z.optional(z.string()),
   conversationId: z.optional(z.string()),
   isDaemon: z.optional(z.boolean()),

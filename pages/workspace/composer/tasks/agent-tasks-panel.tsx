@@ -80,6 +80,7 @@ function Task({ task, chatId, isActive }: TaskProps) {
           chatId={chatId}
           workerId={threadId}
           active={isActive && !end}
+          inspectionError={task.inspectionError}
           pendingCount={pendingCount}
         />
       ) : null}

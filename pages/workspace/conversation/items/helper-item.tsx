@@ -67,6 +67,7 @@ function HelperDetail({ item, children }: HelperItemProps) {
         chatId={chatId}
         workerId={item.threadId ?? ""}
         active={isRunning && isHelperRunning(item) && item.threadId !== undefined}
+        inspectionError={item.inspectionError}
         pendingCount={waitingMessages(item)}
       />
     </div>
