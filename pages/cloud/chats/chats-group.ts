@@ -9,6 +9,7 @@ import {
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
 import type { ChatsOfThisDevice } from "./chat-additions.ts";
+import { chatFiles } from "./chat-files.ts";
 import type { ChatNews } from "./chat-news.ts";
 import { chatView, requestsView, rowView, summaryView } from "./chat-view.ts";
 import { createChat } from "./create-chat.ts";
@@ -61,6 +62,7 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
   return {
     ...(pathForFile && { pathForFile }),
     ...(hasClipboardImage && { hasClipboardImage }),
+    ...chatFiles(context),
     onEvent,
 
     async list(archived = false) {
@@ -136,8 +138,15 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
       return changed(await from.client.documents.get(chatId), from);
     },
 
-    submissionStatus: (chatId, clientMessageId) =>
-      account().client.outbox.submissionStatus(chatId, clientMessageId),
+    async submissionStatus(chatId, clientMessageId) {
+      try {
+        return await account().client.outbox.submissionStatus(chatId, clientMessageId);
+      } catch (error) {
+        // The chat would have come with the message.
+        if ((error as { status?: unknown }).status === 404) return "absent";
+        throw error;
+      }
+    },
 
     async refused() {
       const messages = await account().client.outbox.refused();

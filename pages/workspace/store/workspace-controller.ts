@@ -160,6 +160,8 @@ export class WorkspaceController {
       drafts,
       work,
       onWriting: () => {
+        const { selected } = state.getSnapshot();
+        if (selected !== null) api?.chats?.prewarm?.(selected);
         if (state.getSnapshot().activeGoal?.status === "completed") void this.goals.dismissGoal();
       },
     }));

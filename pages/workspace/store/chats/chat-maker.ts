@@ -30,12 +30,13 @@ export class ChatMaker {
   async ensure(
     { session }: Pick<ComposerCapture, "session">,
     beforeShown?: (chatId: string) => void,
+    { isForMessage = false } = {},
   ): Promise<string> {
     if (session.selected !== null) return session.selected;
     const { state, records, composer } = this.#options;
     const isSameAccount = state.noteAccount();
     const askedAt = records.revision;
-    const chat = await this.#make(session);
+    const chat = await this.#make(session, isForMessage);
     if (!isSameAccount()) throw new Error("Workspace changed before send.");
 
     const { id, module = session.module, projectId = null } = chat;
@@ -49,7 +50,7 @@ export class ChatMaker {
     return id;
   }
 
-  async #make(session: ComposerSession): Promise<ChatRecord> {
+  async #make(session: ComposerSession, isForMessage: boolean): Promise<ChatRecord> {
     const { api, state, translate } = this.#options;
     const options = newChatOptions(session, state.getSnapshot().projects);
     const { stagedChatId } = session;
@@ -61,7 +62,12 @@ export class ChatMaker {
       const answer = await api?.chats?.get?.(stagedChatId);
       if (answer) return answer.chat;
     }
-    const chat = await api?.chats?.create?.(options);
+    // The cloud makes the chat together with its first turn.
+    const deferUntilSend = isForMessage && api?.cloudDevices !== undefined;
+    const chat = await api?.chats?.create?.({
+      ...options,
+      ...(deferUntilSend && { deferUntilSend }),
+    });
     if (!chat) throw new Error(translate("common.previewOnly"));
     return chat;
   }

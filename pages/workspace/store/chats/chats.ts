@@ -196,8 +196,7 @@ export class Chats {
    * Gives the id of the message's chat; a new message gets one, which then belongs to its composer.
    * `beforeShown` is called before anybody sees the new chat. Rejects when it can't be made.
    */
-  readonly ensureChat: ChatMaker["ensure"] = (capture, beforeShown) =>
-    this.#maker.ensure(capture, beforeShown);
+  readonly ensureChat: ChatMaker["ensure"] = (...asked) => this.#maker.ensure(...asked);
 
   readonly runAction = async (
     chatId: string,

@@ -132,7 +132,11 @@ export class NewTurns {
     let chatId: string | undefined;
     try {
       if (problem) throw problem;
-      chatId = await chats.ensureChat({ session }, (id) => outbox.change(outgoing, { chatId: id }));
+      chatId = await chats.ensureChat(
+        { session },
+        (id) => outbox.change(outgoing, { chatId: id }),
+        { isForMessage: true },
+      );
       // An earlier message has made it.
       if (outgoing.chatId !== chatId) outbox.change(outgoing, { chatId });
       const delivery = await deliveries.deliver(outgoing, { ...message, attachments });
