@@ -10,8 +10,6 @@ export interface ProgramEnvironment {
   serverKey: string | null;
   /** Serves the pages while they are worked on. */
   rendererUrl: string | undefined;
-  /** Whether pages are told of the cloud service. To come: always, once they have a client for it. */
-  cloudPages: boolean;
   /** Runs under test: the system is left as it is. */
   certification: boolean;
   /** Doubles of outside services, for a program under test alone. */
@@ -47,7 +45,6 @@ export function takeEnvironment(programFolder: string, env = process.env): Progr
     cloudUrl: env.ZUNDRA_CLOUD_URL || undefined,
     serverKey: env.ZUNDRA_SERVER_API_KEY || env.GEMINI_API_KEY || null,
     rendererUrl: env.ZUNDRA_RENDERER_URL || undefined,
-    cloudPages: certification && env.ZUNDRA_TEST_CLOUD_PAGES === "1",
     certification,
     testAddresses: testAddresses(env),
     priceMultiplier: Number(env.ZUNDRA_PRICE_MULTIPLIER) || 1,

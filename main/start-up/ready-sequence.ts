@@ -319,7 +319,7 @@ function pageBridge({ shell, environment }: ProgramStart): string {
     webPages: shell.views !== undefined,
   };
   return pageBridgeScript({
-    cloudService: environment.cloudPages ? service : undefined,
+    cloudService: service,
     missing: [...channelsToCome, ...absentChannels(has)],
   });
 }

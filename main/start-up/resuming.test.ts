@@ -29,7 +29,6 @@ test("after a quit that failed, accounts answer again", async () => {
     ...common,
     environment: {
       cloudUrl: undefined,
-      cloudPages: false,
       serverKey: "AIza",
       rendererUrl: undefined,
       certification: true,

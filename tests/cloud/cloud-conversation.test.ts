@@ -3,36 +3,22 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { Account } from "../doubles/workspace-service/accounts/account.ts";
-import {
-  startWorkspaceService,
-  type WorkspaceService,
-} from "../doubles/workspace-service/workspace-service.ts";
+import type { WorkspaceService } from "../doubles/workspace-service/workspace-service.ts";
 import { RunningProgram } from "../program/running-program.ts";
 import { Person } from "../road/person.ts";
+import { startCloud } from "./cloud-program.ts";
 
 const patience = { timeout: 30_000 };
 const prompt = "Where should we start?";
 
 let folder: string;
 let service: WorkspaceService;
+let environment: NodeJS.ProcessEnv;
 const programs: RunningProgram[] = [];
-
-/** Who a token says that they are: the double trusts the programs of this test. */
-async function verifyIdToken(token: string): Promise<{ uid: string }> {
-  const [, claims = ""] = token.split(".");
-  const { user_id: uid } = JSON.parse(Buffer.from(claims, "base64url").toString()) as {
-    user_id: string;
-  };
-  return { uid };
-}
 
 async function start(name: string): Promise<Person> {
   const home = join(folder, name);
-  const program = await RunningProgram.start(home, [], {
-    ZUNDRA_CLOUD_URL: service.url,
-    ZUNDRA_TEST_BLOBS: JSON.stringify(service.blobs),
-    ZUNDRA_TEST_CLOUD_PAGES: "1",
-  });
+  const program = await RunningProgram.start(home, [], environment);
   programs.push(program);
   await program.pageIsThere();
   return new Person(program);
@@ -40,7 +26,7 @@ async function start(name: string): Promise<Person> {
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "cloud-"));
-  service = await startWorkspaceService({ verifyIdToken });
+  ({ service, environment } = await startCloud());
 });
 afterAll(async () => {
   for (const program of programs) await program.quit();

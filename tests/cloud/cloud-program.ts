@@ -13,7 +13,6 @@ export async function startCloud() {
   const environment = {
     ZUNDRA_CLOUD_URL: service.url,
     ZUNDRA_TEST_BLOBS: JSON.stringify(service.blobs),
-    ZUNDRA_TEST_CLOUD_PAGES: "1",
   };
   return { service, environment };
 }

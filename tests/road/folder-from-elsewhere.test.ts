@@ -54,7 +54,7 @@ async function atTheService(): Promise<{ account: Account; device: Bridge }> {
 
 test("a chat elsewhere works in a folder here as far as its owner allows, and everything can be taken back", async () => {
   await program.signIn("Ada");
-  await ada.sees("New project");
+  await ada.sees("Where should we start?");
   const bridge = "zundra.identity.status().then(({ user }) => zundra.localBridge";
   void program.inPage(`${bridge}.choose(user.uid))`);
   await ada.chooses("Garden");
