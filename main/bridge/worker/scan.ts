@@ -81,11 +81,30 @@ export function scanDetailed(mount: MountGrant, order: ScanOrder = {}): ScanResu
   });
 }
 
+export interface SmallFile {
+  path: string;
+  size: number;
+  isTracked: boolean;
+}
+
+/** The small files that a scan would take in, found without reading any. Some may begin with a secret. */
+export function listSmallFiles(mount: MountGrant): SmallFile[] {
+  if (mount.policy === "bridge-only") throw new BridgeError("scope");
+  return inRoot(mount, () => {
+    const found: SmallFile[] = [];
+    const git = inspectGitRepository(mount.root);
+    new Scan(mount.root, git, new Map(), {}, (file) => found.push(file)).run();
+    return found;
+  });
+}
+
 class Scan {
   readonly #root: string;
   readonly #git: GitInspection;
   readonly #known: ReadonlyMap<string, KnownFile>;
   readonly #prior: NonNullable<ScanOrder["priorTierC"]>;
+  /** Gets each small file instead of its being read. */
+  readonly #onSmall: ((file: SmallFile) => void) | undefined;
   readonly #entries: ManifestEntry[] = [];
   /** What is known for the next scan. */
   readonly found = new Map<string, KnownFile>();
@@ -100,11 +119,13 @@ class Scan {
     git: GitInspection,
     known: ReadonlyMap<string, KnownFile>,
     prior: NonNullable<ScanOrder["priorTierC"]>,
+    onSmall?: (file: SmallFile) => void,
   ) {
     this.#root = root;
     this.#git = git;
     this.#known = known;
     this.#prior = prior;
+    this.#onSmall = onSmall;
   }
 
   run(): Omit<ScanResult, "statCache"> {
@@ -165,6 +186,7 @@ class Scan {
     if (secretKind) {
       if (size <= smallFileBytes) this.#addSecret(stored, common, status, secretKind, known);
     } else if (size > smallFileBytes) this.#addLarge(stored, common, status, known);
+    else if (this.#onSmall) this.#onSmall({ path, size, isTracked });
     else this.#addSmall(stored, common, status, isTracked, known);
   }
 

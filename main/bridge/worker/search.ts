@@ -2,7 +2,8 @@ import { type LineSearch, searchFor } from "../../workbench/files/line-search.ts
 import { BridgeError, type MountGrant } from "../context.ts";
 import { readRegular } from "./file-reads.ts";
 import { inParent } from "./mount-folders.ts";
-import { scanDetailed } from "./scan.ts";
+import { listSmallFiles } from "./scan.ts";
+import { beginsWithSecret } from "./secret-content.ts";
 
 const largestFile = 256 * 1024;
 const mostBytes = 40 * 1024 * 1024;
@@ -33,14 +34,17 @@ export function search(mount: MountGrant, order: SearchOrder): SearchResult {
   const folder = order.directory ? `${order.directory}/` : "";
   const result: SearchResult = { hits: [], truncated: false, filesSearched: 0 };
   let bytesRead = 0;
-  for (const { relPath: path, tier, size } of scanDetailed(mount).entries) {
-    if (tier !== "A" || size > largestFile || !path.startsWith(folder)) continue;
+  for (const { path, size, isTracked } of listSmallFiles(mount)) {
+    if (size > largestFile || !path.startsWith(folder)) continue;
     bytesRead += size;
     const isOver =
       bytesRead > mostBytes || result.filesSearched >= mostFiles || performance.now() > until;
     if (isOver) return { ...result, truncated: true };
     result.filesSearched += 1;
-    for (const { line, text } of find(textIn(mount, path), mostHits - result.hits.length)) {
+    for (const { line, text } of find(
+      textIn(mount, path, isTracked),
+      mostHits - result.hits.length,
+    )) {
       result.hits.push({ path, line, text: text.slice(0, longestLine) });
     }
     if (result.hits.length >= mostHits) return { ...result, truncated: true };
@@ -56,11 +60,12 @@ function lineSearch({ query, regex }: SearchOrder): LineSearch {
   }
 }
 
-/** Nothing for what is no text, or has changed since it was found. */
-function textIn(mount: MountGrant, path: string): string {
+/** Nothing for what is no text, has changed since it was found, or is a secret that git doesn't know of. */
+function textIn(mount: MountGrant, path: string, isTracked: boolean): string {
   try {
     const bytes = inParent(mount, path, (name) => readRegular(name, largestFile).bytes);
-    return bytes.includes(0) ? "" : bytes.toString();
+    const isOut = bytes.includes(0) || (!isTracked && beginsWithSecret(bytes));
+    return isOut ? "" : bytes.toString();
   } catch {
     return "";
   }
