@@ -1,0 +1,100 @@
+import { type FSWatcher, lstatSync, watch } from "node:fs";
+import { join, sep } from "node:path";
+import { listFolder } from "@zundra/system/list-folder";
+import { inBackground } from "../in-background.ts";
+import { isExcludedName } from "./served-names.ts";
+
+export interface FolderEvents {
+  /** Something is different at the path, which has the system's separators; nothing where nobody knows. */
+  changed: (path: string | undefined) => void;
+  /** Nobody watches any more. */
+  failed: () => void;
+}
+
+/** Tells what changes in a folder and all below it, until the function that comes back is called. */
+export function watchFolders(root: string, events: FolderEvents): () => void {
+  if (process.platform === "linux") return new FolderWatchers(root, events).start();
+  const options = { recursive: true, persistent: false };
+  const watcher = watch(root, options, (_event, path) => events.changed(path ?? undefined));
+  watcher.on("error", () => {
+    watcher.close();
+    events.failed();
+  });
+  return () => watcher.close();
+}
+
+/**
+ * Linux tells of one folder at a time. Node would watch each file besides, for which large projects have too many;
+ * folders that no scan looks into are left out.
+ */
+class FolderWatchers {
+  readonly #root: string;
+  readonly #events: FolderEvents;
+  /** By their paths below the root. */
+  readonly #watchers = new Map<string, FSWatcher>();
+  #isOver = false;
+
+  constructor(root: string, events: FolderEvents) {
+    this.#root = root;
+    this.#events = events;
+  }
+
+  start(): () => void {
+    inBackground(this.#watchAll());
+    return () => this.#stop();
+  }
+
+  async #watchAll(): Promise<void> {
+    await this.#watch("");
+    // Until now, some of it could change unseen.
+    if (!this.#isOver) this.#events.changed(undefined);
+  }
+
+  #stop(): void {
+    this.#isOver = true;
+    for (const watcher of this.#watchers.values()) watcher.close();
+    this.#watchers.clear();
+  }
+
+  async #watch(path: string): Promise<void> {
+    if (this.#isOver || this.#watchers.has(path)) return;
+    const place = join(this.#root, path);
+    try {
+      const watcher = watch(place, { persistent: false }, (event, name) => {
+        this.#events.changed(join(path, name ?? ""));
+        if (event === "rename" && name) this.#look(join(path, name), name);
+      });
+      watcher.on("error", () => this.#forget(path));
+      this.#watchers.set(path, watcher);
+      // Of a repository's own folder, its first level tells of every commit.
+      if (path === ".git") return;
+      for (const entry of await listFolder(place)) {
+        const isWatched = !isExcludedName(entry.name) || join(path, entry.name) === ".git";
+        if (entry.isDirectory() && isWatched) await this.#watch(join(path, entry.name));
+      }
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException;
+      // A folder that has gone or is closed to us says nothing about the others.
+      if (path !== "" && code !== "ENOSPC" && code !== "EMFILE") this.#forget(path);
+      else if (!this.#isOver) {
+        this.#stop();
+        this.#events.failed();
+      }
+    }
+  }
+
+  /** An entry has come, gone or been replaced. */
+  #look(path: string, name: string): void {
+    if (this.#watchers.has(path)) this.#forget(path);
+    const status = lstatSync(join(this.#root, path), { throwIfNoEntry: false });
+    if (status?.isDirectory() && !isExcludedName(name)) inBackground(this.#watch(path));
+  }
+
+  #forget(path: string): void {
+    for (const [known, watcher] of this.#watchers) {
+      if (known !== path && !known.startsWith(path + sep)) continue;
+      watcher.close();
+      this.#watchers.delete(known);
+    }
+  }
+}
