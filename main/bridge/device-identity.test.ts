@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import {
   formatWindowsOsVersion,
   linuxVersion,
@@ -49,6 +49,7 @@ test("a processor without a name is known by its kind", () => {
 
 test("a computer has one key for each account, and keeps its own anchor where the system has none", async () => {
   const home = mkdtempSync(join(tmpdir(), "anchor-"));
+  onTestFinished(() => rmSync(home, { recursive: true }));
   const keys = await Promise.all(
     ["ada", " ada ", "ben", " "].map((uid) => deriveDesktopMachineKey(uid, home)),
   );

@@ -137,8 +137,8 @@ export function openBridge(options: BridgeStart) {
   }
 
   return {
-    /** The one of the account, if it has mounted anything here. */
     isBusy: () => bridge?.isBusy ?? false,
+    /** The one of the account, if it has mounted anything here. */
     bridgeOf: (uid: string) => (bridge?.uid === uid ? bridge : undefined),
     /** A worktree is reached from elsewhere where the folder is that it was made of. */
     worktreeMade(folder: string, worktree: string): void {

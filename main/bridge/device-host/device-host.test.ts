@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
@@ -13,7 +14,7 @@ import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { BridgeRequest } from "@zundra/protocol/bridge";
 import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
-import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { DeviceHost } from "./device-host.ts";
 import { canonicalHostPath, expandHome, isHardBlockedHostPath } from "./host-paths.ts";
 
@@ -33,6 +34,10 @@ beforeEach(() => {
     previewPorts: () => ports,
     onProblem: (error) => problems.push(error),
   });
+});
+
+afterEach(() => {
+  for (const path of [folder, home]) rmSync(path, { recursive: true });
 });
 
 const at = (name: string) => join(folder, name);
