@@ -205,7 +205,6 @@ export class FakeWebView extends FakeWebPage implements WebView {
   zoom = 1;
   muted = false;
   audible = false;
-  userAgent = "Browser/156.0";
   background: string;
   readonly window: ShellWindow;
   readonly options: ViewOptions;

@@ -92,7 +92,6 @@ export interface WebView extends WebPage {
   muted: boolean;
   readonly audible: boolean;
   background: string;
-  userAgent: string;
   /** The event `found` tells what came of it. */
   find(text: string, options?: { backward?: boolean; again?: boolean }): void;
   /** Nothing stays selected. */

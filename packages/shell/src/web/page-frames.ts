@@ -1,6 +1,7 @@
 import type { Connection, EventHandler, ProtocolEvent, Session } from "../browser/connection.ts";
 import type { MediaFeature } from "../page/page.ts";
 import type { FromWeb, WebPageCalls } from "../in-page/web/messages.ts";
+import type { BrowserIdentity } from "./browser-identity.ts";
 import watch from "../in-page/web/watch.ts?script";
 
 /** The world in every frame in which our script runs. */
@@ -12,6 +13,7 @@ interface Options {
   mainFrame: string;
   /** What the page shall take for the system's preferences. */
   media: () => readonly MediaFeature[];
+  identity: BrowserIdentity | undefined;
   onMessage(message: FromWeb, place: FramePlace): void;
 }
 
@@ -47,8 +49,10 @@ export class PageFrames {
 
   /** Resolves when no page can run before our script. */
   prepare(sessionId: string, session = this.#options.session): Promise<unknown> {
-    this.#options.connection.ignoreConsole(sessionId);
+    const { connection, identity } = this.#options;
+    connection.ignoreConsole(sessionId);
     return Promise.all([
+      identity && session.send("Emulation.setUserAgentOverride", { ...identity }),
       session.send("Page.enable"),
       session.send("Runtime.enable"),
       session.send("Runtime.addBinding", {

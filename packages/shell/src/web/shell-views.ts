@@ -5,6 +5,7 @@ import type { HostWindow } from "../host/host-window.ts";
 import type { HostWords } from "../in-page/host/messages.ts";
 import type { KeyPress } from "../in-page/overlay/menu-keys.ts";
 import type { ViewOptions, Views, WebRequest } from "../views.ts";
+import { type BrowserIdentity, readIdentity } from "./browser-identity.ts";
 import { Downloads } from "./downloads.ts";
 import { kindOf, ProfileSession } from "./profile-session.ts";
 import { storedOrigins } from "./stored-origins.ts";
@@ -49,6 +50,7 @@ export class ShellViews implements Views {
   readonly #pages = new Set<FramePage>();
   #browser: HostBrowser | undefined;
   #downloads: Downloads | undefined;
+  #identity: BrowserIdentity | undefined;
   #lastId = 0;
 
   constructor(options: Options) {
@@ -64,6 +66,7 @@ export class ShellViews implements Views {
   use(browser: HostBrowser | undefined): void {
     this.#browser = browser;
     this.#downloads = undefined;
+    this.#identity = undefined;
     // They have gone with the browser that showed them.
     for (const page of Array.from(this.#pages)) page.end();
     if (!browser) return;
@@ -91,6 +94,10 @@ export class ShellViews implements Views {
     if (!host) throw new Error("The window can’t hold pages of the web.");
     host.tell("setWords", this.#options.words());
     await this.#downloads?.begin();
+    // Without it sites learn that they lie in a frame, and work all the same.
+    this.#identity ??= await readIdentity(window, this.#browser?.userAgent() ?? "").catch(
+      () => undefined,
+    );
     const { id, guest } = await host.add({ kind: "tab", partition: profile }, (message) =>
       view.observe(message),
     );
@@ -194,7 +201,7 @@ export class ShellViews implements Views {
         permission === "download" || this.session(page.profile).mayDo(page, permission, origin),
       openPopup: (opener, popup) => this.#openPopup(opener, popup),
       ended: (page) => this.#pages.delete(page),
-      userAgent: browser.userAgent,
+      identity: this.#identity,
     } satisfies PageOptions;
   }
 

@@ -7,6 +7,7 @@ import type { KeyPress } from "../in-page/overlay/menu-keys.ts";
 import type { FromWeb } from "../in-page/web/messages.ts";
 import { cancellableEvent, Listeners } from "../listeners.ts";
 import type { EditCommand, PageProtocol, WebPage, WebPageEvents, WindowRequest } from "../views.ts";
+import type { BrowserIdentity } from "./browser-identity.ts";
 import { PageFrames, type FramePlace } from "./page-frames.ts";
 import { OwnProtocol } from "./page-protocol.ts";
 
@@ -26,8 +27,7 @@ export interface PageOptions {
   mayDo(page: FramePage, permission: string, origin: string): Promise<boolean>;
   openPopup(opener: FramePage, popup: WantedPopup): Promise<FramePage>;
   ended(page: FramePage): void;
-  /** How pages name their browser. */
-  userAgent: () => string;
+  identity: BrowserIdentity | undefined;
 }
 
 /** A window that a page wants, and may have. */
@@ -86,7 +86,7 @@ export class FramePage implements WebPage {
   #hasAsked = false;
 
   constructor(options: PageOptions) {
-    const { id, window, host, connection, browser, guest } = options;
+    const { id, window, host, connection, browser, guest, identity } = options;
     const { sessionId, targetId } = guest;
     this.options = options;
     this.id = id;
@@ -97,6 +97,7 @@ export class FramePage implements WebPage {
       session: this.session,
       mainFrame: targetId,
       media: () => host.media,
+      identity,
       onMessage: (message, place) => this.hear(message, place),
     });
     this.#stopFollowing = host.onMediaChanged(() => this.frames.showMedia());

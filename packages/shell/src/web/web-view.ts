@@ -9,7 +9,6 @@ export class FrameView extends FramePage implements WebView {
   #muted = false;
   #audible = false;
   #background: string;
-  #userAgent = "";
 
   constructor(options: PageOptions, background: string) {
     super(options);
@@ -48,15 +47,6 @@ export class FrameView extends FramePage implements WebView {
   set background(color: string) {
     this.#background = color;
     this.#tellBackground();
-  }
-
-  get userAgent(): string {
-    return this.#userAgent || this.options.userAgent();
-  }
-
-  set userAgent(text: string) {
-    this.#userAgent = text;
-    this.session.tell("Emulation.setUserAgentOverride", { userAgent: text });
   }
 
   place(bounds: Rectangle, state: ViewState, covered: readonly Cover[] = []): void {
