@@ -49,6 +49,7 @@ function folderWith(files: Record<string, string | Uint8Array>) {
 test("git and the user's rules decide what is left out, but for what git keeps", () => {
   const { git, scan } = folderWith({
     ".gitignore": "*.log\nlogs/\n",
+    "A.LOG": "",
     "a.log": "",
     "logs/kept.txt": "",
     "logs/other.txt": "",
@@ -62,6 +63,7 @@ test("git and the user's rules decide what is left out, but for what git keeps",
   git("add", "-f", "logs/kept.txt", "c/dist/kept");
   expect(Object.keys(scan().tiers)).toEqual([
     ".gitignore",
+    ...(process.platform === "linux" ? ["A.LOG"] : []),
     "b/.gitignore",
     "b/b.log",
     "c/dist/kept",

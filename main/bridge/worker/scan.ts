@@ -297,7 +297,8 @@ const factsOf = ({ size, mode, mtimeMs }: Common, status: Stats) => ({
 });
 
 const rulesOf = (base: string, text: string): Rules => {
-  const rules = ignore().add(text);
+  // As git takes them, whose folders on other systems mean both letter cases.
+  const rules = ignore({ ignorecase: process.platform !== "linux" }).add(text);
   return { base, test: (path) => rules.test(path) };
 };
 
