@@ -38,6 +38,9 @@ const turns = "POST /v1/sessions/:chat/turns";
 const withOtherLength = (text: string) =>
   text.replace('"content-length":"4"', '"content-length":"5"');
 
+const told = (client: WorkspaceSessionClient, type: string) =>
+  desk.told.get(client)!.filter((change) => change.type === type);
+
 /** A window that knows the chat, and has lost the network. */
 async function openOffline(): Promise<WorkspaceSessionClient> {
   const client = await desk.open();
@@ -109,6 +112,21 @@ test.for(["503", "429 rate_limited", "401 unauthenticated", "409 session_busy", 
     await expect
       .poll(() => vi.mocked(setTimeout).mock.calls)
       .toContainEqual([expect.anything(), 5000]);
+    await vi.advanceTimersByTimeAsync(5000);
+    await expect.poll(() => client.outbox.pending()).toEqual([]);
+    expect(textsOf("chat")).toEqual(["One"]);
+  },
+);
+
+test.for(["lineCut", "answerLost", "away", "nonsense"] as const)(
+  "a message that nobody answers waits, although there is a network: %s",
+  async (name) => {
+    const client = await desk.open();
+    await client.documents.get("chat");
+    all.service.strike({ name, at: turns, times: 2 });
+    await client.outbox.send("chat", said("One"));
+    expect(await client.outbox.pending()).toHaveLength(1);
+    await expect.poll(() => told(client, "error")).toHaveLength(1);
     await vi.advanceTimersByTimeAsync(5000);
     await expect.poll(() => client.outbox.pending()).toEqual([]);
     expect(textsOf("chat")).toEqual(["One"]);

@@ -13,6 +13,7 @@ import { untitled } from "../cache/merge-index.ts";
 import type { NewOutboxEntry, OutboxEntry, WaitingMessage } from "../cache/outbox-entry.ts";
 import { refusedMessages, type WorkspaceCache } from "../cache/workspace-cache.ts";
 import { applyPatch } from "./apply-patch.ts";
+import { WorkspaceHttpError } from "./http-errors.ts";
 import type { ServiceRequests } from "./service-requests.ts";
 import type { SessionChanges } from "./session-changes.ts";
 import { hasMessage, readAcknowledgement, sessionPath } from "./acknowledgement.ts";
@@ -83,8 +84,13 @@ export class Outbox {
       ({ kind, failure }) => kind === "send" && !failure,
     );
     if (requests.isOnline && !isBehindOthers) {
-      await this.#sendNow(chatId, submission);
-      return;
+      try {
+        await this.#sendNow(chatId, submission);
+        return;
+      } catch (error) {
+        // Whether it arrived or not: with the same key it can be sent again.
+        if (requests.signal.aborted || isAnswer(error)) throw error;
+      }
     }
     const document = await documents.get(chatId);
     const key = submission.clientMessageId;
@@ -191,6 +197,10 @@ export class Outbox {
     await (await this.#parts.cache).enqueue({ ...entry, at }, document);
   }
 }
+
+/** The service has decided, so that trying again would change nothing. */
+const isAnswer = (error: unknown) =>
+  error instanceof WorkspaceHttpError && error.status < 500 && error.status !== 408;
 
 function newDocument(config: SessionConfig): SessionDocument {
   const now = new Date().toISOString();
