@@ -71,6 +71,9 @@ test("after a kill only what exists elsewhere too is removed", async () => {
   writeFileSync(join(root, "b", name("1")), "old");
   writeFileSync(join(root, name("2")), "new");
   writeFileSync(join(root, name("3")), "only here");
+  const all = readdirSync(root, { recursive: true }).length;
   await clearLeftovers({ folder }, mount);
+  expect(readdirSync(root, { recursive: true })).toHaveLength(all);
+  await clearLeftovers({ folder }, mount, Date.now() + 1000);
   expect([readdirSync(root), readdirSync(join(root, "b"))]).toEqual([[name("3"), "a", "b"], []]);
 });

@@ -15,11 +15,14 @@ export function newBackup(context: Pick<BridgeContext, "folder">, workspaceId: s
   return join(backupFolder(context, workspaceId), `${randomUUID()}.before`);
 }
 
-/** Sees to what changes have left that were cut off when the program was killed. */
+/**
+ * Sees to what changes have left that were cut off when the program was killed. What is younger than this program may be
+ * a change that is being made.
+ */
 export async function clearLeftovers(
   context: Pick<BridgeContext, "folder">,
   { record, scan }: Pick<LiveMount, "record" | "scan">,
+  before = performance.timeOrigin,
 ): Promise<void> {
-  const before = Date.now();
   await scan.call("removeLeftovers", { backups: backupFolder(context, record.id), before });
 }
