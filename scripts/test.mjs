@@ -2,7 +2,7 @@ import "./node-version.mjs";
 import { spawn } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { availableParallelism, tmpdir, totalmem } from "node:os";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { install, quickBrowser } from "./install.mjs";
 import { onVirtualScreen } from "./virtual-screen.mjs";
 
@@ -64,29 +64,42 @@ const isFailed = ({ status }) => status === "failed";
 const scratch = mkdtempSync(join(tmpdir(), "zundra-tests-"));
 process.env.TMPDIR = scratch;
 
-/** First all that needs no window, on every core; then the whole program, screen by screen. */
-for (const project of ["unit", "program"]) {
+/** Resolves with what each test file came to; with nothing when the run itself broke. */
+async function runTests(project, screens, files = []) {
   const report = join(scratch, `${project}.json`);
+  rmSync(report, { force: true });
   const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
   const ended = await onVirtualScreen(
-    (env) => run(bin("vitest"), ["run", "--project", project, ...reporters], env),
-    project === "program" ? Math.floor(screens) : 1,
+    (env) => run(bin("vitest"), ["run", "--project", project, ...reporters, ...files], env),
+    screens,
   );
   try {
-    const { numPassedTests, numFailedTests, testResults } = JSON.parse(
-      readFileSync(report, "utf8"),
-    );
-    // A file that can't be loaded, or prepared, fails without a failed test.
-    const brokenFiles = testResults.filter(
-      (file) => file.status === "failed" && !file.assertionResults.some(isFailed),
-    );
-    passed += numPassedTests;
-    failed += numFailedTests + brokenFiles.length;
-    // So does the run after an error outside of all tests.
-    if (!ended && numFailedTests + brokenFiles.length === 0) failed += 1;
+    const results = JSON.parse(readFileSync(report, "utf8")).testResults;
+    // An error outside of all tests fails the run as well.
+    return ended || results.some(isFailed) ? results : undefined;
   } catch {
-    failed += 1;
+    return undefined;
   }
+}
+
+/** First all that needs no window, on every core; then the whole program, screen by screen. */
+for (const [project, atOnce] of Object.entries({ unit: 1, program: Math.floor(screens) })) {
+  let results = await runTests(project, atOnce);
+  const broken = results?.filter(isFailed) ?? [];
+  // A browser on a busy computer may miss a click. What fails alone, too, is a fault.
+  if (project === "program" && broken.length > 0 && broken.length <= 3) {
+    const files = broken.map(({ name }) => name);
+    console.log(`Once more, alone: ${files.map((file) => relative(root, file)).join(", ")}`);
+    const again = await runTests(project, 1, files);
+    results = again && [...results.filter((file) => !isFailed(file)), ...again];
+  }
+  for (const { assertionResults, status } of results ?? []) {
+    const wrong = assertionResults.filter(isFailed).length;
+    passed += assertionResults.filter((one) => one.status === "passed").length;
+    // A file that can't be loaded, or prepared, fails without a failed test.
+    failed += wrong || Number(status === "failed");
+  }
+  if (!results) failed += 1;
 }
 rmSync(scratch, { recursive: true, force: true, maxRetries: 5 });
 

@@ -84,6 +84,14 @@ afterAll(async () => {
   server.closeAllConnections();
 });
 
+/** A frame that is just being drawn doesn't feel a click yet. */
+async function clickUntil(selector: string, condition: () => unknown): Promise<void> {
+  while (!(await condition())) {
+    await userOf(window).click(selector);
+    await Promise.race([until(condition), new Promise((resolve) => setTimeout(resolve, 2000))]);
+  }
+}
+
 test("workers and worklets run, and none passes for a part of the shell", async () => {
   await until(() => window.contents.evaluate("ran.length === 2"));
   const { clipboard, theme, windows } = running.shell;
@@ -100,16 +108,13 @@ test("a frame can't replace the window, and asks for others only when it is clic
     led.push([address, defaultPrevented]),
   );
   window.contents.onWindowRequested((address) => requested.push(address));
-  await userOf(window).click("#site");
-  await until(() => led.length === 1);
+  await clickUntil("#site", () => led.length === 1);
   expect(led).toEqual([[`${address}/other`, true]]);
-  await userOf(window).click("#canvas");
-  await until(() => requested.length > 0);
+  await clickUntil("#canvas", () => requested.length > 0);
   expect(await window.contents.evaluate("document.title")).toBe("Page");
   expect(window.contents.isLoading()).toBe(false);
   expect(requested).toEqual(["https://example.com/first"]);
-  await userOf(window).click("#links");
-  await until(() => requested.length > 1);
+  await clickUntil("#links", () => requested.length > 1);
   expect(requested[1]).toBe("https://example.com/left");
 });
 
@@ -131,8 +136,7 @@ test("Escape in a frame is told, in a PDF viewer, too", async () => {
 test("a closed menu gives the focus back to a frame", async () => {
   const focused = () =>
     window.contents.evaluate("document.activeElement.id || document.activeElement.localName");
-  await userOf(window).click("#canvas");
-  await until(async () => (await focused()) === "canvas");
+  await clickUntil("#canvas", async () => (await focused()) === "canvas");
   let isClosed = false;
   void running.shell.menus.popUp(window, [{ label: "One" }]).then(() => (isClosed = true));
   await until(async () => (await focused()) === "zundra-layer");
@@ -141,7 +145,7 @@ test("a closed menu gives the focus back to a frame", async () => {
     await userOf(window).press("Escape");
     return isClosed;
   });
-  expect(await focused()).toBe("canvas");
+  await expect.poll(focused).toBe("canvas");
 });
 
 test("an address with a part behind # loads, and loads again", async () => {

@@ -99,10 +99,16 @@ export class Sending {
     // A second click comes while the first one is still being looked at.
     if (this.#checking.has(session)) return;
     this.#checking.add(session);
-    const isForAgent = this.#isForAgent(capture).finally(() => this.#checking.delete(session));
     const release = composer.holdAttachmentChat(session);
     try {
-      if (await isForAgent) await this.#sendDraft(capture);
+      let isForAgent = false;
+      try {
+        isForAgent = await this.#isForAgent(capture);
+      } finally {
+        this.#checking.delete(session);
+      }
+      // At once: until it has left the composer, the message could be sent again.
+      if (isForAgent) await this.#sendDraft(capture);
     } finally {
       release();
     }
