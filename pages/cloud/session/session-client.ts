@@ -74,11 +74,14 @@ export class WorkspaceSessionClient {
       prewarm: this.prewarm,
       uploadStaged: uploadStaged.bind(undefined, this),
     };
-    const locks = access.locks ?? navigator.locks;
+    // Only safe origins have them; elsewhere the service sees some things twice, and does them once.
+    const locks = access.locks ?? globalThis.navigator?.locks;
     const lock = `zundra-outbox-${access.uid}`;
     const { flush } = new OutboxDelivery({
       ...sending,
-      inOneWindow: (work) => locks.request(lock, { signal: requests.signal }, work),
+      inOneWindow: async (work) => {
+        await (locks ? locks.request(lock, { signal: requests.signal }, work) : work());
+      },
       isFollowed: (chatId) => this.stream.isConnected && this.stream.isWatched(chatId),
     });
     this.outbox = new Outbox({ ...sending, flush });
