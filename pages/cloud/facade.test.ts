@@ -20,6 +20,13 @@ const shown = (store: WorkspaceController) =>
     .getSnapshot()
     .chat?.turns.flatMap(({ items }) => items.map(({ text, displayText }) => displayText ?? text));
 
+/** Waits while the service tells all pages what has changed, which it does from time to time. */
+const told = (check: () => void) =>
+  vi.waitFor(async () => {
+    await all.clock.pass(250);
+    check();
+  });
+
 async function write(store: WorkspaceController, text: string): Promise<void> {
   store.composer.setDraft(text);
   await store.sending.send();
@@ -52,6 +59,106 @@ test("a chat is written, answered, read again without a network, and continued e
   await vi.waitFor(() =>
     expect(shown(later)?.slice(2)).toEqual(["And the station?", "Up the hill."]),
   );
+  other.close();
+});
+
+const waiting = (now: WorkspaceController) =>
+  now.getSnapshot().queueState?.items.map(({ text }) => text);
+const states = (now: WorkspaceController) =>
+  now.getSnapshot().chat?.turns.map(({ status }) => status);
+const texts = (id: string) =>
+  all.ada.chats.get(id).document.turns.map(({ items }) => items[0]?.text);
+
+test("messages written offline are kept, shown as waiting, and arrive one after the other", async () => {
+  const { ada } = all;
+  const store = await computer.open();
+  await write(store, "One");
+  const id = store.getSnapshot().selected!;
+  ada.chats.end(id);
+  await vi.waitFor(() => expect(store.getSnapshot().chat?.status).toBe("idle"));
+  computer.setOnline(false);
+  await write(store, "Two");
+  await write(store, "Three");
+  await vi.waitFor(() => expect(states(store)).toEqual(["completed", "queued", "queued"]));
+  computer.close();
+
+  const later = await computer.open(id);
+  await vi.waitFor(() => expect(shown(later)).toEqual(["One", "Two", "Three"]));
+  computer.setOnline(true);
+  await vi.waitFor(() => expect(texts(id)).toEqual(["One", "Two"]));
+  ada.chats.end(id);
+  await vi.waitFor(() => expect(texts(id)).toEqual(["One", "Two", "Three"]));
+  await vi.waitFor(() => expect(states(later)).toEqual(["completed", "completed", "starting"]));
+  expect(shown(later)).toEqual(["One", "Two", "Three"]);
+});
+
+test.each([
+  { what: "refused", becomes: "the draft of its chat" },
+  { what: "for a chat that is gone", becomes: "a draft of its own" },
+])("a waiting message that is $what becomes $becomes", async ({ what }) => {
+  const { ada, service } = all;
+  const { id } = ada.chats.add({ title: "Harbour" });
+  const store = await computer.open(id);
+  await vi.waitFor(() => expect(store.getSnapshot().chat?.id).toBe(id));
+  computer.setOnline(false);
+  await write(store, "Two");
+  if (what === "refused") {
+    service.strike({
+      name: "refuses",
+      at: "POST /v1/sessions/:chat/turns",
+      value: "413 too_large",
+    });
+  } else ada.chats.remove(id);
+  computer.setOnline(true);
+  const drafts = () => computer.program.draftsOf(computer.main).filter(({ draft }) => draft);
+  const selected = what === "refused" ? id : null;
+  await told(() => expect(drafts()).toMatchObject([{ draft: "Two", selected }]));
+  expect(await store.api?.chats?.refused?.()).toEqual([]);
+});
+
+test("a message for a chat at work waits at the service, and every device shows it", async () => {
+  const { ada } = all;
+  const store = await computer.open();
+  await write(store, "One");
+  const id = store.getSnapshot().selected!;
+  const other = new CloudComputer(all.service);
+  const elsewhere = await other.open(id);
+  await write(store, "Two");
+  await told(() => expect([waiting(store), waiting(elsewhere)]).toEqual([["Two"], ["Two"]]));
+  ada.chats.end(id);
+  await vi.waitFor(() => expect(texts(id)).toEqual(["One", "Two"]));
+  await told(() => expect([waiting(store), waiting(elsewhere)]).toEqual([[], []]));
+  other.close();
+});
+
+test("nothing of an account reaches the page of the next one", async () => {
+  const { ada, service } = all;
+  const { id } = ada.chats.add({ title: "Harbour" });
+  const store = await computer.open(id);
+  await vi.waitFor(() => expect(store.getSnapshot().chat?.id).toBe(id));
+  service.account("ben").chats.add({ title: "Station" });
+  const heard: string[] = [];
+  await computer.program.signIn("ben");
+  store.api?.chats?.onEvent?.((event) => heard.push(JSON.stringify(event)));
+  ada.chats.send(id, { text: "Secret" });
+  const titles = () => store.getSnapshot().chats.map(({ title }) => title);
+  await vi.waitFor(() => expect(titles()).toEqual(["Station"]));
+  expect(heard.filter((event) => event.includes(id) || event.includes("Secret"))).toEqual([]);
+  expect(store.getSnapshot().chat).toBeNull();
+});
+
+test("a chat that is renamed or deleted on one device is so on the other", async () => {
+  const { ada } = all;
+  const { id } = ada.chats.add({ title: "Harbour" });
+  const store = await computer.open(id);
+  const other = new CloudComputer(all.service);
+  const elsewhere = await other.open();
+  const titles = () => elsewhere.getSnapshot().chats.map(({ title }) => title);
+  await vi.waitFor(() => expect(titles()).toContain("Harbour"));
+  await store.chatList.renameChat(id, "Port");
+  await told(() => expect(titles()).toContain("Port"));
+  await elsewhere.chats.deleteChat(id);
+  await told(() => expect(store.getSnapshot().selected).toBeNull());
   other.close();
 });
 

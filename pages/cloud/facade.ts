@@ -11,6 +11,7 @@ import type { FacadeContext, FacadeGroups } from "./facade-context.ts";
 import { relayHostNews } from "./host-news.ts";
 import { Identity } from "./identity.ts";
 import { WorkspaceSessionClient } from "./session/session-client.ts";
+import { queueGroup } from "./queue/queue-group.ts";
 import { Configuration } from "./settings/configuration.ts";
 import { PageSettings } from "./settings/page-settings.ts";
 import { settingsGroups } from "./settings/settings-group.ts";
@@ -43,7 +44,7 @@ const ofTheHost = [
 ] as const satisfies readonly (keyof WorkspaceApi)[];
 
 /** A later group takes the place of an earlier one with the same name. */
-const groups: readonly FacadeGroups[] = [settingsGroups];
+const groups: readonly FacadeGroups[] = [settingsGroups, queueGroup];
 
 export interface CloudWorkspaceOptions {
   /** The main process. */

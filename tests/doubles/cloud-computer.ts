@@ -12,6 +12,17 @@ import { MainProcess } from "./main-process.ts";
 import { ProgramDouble } from "./program-double.ts";
 import type { WorkspaceService } from "./workspace-service/workspace-service.ts";
 
+/** One after the other, as browsers do it for all windows of an origin. */
+function makeLocks() {
+  let last: Promise<unknown> = Promise.resolve();
+  const request = (_name: string, _options: unknown, work: () => unknown) => {
+    const working = last.then(work);
+    last = working.catch(() => undefined);
+    return working;
+  };
+  return { request };
+}
+
 /** A computer on which the program works against the workspace service. What it keeps stays when its pages close. */
 export class CloudComputer {
   readonly main = new MainProcess();
@@ -21,6 +32,7 @@ export class CloudComputer {
   readonly #indexedDB = new IDBFactory();
   readonly #network = new EventTarget();
   readonly #storage = new Map<string, string>();
+  readonly #locks = makeLocks();
   #isOnline = true;
 
   constructor(service: WorkspaceService) {
@@ -56,6 +68,7 @@ export class CloudComputer {
 
   async open(chat?: string): Promise<WorkspaceController> {
     vi.stubGlobal("document", { documentElement: { dataset: {} } });
+    vi.stubGlobal("navigator", { locks: this.#locks });
     const api = this.api(chat);
     const store = createWorkspaceController(api, { storage: api.workspaceStorage });
     this.pages.push({ api, store });

@@ -1,3 +1,4 @@
+import { conversationTitleInput } from "@zundra/protocol/conversation-title";
 import type { ChatListRow, ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
@@ -27,6 +28,7 @@ export function chatView(document: SessionDocument, additions: ChatAdditions = {
   const { waiting = [], localTurns, additionalDirectories } = additions;
   return {
     ...fieldsOf(document.chat),
+    title: titleOf(document, waiting),
     ...(additionalDirectories && { additionalDirectories }),
     turns: [
       ...document.turns.map((turn) => turnView(turn, localTurns?.get(turn.id))),
@@ -43,17 +45,31 @@ export function summaryView(document: SessionDocument, additions: ChatAdditions 
   const lastTurnActivityAt = last && activityTime(last);
   return {
     ...fieldsOf(document.chat),
+    title: titleOf(document, waiting),
     ...(additionalDirectories && { additionalDirectories }),
     turnCount: turns.length + waitingTurns(turns, waiting).length,
     ...(lastTurnActivityAt && { lastTurnActivityAt }),
   };
 }
 
-/** One row of the list. `sent` counts the messages that wait to be delivered. */
-export function rowView({ turnCount, ...summary }: CachedSummary, sent = 0): ChatListRow {
+interface RowAdditions {
+  /** The chat, where it is in memory. */
+  live?: SessionDocument | undefined;
+  /** Its messages that wait to be delivered, with everything else that does. */
+  waiting?: readonly OutboxEntry[];
+}
+
+/** One row of the list. */
+export function rowView(
+  { turnCount, ...summary }: CachedSummary,
+  { live, waiting = [] }: RowAdditions = {},
+): ChatListRow {
+  const { title } = summary;
+  const document = live ?? { turns: [] };
   return {
     ...fieldsOf(summary),
-    turnCount: turnCount + sent,
+    title: titleOf({ chat: { title }, turns: document.turns }, waiting),
+    turnCount: turnCount + waiting.filter(({ kind }) => kind === "send").length,
     scheduledTaskCount: 0,
     hasSavedDraft: false,
   };
@@ -62,6 +78,24 @@ export function rowView({ turnCount, ...summary }: CachedSummary, sent = 0): Cha
 function fieldsOf(summary: Omit<CachedSummary, "turnCount">): Omit<ChatRecord, "turns"> {
   const { cwd = "", ...fields } = presentSessionSummary(summary as CachedSummary);
   return { ...fields, threadId: null, cwd };
+}
+
+const untitled = "New chat";
+/** In characters. */
+const longestTitle = 60;
+
+interface Titled {
+  chat: Pick<SessionDocument["chat"], "title">;
+  turns: SessionDocument["turns"];
+}
+
+/** Until the service finds a name for the chat, it is called after its first message. */
+function titleOf({ chat, turns }: Titled, waiting: readonly OutboxEntry[]): string {
+  if (chat.title !== untitled) return chat.title;
+  const said = turns[0]?.items.find(({ type }) => type === "userMessage");
+  const first = waiting.find((change) => change.kind === "send")?.submission;
+  const text = said ? (said.displayText ?? said.text) : (first?.displayText ?? first?.text);
+  return conversationTitleInput(typeof text === "string" ? text : "", longestTitle) || untitled;
 }
 
 export const activityTime = ({ status, startedAt, completedAt }: SessionTurn): string =>

@@ -7,7 +7,9 @@ import {
   type TurnSubmission,
 } from "@zundra/protocol/session";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
+import type { OutboxEntry } from "../cache/outbox-entry.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
+import { readQueue } from "../queue/read-queue.ts";
 import type { ChatsOfThisDevice } from "./chat-additions.ts";
 import { chatFiles } from "./chat-files.ts";
 import type { ChatNews } from "./chat-news.ts";
@@ -75,13 +77,18 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
         client.outbox.pending(),
       ]);
       ensureCurrent();
-      const sent = new Map<string, number>();
-      for (const { kind, chatId } of waiting) {
-        if (kind === "send") sent.set(chatId, (sent.get(chatId) ?? 0) + 1);
+      const byChat = new Map<string, OutboxEntry[]>();
+      for (const change of waiting) {
+        byChat.set(change.chatId, [...(byChat.get(change.chatId) ?? []), change]);
       }
       return summaries
         .filter((summary) => archived || !summary.archived)
-        .map((summary) => rowView(summary, sent.get(summary.id)));
+        .map((summary) =>
+          rowView(summary, {
+            live: client.documents.live(summary.id),
+            waiting: byChat.get(summary.id) ?? [],
+          }),
+        );
     },
 
     async get(chatId, options) {
@@ -140,7 +147,11 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
 
     async submissionStatus(chatId, clientMessageId) {
       try {
-        return await account().client.outbox.submissionStatus(chatId, clientMessageId);
+        const { outbox } = account().client;
+        const status = await outbox.submissionStatus(chatId, clientMessageId);
+        if (status !== "absent") return status;
+        const { items } = readQueue(chatId, await request(`${pathOf(chatId)}/queue`));
+        return items.some(({ id }) => id === clientMessageId) ? "queued" : status;
       } catch (error) {
         // The chat would have come with the message.
         if ((error as { status?: unknown }).status === 404) return "absent";
