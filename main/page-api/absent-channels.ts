@@ -8,6 +8,8 @@ export interface SystemCapabilities {
   cloud: boolean;
   /** Windows that can hold pages of the web. */
   webPages: boolean;
+  /** The helper that opens and closes the agents' own desktop apps. */
+  appControls: boolean;
 }
 
 const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly AskedChannel[]>> = {
@@ -54,6 +56,7 @@ const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly Asked
     "browser:sign-out-account",
     "browser:clear-site",
   ],
+  appControls: ["agent-apps:list", "agent-apps:plan", "agent-apps:execute"],
 };
 
 /**

@@ -55,11 +55,6 @@ export const channelsToCome = [
   "computer:list-apps",
   "computer:pick-app",
   "computer:handover-answer",
-
-  // agentApps
-  "agent-apps:list",
-  "agent-apps:plan",
-  "agent-apps:execute",
 ] as const satisfies readonly AskedChannel[];
 
 export type ChannelToCome = (typeof channelsToCome)[number];

@@ -8,11 +8,14 @@ import type { ProgramLife } from "../program-life.ts";
 import { AgentUpdateManager } from "../workbench/updates/agents/agent-update-manager.ts";
 import { Inspection } from "../workbench/updates/agents/inspection.ts";
 import { agentOf, familyOf } from "../workbench/updates/agent-families.ts";
+import { AppLifecycle } from "../workbench/updates/apps/app-lifecycle.ts";
+import { resolveAgentLifecycleHelper } from "../workbench/updates/apps/lifecycle-helper.ts";
+import { MacAppDriver } from "../workbench/updates/apps/mac-app-driver.ts";
 import type { openOutsideApps } from "./outside-apps.ts";
 import type { openWorkbench } from "./workbench.ts";
 
 export interface AgentUpdatesStart {
-  shell: Pick<DesktopShell, "system">;
+  shell: Pick<DesktopShell, "application" | "system">;
   life: ProgramLife;
   windows: OpenWindows;
   work: Pick<ReturnType<typeof openWorkbench>, "workbench" | "agents">;
@@ -22,6 +25,13 @@ export interface AgentUpdatesStart {
 }
 
 const finishTasks = "Finish or stop this agent's running tasks in Zundra before updating.";
+const appIsChanging =
+  "An agent app is opening or restarting. Wait for it to finish before updating.";
+const closeCodex = "Close Codex desktop when its tasks have finished, then update its CLI.";
+const isBeingUpdated =
+  "This agent is being updated. Wait for the update to finish before opening or restarting its app.";
+const finishBeforeRestart =
+  "Finish or stop this agent's running tasks in Zundra before restarting its app.";
 
 /** Makes what keeps the agents on this computer up to date, and who must wait for it or holds it up. */
 export function openAgentUpdates(options: AgentUpdatesStart) {
@@ -50,7 +60,10 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
       const agent = agentOf(familyOf(target));
       const isConcerned = (other: string) =>
         other === agent || (other === "zundra" && servesZundra(target));
-      return hasBusyChat(isConcerned) ? finishTasks : null;
+      if (apps.isOperating) return appIsChanging;
+      if (hasBusyChat(isConcerned)) return finishTasks;
+      const isCodexOpen = target === "codex-cli" && (await apps.inspect("codex-app")).running;
+      return isCodexOpen ? closeCodex : null;
     },
     // An update that was called off must not wait for its turn: a quit stands there, and waits for it.
     beforeUpdate: (target, signal) =>
@@ -66,11 +79,27 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
     },
     openAddress: (address) => shell.system.openAddress(address),
   });
+  const apps = new AppLifecycle({
+    driver: new MacAppDriver(resolveAgentLifecycleHelper(shell.application.resourcesFolder)),
+    blockers(target, action) {
+      if (isUpdating(target)) return [{ code: "updating", message: isBeingUpdated }];
+      const agent = agentOf(familyOf(target));
+      const isInUse = action === "restart" && hasBusyChat((other) => other === agent);
+      return isInUse ? [{ code: "busy", message: finishBeforeRestart }] : [];
+    },
+  });
+  apps.on("progress", (progress) => windows.broadcast("agent-apps:progress", progress));
   manager.on("progress", (operation) => windows.broadcast("agent-updates:progress", operation));
 
   const running = (): AgentUpdateOperation[] =>
     manager.status().filter(({ complete }) => !complete);
-  const operations: HandlersOf<"agentUpdates"> = {
+  /** Whether a tool or app of the same maker is being replaced. */
+  const isUpdating = (id: string) =>
+    running().some(({ target }) => familyOf(target) === familyOf(id));
+  const operations: HandlersOf<"agentUpdates" | "agentApps"> = {
+    "agent-apps:list": () => apps.list(),
+    "agent-apps:plan": (_page, target, action) => apps.plan(target, action),
+    "agent-apps:execute": (_page, planId) => apps.execute(planId),
     "agent-updates:list": () => manager.list(),
     "agent-updates:check": (_page, target) => manager.check(target),
     "agent-updates:plan": (_page, target) => manager.plan(target),
@@ -85,8 +114,16 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
   return {
     operations: [operations],
     isAnyRunning: () => running().length > 0,
-    /** Whether a tool or app of the same maker is being replaced. */
-    isUpdating: (id: string) => running().some(({ target }) => familyOf(target) === familyOf(id)),
-    service: { stop: () => manager.stop(), resume: () => manager.resume() },
+    isUpdating,
+    service: {
+      async stop() {
+        await manager.stop();
+        await apps.stop();
+      },
+      resume() {
+        manager.resume();
+        apps.resume();
+      },
+    },
   };
 }

@@ -17,6 +17,7 @@ import type { ProgramLife } from "../program-life.ts";
 import { holdQuits } from "../shut-down/quitting.ts";
 import { type RunningService, shutdownServices } from "../shut-down/shutdown-services.ts";
 import { hasEngine } from "../workbench/engine/host.ts";
+import { resolveAgentLifecycleHelper } from "../workbench/updates/apps/lifecycle-helper.ts";
 import { followAccount } from "./account-changes.ts";
 import { openAgentUpdates } from "./agent-updates.ts";
 import { openAccounts } from "./accounts.ts";
@@ -317,6 +318,7 @@ function pageBridge({ shell, environment }: ProgramStart): string {
     engine: hasEngine(environment.testAddresses.engine),
     cloud: service !== undefined,
     webPages: shell.views !== undefined,
+    appControls: resolveAgentLifecycleHelper(shell.application.resourcesFolder) !== undefined,
   };
   return pageBridgeScript({
     cloudService: service,

@@ -4,6 +4,7 @@ import { AgentIcon } from "../kit/icons/agent-icon.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { DeviceHistoryImport } from "./device-history-import.tsx";
+import { AppUpdateSection } from "../updates/app-update-section.tsx";
 
 export function AboutPage() {
   const { snapshot } = useWorkspace();
@@ -25,6 +26,7 @@ export function AboutPage() {
             </li>
           ))}
         </ul>
+        <AppUpdateSection />
         <p className="settings-note">{t("about.legal")}</p>
       </section>
     </>

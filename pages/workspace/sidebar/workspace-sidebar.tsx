@@ -6,6 +6,7 @@ import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { useTranslation } from "../store/language.tsx";
 import type { ChatRow, WorkspaceSnapshot } from "../store/snapshot.ts";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
+import { UpdateButton } from "../updates/update-button.tsx";
 import { type Attention, attentionClass, attentionOf, wantsAttention } from "./attention.ts";
 import { SidebarResizer } from "./resizer.tsx";
 import { sidebarActions, SidebarActionsContext } from "./sidebar-actions.ts";
@@ -111,6 +112,7 @@ function Footer() {
           <span className="account-detail">{email}</span>
         </span>
       </button>
+      <UpdateButton />
       <IconButton
         icon="gear"
         className="sidebar-settings-btn"
