@@ -24,11 +24,7 @@ const firstPage = ({ shell }: Inside) =>
 const newFolder = () => mkdtempSync(join(tmpdir(), "zundra-start-"));
 
 /** `folder` holds a home, or gets one, and goes with the program. */
-async function openProgram(
-  program: string,
-  folder = newFolder(),
-  more: NodeJS.ProcessEnv = {},
-) {
+async function openProgram(program: string, folder = newFolder(), more: NodeJS.ProcessEnv = {}) {
   const home = join(folder, "home");
   const env = { ...process.env, ...more, ZUNDRA_HOME: home, ZUNDRA_CERTIFICATION: "1" };
   const child = fork(program, { env, execArgv: [], silent: true });
