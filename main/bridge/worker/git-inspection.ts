@@ -14,7 +14,7 @@ import {
 } from "../../workbench/projects/git-settings.ts";
 import { BridgeError } from "../context.ts";
 import { scanPortable } from "../served-names.ts";
-import { isDataless, stampOf } from "./entry-status.ts";
+import { fileIdentity, isDataless, stampOf } from "./entry-status.ts";
 import { smallFileBytes } from "./file-reads.ts";
 
 const MiB = 1024 * 1024;
@@ -108,7 +108,11 @@ export function inspectGitRepository(root: string): GitInspection {
   );
   const [exclude, index] = paths.split("\n").map((path) => path && resolve(root, path));
   if (exclude) addRules(exclude);
-  return { ...trackedFiles(root, index), ignoreTexts, ...stateOf(root) };
+  const inspection = { ...trackedFiles(root, index), ignoreTexts, ...stateOf(root) };
+  // A link that took the place of the repository leads to another one.
+  const after = lstatSync(folder, { throwIfNoEntry: false });
+  if (!after || fileIdentity(after) !== fileIdentity(status)) throw new BridgeError("conflict");
+  return inspection;
 }
 
 type TrackedFiles = Pick<GitInspection, "tracked" | "trackedFolders" | "modes">;

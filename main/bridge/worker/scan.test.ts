@@ -8,13 +8,14 @@ import {
   rmSync,
   symlinkSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { casManifest } from "@zundra/protocol/manifest";
 import { sha256 } from "@zundra/system/sha256";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { MountGrant } from "../context.ts";
 import { fileIdentity } from "../mount-admission.ts";
 import { scanDetailed, type ScanOrder } from "./scan.ts";
@@ -107,15 +108,21 @@ test("secrets are told of and never read, links stay inside, large files only if
 });
 
 test("a file whose stamp is the same isn't read again", () => {
-  const { put, scan } = folderWith({ a: "1", b: "2" });
+  const { root, put, scan } = folderWith({ a: "1", b: "2", new: "3" });
+  for (const name of ["a", "b"]) utimesSync(join(root, name), 1, 1);
+  // Written at this very moment.
+  vi.useFakeTimers({ toFake: ["Date"], now: 5_000_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  utimesSync(join(root, "new"), 5000, 5000);
   const { statCache } = scan();
+  expect(Object.keys(statCache)).toEqual(["a", "b"]);
   const hash = "0".repeat(64);
   const marked = Object.fromEntries(
     Object.entries(statCache).map(([path, known]) => [path, { ...known, sha256: hash }]),
   );
   put("b", "3!");
   const { entries } = scan({ statCache: marked });
-  expect(entries).toMatchObject([{ sha256: hash }, { sha256: sha256("3!") }]);
+  expect(entries).toMatchObject([hash, sha256("3!"), sha256("3")].map((sha256) => ({ sha256 })));
 });
 
 test("the repository is told as it is, with the committed versions of changed files", () => {

@@ -22,6 +22,9 @@ export const softLimits = { bytes: 450 * MiB, files: 80_000 };
 /** Beyond the first no folder is entered, beyond the second no file is; the last is what a list may hold. */
 const entryLimits = { folders: 98_000, files: 99_500, all: 100_000 };
 
+/** A file that is written twice between two ticks of the disk's clock looks the same: it is read again. */
+const clockTickMs = 20;
+
 /** Untracked, they hold what can be built again. */
 const buildFolders = new Set(["dist", "out", "build", "target", "coverage", "renderer-dist"]);
 
@@ -112,6 +115,7 @@ class Scan {
   readonly #taken = new Set<string>();
   readonly #holding = new Set<string>();
   readonly #small = { bytes: 0, files: 0 };
+  readonly #start = Date.now();
   #truncation: Truncation | undefined;
 
   constructor(
@@ -257,7 +261,7 @@ class Scan {
 
   /** Takes in a file whose content is known, and remembers it for the next scan. */
   #keep(common: Common, known: KnownFile): void {
-    this.found.set(common.relPath, known);
+    if (Math.abs(this.#start - known.mtimeMs) > clockTickMs) this.found.set(common.relPath, known);
     if (known.tier === "S") {
       const { tier, reason, envKeys } = known;
       this.#take({ ...common, tier, reason, ...(envKeys && { envKeys }) });
