@@ -27,6 +27,36 @@ test("an attached document reaches the model, whose key the engine never has", a
   expect(engine.faults()).toEqual([]);
 });
 
+test("the model reads the whole of what the engine has shortened, and the agent its own notes of it", async () => {
+  const bench = await engineWorkbench({}, { version: "1.5.27" });
+  const { engine, gemini, folder } = bench;
+  const text = Array.from({ length: 2000 }, (_, line) => `line ${line}`).join("\n");
+  writeFileSync(join(folder, "long.txt"), text);
+  const read = { name: "read_file", args: { AbsolutePath: join(folder, "long.txt") } };
+  gemini.script("Read it", [{ calls: [read] }, { text: "It is long." }]);
+  const { id } = bench.chat();
+  const ended = bench.take(id, "Read it");
+  const request = await bench.asked();
+  await bench.workbench.requests.answer(request.id, { decision: "accept" });
+  await ended;
+  const seen = gemini.contentRequests().flatMap(({ contents = [] }) => contents);
+  const results = seen.flatMap(({ parts = [] }) => parts.map((part) => part.functionResponse));
+  expect(results).toContainEqual(expect.objectContaining({ response: { output: text } }));
+
+  // Nobody is asked for that.
+  const notes = "{brain}/.system_generated/steps/2/output.txt";
+  const again = { AbsolutePath: notes, StartLine: 1, EndLine: 2, ByteOffset: 9000 };
+  gemini.script("Look again", [{ calls: [{ name: "view_file", args: again }] }, { text: "Yes." }]);
+  const { status, items } = await bench.take(id, "Look again");
+  expect(status).toBe("completed");
+  expect(items.find(({ tool }) => tool === "view_file")).toMatchObject({
+    status: "completed",
+    internalToolOutput: { step: 2 },
+    result: { content: [{ text: "line 0\nline 1" }] },
+  });
+  expect(engine.faults()).toEqual([]);
+});
+
 test("only the engine's own process is served, whatever else knows its address and key", async () => {
   const bench = await engineWorkbench();
   const { engine } = bench;

@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { appendFileSync, mkdirSync } from "node:fs";
+import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
 import {
   saveConversation,
   type StoredConversation,
@@ -33,6 +34,8 @@ export type Ending = "end_turn" | "cancelled" | "max_tokens" | "refusal";
 const contextWindow = 1_048_576;
 /** How long the engine takes to write a result down. */
 const lateMs = 100;
+/** In characters. */
+const longestOutput = 8000;
 
 /** One agent at work: the root, with whom the user talks, or a helper. */
 export class Conversation {
@@ -258,6 +261,7 @@ export class Conversation {
       this.#tree.journal.write(this.stored.id, first + index, begun);
       const response = await carryOut(caller, call, first + index);
       void this.#record(call, first + index, response);
+      if (this.#tree.isLate) this.#shorten(response, first + index);
       const text = JSON.stringify(response.error ?? response.output ?? "");
       this.#writeStep(first + index, name.toUpperCase(), text, response.error ? "ERROR" : "DONE");
       return { functionResponse: { id, name, response } };
@@ -270,6 +274,22 @@ export class Conversation {
     }
     this.stored.history.push({ role: "user", parts });
     saveConversation(this.#tree.home, this.stored);
+  }
+
+  /** Models get the beginning and the end of a long output, and the file that has all of it. */
+  #shorten(response: Record<string, unknown>, index: number): void {
+    const { output } = response;
+    if (typeof output !== "string" || output.length <= longestOutput) return;
+    const folder = join(stateFolder(this.#tree.home), "brain", this.stored.id);
+    const file = join(folder, ".system_generated/steps", String(index), "output.txt");
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+    writeFileSync(file, output);
+    const [head, tail] = [output.slice(0, 500), output.slice(-500)];
+    const [all, cut] = [output, output.slice(500, -500)].map((text) => Buffer.byteLength(text));
+    response.output =
+      "The tool's output was truncated due to being too long. You can find the full output in a file at " +
+      `${pathToFileURL(file).href}.\n\nHere is a preview with the middle of the output truncated:\n` +
+      `${head}\n<truncated ${cut} of ${all} bytes from the middle of the output>\n${tail}`;
   }
 
   /** What came of a call is written down where only the engine itself looks. */
