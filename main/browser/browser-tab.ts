@@ -153,7 +153,7 @@ export class BrowserTab {
       audible: view.audible,
       muted: view.muted,
       zoomFactor: zoom.factor,
-      ...(zoom.overflows && { hasHorizontalOverflow: true }),
+      ...(zoom.overflows && !this.failed && { hasHorizontalOverflow: true }),
       ...(find.active && { find: { ...find } }),
       shield: this.#with.dress.shield.stateForUrl(url, this.#blocked),
       ...(this.#error !== undefined && { error: this.#error }),

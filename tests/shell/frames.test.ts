@@ -19,6 +19,8 @@ const site = (address: string) => `<!doctype html>
 
 const links = `<a href="https://example.com/left" style="position: fixed; inset: 0">Leave</a>`;
 
+const player = `<a href="/sign-in" style="position: fixed; inset: 0">Sign in</a>`;
+
 const page = (address: string) => `<!doctype html><title>Page</title>
   <iframe id="site" src="${address}"></iframe>
   <iframe id="links" src="${address}/links"></iframe>
@@ -67,15 +69,16 @@ beforeAll(async () => {
   server = createServer(({ url }, response) => {
     const isWorker = url === "/worker.js";
     response.setHeader("content-type", isWorker ? "text/javascript" : "text/html");
-    response.end(isWorker ? worker : url === "/links" ? links : site(address));
+    if (url === "/refused") response.statusCode = 403;
+    const pages: Record<string, string> = { "/links": links, "/player": player };
+    response.end(isWorker ? worker : (pages[url ?? ""] ?? site(address)));
   }).listen(0, "127.0.0.1");
   await until(() => server.listening);
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  running = await startShell({
-    "page.html": page(address),
-    "document.pdf": pdf,
-    "caller.html": caller,
-  });
+  running = await startShell(
+    { "page.html": page(address), "document.pdf": pdf, "caller.html": caller },
+    { frameExits: /\/sign-in$/ },
+  );
   window = await running.open("page.html");
 });
 afterAll(async () => {
@@ -116,6 +119,27 @@ test("a frame can't replace the window, and asks for others only when it is clic
   expect(requested).toEqual(["https://example.com/first"]);
   await clickUntil("#links", () => requested.length > 1);
   expect(requested[1]).toBe("https://example.com/left");
+});
+
+test("of frames that the page has named it is known which was refused, and which wants a window", async () => {
+  const { contents } = window;
+  const refused = new Promise((resolve) => contents.onFrameFailed(resolve));
+  const asked: unknown[] = [];
+  const stop = contents.onWindowRequested((...request) => asked.push(request));
+  await contents.evaluate(`document.body.insertAdjacentHTML("afterbegin",
+    '<iframe name="film" src="${address}/refused"></iframe>' +
+    '<iframe name="player" id="player" src="${address}/player"></iframe>')`);
+  expect(await refused).toEqual({ name: "film", address: `${address}/refused`, code: 403 });
+  await until(async () => {
+    await userOf(window).click("#player");
+    return asked.length > 0;
+  });
+  stop();
+  const frame = { name: "player", address: `${address}/player` };
+  expect(asked[0]).toEqual([`${address}/sign-in`, frame]);
+  await contents.evaluate(
+    "for (const frame of document.querySelectorAll('[name]')) frame.remove()",
+  );
 });
 
 test("Escape in a frame is told, in a PDF viewer, too", async () => {

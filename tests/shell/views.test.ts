@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ShellWindow } from "@zundra/shell/desktop-shell";
 import type { WebPage, WebView } from "@zundra/shell/views";
+import { shownWindowOf } from "@zundra/shell/windows/shown";
 import { startShell, until, type RunningShell } from "./start-shell.ts";
 
 const shop = `<!doctype html><title>Shop</title><h1>Shop</h1><p id="user"></p>
@@ -295,6 +296,38 @@ test("pages of the web are light or dark as the program is", async () => {
   expect(await view.run(isDark)).toBe(true);
   running.shell.theme.source = "light";
   expect(await view.run(isDark)).toBe(false);
+});
+
+test("windows and pages that come and go leave nothing behind", async () => {
+  const { browser } = shownWindowOf(window)!;
+  const counts = async () => {
+    const { targetInfos } = await browser.send<{ targetInfos: unknown[] }>("Target.getTargets");
+    const { processInfo } = await browser.send<{ processInfo: { type: string }[] }>(
+      "SystemInfo.getProcessInfo",
+    );
+    return [targetInfos.length, processInfo.filter(({ type }) => type === "renderer").length];
+  };
+  const [targets = 0, renderers = 0] = await counts();
+  const { views } = running.shell;
+  for (let round = 0; round < 3; round += 1) {
+    const other = await running.open("page.html", { bounds });
+    const options = { profile: "web", background: "#ffffff" };
+    const pages = await Promise.all([views!.create(other, options), views!.create(other, options)]);
+    for (const page of pages) {
+      page.place(place, "shown");
+      await page.load(site);
+      await until(() => page.title === "Shop");
+    }
+    pages[0].close();
+    other.close();
+    await until(() => other.isDestroyed() && pages[1].destroyed);
+  }
+  // The browser may keep one process for the next page.
+  await until(async () => {
+    const [targetsNow = 0, renderersNow = 0] = await counts();
+    return targetsNow <= targets && renderersNow <= renderers + 1;
+  });
+  expect(running.shell.windows.all()).toEqual([window]);
 });
 
 test("closing the window ends its pages, whatever they are doing", async () => {

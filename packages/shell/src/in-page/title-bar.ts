@@ -40,16 +40,38 @@ function look(element: Element, found: TitleBar): void {
   for (const child of element.children) look(child, found);
 }
 
-/** As the page calls it, or as it is: the ground that all else lies on. */
+/** Red, green and blue up to 255, and how much covers what lies below, up to 1. */
+function groundOf(element: Element): readonly number[] {
+  const [red = 0, green = 0, blue = 0, alpha = 1] =
+    getComputedStyle(element)
+      .backgroundColor.match(/[\d.]+/g)
+      ?.map(Number) ?? [];
+  return [red, green, blue, alpha];
+}
+
+/** Lies over the whole page, such as behind a dialog. */
+const isShade = (element: Element) =>
+  element.clientWidth >= innerWidth && element.clientHeight >= innerHeight;
+
+/** The ground that all else lies on, below the shade of a dialog. */
 function colorOf(): string {
+  const { body, documentElement } = document;
   const named = document.querySelector<HTMLMetaElement>("meta[name=theme-color]")?.content;
-  if (named) return named;
-  const grounds = [document.body, document.documentElement].map(
-    (element) => getComputedStyle(element).backgroundColor.match(/[\d.]+/g) ?? [],
-  );
-  const ground = grounds.find(([, , , alpha]) => alpha !== "0") ?? [];
-  const digits = ground.slice(0, 3).map((part) => Number(part).toString(16).padStart(2, "0"));
-  return digits.length === 3 ? `#${digits.join("")}` : "";
+  const ground =
+    named?.match(/[\da-f]{2}/gi)?.map((part) => Number.parseInt(part, 16)) ??
+    [body, documentElement].map(groundOf).find(([, , , alpha]) => alpha !== 0);
+  if (!ground) return "";
+  const shade = document
+    .elementsFromPoint(1, innerHeight / 2)
+    .filter((element) => element !== body && element !== documentElement && isShade(element))
+    .map(groundOf)
+    .find(([, , , alpha = 1]) => alpha > 0 && alpha < 1);
+  const [, , , depth = 0] = shade ?? [];
+  const digits = ground
+    .slice(0, 3)
+    .map((part, at) => Math.round(part * (1 - depth) + (shade?.[at] ?? 0) * depth))
+    .map((part) => part.toString(16).padStart(2, "0"));
+  return `#${digits.join("")}`;
 }
 
 /** Marks the page before any of its own scripts or styles look. */

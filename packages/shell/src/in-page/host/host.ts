@@ -2,6 +2,7 @@
  * The page around the pages of a window: the program's lies above those of the web, and has a hole where one
  * of them is shown. The main process calls what `host` has. Nothing else runs here, and no frame reaches it.
  */
+import { isBrowserChord } from "../browser-chords.ts";
 import type {
   ControlledFrame,
   DialogEvent,
@@ -370,6 +371,8 @@ if (location.protocol === "isolated-app:") {
     if (document.activeElement === document.body) focused?.focus();
   });
   window.addEventListener("contextmenu", (event) => event.preventDefault());
+  // While somebody answers a question here, the browser would close the window, or search in all of it.
+  window.addEventListener("keydown", (event) => isBrowserChord(event) && event.preventDefault());
   const changed = () => tell({ type: "changed" });
   window.addEventListener("resize", () => {
     layOutAll();
