@@ -79,7 +79,9 @@ export async function runReadySequence(
   });
   // While the browser starts there is time to look at every byte of them.
   const bundles = await openPageBundles(options);
-  const chosenPages = bundles?.choose().catch(onProblem);
+  const chosenPages = bundles?.choose().catch((error: unknown) => {
+    console.error("The program shows its own pages:", error);
+  });
   const desktop = openDesktop({
     shell,
     args,
@@ -281,10 +283,10 @@ export async function runReadySequence(
   inBackground(identity.restore());
 
   return async function openFirstWindow() {
+    await chosenPages;
     life.desktopReady = true;
     if (life.quitting) return;
     options.pageSupport.bridgeScript = pageBridge(options);
-    await chosenPages;
     const first = await requests.openMainWindow(() =>
       desktop.maker.createWindow({ drafts: { latest: true } }),
     );

@@ -74,3 +74,56 @@ test("tools are connected by their switches, which follow what is so", async () 
   await group.getByText("Incompatible with this version").waitFor();
   expect([await claude.isChecked(), await claude.isDisabled()]).toEqual([false, true]);
 });
+
+test("a desktop app that is open may start again to read its new settings", async () => {
+  const claude = surface("claude-app");
+  const state = {
+    target: claude.id,
+    name: "Claude",
+    available: true,
+    installed: true,
+    running: true,
+    instanceCount: 1,
+    version: "1",
+    build: null,
+    message: "",
+  };
+  const executed: string[] = [];
+  const fill = (_program: unknown, main: MainProcess) =>
+    main.answer({
+      "surfaces:status": () => [structuredClone(claude)],
+      "surface:apply": () => Object.assign(claude, { state: "active" }),
+      "agent-apps:list": () => [state],
+      "agent-apps:plan": (_target, action) => ({
+        id: action,
+        target: claude.id,
+        name: "Claude",
+        action: "restart",
+        canExecute: true,
+        state,
+        blockers: [],
+        expiresAt: "2027-01-01T00:00:00Z",
+        title: "",
+        description: "",
+      }),
+      "agent-apps:execute": (id) => {
+        executed.push(id);
+        const isFirst = executed.length === 1;
+        const [status, message] = isFirst
+          ? (["restarted", ""] as const)
+          : (["not-closed", "Claude is still open."] as const);
+        return { target: claude.id, name: "Claude", status, message, state };
+      },
+    });
+  const { page } = await openWindow(browser, { fill });
+  await page.keyboard.press("Control+,");
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("button", { name: "Agents", exact: true }).click();
+  await dialog.getByRole("switch", { name: "Connect Claude app" }).click();
+  const question = page.getByRole("dialog", { name: "Restart Claude?" });
+  await question.getByRole("button", { name: "Restart" }).click();
+  await page.getByText("Claude restarted with Gemini enabled.").waitFor();
+  await dialog.getByRole("button", { name: "Restart", exact: true }).click();
+  await page.getByText("Claude is still open.").waitFor();
+  expect(executed).toEqual(["restart", "restart"]);
+});

@@ -10,6 +10,7 @@ import { SettingsGroup, SettingsRow } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { useCopied } from "../../transcript/copy-button.tsx";
+import { type AppActions, OpenAppButton, RestartDialog, useAppActions } from "./app-actions.tsx";
 import { launchCommand } from "./launch-command.ts";
 
 /** In the order in which they are shown. */
@@ -27,6 +28,7 @@ export function IntegrationsSettings() {
   const { t } = useTranslation();
   const { busy, run } = useBusyAction();
   const isRead = useFreshSurfaces();
+  const apps = useAppActions();
   const { surfaces: api, gateway } = store.api ?? {};
   const { surfaces } = snapshot;
   if (!api?.status || (!isRead && surfaces.length === 0)) return null;
@@ -75,13 +77,22 @@ export function IntegrationsSettings() {
             id={id}
             surface={surface}
             busy={busy}
-            connect={(isOn) => change(() => (isOn ? api.apply?.(id) : api.restore?.(id)))}
+            apps={apps}
+            connect={(isOn) =>
+              change(async () => {
+                await (isOn ? api.apply?.(id) : api.restore?.(id));
+                if (isOn && isApp(id)) void apps?.offerRestart(id);
+              })
+            }
           />
         ))}
       </div>
+      {apps?.plan && <RestartDialog plan={apps.plan} actions={apps} />}
     </SettingsGroup>
   );
 }
+
+const isApp = (id: SurfaceId) => id.endsWith("-app");
 
 /** Asks when the page opens and whenever the user comes back; true once there was an answer. */
 function useFreshSurfaces(): boolean {
@@ -108,10 +119,12 @@ interface SurfaceRowProps {
   id: SurfaceId;
   surface: SurfaceStatus;
   busy: boolean;
+  /** Missing where apps can't be opened from here. */
+  apps: AppActions | undefined;
   connect: (isOn: boolean) => void;
 }
 
-function SurfaceRow({ id, surface, busy, connect }: SurfaceRowProps) {
+function SurfaceRow({ id, surface, busy, apps, connect }: SurfaceRowProps) {
   const { t } = useTranslation();
   const title = t(surfaceTitles[id]);
   const { installed, state } = surface;
@@ -132,7 +145,8 @@ function SurfaceRow({ id, surface, busy, connect }: SurfaceRowProps) {
       description={statusText(surface, t)}
       control={
         <>
-          {isActive && !isBlocked && id.endsWith("-cli") && <CopyCommandButton id={id} />}
+          {isActive && !isBlocked && !isApp(id) && <CopyCommandButton id={id} />}
+          {isActive && !isBlocked && isApp(id) && apps && <OpenAppButton id={id} actions={apps} />}
           <Switch
             label={t("integrations.connect", { name: title })}
             checked={isActive}
