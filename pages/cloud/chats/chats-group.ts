@@ -258,13 +258,6 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
 
     prewarm: (chatId) => context.signedIn()?.client.prewarm(chatId),
 
-    ...(host.localBridge?.choose && {
-      async chooseFolder() {
-        const mount = await host.localBridge?.choose?.(account().uid);
-        return mount?.path ?? null;
-      },
-    }),
-
     async openWindow(chatId) {
       const { uid, client } = account();
       if (chatId) await client.outbox.ensureCreated(chatId);
