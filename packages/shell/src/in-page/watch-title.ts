@@ -12,6 +12,19 @@ export function watchTitle(tell: (title: string) => void): void {
     const changes = { childList: true, characterData: true, subtree: true };
     if (document.head) new MutationObserver(look).observe(document.head, changes);
   };
-  if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", watch);
-  else watch();
+  if (document.readyState !== "loading") {
+    watch();
+    return;
+  }
+  // A long page has its title before all of it is there.
+  const arrival = new MutationObserver(() => {
+    if (!document.title) return;
+    arrival.disconnect();
+    look();
+  });
+  arrival.observe(document, { childList: true, subtree: true });
+  document.addEventListener("DOMContentLoaded", () => {
+    arrival.disconnect();
+    watch();
+  });
 }
