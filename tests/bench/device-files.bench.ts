@@ -1,10 +1,14 @@
 import { execFileSync } from "node:child_process";
+import { once } from "node:events";
 import { lstatSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { Worker } from "node:worker_threads";
+import { programFolder } from "@zundra/system/program-folder";
 import { fileIdentity } from "../../main/bridge/mount-admission.ts";
 import { BridgeFiles } from "../../main/bridge/worker/bridge-files.ts";
 import { type Benchmark, inTurns, medianTime, watchPauses } from "./benchmark.ts";
+import script from "./scan-thread.ts?script";
 
 /** A mounted folder with as many files, and its worker. */
 async function withFolder<Result>(
@@ -72,14 +76,18 @@ export default [
       ),
   },
   {
-    what: "longest pause of the program meanwhile",
+    what: "longest pause of the program while a thread has them scanned",
     against: "16 ms",
     aim: 1,
     measure: () =>
-      withRepository(async (worker) => {
+      withRepository(async (_worker, root) => {
+        const thread = new Worker(script, { eval: true, argv: [root, programFolder] });
+        await once(thread, "message");
         const longestPause = watchPauses();
-        await scan(worker)();
-        return { ours: longestPause(), theirs: 16 };
+        await once(thread, "message");
+        const ours = longestPause();
+        await once(thread, "exit");
+        return { ours, theirs: 16 };
       }),
   },
 ] satisfies Benchmark[];

@@ -22,7 +22,7 @@ import script from "./worker-process.ts?script";
 
 /** Ends the worker before its nth step that changes anything. */
 const killer = `
-let left = Number(process.argv[2]);
+let left = Number(process.argv[1]);
 const fs = process.getBuiltinModule("node:fs");
 const programs = process.getBuiltinModule("node:child_process");
 const steps = [
@@ -62,7 +62,7 @@ async function changeAndDie(
   if (old !== undefined) writeFileSync(join(root, "file"), old);
   const mount = { root, identity: fileIdentity(lstatSync(root)), policy: "local" as const };
 
-  const worker = spawn(process.execPath, ["-e", killer, programFolder, String(step)], {
+  const worker = spawn(process.execPath, ["-e", killer, String(step), programFolder], {
     cwd: root,
     stdio: ["ignore", "ignore", "ignore", "ipc"],
   });

@@ -1,3 +1,4 @@
+import { programFolder } from "@zundra/system/program-folder";
 import { BridgeError } from "../context.ts";
 import { commitWith } from "./commit.ts";
 import { fileOperations } from "./operations.ts";
@@ -14,8 +15,7 @@ const codes: ReadonlySet<string> = new Set([
   "commit_helper_unavailable",
 ]);
 
-// Whoever starts this names the program's folder.
-const operations = fileOperations(commitWith(process.argv[1] ?? ""));
+const operations = fileOperations(commitWith(programFolder));
 
 process.on("message", ({ id, method, mount, args }: WorkerCall) => {
   const operation = operations.get(method);
