@@ -1,10 +1,14 @@
+import { generateKeyPairSync } from "node:crypto";
 import { fork } from "node:child_process";
 import { once } from "node:events";
-import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
-import { startReleaseHost } from "../doubles/release-host/release-host.ts";
+import type { OtaManifest } from "@zundra/protocol/ui-bundle";
+import { privateRuntimeDirectory } from "@zundra/system/private-folders";
+import { BundleStateFile } from "../../main/workbench/updates/page-bundles/bundle-state.ts";
+import { InstalledPages } from "../../main/workbench/updates/page-bundles/installed-pages.ts";
+import { makeRelease } from "../../main/workbench/updates/page-bundles/release.ts";
 import { builtProgram } from "../program/built-program.ts";
 import type { Inside } from "../program/program-under-test.ts";
 import { openBareWindow } from "./bare-window.ts";
@@ -21,6 +25,7 @@ const firstPage = ({ shell }: Inside) =>
     look();
   });
 
+const ownPages = join(import.meta.dirname, "../../dist/renderer-dist");
 const newFolder = () => mkdtempSync(join(tmpdir(), "zundra-start-"));
 
 /** `folder` holds a home, or gets one, and goes with the program. */
@@ -39,48 +44,35 @@ async function openProgram(program: string, folder = newFolder(), more: NodeJS.P
   };
 }
 
-/** Starts in a home with newer pages, and in the same one without them. */
-async function startsWithAndWithoutPages(folder: string) {
-  const host = await startReleaseHost();
-  const env = {
-    ZUNDRA_TEST_RELEASES: JSON.stringify(host.releases),
-    NODE_EXTRA_CA_CERTS: host.certificateFile,
-  };
-  await host.publish(join(import.meta.dirname, "../../dist/renderer-dist"), { version: "9.0.0" });
-  const [withPages, without] = [join(folder, "with"), join(folder, "without")];
-  const child = fork(builtProgram, {
-    env: { ...process.env, ...env, ZUNDRA_HOME: withPages, ZUNDRA_CERTIFICATION: "1" },
-    silent: true,
-  });
-  const state = join(withPages, "ui-bundles/current.json");
-  while (!existsSync(state) || !readFileSync(state, "utf8").includes("prepared")) await sleep(100);
-  child.kill();
-  await once(child, "exit");
-  await host.close();
-  cpSync(withPages, without, { recursive: true });
-  rmSync(join(without, "ui-bundles"), { recursive: true });
-  /** From a copy: each run leaves its own traces. */
-  const startIn = (home: string) => {
-    const copy = newFolder();
-    cpSync(home, join(copy, "home"), { recursive: true });
-    return timeOpening(() => openProgram(builtProgram, copy, env));
-  };
-  return { withPages: () => startIn(withPages), without: () => startIn(without) };
+const releases = "https://localhost:9";
+
+/** Makes a home in which the program's own pages lie once more, as a newer version that waits to be shown. */
+async function installPages(home: string): Promise<NodeJS.ProcessEnv> {
+  const { publicKey, privateKey } = generateKeyPairSync("ed25519");
+  const names = readdirSync(ownPages, { recursive: true, encoding: "utf8" });
+  const files = names.filter((name) => /\.\w+$/.test(name) && !name.endsWith(".map"));
+  const version = "9.0.0";
+  const made = makeRelease(
+    new Map(files.map((name) => [name, readFileSync(join(ownPages, name))])),
+    {
+      version,
+      channel: "stable",
+      origin: releases,
+      rollout: 100,
+      key: privateKey.export({ type: "pkcs8", format: "pem" }).toString(),
+    },
+  );
+  const root = privateRuntimeDirectory(home, ["ui-bundles"]);
+  const source = { origin: releases, channel: "stable", publicKey };
+  const manifest = JSON.parse(made.get("/ui/stable/ui-manifest.json")!.toString()) as OtaManifest;
+  const archive = made.get(`/ui/stable/${version}.tar.gz`)!;
+  await new InstalledPages(root, source).install(manifest, archive);
+  new BundleStateFile(root).save({ version: 1, device: "", broken: [], prepared: version });
+  const key = publicKey.export({ type: "spki", format: "pem" });
+  return { ZUNDRA_TEST_RELEASES: JSON.stringify({ origin: releases, key }) };
 }
 
 const benchmarks: Benchmark[] = [
-  {
-    what: "The same with newer pages that were installed",
-    against: "the program's own pages",
-    aim: 1.1,
-    async measure() {
-      const folder = newFolder();
-      const { withPages, without } = await startsWithAndWithoutPages(folder);
-      const figures = await inTurns(7, withPages, without);
-      rmSync(folder, { recursive: true, force: true });
-      return figures;
-    },
-  },
   {
     what: "From the program's start to its page in a window",
     against: "chromium --app",
@@ -92,6 +84,28 @@ const benchmarks: Benchmark[] = [
         () => timeOpening(() => openProgram(program)),
         () => timeOpening(openBareWindow),
       );
+    },
+  },
+  {
+    what: "The same with newer pages that were installed",
+    against: "the program's own pages",
+    aim: 1.1,
+    async measure() {
+      const folder = newFolder();
+      const env = await installPages(join(folder, "home"));
+      /** Each run leaves its own traces, so it gets a copy. */
+      const startIn = (from: string | undefined) => {
+        const copy = newFolder();
+        if (from !== undefined) cpSync(from, copy, { recursive: true });
+        return timeOpening(() => openProgram(builtProgram, copy, env));
+      };
+      const figures = await inTurns(
+        7,
+        () => startIn(folder),
+        () => startIn(undefined),
+      );
+      rmSync(folder, { recursive: true, force: true });
+      return figures;
     },
   },
 ];

@@ -1,0 +1,79 @@
+import { execFileSync } from "node:child_process";
+import { EventEmitter } from "node:events";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { fakeShell } from "../../tests/doubles/desktop-shell.ts";
+import { OpenWindows } from "../open-windows.ts";
+import { ProgramLife } from "../program-life.ts";
+import { installedByNpm } from "../workbench/updates/agents/testing/scripted-npm.ts";
+import { type AgentUpdatesStart, openAgentUpdates } from "./agent-updates.ts";
+
+/** The program with one chat, and a Codex 1.0.0 of the user's. */
+function openRoom() {
+  const npm = installedByNpm();
+  execFileSync(npm.npm, ["install", "--global", "--prefix", npm.prefix, "@openai/codex@1.0.0"]);
+  vi.stubEnv("PATH", `${join(npm.prefix, "bin")}:/usr/bin:/bin`);
+  vi.stubGlobal("fetch", async () => Response.json({ version: "1.1.0" }));
+  onTestFinished(() => void vi.unstubAllEnvs().unstubAllGlobals());
+  const chat = { id: "1", agent: "zundra", isBusy: true };
+  const core = {
+    snapshot: { phase: "ready", installedSource: "local" },
+    inspectUpdated: async () => {},
+  };
+  const work = {
+    workbench: {
+      events: new EventEmitter(),
+      turns: { isBusy: () => chat.isBusy, isAnyBusy: true },
+      store: { summaries: () => [chat] },
+    },
+    agents: { core, ownEngine: async () => undefined },
+  } as unknown as AgentUpdatesStart["work"];
+  const life = new ProgramLife();
+  const release = vi.fn<(id: string) => Promise<void>>(async () => {});
+  const room = openAgentUpdates({
+    shell: fakeShell().shell,
+    life,
+    windows: new OpenWindows(),
+    work,
+    outsideApps: { release },
+    verifyRuntime: async () => {},
+  });
+  const [operations] = room.operations;
+  const ask = operations as unknown as Record<
+    string,
+    (page: unknown, id?: string) => Promise<unknown>
+  >;
+  const check = () => ask["agent-updates:check"]!(undefined, "codex-cli");
+  return { room, chat, core, life, release, ask, check };
+}
+
+test("a tool waits for the chats that it serves, also for those of the program's own agent", async () => {
+  const { chat, core, check } = openRoom();
+  expect(await check()).toMatchObject({
+    canUpdate: false,
+    message: "Finish or stop this agent's running tasks in Zundra before updating.",
+  });
+  core.snapshot.installedSource = "private";
+  expect(await check()).toMatchObject({ canUpdate: true });
+  chat.agent = "codex";
+  expect(await check()).toMatchObject({ canUpdate: false });
+  chat.isBusy = false;
+  expect(await check()).toMatchObject({ canUpdate: true });
+});
+
+test("an update frees the tool in its turn, and a program that ends doesn't wait for it", async () => {
+  const { room, chat, life, release, ask } = openRoom();
+  chat.isBusy = false;
+  const plan = await ask["agent-updates:plan"]!(undefined, "codex-cli");
+  const { planId } = plan as { planId: string };
+  await life.serialize(async () => {
+    void ask["agent-updates:execute"]!(undefined, planId);
+    expect(room.isUpdating("codex-app")).toBe(true);
+    expect(room.isUpdating("claude-code-cli")).toBe(false);
+    // It waits behind us now.
+    await vi.waitFor(() => expect(room.isAnyRunning()).toBe(true));
+    await room.service.stop();
+  });
+  expect(room.isAnyRunning()).toBe(false);
+  expect(release).not.toHaveBeenCalled();
+});
