@@ -1,3 +1,4 @@
+import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { settingsLocation } from "../chat-view/settings-location.ts";
 import {
   clampDrawerWidth,
@@ -84,9 +85,10 @@ export class Ui {
   readonly openTaskPanel = async (): Promise<void> => {
     const { api, state, notifyError } = this.#options;
     state.commit({ taskPanelOpen: true });
-    const { selected } = state.getSnapshot();
+    const { chat } = state.getSnapshot();
     try {
-      if (selected !== null) await api?.agentTasks?.refresh?.(selected);
+      // Other agents tell of theirs by themselves.
+      if (chat && isZundraAgent(chat.agent ?? "zundra")) await api?.agentTasks?.refresh?.(chat.id);
     } catch (error) {
       notifyError(error);
     }

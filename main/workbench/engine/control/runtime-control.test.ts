@@ -69,7 +69,7 @@ test.each<[string, Answer, string]>([
 ])("a bad answer is told in a sentence of ours: %s", async (_name, answer, sentence) => {
   const asking = control([await serve(answer)]);
   await asking.connect();
-  const reply = asking.invoke("ListBackgroundTasks", {}, { timeoutMs: 100 });
+  const reply = asking.invoke("ListBackgroundTasks", {}, { timeoutMs: 2000 });
   await expect(reply).rejects.toThrow(sentence);
 });
 

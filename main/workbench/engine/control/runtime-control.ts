@@ -130,7 +130,7 @@ export class ZundraRuntimeControl {
 
   async #attach(pid: number): Promise<boolean> {
     const { sessionId, probe, active } = this.#owner;
-    const ports = await probe.listeningPorts(pid).catch(() => []);
+    const ports = (await probe.listeningPorts?.(pid).catch(() => undefined)) ?? [];
     for (const port of ports.slice(0, mostPorts)) {
       if (!active() || this.#closing.signal.aborted) return false;
       const params = { cascadeId: sessionId };

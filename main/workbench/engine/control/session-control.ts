@@ -24,9 +24,9 @@ export class SessionControl {
     this.#options = options;
   }
 
-  /** Whether this engine has such a service at all. */
+  /** Whether this engine records more than its messages tell. */
   get isOffered(): boolean {
-    return this.#options.probe !== undefined && hasZundraRuntimeControl(this.#options.version);
+    return hasZundraRuntimeControl(this.#options.version);
   }
 
   /** Fails with a sentence; the next call tries again. */
@@ -42,7 +42,7 @@ export class SessionControl {
 
   /** Somebody will need it soon. */
   warm(): void {
-    if (this.isOffered && !this.#isClosed && !this.#opening) this.open().catch(() => undefined);
+    if (!this.#isClosed) this.open().catch(() => undefined);
   }
 
   /** For good. */
@@ -55,7 +55,7 @@ export class SessionControl {
     const { resolve, probe, version, isRunning } = this.#options;
     const pid = this.#options.pid();
     const sessionId = this.#options.sessionId();
-    if (!probe || pid === undefined || sessionId === "") {
+    if (!probe?.listeningPorts || pid === undefined || sessionId === "") {
       throw new Error("Zundra's task service is unavailable.");
     }
     const program = await resolve();

@@ -43,7 +43,7 @@ test.runIf(process.platform === "linux")(
     expect(await owns({ ...owner, alive: () => false })).toEqual([false, false]);
     expect(await linuxProbe.runs(pid, process.execPath)).toBe(true);
     expect(await linuxProbe.runs(pid, "/bin/sh")).toBe(false);
-    expect(await linuxProbe.listeningPorts(process.pid)).toContain(port);
+    expect(await linuxProbe.listeningPorts?.(process.pid)).toContain(port);
     const worker = linuxProbe.sessionWorker(owner, process.execPath);
     await expect(worker).rejects.toThrow("a unique ACP session worker");
   },

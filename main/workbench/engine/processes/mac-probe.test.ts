@@ -60,5 +60,5 @@ test("a connection counts only with the engine's end first, and from the same pr
 test("only what can be reached from this computer alone is a port of the engine's service", async () => {
   const listed =
     "p40\nf5\nn127.0.0.1:900\nf6\nn*:901\nf7\nn[::1]:902\nf8\nn127.0.0.1:900\nf9\nn127.0.0.1:903";
-  expect(await probe({ "-sTCP:LISTEN": listed }).listeningPorts(40)).toEqual([900, 903]);
+  expect(await probe({ "-sTCP:LISTEN": listed }).listeningPorts?.(40)).toEqual([900, 903]);
 });

@@ -30,8 +30,8 @@ export interface ProcessProbe {
     owner: OwnedProcessRecord,
     signal: AbortSignal,
   ): Promise<boolean>;
-  /** On which ports the process can be reached from this computer alone. */
-  listeningPorts(pid: number): Promise<number[]>;
+  /** On which ports the process can be reached from this computer alone. Absent where the engine's service is left alone. */
+  listeningPorts?(pid: number): Promise<number[]>;
 }
 
 /** Nothing on a system that tells nobody whose a connection is. */

@@ -12,6 +12,4 @@ export const windowsProbe: ProcessProbe = {
   sessionWorker: async (root, binary) => win32DirectWorker(root, binary),
   ownsConnection: ({ remote, local }, owner, signal) =>
     win32CliOwnsSocket(remote, local, owner, signal),
-  // The engine's own service is left alone there.
-  listeningPorts: async () => [],
 };

@@ -242,6 +242,8 @@ export class EnginePrompt implements EngineWork {
     if (this.#isCancelled) return;
     this.#isCancelled = true;
     this.records?.results.wake();
+    // Nothing more is asked of its records.
+    this.session.control.close();
     const { connection, id: sessionId } = this.session;
     try {
       connection.notify("session/cancel", { sessionId });

@@ -3,8 +3,7 @@ import type { SyntheticEvent } from "react";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { fieldReading } from "../../kit/reading/reading-script.ts";
 import { useTranslation } from "../../store/language.tsx";
-import { useWorkspace } from "../../store/workspace-context.tsx";
-import { useTaskAction } from "./use-task-action.ts";
+import { useTaskAction, useTaskOrders } from "./use-task-action.ts";
 import "./agent-tasks.css";
 
 const longestMessage = 200_000;
@@ -24,12 +23,11 @@ interface AgentTaskControlsProps {
 /** What can be done with a worker of the agent. */
 export function AgentTaskControls(props: AgentTaskControlsProps) {
   const { chatId, workerId, active, inspectionError, pendingCount = 0 } = props;
-  const { store } = useWorkspace();
   const { t } = useTranslation();
   const { isRunning, error, run } = useTaskAction();
   const [isWriting, setWriting] = useState(false);
   const [message, setMessage] = useState("");
-  const act = store.api?.agentTasks?.action;
+  const act = useTaskOrders()?.action;
   const canAct = act !== undefined && active;
   const waiting = pendingCount > 0 && t("agentTasks.queuedMessages", { count: pendingCount });
   if (!canAct && !inspectionError && !waiting && !error) return null;

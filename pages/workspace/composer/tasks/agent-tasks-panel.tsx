@@ -12,6 +12,7 @@ import { ComposerPanel } from "../composer-panel.tsx";
 import { useDerived } from "../use-composer-state.ts";
 import { AgentTaskControls } from "./agent-task-controls.tsx";
 import { BackgroundTaskControls } from "./background-task-controls.tsx";
+import { useTaskOrders } from "./use-task-action.ts";
 import "./agent-tasks.css";
 
 /** The workers and background tasks among steps, also those of workers. */
@@ -95,7 +96,7 @@ function Tasks() {
   const tasks = useDerived(tasksOf);
   const chatId = useWorkspaceValue(({ chat }) => chat?.id ?? "");
   const isActive = useWorkspaceValue(({ chat }) => chat !== null && isChatActive(chat));
-  const refresh = store.api?.agentTasks?.refresh && (
+  const refresh = useTaskOrders()?.refresh && (
     <IconButton
       icon="refresh"
       label={t("common.refresh")}

@@ -1,8 +1,7 @@
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { useState } from "react";
 import { useTranslation } from "../../store/language.tsx";
-import { useWorkspace } from "../../store/workspace-context.tsx";
-import { useTaskAction } from "./use-task-action.ts";
+import { useTaskAction, useTaskOrders } from "./use-task-action.ts";
 import "./agent-tasks.css";
 
 interface BackgroundTaskControlsProps {
@@ -15,11 +14,10 @@ interface BackgroundTaskControlsProps {
 const isFinished = (status = "") => ["completed", "failed", "interrupted"].includes(status);
 
 function Controls({ chatId, task, connected }: BackgroundTaskControlsProps) {
-  const { store } = useWorkspace();
   const { t } = useTranslation();
   const { isRunning, error, run } = useTaskAction();
   const [result, setResult] = useState<{ text: string; truncated: boolean }>();
-  const act = store.api?.agentTasks?.background;
+  const act = useTaskOrders()?.background;
   const { taskId = "", status } = task;
   const ask = (action: "output" | "stop") =>
     void run(async () => setResult(await act?.(chatId, taskId, action)));

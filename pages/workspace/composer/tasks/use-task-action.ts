@@ -1,6 +1,8 @@
+import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { useState } from "react";
 import { assistantErrorText } from "../../kit/assistant-error-text.ts";
 import { useTranslation } from "../../store/language.tsx";
+import { useWorkspace, useWorkspaceValue } from "../../store/workspace-context.tsx";
 
 /** One action at a time; what goes wrong is told beside it. */
 export function useTaskAction() {
@@ -20,4 +22,11 @@ export function useTaskAction() {
     }
   };
   return { isRunning, error, run };
+}
+
+/** What can be asked of helpers and tasks. Nothing in chats of agents that take no such orders. */
+export function useTaskOrders() {
+  const { store } = useWorkspace();
+  const isOurs = useWorkspaceValue(({ chat }) => isZundraAgent(chat?.agent ?? "zundra"));
+  return isOurs ? store.api?.agentTasks : undefined;
 }
