@@ -6,6 +6,7 @@ import {
   presentSessionSummary,
   type SessionDocument,
   type SessionRequest,
+  type SessionSummary,
   type SessionTurn,
 } from "@zundra/protocol/session";
 import type { BillingSource } from "@zundra/protocol/schemas";
@@ -61,10 +62,10 @@ interface RowAdditions {
 
 /** One row of the list. */
 export function rowView(
-  { turnCount, ...summary }: CachedSummary,
+  summary: CachedSummary,
   { live, waiting = [] }: RowAdditions = {},
 ): ChatListRow {
-  const { title } = summary;
+  const { title, turnCount } = summary;
   const document = live ?? { turns: [] };
   return {
     ...fieldsOf(summary),
@@ -75,9 +76,10 @@ export function rowView(
   };
 }
 
-function fieldsOf(summary: Omit<CachedSummary, "turnCount">): Omit<ChatRecord, "turns"> {
-  const { cwd = "", ...fields } = presentSessionSummary(summary as CachedSummary);
-  return { ...fields, threadId: null, cwd };
+/** Copies once and leaves nothing out, since thousands of rows are made at once. */
+function fieldsOf(summary: SessionSummary): Omit<ChatRecord, "turns"> {
+  const fields = presentSessionSummary(summary);
+  return { ...fields, threadId: null, cwd: fields.cwd ?? "" };
 }
 
 const untitled = "New chat";

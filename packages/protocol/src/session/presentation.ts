@@ -3,6 +3,8 @@ import type { SessionSummary, TokenBreakdown, TurnUsage } from "./records.ts";
 
 /** The summary with what was chosen while a turn runs, as the user will find it afterwards. */
 export function presentSessionSummary(summary: SessionSummary): SessionSummary {
+  // Nearly all have none, and thousands are listed at once.
+  if (!summary.pendingSelection) return summary;
   const { pendingSelection, ...settled } = summary;
   return { ...settled, ...pendingSelection };
 }

@@ -1,0 +1,21 @@
+import type { Benchmark } from "./benchmark.ts";
+import { middleOf } from "./benchmark.ts";
+import { openBenchPage } from "./bench-page.ts";
+
+const inCloud = (what: string, script: string, limit: number): Benchmark => ({
+  what: `Chats in the cloud: ${what}`,
+  against: `${limit} ms`,
+  aim: 1,
+  async measure() {
+    const page = await openBenchPage("cloud.html");
+    const ours = await middleOf(() => page.evaluate<number>(script));
+    await page.context().browser()?.close();
+    return { ours, theirs: limit };
+  },
+});
+
+export default [
+  inCloud("longest pause while 5,000 come in", "arrivalPause()", 16),
+  // A twentieth of what drawing it may take, so that nobody sees where it came from.
+  inCloud("a word streamed to 100,000 characters", "wordTime(100_000)", 0.2),
+] satisfies Benchmark[];
