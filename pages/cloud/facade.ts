@@ -122,6 +122,15 @@ export function createCloudWorkspaceApi(options: CloudWorkspaceOptions): Workspa
     events.addEventListener(type, refresh);
     disposers.push(() => events.removeEventListener(type, refresh));
   }
+  const seen = () => {
+    const { client } = accounts.signedIn() ?? {};
+    const chatId = news.shownChat;
+    if (!client || chatId === null || !client.documents.live(chatId)?.chat.unread) return;
+    // Whoever comes back sees what the service called them for.
+    client.outbox.patchOfflineAware(chatId, { unread: false }).catch(() => undefined);
+  };
+  events.addEventListener("focus", seen);
+  disposers.push(() => events.removeEventListener("focus", seen));
   const served = groups.map((group) => group(context));
 
   // Everything that begins with an account is there: now somebody may be signed in.

@@ -34,6 +34,9 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
   const { host, account, request, deviceId, configuration, emit } = context;
   const { pathForFile, hasClipboardImage } = host.chats ?? {};
 
+  /** Chats into which a message is on its way. */
+  const sending = new Set<string>();
+
   const changed = async (document: SessionDocument, from: CloudAccount) =>
     summaryView(document, await additions.read(document, from));
 
@@ -128,7 +131,12 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
     },
 
     async delete(chatId, options) {
-      const isGone = await deleteChat(context, account(), chatId, options ?? {});
+      const from = account();
+      const hasMessage = async () => {
+        const waiting = await from.client.outbox.pending(chatId);
+        return sending.has(chatId) || waiting.some(({ kind }) => kind === "send");
+      };
+      const isGone = await deleteChat(context, from, chatId, { ...options, hasMessage });
       if (isGone) {
         additions.forget(chatId);
         emit({ type: "chat-deleted", chatId });
@@ -141,7 +149,12 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
       const submission = await submissionFor(chatId, text, attachments);
       const selection = { ...submission.selection, ...(model && { model }) };
       const message = { ...submission, selection, ...options } as TurnSubmission;
-      await from.client.outbox.send(chatId, message, attachments ?? []);
+      sending.add(chatId);
+      try {
+        await from.client.outbox.send(chatId, message, attachments ?? []);
+      } finally {
+        sending.delete(chatId);
+      }
       return changed(await from.client.documents.get(chatId), from);
     },
 

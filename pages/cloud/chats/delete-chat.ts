@@ -5,6 +5,8 @@ const isAssistants = (chatId: string) => /^bot(?:chat|run)_[a-f0-9]{32}$/.test(c
 
 interface DeleteOptions {
   onlyEmptyDraft?: boolean;
+  /** A message is on its way into the chat, or waits for the service. */
+  hasMessage: () => Promise<boolean>;
 }
 
 /** False when the chat stays: it is an assistant's, or has something in it and only an empty one was to go. */
@@ -12,7 +14,7 @@ export async function deleteChat(
   { host, request }: Pick<FacadeContext, "host" | "request">,
   { uid, client }: CloudAccount,
   chatId: string,
-  { onlyEmptyDraft = false }: DeleteOptions = {},
+  { onlyEmptyDraft = false, hasMessage }: DeleteOptions,
 ): Promise<boolean> {
   if (isAssistants(chatId)) return false;
   const cache = await client.cache;
@@ -20,9 +22,7 @@ export async function deleteChat(
     const known = await cache.document(chatId);
     const isEmpty = !known?.turns.length && !known?.chat.turnCount;
     if (!isEmpty || (known?.chat.title ?? newChatTitle) !== newChatTitle) return false;
-    // A message that waits for the service is something, too.
-    const waiting = await client.outbox.pending(chatId);
-    if (waiting.some(({ kind }) => kind === "send")) return false;
+    if (await hasMessage()) return false;
   }
   const path = `/v1/sessions/${encodeURIComponent(chatId)}`;
   try {
@@ -33,6 +33,8 @@ export async function deleteChat(
     // It is gone already.
     if ((error as { status?: unknown }).status !== 404) throw error;
   }
+  // The service may not know the chat because the message brings it along.
+  if (onlyEmptyDraft && (await hasMessage())) return false;
   client.stream.unwatch(chatId);
   client.documents.evictLive(chatId);
   await cache.removeSession(chatId);

@@ -1,0 +1,132 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type Chance, doRandomSteps, type Trial } from "../../tests/chats/random-steps.ts";
+import { CloudComputer } from "../../tests/doubles/cloud-computer.ts";
+import { serviceForTests } from "../../tests/doubles/workspace-service/service-for-tests.ts";
+import type { WorkspaceController } from "../workspace/store/workspace-controller.ts";
+
+const all = serviceForTests();
+beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const steps = 60;
+const misfortunes = [
+  { name: "away", at: "POST /v1/sessions/:chat/turns" },
+  { name: "answerLost", at: "POST /v1/sessions/:chat/turns" },
+  { name: "answerLost", at: "POST /v1/sessions/:chat/queue" },
+  { name: "refuses", at: "POST /v1/sessions/:chat/turns", value: "413 too_large" },
+  { name: "away", at: "GET /v1/sessions/:chat" },
+  { name: "closes", at: "session.event" },
+  { name: "missing", at: "session.event" },
+] as Parameters<typeof all.service.strike>;
+
+test("whatever happens to network and service, every text is somewhere, and two pages show the same", async () => {
+  expect.hasAssertions();
+  const seeds = process.env.ZUNDRA_NEW_SEEDS === "1" ? undefined : [1, 2, 3, 4, 5];
+  await doRandomSteps({ steps, ...(seeds && { seeds }), begin });
+});
+
+const said = ({
+  turns,
+}: {
+  turns: readonly { items: readonly { text?: string | undefined }[] }[];
+}) => turns.map(({ items }) => items[0]?.text);
+
+function begin(chance: Chance): Trial {
+  const { chats, queues } = all.ada;
+  const computers = [new CloudComputer(all.service), new CloudComputer(all.service)];
+  const written: string[] = [];
+  let done = 0;
+  for (const { id } of chats.list.all) chats.remove(id);
+  chats.add({ id: "chat", title: "Harbour" });
+
+  const inPage =
+    (work: (store: WorkspaceController, computer: CloudComputer) => unknown) => async () => {
+      const computer = chance.pick(computers)!;
+      const store = computer.pages[0]?.store ?? (await computer.open("chat"));
+      void Promise.resolve(work(store, computer)).catch(() => undefined);
+    };
+  const write = inPage((store) => {
+    // What is still in the composer goes with it.
+    const text = `Text ${written.length}.`;
+    written.push(text);
+    store.composer.setDraft([store.getSnapshot().draft, text].filter(Boolean).join("\n"));
+    return store.sending.send();
+  });
+  const atWork = (act: (chatId: string) => unknown) => () => {
+    const chat = chance.pick(chats.list.all.filter(({ running }) => running));
+    if (chat) act(chat.id);
+  };
+  const pass = async (ms: number) => {
+    await all.clock.pass(ms);
+    await vi.advanceTimersByTimeAsync(ms);
+    await new Promise(setImmediate);
+  };
+  const places = () =>
+    [
+      ...chats.list.all.flatMap((chat) => said(chat.document)),
+      ...chats.list.all.map(({ id }) => JSON.stringify(queues.state(id))),
+      ...computers.flatMap(({ program, main }) => program.draftsOf(main).map(({ draft }) => draft)),
+    ].join("\n");
+
+  const settle = async () => {
+    all.service.recover();
+    for (const computer of computers) {
+      if (computer.pages.length === 0) await computer.open("chat");
+      computer.setOnline(true);
+    }
+  };
+  /** Everything goes on until it is so. */
+  const eventually = async (check: () => void) => {
+    for (let round = 0; ; round += 1) {
+      for (const { id, running } of chats.list.all) if (running) chats.end(id);
+      await pass(2000);
+      try {
+        check();
+        return;
+      } catch (error) {
+        if (round === 200) throw error;
+      }
+    }
+  };
+  return {
+    steps: {
+      write,
+      "write again": write,
+      select: inPage((store) => store.chats.selectChat("chat")),
+      "begin a chat": inPage((store) => store.chats.newChat()),
+      "lose the network": inPage((_store, computer) => computer.setOnline(false)),
+      "find the network": inPage((_store, computer) => computer.setOnline(true)),
+      "have bad luck": () => all.service.strike(chance.pick(misfortunes)!),
+      wait: () => pass(3000),
+      answer: atWork((id) => chats.say(id, "Well, ", "yes.")),
+      end: atWork((id) => chats.end(id)),
+    },
+    compare: async () => {
+      await new Promise(setImmediate);
+      done += 1;
+      if (done < steps) return;
+      await settle();
+      await eventually(() => {
+        const now = places();
+        expect(written.filter((text) => !now.includes(text))).toEqual([]);
+      });
+      for (const { pages } of computers) await pages[0]!.store.chats.selectChat("chat");
+      await eventually(() => {
+        const used = chats.list.all.filter(({ document }) => document.turns.length > 0);
+        const ids = new Set(["chat", ...used.map(({ id }) => id)]);
+        for (const { pages } of computers) {
+          const { chat, chats: rows } = pages[0]!.store.getSnapshot();
+          expect(said(chat!)).toEqual(said(chats.get("chat").document));
+          expect(new Set(rows.map(({ id }) => id))).toEqual(ids);
+        }
+      });
+    },
+    end: () => {
+      all.service.recover();
+      for (const computer of computers) computer.close();
+    },
+  };
+}
