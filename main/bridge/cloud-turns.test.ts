@@ -42,6 +42,8 @@ beforeEach(async () => {
     services: () => ({ localTurns, subscription }),
     previewPorts: () => [],
     tell: () => {},
+    tellConflicts: () => {},
+    blobHostSuffix: "",
     workChanged: () => {},
     onProblem: console.error,
     clock: all.clock,

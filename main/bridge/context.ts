@@ -1,4 +1,5 @@
 import type { SyncConflict, SyncPolicy } from "@zundra/protocol/records/device-bridge";
+import type { SendToWorkspace } from "./workspace-api.ts";
 
 /**
  * A failure with a code of lower-case letters, digits and underscores. Requests of the service hear of "scope",
@@ -73,11 +74,19 @@ export interface FolderSync {
   };
 }
 
+/** Files that only the user can settle, and where they are shown. */
+export interface ConflictNews {
+  workspaceId: string;
+  chatId?: string;
+  projectId?: string;
+  files: SyncConflict[];
+}
+
 /** What pages hear of the bridge. */
 export type BridgeNews =
   | { synced: true; workspaceId?: string }
   | { workspaceId: string; error: string }
-  | { workspaceId: string; warning: { code: string } };
+  | { workspaceId: string; warning: { code: string; cwd?: string; skippedFiles?: number } };
 
 /** One authenticated call to the workspace service. Fails with a `BridgeError` that has the service's code. */
 export type WorkspaceApi = (
@@ -96,6 +105,8 @@ export interface BridgeContext {
   /** The open ones by their workspaces, in the order in which they were opened. */
   readonly mounts: ReadonlyMap<string, LiveMount>;
   readonly api: WorkspaceApi;
+  /** The same for what is too long to be read here. */
+  readonly send: SendToWorkspace;
   /** Aborted once, when the bridge ends. */
   readonly stopped: AbortSignal;
   /** By the service's clock, in which deadlines are given. */
@@ -103,4 +114,5 @@ export interface BridgeContext {
   /** Keeps what has changed in a mount's record. */
   saveMount(workspaceId: string): void;
   tell(news: BridgeNews): void;
+  tellConflicts(news: ConflictNews): void;
 }

@@ -46,6 +46,8 @@ const open = () =>
     services: () => services,
     previewPorts: () => [8080],
     tell: (told) => news.push(told),
+    tellConflicts: () => {},
+    blobHostSuffix: "",
     workChanged: () => {},
     onProblem: (error) => problems.push(error),
     clock: all.clock,

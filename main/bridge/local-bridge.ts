@@ -21,7 +21,7 @@ import {
   type BridgeContext,
   BridgeError,
   type BridgeNews,
-  type FolderSync,
+  type ConflictNews,
   type LiveMount,
 } from "./context.ts";
 import { localDeviceInfo } from "./device-info.ts";
@@ -35,6 +35,8 @@ import { Reattachment } from "./reattachment.ts";
 import { MountRegistry } from "./registry.ts";
 import { RequestRouting } from "./request-routing.ts";
 import type { BridgeServices } from "./services.ts";
+import { CloudFolders } from "./sync/cloud-folders.ts";
+import { ProjectCopies } from "./sync/project-copies.ts";
 import { BridgeFiles } from "./worker/bridge-files.ts";
 import { openWorkspaceApi } from "./workspace-api.ts";
 
@@ -53,9 +55,10 @@ export interface LocalBridgeOptions {
   services: () => BridgeServices | undefined;
   /** Where the previews of a folder's projects are served. */
   previewPorts: (folder: string) => number[];
-  /** Makes what keeps folders in step with the cloud. */
-  makeSync?: ((context: BridgeContext) => FolderSync) | undefined;
+  /** What the host names of stored files end with. */
+  blobHostSuffix: string;
   tell: (news: BridgeNews) => void;
+  tellConflicts: (news: ConflictNews) => void;
   /** `isBusy` may be another one. */
   workChanged: () => void;
   onProblem: (error: unknown) => void;
@@ -75,7 +78,10 @@ export class LocalBridge {
   /** Files and folders that chats were given beside their own. */
   readonly grants: LocalGrants;
   readonly connection: BridgeConnection;
-  readonly sync: FolderSync | undefined;
+  /** Keeps folders in step that the cloud has too. */
+  readonly sync: CloudFolders;
+  /** Brings projects of the cloud into folders here. */
+  readonly copies: ProjectCopies;
   readonly #options: LocalBridgeOptions;
   readonly #context: BridgeContext;
   readonly #end = new AbortController();
@@ -95,7 +101,7 @@ export class LocalBridge {
     const registry = new MountRegistry(home, uid, options.onProblem);
     this.deviceId = registry.deviceId;
     const stopped = this.#end.signal;
-    const { api, time } = openWorkspaceApi({ origin, token, stopped, clock });
+    const { api, send, time } = openWorkspaceApi({ origin, token, stopped, clock });
     const open = new Map<string, LiveMount>();
     const context: BridgeContext = {
       uid,
@@ -103,10 +109,12 @@ export class LocalBridge {
       folder: registry.folder,
       mounts: open,
       api,
+      send,
       stopped,
       now: time.now,
       saveMount: () => registry.save(),
       tell: options.tell,
+      tellConflicts: options.tellConflicts,
     };
     this.#context = context;
     const active = new ActiveRequests(clock, options.workChanged);
@@ -117,7 +125,9 @@ export class LocalBridge {
       open,
       connect: (mount) => this.connection.ensure(mount),
       connectSoon: (mount) => this.connection.ensureSoon(mount),
-      released: (workspaceId) => this.grants.release(workspaceId),
+      released: async (workspaceId) => {
+        await Promise.all([this.sync.release(workspaceId), this.grants.release(workspaceId)]);
+      },
     });
     let described: Promise<DeviceIdentity> | undefined;
     const device = () => (described ??= describeDevice(registry, options));
@@ -179,7 +189,19 @@ export class LocalBridge {
       connection: this.connection,
       device,
     });
-    this.sync = options.makeSync?.(context);
+    this.sync = new CloudFolders({
+      context,
+      blobHostSuffix: options.blobHostSuffix,
+      clock,
+      mounts,
+      connection: this.connection,
+    });
+    this.copies = new ProjectCopies({
+      context,
+      mounts,
+      connection: this.connection,
+      folders: this.sync,
+    });
   }
 
   /** Opens the folders that are still there, and connects. */
@@ -190,7 +212,7 @@ export class LocalBridge {
 
   /** Whether the cloud has work under way here that doesn't wait for the user. */
   get isBusy(): boolean {
-    const syncing = [...this.#context.mounts.keys()].filter((id) => this.sync?.status(id).syncing);
+    const syncing = [...this.#context.mounts.keys()].filter((id) => this.sync.status(id).syncing);
     const working = this.#active.size + this.#requests.size + syncing.length;
     return working > this.#approvals.waiting;
   }
@@ -230,8 +252,7 @@ export class LocalBridge {
         ...(record.repoFingerprint && { repoFingerprint: record.repoFingerprint }),
         connected,
         syncPolicy: record.policy,
-        syncing: false,
-        ...this.sync?.status(record.id),
+        ...this.sync.status(record.id),
       })),
     };
   }
@@ -247,7 +268,12 @@ export class LocalBridge {
     this.connection.close();
     // What it receives becomes grants.
     await this.#transfers.close();
-    await Promise.allSettled([this.grants.close(), this.#requests.settled(), this.mounts.close()]);
+    await Promise.allSettled([
+      this.grants.close(),
+      this.#requests.settled(),
+      this.mounts.close(),
+      this.sync.close(),
+    ]);
   }
 
   #connected(): void {
@@ -258,7 +284,7 @@ export class LocalBridge {
   /** In the background: it tells itself how it went. */
   #keepInStep(workspaceId: string): void {
     const policy = this.#context.mounts.get(workspaceId)?.record.policy;
-    if (policy === "cloud" || policy === "sparse") this.sync?.run(workspaceId).catch(() => {});
+    if (policy === "cloud" || policy === "sparse") this.sync.run(workspaceId).catch(() => {});
   }
 
   /** A message that can't be read ends the line; one that doesn't concern this device is passed over. */

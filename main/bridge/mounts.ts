@@ -37,17 +37,18 @@ export class Mounts {
     this.#open = options.open;
   }
 
-  get #records(): MountRecord[] {
+  /** Of all folders, also of those whose disk is missing today. */
+  get records(): MountRecord[] {
     return this.#options.registry.mounts;
   }
 
   /** Takes a folder that the user has picked. Its files stay on this computer. */
   mount(folder: string): Mount {
     const grant = authorizeMount(folder);
-    let record = this.#records.find(({ identity }) => identity === grant.identity);
+    let record = this.records.find(({ identity }) => identity === grant.identity);
     if (!record) {
       record = { ...grant, policy: "local", id: `ws_${randomUUID()}`, base: null };
-      this.#records.push(record);
+      this.records.push(record);
     } else if (record.root !== grant.root) {
       record.root = grant.root;
     }
@@ -63,7 +64,7 @@ export class Mounts {
   /** The mounted folder at `folder`, also after it was renamed or moved. Fails for any other. */
   async resolve(folder: string): Promise<Mount> {
     const { root, identity } = authorizeMount(realpathSync(folder));
-    const record = this.#records.find((mount) => mount.identity === identity);
+    const record = this.records.find((mount) => mount.identity === identity);
     if (!record) throw new Error("Choose this folder on the desktop first");
     if (record.root !== root) {
       record.root = root;
@@ -76,7 +77,7 @@ export class Mounts {
   /** Opens those that are still there. The others keep their records: their disk may only be missing today. */
   restore(): void {
     let hasMoved = false;
-    for (const record of this.#records) {
+    for (const record of this.records) {
       try {
         const moved = existsSync(record.root)
           ? undefined
@@ -121,9 +122,9 @@ export class Mounts {
 
   /** The workspace's files lie where `record` says from now on. */
   replace(record: MountRecord): LiveMount {
-    const index = this.#records.findIndex(({ id }) => id === record.id);
-    if (index < 0) this.#records.push(record);
-    else this.#records[index] = record;
+    const index = this.records.findIndex(({ id }) => id === record.id);
+    if (index < 0) this.records.push(record);
+    else this.records[index] = record;
     this.#options.registry.save();
     const earlier = this.#open.get(record.id);
     this.#open.delete(record.id);
@@ -133,7 +134,7 @@ export class Mounts {
 
   /** The chat works in the folder from now on. */
   bind(workspaceId: string, chatId: string, projectId?: string | null): void {
-    const record = this.#records.find(({ id }) => id === workspaceId);
+    const record = this.records.find(({ id }) => id === workspaceId);
     if (!record) throw new Error("Unknown workspace mount");
     this.#addChat(record, chatId);
     record.chatId = chatId;
@@ -157,9 +158,9 @@ export class Mounts {
   /** Nobody reaches the folder through the service any more. */
   async release(workspaceId: string): Promise<void> {
     const mount = this.#open.get(workspaceId);
-    const index = this.#records.findIndex(({ id }) => id === workspaceId);
+    const index = this.records.findIndex(({ id }) => id === workspaceId);
     if (index >= 0) {
-      this.#records.splice(index, 1);
+      this.records.splice(index, 1);
       this.#options.registry.save();
     }
     if (mount) {

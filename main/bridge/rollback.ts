@@ -4,7 +4,10 @@ import { join } from "node:path";
 import type { BridgeContext, LiveMount } from "./context.ts";
 
 /** Holds the former files of a mounted folder, each as it was before somebody from elsewhere changed it. */
-function backupFolder({ folder }: Pick<BridgeContext, "folder">, workspaceId: string): string {
+export function backupFolder(
+  { folder }: Pick<BridgeContext, "folder">,
+  workspaceId: string,
+): string {
   const path = join(folder, "rollback", workspaceId);
   mkdirSync(path, { recursive: true, mode: 0o700 });
   return path;

@@ -19,9 +19,17 @@ export interface ServiceTime {
   now: () => number;
 }
 
+/** One request for the account, with a text in JSON if any. Fails with the service's code. */
+export type SendToWorkspace = (
+  path: string,
+  method: "GET" | "POST",
+  json?: string | Uint8Array<ArrayBuffer>,
+) => Promise<Response>;
+
 /** Calls the workspace service for an account, and learns from its answers what time it is there. */
 export function openWorkspaceApi(options: WorkspaceApiOptions): {
   api: WorkspaceApi;
+  send: SendToWorkspace;
   time: ServiceTime;
 } {
   const { origin, token, stopped, clock } = options;
@@ -32,24 +40,28 @@ export function openWorkspaceApi(options: WorkspaceApiOptions): {
       aheadMs = Math.abs(difference) < smallestDifferenceMs ? 0 : difference;
     }
   };
-  const api: WorkspaceApi = async (path, method = "GET", body) => {
+  const send: SendToWorkspace = async (path, method, json) => {
     const authorization = `Bearer ${await token()}`;
     stopped.throwIfAborted();
     const response = await fetch(new URL(path, origin), {
       method,
       headers: {
         Authorization: authorization,
-        ...(body !== undefined && { "Content-Type": "application/json" }),
+        ...(json !== undefined && { "Content-Type": "application/json" }),
       },
-      ...(body !== undefined && { body: JSON.stringify(body) }),
+      ...(json !== undefined && { body: json }),
       redirect: "error",
       signal: AbortSignal.any([stopped, AbortSignal.timeout(timeoutMs)]),
     });
     readTime(response);
-    if (response.ok) return response.json();
+    if (response.ok) return response;
     throw new BridgeError(await codeOf(response));
   };
-  return { api, time: { now: () => clock.now() + aheadMs } };
+  const api: WorkspaceApi = async (path, method = "GET", body) => {
+    const response = await send(path, method, body === undefined ? body : JSON.stringify(body));
+    return response.json();
+  };
+  return { api, send, time: { now: () => clock.now() + aheadMs } };
 }
 
 async function codeOf(response: Response): Promise<string> {

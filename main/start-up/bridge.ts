@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { accountChanged } from "@zundra/protocol/page-api/arguments";
+import type { CloudServiceAddresses } from "@zundra/protocol/page-api/groups/workspace-cloud";
 import type { BridgeStatus } from "@zundra/protocol/records/device-bridge";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { systemClock } from "@zundra/system/clock";
@@ -23,8 +24,8 @@ import type { EndsOfWork } from "./ends-of-work.ts";
 export interface BridgeStart {
   shell: Pick<DesktopShell, "application" | "dialogs" | "system">;
   home: string;
-  /** Where the workspace service answers; nothing without one. */
-  origin: string | undefined;
+  /** The workspace service; nothing without one. */
+  service: Pick<CloudServiceAddresses, "origin" | "blobHostSuffix"> | undefined;
   accounts: Awaited<ReturnType<typeof openAccounts>>;
   uploadIdentity: (uid: string) => AccountToken;
   windows: OpenWindows;
@@ -36,7 +37,8 @@ export interface BridgeStart {
 
 /** Lets the account's chats elsewhere reach this computer, as far as its user allows. */
 export function openBridge(options: BridgeStart) {
-  const { shell, home, origin, accounts, windows, workbench, publicAgents, onProblem } = options;
+  const { shell, home, service, accounts, windows, workbench, publicAgents, onProblem } = options;
+  const { origin, blobHostSuffix = "" } = service ?? {};
   const { identity, account } = accounts;
   const { version } = shell.application;
   const consent = new DeviceConsent(home, shell.dialogs, onProblem);
@@ -78,8 +80,12 @@ export function openBridge(options: BridgeStart) {
       services: () =>
         account() === uid && consent.given(uid) ? (services ??= makeServices(uid)) : undefined,
       previewPorts: (folder) => workbench.previewServers.portsForScope(folder),
+      blobHostSuffix,
       tell: (news) => {
         if (bridge?.uid === uid) windows.broadcast("zundra:bridge-status-change", news);
+      },
+      tellConflicts: (news) => {
+        if (bridge?.uid === uid) windows.broadcast("zundra:bridge-conflicts", news);
       },
       workChanged: awake.check,
       onProblem,

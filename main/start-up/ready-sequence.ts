@@ -176,7 +176,7 @@ export async function runReadySequence(
   const bridge = openBridge({
     shell,
     home,
-    origin: cloudService?.origin,
+    service: cloudService,
     accounts,
     uploadIdentity: cloud.uploadIdentity,
     windows,

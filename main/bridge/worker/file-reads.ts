@@ -232,7 +232,7 @@ export function copyTo(name: string, destination: string): HashedFile {
 }
 
 /** A database may be written at this very moment: its state doesn't matter yet. */
-function isDatabase(name: string): boolean {
+export function isDatabase(name: string): boolean {
   const file = openWithoutFollowing(name);
   try {
     return readAt(file, 0, sqliteHeader.length).toString("latin1") === sqliteHeader;
@@ -242,7 +242,7 @@ function isDatabase(name: string): boolean {
 }
 
 /** Takes in what a program has written to the log beside the database, too. */
-function backUpDatabase(name: string, destination: string): void {
+export function backUpDatabase(name: string, destination: string): void {
   // Without the folder, a file named like an option would be one.
   const quoted = destination.replaceAll(/["\\]/g, "\\$&");
   const args = ["-batch", "-nofollow", `./${name}`, `.backup "${quoted}"`];

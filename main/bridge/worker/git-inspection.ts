@@ -30,6 +30,8 @@ interface RunOptions {
   maximumBytes?: number;
   /** Settings that hold over those of the repository. */
   settings?: readonly (readonly [string, string])[];
+  /** What git reads. */
+  input?: string | undefined;
 }
 
 /**
@@ -39,7 +41,7 @@ interface RunOptions {
 export function runGit(
   root: string,
   args: readonly string[],
-  { timeoutMs = 3500, maximumBytes = answerBytes, settings = [] }: RunOptions = {},
+  { timeoutMs = 3500, maximumBytes = answerBytes, settings = [], input }: RunOptions = {},
 ): Buffer | undefined {
   const { PATH, USERPROFILE, SystemRoot } = process.env;
   const env = withGitSettings(
@@ -61,7 +63,8 @@ export function runGit(
   );
   const { status, stdout, error } = spawnSync("git", ["--no-optional-locks", ...args], {
     env,
-    stdio: ["ignore", "pipe", "ignore"],
+    stdio: [input === undefined ? "ignore" : "pipe", "pipe", "ignore"],
+    input,
     timeout: timeoutMs,
     maxBuffer: maximumBytes,
     windowsHide: true,

@@ -34,6 +34,12 @@ const secretForms = [
   String.raw`(?<![\w-])eyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]{8}`,
 ];
 
+/** Whatever has none of these holds no secret of a known form. To look for them takes far less time. */
+export const secretStarts: readonly string[] = [
+  "-----BEGIN ",
+  ..."sk- sk_live_ AIza ghp_ gho_ ghu_ ghs_ ghr_ github_pat_ xox AKIA eyJ".split(" "),
+];
+
 /** Finds keys and tokens of known forms in a line or a longer text. */
 export const SECRET_PATTERN = new RegExp(secretForms.join("|"));
 

@@ -33,8 +33,15 @@ export function isDownloadAddress(address: unknown, owner: BlobOwner): boolean {
   return storePath(address, owner)?.includes(mine) ?? false;
 }
 
+/** Whether an address leads to the blob store. */
+export const isStoreAddress = (address: unknown, blobHostSuffix: string): boolean =>
+  storePath(address, { blobHostSuffix }) !== undefined;
+
 /** The path of an address of the blob store; nothing for any other. */
-function storePath(address: unknown, { blobHostSuffix }: BlobOwner): string | undefined {
+function storePath(
+  address: unknown,
+  { blobHostSuffix }: Pick<BlobOwner, "blobHostSuffix">,
+): string | undefined {
   const url = parseAddress(address);
   if (!url || blobHostSuffix === "") return undefined;
   const { protocol, username, password, hostname, pathname } = url;

@@ -1,0 +1,362 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import type { GitState } from "@zundra/protocol/manifest";
+import type { Mount, SyncConflict } from "@zundra/protocol/records/device-bridge";
+import type { Clock } from "@zundra/system/clock";
+import {
+  type BridgeContext,
+  BridgeError,
+  type FolderSync,
+  type LiveMount,
+  type MountRecord,
+} from "../context.ts";
+import { excludeFiles } from "../excluded-files.ts";
+import type { BridgeConnection } from "../connection.ts";
+import { authorizeMount } from "../mount-admission.ts";
+import type { Mounts } from "../mounts.ts";
+import { watchMount } from "../mount-watch.ts";
+import { backupFolder } from "../rollback.ts";
+import type { PassResult } from "./engine/cloud-pass.ts";
+import type { FolderOrder, SyncOrders } from "./engine/sync-orders.ts";
+import { type AnsweredCalls, answerServiceCalls } from "./service-calls.ts";
+import { ConflictsFound, SyncEngine } from "./sync-engine.ts";
+
+/** After so many passes a folder that is on its way to the cloud should hold still. */
+const mostPasses = 9;
+
+export interface CloudFoldersOptions {
+  context: BridgeContext;
+  blobHostSuffix: string;
+  clock: Clock;
+  mounts: Mounts;
+  connection: BridgeConnection;
+}
+
+/** What is known of a folder that the cloud has too, for as long as it is open. */
+interface SyncedMount {
+  mount: LiveMount;
+  engine: SyncEngine;
+  pass: Promise<void> | undefined;
+  isQueued: boolean;
+  /** Counts changes of the folder; `seen` is the count at the last pass that went well. */
+  generation: number;
+  seen: number;
+  lastError?: string | undefined;
+  leftOut: readonly string[];
+  conflicts: readonly SyncConflict[];
+  stopWatching: () => void;
+}
+
+const isShared = ({ policy }: MountRecord) => policy === "cloud" || policy === "sparse";
+
+/** Keeps mounted folders and the cloud in step, and lets folders come and go there. */
+export class CloudFolders implements FolderSync {
+  readonly #options: CloudFoldersOptions;
+  readonly #calls: AnsweredCalls;
+  readonly #synced = new Map<string, SyncedMount>();
+  /** Plain copies of secrets may lie there for a moment. */
+  readonly #staging: string;
+
+  constructor(options: CloudFoldersOptions) {
+    this.#options = options;
+    const { context, blobHostSuffix } = options;
+    this.#calls = answerServiceCalls({ context, blobHostSuffix });
+    const staging = join(context.folder, "staging");
+    rmSync(staging, { recursive: true, force: true });
+    this.#staging = join(staging, randomUUID());
+  }
+
+  status(workspaceId: string): ReturnType<FolderSync["status"]> {
+    const synced = this.#synced.get(workspaceId);
+    if (!synced) return { syncing: false };
+    const { pass, lastError, leftOut, conflicts } = synced;
+    return {
+      syncing: pass !== undefined,
+      ...(lastError !== undefined && { lastError }),
+      ...(leftOut.length > 0 && { truncation: { skippedFiles: leftOut.length } }),
+      ...(conflicts.length > 0 && { conflicts: [...conflicts] }),
+    };
+  }
+
+  async run(workspaceId: string, force = true): Promise<void> {
+    const mount = this.#options.context.mounts.get(workspaceId);
+    if (!mount || mount.closed || !isShared(mount.record)) return;
+    const synced = this.#open(mount);
+    if (synced.pass) {
+      synced.isQueued = true;
+      await synced.pass;
+      return;
+    }
+    synced.pass = this.#pass(synced, force).finally(() => {
+      synced.pass = undefined;
+      if (!synced.isQueued || mount.closed) return;
+      synced.isQueued = false;
+      // It tells itself how it went.
+      this.run(workspaceId, false).catch(() => {});
+    });
+    await synced.pass;
+  }
+
+  async #pass(synced: SyncedMount, force: boolean): Promise<void> {
+    const { mount, engine, generation } = synced;
+    const { context } = this.#options;
+    const workspaceId = mount.record.id;
+    try {
+      const isUnchanged = !force && generation === synced.seen;
+      const order = { ...this.#orderFor(mount.record), isUnchanged };
+      const result = await engine.order("pass", order);
+      if (mount.closed) return;
+      await this.#keep(synced, result);
+      const isNews = synced.lastError !== undefined || result.uploaded !== undefined;
+      synced.seen = generation;
+      synced.lastError = undefined;
+      synced.conflicts = [];
+      if (isNews) context.tell({ workspaceId, synced: true });
+    } catch (error) {
+      if (error instanceof ConflictsFound && error.conflicts.length > 0) {
+        synced.conflicts = error.conflicts;
+        if (!mount.closed) this.#showConflicts(synced);
+      }
+      const code = codeOf(error);
+      const isNew = code !== synced.lastError;
+      synced.lastError = code;
+      if (isNew && !mount.closed) context.tell({ workspaceId, error: code });
+      throw error;
+    }
+  }
+
+  async #keep(synced: SyncedMount, { base, gitState, leftOut }: PassResult): Promise<void> {
+    const { context, connection } = this.#options;
+    const { record } = synced.mount;
+    const hasGitChanged = updateGitMetadata(record, gitState);
+    if (record.base !== base || hasGitChanged) {
+      record.base = base;
+      context.saveMount(record.id);
+    }
+    if (hasGitChanged) connection.tellMounts().catch(() => {});
+    const isNew = leftOut.join("\n") !== synced.leftOut.join("\n");
+    synced.leftOut = leftOut;
+    if (!isNew || leftOut.length === 0) return;
+    const warning = { code: "sync_files_left_out", cwd: record.root, skippedFiles: leftOut.length };
+    context.tell({ workspaceId: record.id, warning });
+  }
+
+  #showConflicts({ mount: { record }, conflicts }: SyncedMount): void {
+    const { id: workspaceId, chatId, projectId } = record;
+    this.#options.context.tellConflicts({
+      workspaceId,
+      ...(chatId && { chatId }),
+      ...(projectId && { projectId }),
+      files: [...conflicts],
+    });
+  }
+
+  /** Settles what the user was shown, as they have chosen. */
+  async review(
+    workspaceId: string,
+    shown: readonly SyncConflict[],
+    choice: "local" | "cloud",
+  ): Promise<void> {
+    const mount = this.#options.context.mounts.get(workspaceId);
+    if (!mount || mount.closed || shown.length === 0) throw new BridgeError("scope");
+    const synced = this.#open(mount);
+    await synced.pass?.catch((error: unknown) => {
+      if (codeOf(error) !== "sync_conflict") throw error;
+    });
+    const known = new Set(synced.conflicts.map((conflict) => JSON.stringify(conflict)));
+    if (!shown.every((conflict) => known.has(JSON.stringify(conflict)))) {
+      throw new BridgeError("conflict");
+    }
+    const order = { ...this.#orderFor(mount.record), files: [...shown], choice };
+    await synced.engine.order("resolve", order);
+    const settled = new Set(shown.map(({ path }) => path));
+    synced.conflicts = synced.conflicts.filter(({ path }) => !settled.has(path));
+    // One that runs already doesn't know of the choice.
+    while (synced.pass) await synced.pass.catch(() => {});
+    await this.run(workspaceId);
+  }
+
+  /** Stores a mounted folder in the cloud too, but for the files that are to stay here. */
+  async enableCloud(folder: string, excluded: readonly string[] = []): Promise<Mount> {
+    const { context, connection, mounts } = this.#options;
+    const { identity, cloudAllowed } = authorizeMount(folder);
+    const mount = [...context.mounts.values()].find(({ record }) => record.identity === identity);
+    if (!mount || mount.closed) throw new BridgeError("scope");
+    const { record } = mount;
+    if (record.cloudAllowed === false || cloudAllowed === false) {
+      throw new BridgeError("protected_directory");
+    }
+    const paths = excluded.map((path) => join(record.root, path));
+    await excludeFiles(context, this, record.id, paths);
+    await connection.ensure(mount);
+    await this.#setMode(record, { storageMode: "cloud", phase: "prepare" });
+    const former = record.policy;
+    record.policy = "cloud";
+    context.saveMount(record.id);
+    try {
+      await this.#settle(mount);
+      await this.#setMode(record, { storageMode: "cloud", revision: record.base });
+    } catch (error) {
+      record.policy = former;
+      await this.#forget(record.id);
+      context.saveMount(record.id);
+      await this.#setMode(record, { storageMode: "local" }).catch(() => {});
+      throw error;
+    }
+    await connection.tellMounts();
+    return mounts.resolve(folder);
+  }
+
+  /** Runs until nothing has changed meanwhile. */
+  async #settle(mount: LiveMount): Promise<void> {
+    const synced = this.#open(mount);
+    for (let pass = 1; pass <= mostPasses; pass += 1) {
+      await this.run(mount.record.id);
+      await synced.pass;
+      if (synced.generation === synced.seen && !synced.pass && !synced.isQueued) return;
+    }
+    throw new BridgeError("workspace_changed_during_sync");
+  }
+
+  /** The folder stays as it is, and changes here alone from now on. */
+  async disableCloud(workspaceId: string): Promise<{ path: string; workspaceId: string }> {
+    const { context, connection } = this.#options;
+    const mount = context.mounts.get(workspaceId);
+    if (!mount || mount.closed || mount.record.policy !== "cloud") throw new BridgeError("scope");
+    await this.run(workspaceId);
+    const { record } = mount;
+    await this.#setMode(record, { storageMode: "local", deviceId: context.deviceId });
+    record.policy = "local";
+    await this.#forget(workspaceId);
+    context.saveMount(workspaceId);
+    await connection.ensure(mount);
+    return { path: record.root, workspaceId };
+  }
+
+  /** Brings the newest revision here. Another workspace's files never come into a folder. */
+  async pull(
+    workspaceId: string,
+    source: string,
+  ): Promise<{ synced: number; branch: string | null }> {
+    const mount = this.#options.context.mounts.get(workspaceId);
+    if (!mount || mount.closed || !isShared(mount.record)) throw new BridgeError("scope");
+    if (source !== workspaceId) throw new BridgeError("unrelated_folder_requires_new_clone");
+    await this.run(workspaceId);
+    const { entries } = await this.#open(mount).engine.order("pass", {
+      ...this.#orderFor(mount.record),
+      isUnchanged: true,
+    });
+    return { synced: entries, branch: mount.record.branch ?? null };
+  }
+
+  /** Nobody reaches the folder any more. */
+  async release(workspaceId: string): Promise<void> {
+    await this.#forget(workspaceId);
+    rmSync(this.#stateFolder(workspaceId), { recursive: true, force: true });
+  }
+
+  async close(): Promise<void> {
+    await Promise.all([...this.#synced.keys()].map((id) => this.#forget(id)));
+    rmSync(this.#staging, { recursive: true, force: true });
+  }
+
+  #open(mount: LiveMount): SyncedMount {
+    const { id } = mount.record;
+    const known = this.#synced.get(id);
+    if (known?.mount === mount) return known;
+    if (known) void this.#forget(id);
+    const synced: SyncedMount = {
+      mount,
+      engine: new SyncEngine(this.#calls),
+      pass: undefined,
+      isQueued: false,
+      generation: 0,
+      seen: -1,
+      leftOut: [],
+      conflicts: [],
+      stopWatching: () => {},
+    };
+    this.#synced.set(id, synced);
+    const events = {
+      changed: () => {
+        synced.generation += 1;
+      },
+      compare: (force: boolean) => void this.run(id, force).catch(() => {}),
+    };
+    synced.stopWatching = watchMount(mount, events, this.#options.clock);
+    return synced;
+  }
+
+  async #forget(workspaceId: string): Promise<void> {
+    const synced = this.#synced.get(workspaceId);
+    this.#synced.delete(workspaceId);
+    synced?.stopWatching();
+    await synced?.engine.close();
+  }
+
+  /** Orders something for a workspace that has no open folder here yet. */
+  async orderOnce<Name extends keyof SyncOrders>(
+    name: Name,
+    workspaceId: string,
+    makeOrder: (places: Omit<FolderOrder, "mount">) => Parameters<SyncOrders[Name]>[0],
+  ): Promise<ReturnType<SyncOrders[Name]>> {
+    const engine = new SyncEngine(this.#calls);
+    const { stopped } = this.#options.context;
+    const close = () => void engine.close();
+    stopped.addEventListener("abort", close);
+    try {
+      return await engine.order(name, makeOrder(this.#placesFor(workspaceId, null)));
+    } finally {
+      stopped.removeEventListener("abort", close);
+      await engine.close();
+    }
+  }
+
+  #orderFor({ id, root, identity, policy, base }: MountRecord): FolderOrder {
+    return { mount: { root, identity, policy }, ...this.#placesFor(id, base) };
+  }
+
+  #placesFor(id: string, base: string | null): Omit<FolderOrder, "mount"> {
+    const { context } = this.#options;
+    mkdirSync(this.#staging, { recursive: true, mode: 0o700 });
+    return {
+      workspaceId: id,
+      base,
+      stateFolder: this.#stateFolder(id),
+      staging: this.#staging,
+      backups: backupFolder(context, id),
+    };
+  }
+
+  #stateFolder(workspaceId: string): string {
+    return join(this.#options.context.folder, "sync", workspaceId);
+  }
+
+  async #setMode({ id }: MountRecord, mode: object): Promise<void> {
+    await this.#options.context.api(`/v1/workspaces/${id}/sync-mode`, "POST", mode);
+  }
+}
+
+const codeOf = (error: unknown): string =>
+  error instanceof BridgeError && /^[a-z_0-9]{1,65}$/.test(error.code)
+    ? error.code
+    : "workspace_sync_failed";
+
+/** What the service is told of the folder's repository. Gives whether any of it is different. */
+export function updateGitMetadata(record: MountRecord, state: GitState | undefined): boolean {
+  if (!state) return false;
+  const { repoFingerprint, remoteUrl, branch, headCommit, dirtyCount } = state;
+  const now = {
+    repoFingerprint: repoFingerprint ?? record.repoFingerprint,
+    remoteUrl: remoteUrl ?? record.remoteUrl,
+    branch,
+    headCommit,
+    dirtyCount,
+  };
+  const names = Object.keys(now) as (keyof typeof now)[];
+  const isSame = names.every((name) => record[name] === now[name]);
+  for (const name of names) if (now[name] === undefined) delete record[name];
+  Object.assign(record, JSON.parse(JSON.stringify(now)));
+  return !isSame;
+}

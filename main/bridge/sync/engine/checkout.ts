@@ -1,0 +1,87 @@
+import { randomUUID } from "node:crypto";
+import { lstatSync, mkdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { isPortablePath } from "@zundra/protocol/paths";
+import { BridgeError, type MountGrant } from "../../context.ts";
+import { isGitFolder } from "../../served-names.ts";
+import { fileIdentity } from "../../worker/entry-status.ts";
+import { inRoot } from "../../worker/mount-folders.ts";
+import { applyMerge } from "./apply-merge.ts";
+import { contentOf, readHead, type SyncedFolder } from "./cloud-pass.ts";
+import { restoreHistory, historyOf } from "./git-history.ts";
+import { LocalContent } from "./local-content.ts";
+
+export interface NewCopy extends Omit<SyncedFolder, "mount"> {
+  parent: MountGrant;
+  name: string;
+}
+
+export interface CheckedOut {
+  root: string;
+  identity: string;
+  base: string | null;
+}
+
+/** Makes a folder of what the cloud has. It gets its name when it is whole; until then nobody sees it. */
+export async function checkOut(copy: NewCopy): Promise<CheckedOut> {
+  const { parent, name, state, commit, workspaceId } = copy;
+  const isTaken = () => lstatSync(join(parent.root, name), { throwIfNoEntry: false }) !== undefined;
+  if (!isPortablePath(name) || name.includes("/") || isGitFolder(name)) {
+    throw new BridgeError("scope");
+  }
+  if (isTaken()) throw new BridgeError("checkout_destination_exists");
+
+  const placed = { ...copy, mount: parent };
+  const head = await readHead(placed);
+  const manifest = head.manifest ?? {
+    formatVersion: 3,
+    workspaceId,
+    baseRevision: null,
+    entries: [],
+  };
+  if (manifest.entries.some(({ tier }) => tier === "B" || tier === "S")) {
+    throw new BridgeError("workspace_sync_incomplete");
+  }
+  const hidden = `.zundra-checkout-${randomUUID()}`;
+  const place = join(parent.root, hidden);
+  inRoot(parent, () => mkdirSync(hidden));
+  let isDone = false;
+  try {
+    const mount: MountGrant = {
+      root: place,
+      identity: fileIdentity(lstatSync(place)),
+      policy: "cloud",
+    };
+    const cloud = contentOf(placed, { ...head, manifest });
+    const files = new Map(
+      manifest.entries.map((entry) => [entry.relPath, { entry, from: "cloud" as const }]),
+    );
+    const nothing = {
+      entries: new Map(),
+      known: new Map(),
+      copies: new Map(),
+      inUse: new Set<string>(),
+      leftOut: [],
+    };
+    const isWhole = await applyMerge(
+      { mount, commit, staging: copy.staging, backups: copy.backups, isNew: true },
+      {
+        files,
+        local: nothing.entries,
+        content: new LocalContent(mount, copy.staging, nothing),
+        cloud,
+        applied: () => {},
+      },
+    );
+    if (!isWhole) throw new BridgeError("checkout_destination_changed");
+    await restoreHistory(mount, manifest, cloud);
+    const history = historyOf(mount);
+    if (isTaken()) throw new BridgeError("checkout_destination_changed");
+    inRoot(parent, () => commit.exclusive(hidden, name));
+    isDone = true;
+    state.agree({ base: head.revision, entries: manifest.entries, history });
+    return { root: join(parent.root, name), identity: mount.identity, base: head.revision };
+  } finally {
+    if (!isDone) rmSync(place, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,347 @@
+import { join } from "node:path";
+import {
+  casManifest,
+  type CasManifest,
+  type ManifestEntry,
+  ManifestUploadPlan,
+} from "@zundra/protocol/manifest";
+import { recordIdSchema } from "@zundra/protocol/schemas";
+import * as z from "zod/mini";
+import { BridgeError, type MountGrant } from "../../context.ts";
+import type { Commit } from "../../worker/commit.ts";
+import { applyMerge, withApplied } from "./apply-merge.ts";
+import { CloudContent } from "./cloud-content.ts";
+import { describeConflict, SyncConflictError } from "./conflicts.ts";
+import { byPath, type EntryMap, type FolderEntry, sameEntries, sameEntry } from "./entries.ts";
+import { storeKeysAt } from "./envelopes.ts";
+import { describeHistory, gitStateIdentity, historyOf, prepareToFollow } from "./git-history.ts";
+import { GitRepository, historyIdentity } from "./git-repository.ts";
+import { LocalContent } from "./local-content.ts";
+import { type MergedFolders, mergeFolders, type Side } from "./merge-folders.ts";
+import { type PreparedManifest, prepareManifest } from "./prepare-manifest.ts";
+import { type FolderSnapshot, takeSnapshot } from "./snapshot.ts";
+import type { SyncService } from "./sync-service.ts";
+import type { Agreement, SyncState } from "./sync-state.ts";
+import { sendFrom, type Uploaded, uploadCloudSource } from "./upload-source.ts";
+
+/** A folder that keeps changing is looked at so often before the next occasion. */
+const mostLooks = 5;
+const mergedBytes = 4 * 1024 * 1024;
+
+/** A mounted folder, its workspace, and what is needed to keep them in step. */
+export interface SyncedFolder {
+  mount: MountGrant;
+  workspaceId: string;
+  service: SyncService;
+  state: SyncState;
+  commit: Commit;
+  staging: string;
+  /** Gets a folder for each merge that replaces something. */
+  backups: string;
+  /** The last revision that both sides had, as far as the program itself knows. */
+  base: string | null;
+}
+
+export interface PassResult {
+  base: string | null;
+  entries: number;
+  gitState?: CasManifest["gitState"];
+  uploaded?: Uploaded;
+  /** What couldn't be taken along. */
+  leftOut: string[];
+}
+
+export const workspacePath = ({ workspaceId }: Pick<SyncedFolder, "workspaceId">) =>
+  `/v1/workspaces/${workspaceId}`;
+
+const headSchema = z.object({
+  revision: z.nullish(recordIdSchema),
+  manifest: z.nullish(casManifest),
+  sourcePackUrls: z.nullish(z.record(z.string(), z.string())),
+});
+
+export interface CloudHead {
+  revision: string | null;
+  manifest: CasManifest | undefined;
+  packUrls: Record<string, string>;
+  /** Whether the service keeps small files in packs. */
+  hasPacks: boolean;
+}
+
+/** The newest revision, or an older one. */
+export async function readHead(folder: SyncedFolder, revision?: string): Promise<CloudHead> {
+  const place = revision === undefined ? "manifest" : `manifest/${revision}`;
+  const answer = await folder.service.api(`${workspacePath(folder)}/${place}?packs=1`);
+  const { manifest, sourcePackUrls, ...head } = headSchema.parse(answer);
+  if (manifest && manifest.workspaceId !== folder.workspaceId) throw new BridgeError("scope");
+  return {
+    revision: head.revision ?? null,
+    manifest: manifest ?? undefined,
+    packUrls: sourcePackUrls ?? {},
+    hasPacks: sourcePackUrls != null,
+  };
+}
+
+export const contentOf = (
+  folder: SyncedFolder,
+  { manifest, packUrls }: { manifest: CasManifest; packUrls: Record<string, string> },
+) =>
+  new CloudContent({
+    service: folder.service,
+    path: workspacePath(folder),
+    staging: folder.staging,
+    manifest,
+    packUrls,
+  });
+
+/** Fetches what others have changed, then sends what this device has. `isUnchanged`: nothing here has since. */
+export async function syncCloudFolder(
+  folder: SyncedFolder,
+  { isUnchanged = false } = {},
+): Promise<PassResult> {
+  for (let look = 1; look <= mostLooks; look += 1) {
+    const result = await syncOnce(folder, isUnchanged && look === 1);
+    if (result) return result;
+  }
+  throw new BridgeError("workspace_changed_during_sync");
+}
+
+/** Nothing when the folder or the cloud is another one by now. */
+async function syncOnce(
+  folder: SyncedFolder,
+  isUnchanged: boolean,
+): Promise<PassResult | undefined> {
+  const { state } = folder;
+  const head = await readHead(folder);
+  const agreement = await findAgreement(folder, head);
+  const isAtHead = agreement !== undefined && agreement.base === head.revision;
+  if (isUnchanged && isAtHead) {
+    return { base: agreement.base, entries: agreement.entries.length, leftOut: [] };
+  }
+  const former = byPath(agreement?.entries ?? []);
+  const snapshot = takeSnapshot({ ...folder, known: state.known, former });
+  state.remember(snapshot.known);
+  const history = historyOf(folder.mount);
+  const { manifest } = head;
+  const entries = manifest ? byPath(manifest.entries) : new Map<string, never>();
+  const isSame =
+    manifest !== undefined &&
+    sameEntries(snapshot.entries, entries) &&
+    (!history || historyIdentity(history) === gitStateIdentity(manifest.gitState));
+  const result = {
+    entries: snapshot.entries.size,
+    gitState: manifest?.gitState,
+    leftOut: snapshot.leftOut,
+  };
+  if (isSame) {
+    // Whatever each of them did, it has come to the same: there is nothing to tell the others.
+    if (!isAtHead) state.agree({ base: head.revision, entries: manifest.entries, history });
+    return { ...result, base: head.revision };
+  }
+  if (manifest && !isAtHead) {
+    await bringHome(folder, { ...head, manifest }, agreement, snapshot);
+    return undefined;
+  }
+  try {
+    return await propose(folder, head, agreement, snapshot);
+  } catch (error) {
+    const code = error instanceof BridgeError ? error.code : undefined;
+    // Somebody was quicker, here or elsewhere.
+    const isOld = code === "revision_conflict" || code === "workspace_changed_during_sync";
+    if (isOld) return undefined;
+    throw error;
+  }
+}
+
+/** What both sides had in common last, also where the answer that told it was lost. */
+async function findAgreement(
+  folder: SyncedFolder,
+  head: CloudHead,
+): Promise<Agreement | undefined> {
+  const known = folder.state.agreement;
+  if (!known && folder.base !== null) {
+    const { manifest } = await readHead(folder, folder.base);
+    return manifest && { base: folder.base, entries: manifest.entries };
+  }
+  if (!known?.proposed || known.base === head.revision) return known;
+  const { proposed: revision, ...older } = known;
+  try {
+    const { manifest } = await readHead(folder, revision);
+    if (!manifest) return older;
+    return { base: revision, entries: manifest.entries, history: known.history };
+  } catch (error) {
+    const isLost = error instanceof BridgeError && /not_found|404/.test(error.code);
+    if (isLost) return older;
+    throw error;
+  }
+}
+
+interface Comparison {
+  merged: MergedFolders;
+  base: EntryMap;
+  local: EntryMap;
+  cloud: EntryMap;
+}
+
+/** Lists what only the user can settle. Nothing has changed then, on no side. */
+function expectNoConflict({ merged, ...sides }: Comparison, { inUse }: FolderSnapshot): void {
+  const conflicts = [...merged.conflicts];
+  for (const path of inUse) {
+    if (sameEntry(merged.files.get(path)?.entry, sides.local.get(path))) continue;
+    const isListed = conflicts.some(({ localPath }) => localPath === path);
+    if (!isListed) conflicts.push({ basePath: path, localPath: path, cloudPath: path });
+  }
+  if (conflicts.length === 0) return;
+  throw new SyncConflictError(conflicts.map((conflict) => describeConflict(conflict, sides)));
+}
+
+/** Brings what others have changed into the folder. */
+async function bringHome(
+  folder: SyncedFolder,
+  head: CloudHead & { manifest: CasManifest },
+  agreement: Agreement | undefined,
+  snapshot: FolderSnapshot,
+): Promise<void> {
+  const { mount, state, staging } = folder;
+  const { manifest } = head;
+  const isUnrelated = !agreement || (agreement.base === null && agreement.entries.length === 0);
+  if (isUnrelated && manifest.entries.length > 0) {
+    throw new BridgeError("unrelated_folder_requires_new_clone");
+  }
+  const common: Agreement = agreement ?? { base: null, entries: [] };
+  const cloud = contentOf(folder, head);
+  const content = new LocalContent(mount, staging, snapshot);
+  const theirs = byPath(manifest.entries);
+  const base = withFinishedMerges(byPath(common.entries), common, snapshot.entries);
+  const follow = await prepareToFollow(mount, common.history, manifest, cloud);
+  const readBase = baseReader(folder, common, cloud, manifest);
+  const read = async (entry: FolderEntry, side: Side) => {
+    if (entry.size > mergedBytes) return undefined;
+    if (side === "local") return content.readWhole(entry);
+    const known = side === "cloud" ? theirs.get(entry.relPath) : base.get(entry.relPath);
+    if (!known) return undefined;
+    return side === "cloud" ? cloud.read(known) : readBase(known);
+  };
+  const merged = await mergeFolders({ base, local: snapshot.entries, cloud: theirs, read });
+  expectNoConflict({ merged, base, local: snapshot.entries, cloud: theirs }, snapshot);
+
+  const merging = [...merged.files.values()].flatMap(({ entry, cloud: other }) =>
+    other && entry.sha256 ? { sha256: entry.sha256, cloud: other } : [],
+  );
+  if (merging.length > 0) state.agree({ ...common, merging });
+  const done: string[] = [];
+  let isComplete = false;
+  try {
+    isComplete = await applyMerge(
+      { ...folder, backups: join(folder.backups, new Date().toISOString().replace(/[:.]/g, "-")) },
+      {
+        files: merged.files,
+        local: snapshot.entries,
+        content,
+        cloud,
+        applied: (path, change) => {
+          done.push(path, ...(change?.formerPath === undefined ? [] : [change.formerPath]));
+        },
+      },
+    );
+  } finally {
+    if (!isComplete && done.length > 0) {
+      state.agree({ ...common, entries: withApplied([...base.values()], theirs, done) });
+    }
+  }
+  if (!isComplete) return;
+  follow?.();
+  const history = historyOf(mount);
+  state.agree({ base: head.revision, entries: manifest.entries, history });
+}
+
+/** Texts that were put together before the program was killed hold what the cloud had already. */
+function withFinishedMerges(
+  base: Map<string, ManifestEntry>,
+  { merging = [] }: Agreement,
+  local: EntryMap,
+): Map<string, ManifestEntry> {
+  for (const { sha256, cloud } of merging) {
+    if (local.get(cloud.relPath)?.sha256 === sha256) base.set(cloud.relPath, cloud);
+  }
+  return base;
+}
+
+/** What a file held when both sides agreed last: the cloud still has it, or the folder's own repository. */
+function baseReader(
+  folder: SyncedFolder,
+  { base, gitBaseline }: Agreement,
+  cloud: CloudContent,
+  manifest: CasManifest,
+): (entry: ManifestEntry) => Promise<Buffer> {
+  const packs = new Set(manifest.packs?.map(({ sha256 }) => sha256));
+  let archived: Promise<CloudContent> | undefined;
+  const openArchive = async () => {
+    const head = base === null ? undefined : await readHead(folder, base);
+    return head?.manifest ? contentOf(folder, { ...head, manifest: head.manifest }) : cloud;
+  };
+  return async (entry) => {
+    if (gitBaseline !== undefined) {
+      return new GitRepository(folder.mount).readFile(gitBaseline, entry);
+    }
+    const isInHead = entry.tier !== "A" || !entry.packSha256 || packs.has(entry.packSha256);
+    return (isInHead ? cloud : await (archived ??= openArchive())).read(entry);
+  };
+}
+
+/** Makes the folder as it is here the cloud's next revision. */
+async function propose(
+  folder: SyncedFolder,
+  head: CloudHead,
+  agreement: Agreement | undefined,
+  snapshot: FolderSnapshot,
+): Promise<PassResult> {
+  const { mount, workspaceId, staging, state, service } = folder;
+  const path = workspacePath(folder);
+  const content = new LocalContent(mount, staging, snapshot);
+  const storeKey = storeKeysAt(service, path);
+  const history = historyOf(mount);
+  const prepare = async (previous: CasManifest | undefined) => {
+    const described = await describeHistory(mount, history, previous, {
+      staging,
+      storeKey,
+      workspaceId,
+    });
+    return prepareManifest({
+      workspaceId,
+      baseRevision: head.revision,
+      entries: snapshot.entries,
+      gitState: described.gitState,
+      gitObjects: described.objects,
+      previous,
+      content,
+      staging,
+      storeKey,
+    });
+  };
+  const plan = async ({ document }: PreparedManifest) =>
+    ManifestUploadPlan.parse(await service.api(`${path}/manifest?packs=1`, "POST", document));
+
+  let prepared = await prepare(head.manifest);
+  let first = await plan(prepared);
+  if (first.missingHashes.some((hash) => !prepared.objects.has(hash))) {
+    // The service has forgotten what it had: everything goes up anew.
+    prepared = await prepare(undefined);
+    first = await plan(prepared);
+  }
+  const { document, objects } = prepared;
+  const send = sendFrom(service, objects, content);
+  const uploaded = await uploadCloudSource(first, () => plan(prepared), send, service.now);
+  const { revision } = first;
+  state.agree({ ...(agreement ?? { base: null, entries: [] }), proposed: revision });
+  const body = { revision, manifest: document };
+  await service.api(`${path}/manifest/commit?packs=1`, "POST", body);
+  state.agree({ base: revision, entries: document.entries, history });
+  return {
+    base: revision,
+    entries: document.entries.length,
+    gitState: document.gitState,
+    uploaded,
+    leftOut: snapshot.leftOut,
+  };
+}

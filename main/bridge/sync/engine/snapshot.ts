@@ -1,0 +1,286 @@
+import { randomUUID } from "node:crypto";
+import { lstatSync, readdirSync, readFileSync, type Stats, statSync } from "node:fs";
+import { join } from "node:path";
+import ignore from "ignore";
+import type { ChunkRef } from "@zundra/protocol/manifest";
+import { isPortablePath, validRelativeLinkTarget } from "@zundra/protocol/paths";
+import { credentialPath } from "@zundra/protocol/secrets";
+import { BridgeError, type MountGrant } from "../../context.ts";
+import { isDataless, permissionBits, stampOf } from "../../worker/entry-status.ts";
+import { backUpDatabase, isDatabase } from "../../worker/file-reads.ts";
+import { linkTarget } from "../../worker/file-writes.ts";
+import { waitForGitQuiescence } from "../../worker/git-quiet.ts";
+import { inRoot, inside } from "../../worker/mount-folders.ts";
+import type { EntryMap, FolderEntry } from "./entries.ts";
+import { ContentMeter, readInPieces, SecretFinder } from "./file-content.ts";
+import { hasFile, isCacheFolder, isMadeByTool, isTransient } from "./skip-rules.ts";
+
+const MiB = 1024 * 1024;
+const smallBytes = 2 * MiB;
+const mostEntries = 100_000;
+const longestRules = MiB;
+/** Of a folder that is only given to a chat to read. */
+const contextLimits = { entries: 5000, bytes: 100 * MiB };
+/** A later change within the same tick of the disk's clock would leave the stamp as it is. */
+const surelyOldMs = 50;
+const attempts = 3;
+
+/** What was found out about a file, good as long as its stamp is the same. */
+export interface KnownContent {
+  stamp: string;
+  sha256: string;
+  size: number;
+  chunks?: ChunkRef[];
+  isSecret?: true;
+}
+
+export interface SnapshotOptions {
+  mount: MountGrant;
+  /** Private: holds copies of databases that are in use. */
+  staging: string;
+  known?: ReadonlyMap<string, KnownContent>;
+  /** What the folder held last. What can't be read now is taken to be as it was. */
+  former?: EntryMap;
+  /** The folder is given to a chat to read: no secret goes along. */
+  isContext?: boolean;
+}
+
+export interface FolderSnapshot {
+  entries: Map<string, FolderEntry>;
+  known: Map<string, KnownContent>;
+  /** Where the content lies of databases that are in use, by its hash. */
+  copies: Map<string, string>;
+  /** Databases that a program has open. They must not be replaced. */
+  inUse: Set<string>;
+  /** Whatever couldn't be taken: names that other systems refuse, and what can't be read. */
+  leftOut: string[];
+}
+
+/** Looks through a folder for everything that is to be the same elsewhere. Only what has changed is read. */
+export function takeSnapshot(options: SnapshotOptions): FolderSnapshot {
+  waitForGitQuiescence(options.mount.root);
+  return inRoot(options.mount, () => new Walk(options).run());
+}
+
+type Rules = (path: string) => boolean;
+
+/** What the user keeps on this computer. Rules of git don't count here. */
+function ownRules(): Rules {
+  const name = ".zundraignore";
+  if (!hasFile(name) || statSync(name).size >= longestRules) return () => false;
+  const rules = ignore().add(readFileSync(name, "utf8"));
+  return (path) => rules.ignores(path);
+}
+
+const sideFile = /-(?:wal|shm|journal)$/;
+
+class Walk {
+  readonly #options: SnapshotOptions;
+  readonly #isIgnored: Rules = ownRules();
+  readonly #found: FolderSnapshot = {
+    entries: new Map(),
+    known: new Map(),
+    copies: new Map(),
+    inUse: new Set(),
+    leftOut: [],
+  };
+  /** Files, or whole folders, that are as they were, as far as anybody can tell. */
+  readonly #unread: string[] = [];
+  #contextBytes = 0;
+
+  constructor(options: SnapshotOptions) {
+    this.#options = options;
+  }
+
+  run(): FolderSnapshot {
+    this.#visit("", false);
+    this.#keepUnread();
+    return this.#found;
+  }
+
+  /** Goes through the folder in which this process stands. Its path has a slash at its end. */
+  #visit(base: string, inOuterPackage: boolean): void {
+    if (isDataless(".", statSync("."))) throw new BridgeError("unhydrated_files");
+    const names = readdirSync(".").toSorted();
+    const inPackage = inOuterPackage || (names.includes("package.json") && hasFile("package.json"));
+    for (const [name, path] of this.#distinct(names, base)) {
+      const status = lstatSync(name, { throwIfNoEntry: false });
+      // It has gone since the folder was read.
+      if (!status) continue;
+      const isFolder = status.isDirectory();
+      if (isTransient(name) || this.#isIgnored(isFolder ? `${path}/` : path)) continue;
+      if (this.#options.isContext && credentialPath(path)) continue;
+      if (isDataless(name, status)) throw new BridgeError("unhydrated_files");
+      if (status.isSymbolicLink()) this.#addLink(name, path, status);
+      else if (status.isFile()) this.#addFile(name, path, status);
+      else if (isFolder && !isMadeByTool(name, inPackage)) {
+        this.#enter(name, path, status, inPackage);
+      }
+    }
+  }
+
+  /** The names that every system can keep beside each other, with their paths. */
+  #distinct(names: readonly string[], base: string): [name: string, path: string][] {
+    const chosen = new Map<string, [string, string]>();
+    for (const name of names) {
+      const path = (base + name).normalize("NFC");
+      if (!isPortablePath(path)) {
+        if (!isTransient(name)) this.#found.leftOut.push(path);
+        continue;
+      }
+      const key = path.toLowerCase();
+      const other = chosen.get(key);
+      if (!other) chosen.set(key, [name, path]);
+      else {
+        // The one that is known elsewhere stays the one.
+        const isKnown = this.#isFormer(path) && !this.#isFormer(other[1]);
+        this.#found.leftOut.push(isKnown ? other[1] : path);
+        if (isKnown) chosen.set(key, [name, path]);
+      }
+    }
+    return [...chosen.values()];
+  }
+
+  #isFormer(path: string): boolean {
+    const { former } = this.#options;
+    if (!former) return false;
+    return former.has(path) || [...former.keys()].some((known) => known.startsWith(`${path}/`));
+  }
+
+  #enter(name: string, path: string, status: Stats, inPackage: boolean): void {
+    const before = this.#found.entries.size;
+    let isCache = false;
+    try {
+      inside(this.#options.mount.root, name, () => {
+        isCache = isCacheFolder();
+        if (!isCache) this.#visit(`${path}/`, inPackage);
+      });
+    } catch (error) {
+      if (!isClosedToUs(error)) throw error;
+      this.#unread.push(path);
+      return;
+    }
+    if (isCache || this.#found.entries.size > before) return;
+    this.#add({ ...factsOf(path, status), tier: "D", size: 0 });
+  }
+
+  #addLink(name: string, path: string, status: Stats): void {
+    const target = linkTarget(name);
+    if (!validRelativeLinkTarget(path, target)) {
+      throw new BridgeError("external_symlink_requires_selection");
+    }
+    this.#add({ ...factsOf(path, status), mode: 0o777, tier: "L", size: 0, target });
+  }
+
+  #addFile(name: string, path: string, status: Stats): void {
+    const database = name.replace(sideFile, "");
+    if (database !== name && hasFile(database) && isDatabase(database)) return;
+    let content: KnownContent | undefined;
+    try {
+      content = this.#contentOf(name, path, status);
+    } catch (error) {
+      if (isClosedToUs(error)) this.#unread.push(path);
+      else if (!isGone(error)) throw error;
+      return;
+    }
+    if (!content) {
+      this.#unread.push(path);
+      return;
+    }
+    const { sha256, size, chunks, isSecret } = content;
+    if (isSecret && this.#options.isContext) return;
+    this.#found.known.set(path, content);
+    const large = size < smallBytes ? "A" : "C";
+    const tier = isSecret ? "E" : large;
+    this.#add({ ...factsOf(path, status), tier, size, sha256, ...(chunks && { chunks }) });
+    this.#contextBytes += size;
+  }
+
+  /** Nothing for a file that doesn't hold still, or a database that nobody can copy. */
+  #contentOf(name: string, path: string, first: Stats): KnownContent | undefined {
+    const logs = ["-wal", "-shm", "-journal"].map((end) =>
+      lstatSync(name + end, { throwIfNoEntry: false }),
+    );
+    const isInUse = logs.some(Boolean) && isDatabase(name);
+    const stampNow = (status: Stats) =>
+      [status, ...(isInUse ? logs : [])].map((one) => (one ? stampOf(one) : "")).join();
+    if (isInUse) this.#found.inUse.add(path);
+    const known = this.#options.known?.get(path);
+    if (known && known.stamp === stampNow(first)) return known;
+
+    if (isInUse) return this.#copyDatabase(name, path, stampNow(first));
+    let status = first;
+    for (let attempt = 1; attempt <= attempts; attempt += 1) {
+      try {
+        return this.#read(name, path, status, stampNow(status));
+      } catch (error) {
+        if (!(error instanceof BridgeError) || error.code !== "conflict") throw error;
+        status = lstatSync(name);
+        if (!status.isFile()) return undefined;
+      }
+    }
+    return undefined;
+  }
+
+  #read(name: string, path: string, status: Stats, stamp: string): KnownContent {
+    const begun = Date.now();
+    const meter = new ContentMeter();
+    const secrets = new SecretFinder();
+    const isNamedSecret = credentialPath(path);
+    readInPieces(name, status, (bytes) => {
+      meter.add(bytes);
+      if (!isNamedSecret) secrets.add(bytes);
+    });
+    const isYoung = Math.abs(begun - status.ctimeMs) < surelyOldMs;
+    const content = meter.finish();
+    return {
+      // A young one is read again the next time.
+      stamp: isYoung ? "" : stamp,
+      ...content,
+      ...((isNamedSecret || secrets.found) && { isSecret: true }),
+    };
+  }
+
+  #copyDatabase(name: string, path: string, stamp: string): KnownContent | undefined {
+    const copy = join(this.#options.staging, `${randomUUID()}.database`);
+    try {
+      backUpDatabase(name, copy);
+    } catch {
+      return undefined;
+    }
+    const content = this.#read(copy, path, lstatSync(copy), stamp);
+    this.#found.copies.set(content.sha256, copy);
+    return { ...content, stamp };
+  }
+
+  #add(entry: FolderEntry): void {
+    const { entries } = this.#found;
+    entries.set(entry.relPath, entry);
+    if (entries.size > mostEntries) throw new BridgeError("manifest_too_large");
+    const isTooMuch =
+      entries.size > contextLimits.entries || this.#contextBytes > contextLimits.bytes;
+    if (this.#options.isContext && isTooMuch) throw new BridgeError("context_pack_limit");
+  }
+
+  /** Nobody has removed it only because it can't be read. */
+  #keepUnread(): void {
+    const { entries, leftOut } = this.#found;
+    for (const path of this.#unread) {
+      leftOut.push(path);
+      for (const [known, entry] of this.#options.former ?? []) {
+        const isIn = known === path || known.startsWith(`${path}/`);
+        if (isIn && !entries.has(known)) entries.set(known, entry);
+      }
+    }
+  }
+}
+
+const factsOf = (relPath: string, status: Stats) => ({
+  relPath,
+  mode: permissionBits(status),
+  mtimeMs: Math.max(0, status.mtimeMs),
+});
+
+const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? "";
+const isClosedToUs = (error: unknown) => ["EACCES", "EPERM", "EIO"].includes(codeOf(error));
+const isGone = (error: unknown) => ["ENOENT", "ENOTDIR"].includes(codeOf(error));

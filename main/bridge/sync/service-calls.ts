@@ -1,0 +1,95 @@
+import { open, writeFile } from "node:fs/promises";
+import { isStoreAddress } from "@zundra/protocol/signed-addresses";
+import { readAtMost } from "../../network/read-at-most.ts";
+import { type BridgeContext, BridgeError } from "../context.ts";
+import type { ServiceCalls } from "./engine/sync-orders.ts";
+
+/** Shorter answers go along with the message. */
+const longAnswer = 64 * 1024;
+const longestAnswer = 256 * 1024 * 1024;
+
+export interface ServiceCallsOptions {
+  context: Pick<BridgeContext, "send" | "now" | "stopped">;
+  blobHostSuffix: string;
+}
+
+export type AnsweredCalls = {
+  [Name in keyof ServiceCalls]: (
+    call: Parameters<ServiceCalls[Name]>[0],
+  ) => Promise<ReturnType<ServiceCalls[Name]>>;
+};
+
+/** Reaches the workspace service and its store for the sync, which has no token and no way into the net. */
+export function answerServiceCalls(options: ServiceCallsOptions): AnsweredCalls {
+  const { context, blobHostSuffix } = options;
+  const { stopped: signal } = context;
+  const expectStore = (url: string) => {
+    if (!isStoreAddress(url, blobHostSuffix)) throw new Error("Invalid workspace blob location");
+  };
+  return {
+    async api({ path, method, body, answer }) {
+      const content = body && ("text" in body ? body.text : await readPart(body.file));
+      const response = await context.send(path, method, content);
+      const bytes = await readAtMost(response, longestAnswer);
+      if (!bytes) throw new BridgeError("manifest_too_large");
+      if (bytes.length < longAnswer) return { text: bytes.toString(), now: context.now() };
+      await writeFile(answer, bytes, { flag: "wx", mode: 0o600 });
+      return { file: answer, now: context.now() };
+    },
+    async upload({ upload: { url, headers, size }, file, offset }) {
+      expectStore(url);
+      const body = await readPart(file, { offset, size });
+      const response = await fetch(url, {
+        method: "PUT",
+        headers,
+        body,
+        redirect: "error",
+        signal,
+      });
+      await response.body?.cancel();
+      return response.status;
+    },
+    async download({ url, size, file }) {
+      expectStore(url);
+      const { ok, body, headers } = await fetch(url, { redirect: "error", signal });
+      if (!ok || !body || Number(headers.get("content-length")) !== size) {
+        await body?.cancel();
+        return false;
+      }
+      await writeFile(file, atMost(body as AsyncIterable<Uint8Array>, size), {
+        flag: "wx",
+        mode: 0o600,
+      });
+      return true;
+    },
+  };
+}
+
+/** Objects are cut into pieces that fit into memory. */
+async function readPart(
+  path: string,
+  { offset = 0, size }: { offset?: number; size?: number } = {},
+): Promise<Uint8Array<ArrayBuffer>> {
+  const file = await open(path);
+  try {
+    const bytes = new Uint8Array(size ?? (await file.stat()).size);
+    let filled = 0;
+    while (filled < bytes.length) {
+      const { bytesRead } = await file.read(bytes, filled, bytes.length - filled, offset + filled);
+      if (bytesRead === 0) throw new BridgeError("invalid_manifest_response");
+      filled += bytesRead;
+    }
+    return bytes;
+  } finally {
+    await file.close();
+  }
+}
+
+async function* atMost(stream: AsyncIterable<Uint8Array>, size: number) {
+  let length = 0;
+  for await (const bytes of stream) {
+    length += bytes.length;
+    if (length > size) throw new BridgeError("workspace_integrity");
+    yield bytes;
+  }
+}
