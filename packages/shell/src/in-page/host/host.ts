@@ -120,9 +120,10 @@ function cutHole(): void {
   const program = all.find(({ kind }) => kind === "program");
   const shown = all.find(({ place }) => place?.state === "shown")?.place;
   if (!program) return;
-  program.element.style.clipPath = shown
-    ? pathAround(inProgram(shown.bounds), [...shown.covered, ...layers].map(inProgram))
-    : "";
+  program.element.style.clipPath =
+    shown && nextScale === scale
+      ? pathAround(inProgram(shown.bounds), [...shown.covered, ...layers].map(inProgram))
+      : "";
   showQuestions();
 }
 
@@ -327,8 +328,11 @@ const host: HostCalls = {
     // Places that were measured before would lie elsewhere, such as above a chat. New ones come in a moment.
     const hasPage = [...frames.values()].some(({ place }) => place?.state === "shown");
     nextScale = now;
-    if (hasPage) setTimeout(useScale, 500);
-    else useScale();
+    if (!hasPage) useScale();
+    else {
+      cutHole();
+      setTimeout(useScale, 500);
+    }
   },
   setBackground(id, color) {
     frameOf(id).element.style.background = color;
