@@ -1,9 +1,12 @@
 import { Readable } from "node:stream";
-import { constants, createGunzip, gzipSync } from "node:zlib";
+import { promisify } from "node:util";
+import { constants, gunzip, gzipSync } from "node:zlib";
 import { tarEntries } from "../../provisioning/tar-entries.ts";
 
 /** Files by their paths in the folder, with "/" between the steps. */
 export type PageFileSet = ReadonlyMap<string, Buffer>;
+
+const unzip = promisify(gunzip);
 
 const blockSize = 512;
 const mostFiles = 4096;
@@ -53,15 +56,10 @@ function headerOf(path: string, size: number): Buffer {
 export async function unpackPages(archive: Buffer): Promise<PageFileSet> {
   const files = new Map<string, Buffer>();
   const names = new Set<string>();
-  let size = 0;
-  const tar = Readable.from([archive], { objectMode: false }).pipe(
-    createGunzip({ chunkSize: 256 * 1024 }),
-  );
-  const check = (piece: Buffer) => {
-    size += piece.length;
-    if (size > mostUnpacked) throw new Error("UI archive exceeds limit");
-  };
-  for await (const { path, kind, content } of tarEntries(tar, check)) {
+  // In one piece, since each hand-over costs the start of the program more than its bytes.
+  const tar = await unzip(archive, { maxOutputLength: mostUnpacked, chunkSize: 4 * 1024 * 1024 });
+  const pieces = Readable.from([tar], { objectMode: true }) as AsyncIterable<Buffer>;
+  for await (const { path, kind, content } of tarEntries(pieces, () => {})) {
     checkName(path);
     // Some systems take names for the same that differ in upper and lower case alone.
     const name = path.toLowerCase();
@@ -69,9 +67,8 @@ export async function unpackPages(archive: Buffer): Promise<PageFileSet> {
       throw new Error("Invalid UI archive entry");
     }
     names.add(name);
-    const pieces: Buffer[] = [];
-    for await (const piece of content) pieces.push(piece);
-    files.set(path, Buffer.concat(pieces));
+    files.set(path, Buffer.alloc(0));
+    for await (const piece of content) files.set(path, piece);
   }
   if (!files.has("index.html")) throw new Error("UI archive without a page");
   return files;

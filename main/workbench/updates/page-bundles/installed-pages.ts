@@ -1,5 +1,5 @@
-import { constants, existsSync, lstatSync, realpathSync } from "node:fs";
-import { mkdir, mkdtemp, open, readdir, readFile, rename, rm } from "node:fs/promises";
+import { constants, existsSync, lstatSync, readFileSync, realpathSync } from "node:fs";
+import { mkdir, mkdtemp, open, readdir, rename, rm } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
 import {
   checkUiVersion,
@@ -8,6 +8,7 @@ import {
   supportsBridge,
 } from "@zundra/protocol/ui-bundle";
 import { readCheckedFile } from "@zundra/system/read-file";
+import { mapInSteps } from "@zundra/system/steps";
 import { sha256 } from "@zundra/system/sha256";
 import type { PageBundle } from "../../../windows/page-loader.ts";
 import { type PageFileSet, unpackPages } from "./archive.ts";
@@ -126,12 +127,11 @@ async function holdsExactly(folder: string, files: PageFileSet): Promise<boolean
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const found = entries.filter((entry) => !entry.isDirectory());
   if (found.length !== files.size) return false;
-  const same = await Promise.all(
-    found.map(async (entry) => {
-      const path = join(entry.parentPath, entry.name);
-      const expected = files.get(relative(folder, path).replaceAll(sep, "/"));
-      return expected !== undefined && entry.isFile() && expected.equals(await readFile(path));
-    }),
-  );
+  // One after the other, in steps: side by side they would take three times as long.
+  const same = await mapInSteps(found, (entry) => {
+    const path = join(entry.parentPath, entry.name);
+    const expected = files.get(relative(folder, path).replaceAll(sep, "/"));
+    return expected !== undefined && entry.isFile() && expected.equals(readFileSync(path));
+  });
   return same.every(Boolean);
 }
