@@ -1,8 +1,11 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { ChatStore } from "../../main/workbench/chats/chat-store.ts";
 import { startCloud } from "../cloud/cloud-program.ts";
+import type { Account } from "../doubles/workspace-service/accounts/account.ts";
+import type { WorkspaceService } from "../doubles/workspace-service/workspace-service.ts";
 import type { Inside } from "../program/program-under-test.ts";
 import { RunningProgram } from "../program/running-program.ts";
 import { type Benchmark, inTurns, timeOpening } from "./benchmark.ts";
@@ -60,6 +63,14 @@ async function prepareLocalHome(): Promise<void> {
   await store.flush();
 }
 
+/** What the service keeps for whoever is signed in. It tells their page of changes from now on. */
+async function accountOf(program: RunningProgram, service: WorkspaceService): Promise<Account> {
+  const uid = await program.inPage("zundra.identity.status().then(({ user }) => user.uid)");
+  const account = service.account(String(uid));
+  while (account.pages.count === 0) await sleep(20);
+  return account;
+}
+
 export default [
   {
     what: `From the start to ${chatCount} chats of the cloud, read before`,
@@ -69,9 +80,9 @@ export default [
       await prepareLocalHome();
       const { service, environment } = await startCloud();
       const program = await signIn("cloud", environment);
-      const uid = String(await program.inPage("zundra.identity.status().then((s) => s.user.uid)"));
-      for (const title of titles) service.account(uid).chats.add({ title });
-      service.account(uid).pages.changed();
+      const account = await accountOf(program, service);
+      for (const title of titles) account.chats.add({ title });
+      account.pages.changed();
       await program.do(shown, newest);
       await program.quit();
       const times = await inTurns(
