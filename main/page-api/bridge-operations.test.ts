@@ -27,6 +27,7 @@ const operations = bridgeOperations({
   account: () => account,
   status: () => Promise.reject(new Error("Nobody asks.")),
   consent: { ask } as unknown as DeviceConsent,
+  reveal: () => {},
   dialogs: { chooseFiles },
 });
 

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { t } from "@zundra/localization/strings";
 import type { BridgeStatus } from "@zundra/protocol/records/device-bridge";
 import type { Dialogs } from "@zundra/shell/desktop-shell";
+import { BridgeError } from "../bridge/context.ts";
 import type { DeviceConsent } from "../bridge/consent.ts";
 import type { LocalBridge } from "../bridge/local-bridge.ts";
 import type { PageCaller } from "./guard.ts";
@@ -18,11 +19,13 @@ export interface BridgeOperationsOptions {
   status: () => Promise<BridgeStatus>;
   consent: DeviceConsent;
   dialogs: Pick<Dialogs, "chooseFiles">;
+  /** Shows a folder in the system's file manager. */
+  reveal: (path: string) => void;
 }
 
 /** The folders of this computer that chats elsewhere may reach. Only the user says which. */
 export function bridgeOperations(options: BridgeOperationsOptions): HandlersOf<"localBridge"> {
-  const { bridgeFor, account, status, consent, dialogs } = options;
+  const { bridgeFor, account, status, consent, dialogs, reveal } = options;
 
   /** Nothing when cancelled, or when another account is signed in by now. */
   async function chooseFolder(
@@ -67,6 +70,42 @@ export function bridgeOperations(options: BridgeOperationsOptions): HandlersOf<"
       const folder = await chooseFolder(page, uid, defaultPath);
       if (folder === undefined) return null;
       return bridge.reattachment.reconnectFolder(workspaceId, folder, projectId);
+    },
+    "zundra:bridge-preflight": (_page, uid, folder) => bridgeFor(uid).sync.preflight(folder),
+    "zundra:bridge-enable-cloud": (_page, uid, folder, excluded) =>
+      bridgeFor(uid).sync.enableCloud(folder, excluded ?? []),
+    "zundra:bridge-disable-cloud": (_page, uid, workspaceId) =>
+      bridgeFor(uid).sync.disableCloud(workspaceId),
+    "zundra:bridge-pull": (_page, uid, workspaceId, source) =>
+      bridgeFor(uid).sync.pull(workspaceId, source),
+    "zundra:bridge-review": (_page, uid, workspaceId, files, choice) =>
+      bridgeFor(uid).sync.review(workspaceId, files, choice),
+    async "zundra:bridge-keep-files-local"(page, uid, workspaceId) {
+      const { sync, mounts } = bridgeFor(uid);
+      const record = mounts.records.find(({ id }) => id === workspaceId);
+      if (!record) throw new BridgeError("source_device_required");
+      const choice = { several: true, defaultPath: record.root };
+      const files = await dialogs.chooseFiles(page.window.window, choice);
+      if (files && account() === uid) await sync.keepFilesLocal(workspaceId, files);
+    },
+    async "zundra:bridge-link-git"(page, uid, projectId) {
+      const bridge = bridgeFor(uid);
+      const folder = await chooseFolder(page, uid, {});
+      return folder === undefined ? null : bridge.copies.linkGit(projectId, folder);
+    },
+    async "zundra:bridge-checkout"(page, uid, workspaceId, name, projectId) {
+      const { copies, mounts, sync } = bridgeFor(uid);
+      const known = mounts.records.find(({ id }) => id === workspaceId);
+      if (known) {
+        await sync.run(workspaceId);
+        reveal(known.root);
+        return { path: known.root, workspaceId };
+      }
+      const parent = await chooseFolder(page, uid, { mayCreateFolder: true });
+      if (parent === undefined) return null;
+      const copy = await copies.checkout(workspaceId, parent, name, projectId);
+      reveal(copy.path);
+      return copy;
     },
   };
 }

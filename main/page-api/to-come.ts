@@ -6,16 +6,6 @@ import type { AskedChannel } from "@zundra/protocol/page-api/types";
  * must have exactly one, or the program doesn't start.
  */
 export const channelsToCome = [
-  // localBridge
-  "zundra:bridge-keep-files-local",
-  "zundra:bridge-preflight",
-  "zundra:bridge-enable-cloud",
-  "zundra:bridge-checkout",
-  "zundra:bridge-link-git",
-  "zundra:bridge-disable-cloud",
-  "zundra:bridge-review",
-  "zundra:bridge-pull",
-
   // workspaceCloud
   "zundra:local-turn",
   "zundra:local-chat-state",

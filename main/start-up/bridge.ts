@@ -151,6 +151,15 @@ export function openBridge(options: BridgeStart) {
       if (bridge?.mounts.authorizedRoots.includes(folder)) bridge.mounts.mount(worktree);
     },
     services: [{ stop: closeLocalBridge, resume: follow }],
-    operations: [bridgeOperations({ bridgeFor, account, status, consent, dialogs: shell.dialogs })],
+    operations: [
+      bridgeOperations({
+        bridgeFor,
+        account,
+        status,
+        consent,
+        dialogs: shell.dialogs,
+        reveal: (path) => shell.system.revealFile(path),
+      }),
+    ],
   };
 }

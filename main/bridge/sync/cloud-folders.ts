@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { GitState } from "@zundra/protocol/manifest";
-import type { Mount, SyncConflict } from "@zundra/protocol/records/device-bridge";
+import type { FolderCheck, Mount, SyncConflict } from "@zundra/protocol/records/device-bridge";
 import type { Clock } from "@zundra/system/clock";
 import {
   type BridgeContext,
@@ -234,6 +234,22 @@ export class CloudFolders implements FolderSync {
     return { path: record.root, workspaceId };
   }
 
+  /** Takes files out of the cloud; here they stay. */
+  keepFilesLocal(workspaceId: string, files: readonly string[]): Promise<void> {
+    const { context } = this.#options;
+    return excludeFiles(context, this, workspaceId, files, { cloudRequired: true });
+  }
+
+  /** What is to be known before a folder goes to the cloud. */
+  async preflight(folder: string): Promise<FolderCheck> {
+    const check = await this.orderOnce("preflight", { folder });
+    const mounts = [...this.#options.context.mounts.values()];
+    const isKeptHere = mounts.some(
+      ({ record }) => record.root === check.path && record.cloudAllowed === false,
+    );
+    return isKeptHere ? { ...check, cloudAllowed: false } : check;
+  }
+
   /** Brings the newest revision here. Another workspace's files never come into a folder. */
   async pull(
     workspaceId: string,
@@ -295,18 +311,17 @@ export class CloudFolders implements FolderSync {
     await synced?.engine.close();
   }
 
-  /** Orders something for a workspace that has no open folder here yet. */
+  /** Orders something that no open folder here is for. */
   async orderOnce<Name extends keyof SyncOrders>(
     name: Name,
-    workspaceId: string,
-    makeOrder: (places: Omit<FolderOrder, "mount">) => Parameters<SyncOrders[Name]>[0],
+    order: Parameters<SyncOrders[Name]>[0],
   ): Promise<ReturnType<SyncOrders[Name]>> {
     const engine = new SyncEngine(this.#calls);
     const { stopped } = this.#options.context;
     const close = () => void engine.close();
     stopped.addEventListener("abort", close);
     try {
-      return await engine.order(name, makeOrder(this.#placesFor(workspaceId, null)));
+      return await engine.order(name, order);
     } finally {
       stopped.removeEventListener("abort", close);
       await engine.close();
@@ -314,10 +329,11 @@ export class CloudFolders implements FolderSync {
   }
 
   #orderFor({ id, root, identity, policy, base }: MountRecord): FolderOrder {
-    return { mount: { root, identity, policy }, ...this.#placesFor(id, base) };
+    return { mount: { root, identity, policy }, ...this.placesFor(id, base) };
   }
 
-  #placesFor(id: string, base: string | null): Omit<FolderOrder, "mount"> {
+  /** Where the sync keeps what it needs for a workspace. */
+  placesFor(id: string, base: string | null = null): Omit<FolderOrder, "mount"> {
     const { context } = this.#options;
     mkdirSync(this.#staging, { recursive: true, mode: 0o700 });
     return {

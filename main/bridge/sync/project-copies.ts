@@ -66,10 +66,10 @@ export class ProjectCopies {
       await folders.run(id);
       return { path: grant.root, workspaceId: id };
     }
-    await folders.orderOnce("link", id, (places) => ({
-      ...places,
+    await folders.orderOnce("link", {
+      ...folders.placesFor(id),
       mount: { ...grant, policy: "cloud" },
-    }));
+    });
     if (fileIdentity(lstatSync(grant.root)) !== grant.identity) {
       throw new BridgeError("mount_disconnected");
     }
@@ -101,12 +101,11 @@ export class ProjectCopies {
       await mounts.resolve(known.root);
       return { path: known.root, workspaceId };
     }
-    const place = authorizeMount(parent);
-    const { root, identity, base } = await folders.orderOnce("checkout", workspaceId, (places) => ({
-      ...places,
-      parent: place,
+    const { root, identity, base } = await folders.orderOnce("checkout", {
+      ...folders.placesFor(workspaceId),
+      parent: authorizeMount(parent),
       name,
-    }));
+    });
     const record: MountRecord = {
       ...authorizeMount(root),
       identity,

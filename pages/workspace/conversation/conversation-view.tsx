@@ -52,6 +52,8 @@ export function ConversationView() {
 
   useEffect(() => () => disposeEmbedScope(store), [store]);
 
+  useEffect(() => void store.sharedFolders.look(facts.id), [store, facts.id]);
+
   const [edited, setEdited] = useState<Edited>();
   const current = edited?.chatId === facts.id ? edited : undefined;
   const editing = useMemo<MessageEditing>(

@@ -20,6 +20,9 @@ const choices: readonly (readonly [choice: RestoreChoice, icon: IconName])[] = [
   ["none", "undo"],
 ];
 
+/** For files that differ between this device and the cloud. */
+const sharedChoices = choices.filter(([choice]) => choice !== "none");
+
 interface RestoreConflictDialogProps {
   conflict: RestoreConflict;
   onResolve: (choice: RestoreChoice) => void;
@@ -30,7 +33,8 @@ export function RestoreConflictDialog({ conflict, onResolve }: RestoreConflictDi
   const { t } = useTranslation();
   const titleId = useId();
   const bodyId = useId();
-  const { plan } = conflict;
+  const { plan, kind } = conflict;
+  const isShared = kind === "bridge";
   const files = plan.files.filter(({ status }) => status !== "already-restored");
   const cancel = () => onResolve("cancel");
   return (
@@ -41,7 +45,7 @@ export function RestoreConflictDialog({ conflict, onResolve }: RestoreConflictDi
           <IconButton icon="x" label={t("common.cancel")} onClick={cancel} />
         </div>
         <p id={bodyId} className="prompt-message">
-          {t("restore.conflictBody")}
+          {t(isShared ? "bridge.conflictBody" : "restore.conflictBody")}
         </p>
         {plan.busyConflictChatTitle && (
           <Callout tone="warning">
@@ -64,7 +68,7 @@ export function RestoreConflictDialog({ conflict, onResolve }: RestoreConflictDi
           </ul>
         )}
         <div className="restore-choices">
-          {choices.map(([choice, icon]) => (
+          {(isShared ? sharedChoices : choices).map(([choice, icon]) => (
             <button
               key={choice}
               type="button"
@@ -73,8 +77,14 @@ export function RestoreConflictDialog({ conflict, onResolve }: RestoreConflictDi
             >
               <Icon name={icon} />
               <span>
-                <strong>{t(`restore.${choice}Action`)}</strong>
-                <small>{t(`restore.${choice}Desc`)}</small>
+                {isShared ? (
+                  <strong>{t(choice === "force" ? "bridge.useCloud" : "bridge.keepLocal")}</strong>
+                ) : (
+                  <>
+                    <strong>{t(`restore.${choice}Action`)}</strong>
+                    <small>{t(`restore.${choice}Desc`)}</small>
+                  </>
+                )}
               </span>
             </button>
           ))}

@@ -5,7 +5,15 @@ import type { WorkspaceController } from "./workspace-controller.ts";
 import type { WorkspaceState } from "./workspace-state.ts";
 
 type Family =
-  "settings" | "agents" | "ui" | "notices" | "chats" | "canvas" | "browser" | "sideQuestions";
+  | "settings"
+  | "agents"
+  | "ui"
+  | "notices"
+  | "chats"
+  | "canvas"
+  | "browser"
+  | "sideQuestions"
+  | "sharedFolders";
 
 interface Listeners {
   families: Pick<WorkspaceController, Family>;
@@ -21,6 +29,7 @@ export function listen(
   { state, startUp, links, families, hearWorkbench }: Listeners,
 ): (() => void)[] {
   const { settings, agents, ui, notices, chats, canvas, browser, sideQuestions } = families;
+  const { sharedFolders } = families;
   const isSignedIn = () => !identity || state.getSnapshot().identity.status === "signed-in";
   const subscriptions = [
     runtime?.onChange?.(startUp.runtimeChanged),
@@ -35,6 +44,8 @@ export function listen(
     api.browser?.onOpenTab?.(browser.tabRequested),
     api.browser?.onQuote?.(browser.pageQuoted),
     api.browser?.onShortcut?.(browser.shortcutPressed),
+    api.localBridge?.onConflicts?.(sharedFolders.conflictsFound),
+    api.localBridge?.onStatus?.(sharedFolders.statusChanged),
     drafts?.onOpen?.(() => ui.setUi({ draftsShown: true })),
     drafts?.onRestore?.((key) => void chats.restoreDraft(key)),
     notifications?.onTarget?.(() => void chats.takeNotificationTarget()),

@@ -13,6 +13,7 @@ import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { QueueState } from "@zundra/protocol/records/queue";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { ScheduledTask } from "@zundra/protocol/records/schedules";
+import type { SyncConflict } from "@zundra/protocol/records/device-bridge";
 import type { RestorePlan } from "@zundra/protocol/records/restore-plan";
 import type { ReplyTarget } from "@zundra/protocol/records/turn";
 import type { BillingSource, Effort } from "@zundra/protocol/schemas";
@@ -118,8 +119,12 @@ interface ChatState {
 
 export interface RestoreConflict {
   plan: RestorePlan;
-  kind: "edit" | "restore" | "regenerate";
+  /** "bridge": a folder that this device and the cloud both have. */
+  kind: "edit" | "restore" | "regenerate" | "bridge";
   turnId: string;
+  workspaceId?: string;
+  /** As they came, and as they go back with the user's choice. */
+  bridgeFiles?: readonly SyncConflict[];
   /** The message to send afterwards. */
   text?: string;
   attachments?: readonly ChatAttachment[];

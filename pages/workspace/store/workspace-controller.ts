@@ -29,6 +29,7 @@ import { RefusedMessages } from "./sending/refused-messages.ts";
 import { Schedules } from "./schedules/schedules.ts";
 import { Sending } from "./sending/sending.ts";
 import { Settings } from "./settings.ts";
+import { SharedFolders } from "./shared-folders.ts";
 import { SideQuestions } from "./side-questions/side-questions.ts";
 import type { WorkspaceSnapshot } from "./snapshot.ts";
 import { type BootOptions, StartUp } from "./start-up.ts";
@@ -103,6 +104,7 @@ export class WorkspaceController {
   readonly turns: Turns;
   readonly goals: Goals;
   readonly sideQuestions: SideQuestions;
+  readonly sharedFolders: SharedFolders;
   readonly sending: Sending;
   readonly syncHealth: SyncHealth;
 
@@ -231,8 +233,9 @@ export class WorkspaceController {
     const outbox = (this.#outbox = new Outbox({ state, records, drafts, composer }));
     const deliveries = new Deliveries({ api, state, records, drafts, outbox, stops });
     const refusals = new Refusals({ state, translate, notices, ui, agents });
+    const sharedFolders = (this.sharedFolders = new SharedFolders(common));
     const writing = { ...common, records, drafts, composer, work, outbox, deliveries, refusals };
-    const turns = (this.turns = new Turns({ ...writing, chatList, stops }));
+    const turns = (this.turns = new Turns({ ...writing, chatList, stops, sharedFolders }));
     const goals = (this.goals = new Goals({ ...common, records, composer, work, chats }));
     const sideQuestions = (this.sideQuestions = new SideQuestions({
       ...common,

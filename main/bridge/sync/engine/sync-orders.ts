@@ -1,4 +1,4 @@
-import type { SyncConflict } from "@zundra/protocol/records/device-bridge";
+import type { FolderCheck, SyncConflict } from "@zundra/protocol/records/device-bridge";
 import type { MountGrant } from "../../context.ts";
 import type { PassResult } from "./cloud-pass.ts";
 import type { PlannedUpload } from "./sync-service.ts";
@@ -18,6 +18,7 @@ export type CheckoutOrder = Omit<FolderOrder, "mount"> & { parent: MountGrant; n
 
 /** What the program asks of the sync, by name. */
 export interface SyncOrders {
+  preflight: (order: { folder: string }) => FolderCheck;
   pass: (order: FolderOrder & { isUnchanged: boolean }) => PassResult;
   /** Makes a new folder `name` in `parent`. */
   checkout: (order: CheckoutOrder) => { root: string; identity: string; base: string | null };

@@ -8,6 +8,7 @@ import { type SyncedFolder, syncCloudFolder } from "./cloud-pass.ts";
 import { checkOut } from "./checkout.ts";
 import { SyncConflictError } from "./conflicts.ts";
 import { linkToHistory } from "./link-git.ts";
+import { preflightFolder } from "./preflight.ts";
 import { resolveConflicts } from "./resolve-conflicts.ts";
 import type {
   Failure,
@@ -103,6 +104,7 @@ const orders: {
     order: Parameters<SyncOrders[Name]>[0],
   ) => Promise<ReturnType<SyncOrders[Name]>>;
 } = {
+  preflight: async ({ folder }) => preflightFolder(folder),
   checkout: (order) => checkOut(folderOf(order)),
   async link(order) {
     await linkToHistory(folderOf(order));

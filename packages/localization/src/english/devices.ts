@@ -36,6 +36,10 @@ export const devices: LanguageCatalog = {
     "These files changed both on this device and in the workspace. Choose which version to keep.",
   "bridge.keepLocal": "Keep the files on this device",
   "bridge.useCloud": "Use the workspace versions",
+  "local.bridge.historiesDiffer":
+    "This folder and another device both have new commits. Merge the branch under “zundra/” here to go on syncing.",
+  "local.bridge.filesLeftOut":
+    "Some files can’t be synced: they can’t be read, or other systems don’t allow their names.",
   "bridge.offlineSnapshotHint": "Desktop offline · Running on synced cloud snapshot",
   "bridge.subscriptionOfflineBanner":
     "Desktop is offline. Wake it up, or use an API key or credits.",

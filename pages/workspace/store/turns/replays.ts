@@ -18,6 +18,7 @@ import type { Outbox } from "../sending/outbox.ts";
 import { type Outgoing, outgoingMessage } from "../sending/outgoing.ts";
 import type { Refusals } from "../sending/refusals.ts";
 import { turnRefusal } from "../sending/send-refusals.ts";
+import type { SharedFolders } from "../shared-folders.ts";
 import type { OpenChat, RestoreConflict } from "../snapshot.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
@@ -40,6 +41,7 @@ export interface ReplaysOptions {
   refusals: Refusals;
   stops: Stops;
   takenBack: TakenBack;
+  sharedFolders: Pick<SharedFolders, "settle">;
 }
 
 export interface ReplayOptions {
@@ -51,7 +53,7 @@ export interface ReplayOptions {
 
 /** What is to be done with a turn and all that came after it. */
 interface Replay extends Required<ReplayOptions> {
-  kind: RestoreConflict["kind"];
+  kind: Exclude<RestoreConflict["kind"], "bridge">;
   chat: OpenChat;
   turn: TurnRecord;
   message: UserMessage;
@@ -149,11 +151,14 @@ export class Replays {
   readonly resolveRestoreConflict = async (
     choice: "cancel" | "smart" | "force" | "none",
   ): Promise<boolean> => {
-    const { state } = this.#options;
+    const { state, sharedFolders } = this.#options;
     const { restoreConflict } = state.getSnapshot();
     state.commit({ restoreConflict: null });
     if (!restoreConflict || choice === "cancel") return false;
     const { kind, turnId, text = "", attachments } = restoreConflict;
+    if (kind === "bridge") {
+      return sharedFolders.settle(restoreConflict, choice === "force" ? "cloud" : "local");
+    }
     const options = { restoreFiles: choice, skipCheck: true };
     if (kind === "edit") return this.editTurn(turnId, text, attachments, options);
     if (kind === "restore") return this.restoreTurn(turnId, options);
