@@ -36,6 +36,7 @@ beforeEach(() => {
       blobHostSuffix: testSettings.cloud.blobHostSuffix,
     }),
     bridgeOf: () => bridge,
+    bridgeFor: () => bridge!,
     localFile: (_chatId, file) => (file === "here.txt" ? "/real/here.txt" : undefined),
   });
 });
@@ -51,7 +52,7 @@ const image = (reference: string) =>
   operations["zundra:attachment-image"](page, "ada", "chat", reference);
 
 const exportFile = (file: string) => operations["zundra:export-file"](page, "ada", "chat", file);
-const grant = (...given: unknown[]) => ({ given });
+const grant = (...given: unknown[]) => ({ id: "context-local:1", given });
 
 test("picked and pasted files become attachments, in the order of the choice", async () => {
   expect(await pick()).toEqual([]);
@@ -90,8 +91,8 @@ test("nothing leaves this computer for a chat whose folder is here alone", async
   const mounts = [{ workspaceId, syncPolicy: "local" }];
   bridge = { grants, status: async () => ({ mounts }) } as unknown as LocalBridge;
   const path = join(folder, "a.txt");
-  expect(await pick(path)).toEqual([{ given: [workspaceId, "chat", path] }]);
-  expect(await pick(folder)).toEqual([{ given: [workspaceId, "chat", folder] }]);
+  expect(await pick(path)).toMatchObject([{ given: [workspaceId, "chat", path] }]);
+  expect(await pick(folder)).toMatchObject([{ given: [workspaceId, "chat", folder] }]);
   await paste({ name: "a.txt", dataBase64: "YQ==" });
   expect(await image("zundra-local-context:mine")).toMatch("data:image/png;base64,");
   expect(cloud.service.heard("POST /v1/sessions/:chat/attachments")).toEqual([]);

@@ -1,7 +1,9 @@
 import { lstat } from "node:fs/promises";
+import { t } from "@zundra/localization/strings";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { rasterMime } from "@zundra/system/raster-mime";
+import { attachFolderContext } from "../bridge/folder-context.ts";
 import type { LocalBridge } from "../bridge/local-bridge.ts";
 import { type CloudChat, readPlace } from "../cloud/files/cloud-chat.ts";
 import { readCloudImage } from "../cloud/files/read-image.ts";
@@ -18,6 +20,8 @@ export interface CloudFileOperationsOptions {
   cloudChat: (uid: string, chatId: string) => CloudChat;
   /** The account's line to this computer's folders, if there is one. */
   bridgeOf: (uid: string) => LocalBridge | undefined;
+  /** The same, made where there is none yet. */
+  bridgeFor: (uid: string) => LocalBridge;
   /** The real path of a file that a chat of this computer may show; nothing for any other. */
   localFile: (chatId: string, file: string) => string | undefined;
 }
@@ -25,6 +29,7 @@ export interface CloudFileOperationsOptions {
 type CloudFileChannel =
   | "zundra:export-file"
   | "zundra:pick-attachments"
+  | "zundra:pick-context-folder"
   | "zundra:upload-content"
   | "zundra:attachment-image";
 
@@ -32,7 +37,7 @@ type CloudFileChannel =
 export function cloudFileOperations(
   options: CloudFileOperationsOptions,
 ): Handlers<CloudFileChannel> {
-  const { shell, cloudChat, bridgeOf, localFile } = options;
+  const { shell, cloudChat, bridgeOf, bridgeFor, localFile } = options;
   const { clipboard, dialogs, system } = shell;
 
   /** What gives files of this computer to the chat without a copy, where its own folder is here too. */
@@ -45,7 +50,23 @@ export function cloudFileOperations(
     return bridge && isHere ? { grants: bridge.grants, workspaceId } : undefined;
   }
 
+  async function attachFolder(chat: CloudChat, path: string): Promise<ChatAttachment> {
+    const place = await readPlace(chat);
+    return attachFolderContext(chat, place, bridgeFor(chat.uid), path);
+  }
+
   return {
+    async "zundra:pick-context-folder"({ window }, uid, chatId, requestedPath) {
+      const chat = cloudChat(uid, chatId);
+      await chat.token();
+      const title = t("dialog.chooseFolder");
+      const [path] = requestedPath
+        ? [requestedPath]
+        : ((await dialogs.chooseFiles(window.window, { title, folders: true })) ?? []);
+      if (path === undefined) return [];
+      await chat.token();
+      return [await attachFolder(chat, path)];
+    },
     async "zundra:export-file"({ window }, uid, chatId, file) {
       const chat = cloudChat(uid, chatId);
       await chat.token();
@@ -69,12 +90,10 @@ export function cloudFileOperations(
       const attachments: ChatAttachment[] = [];
       for (const path of chosen ?? []) {
         await chat.token();
-        if (!local) attachments.push(await uploadChosenAttachment(chat, path));
-        else {
-          const isFolder = (await lstat(path)).isDirectory();
-          const { grants, workspaceId } = local;
-          attachments.push(grants[isFolder ? "folder" : "file"](workspaceId, chatId, path));
-        }
+        const isFolder = (await lstat(path)).isDirectory();
+        if (isFolder) attachments.push(await attachFolder(chat, path));
+        else if (!local) attachments.push(await uploadChosenAttachment(chat, path));
+        else attachments.push(local.grants.file(local.workspaceId, chatId, path));
       }
       return attachments;
     },

@@ -9,7 +9,6 @@ export const channelsToCome = [
   // workspaceCloud
   "zundra:local-turn",
   "zundra:local-chat-state",
-  "zundra:pick-context-folder",
 
   // googleAccount
   "google-account:relay-credential",

@@ -144,6 +144,7 @@ export function openBridge(options: BridgeStart) {
 
   return {
     isBusy: () => bridge?.isBusy ?? false,
+    bridgeFor,
     /** The one of the account, if it has mounted anything here. */
     bridgeOf: (uid: string) => (bridge?.uid === uid ? bridge : undefined),
     /** A worktree is reached from elsewhere where the folder is that it was made of. */

@@ -22,6 +22,7 @@ export interface CloudStart {
   desktop: Desktop;
   workbench: Workbench;
   bridgeOf: CloudFileOperationsOptions["bridgeOf"];
+  bridgeFor: CloudFileOperationsOptions["bridgeFor"];
 }
 
 /**
@@ -29,7 +30,7 @@ export interface CloudStart {
  * service pages don't find it.
  */
 export function openCloud(options: CloudStart) {
-  const { shell, service, accounts, desktop, workbench, bridgeOf } = options;
+  const { shell, service, accounts, desktop, workbench, bridgeOf, bridgeFor } = options;
   const { identity, account } = accounts;
   const { windows, maker } = desktop;
   const { store, files } = workbench;
@@ -65,7 +66,13 @@ export function openCloud(options: CloudStart) {
         windows,
         createWindow: (request) => maker.createWindow(request),
       }),
-      cloudFileOperations({ shell, cloudChat, bridgeOf, localFile: files.scope.tryFile }),
+      cloudFileOperations({
+        shell,
+        cloudChat,
+        bridgeOf,
+        bridgeFor,
+        localFile: files.scope.tryFile,
+      }),
       exportOperations({
         store,
         cloud: exports,

@@ -172,6 +172,7 @@ export async function runReadySequence(
     desktop,
     workbench: work.workbench,
     bridgeOf: (uid) => bridge.bridgeOf(uid),
+    bridgeFor: (uid) => bridge.bridgeFor(uid),
   });
   const bridge = openBridge({
     shell,

@@ -311,6 +311,17 @@ export class CloudFolders implements FolderSync {
     await synced?.engine.close();
   }
 
+  /** Does `work` with a private folder that is gone afterwards. */
+  async withStaging<Result>(work: (folder: string) => Promise<Result>): Promise<Result> {
+    const folder = join(this.#staging, randomUUID());
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    try {
+      return await work(folder);
+    } finally {
+      rmSync(folder, { recursive: true, force: true });
+    }
+  }
+
   /** Orders something that no open folder here is for. */
   async orderOnce<Name extends keyof SyncOrders>(
     name: Name,

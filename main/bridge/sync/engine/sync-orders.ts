@@ -1,5 +1,6 @@
 import type { FolderCheck, SyncConflict } from "@zundra/protocol/records/device-bridge";
 import type { MountGrant } from "../../context.ts";
+import type { ContextFolder, EncodedFolder, PackedFolder } from "./context-folder.ts";
 import type { PassResult } from "./cloud-pass.ts";
 import type { PlannedUpload } from "./sync-service.ts";
 
@@ -20,6 +21,8 @@ export type CheckoutOrder = Omit<FolderOrder, "mount"> & { parent: MountGrant; n
 export interface SyncOrders {
   preflight: (order: { folder: string }) => FolderCheck;
   pass: (order: FolderOrder & { isUnchanged: boolean }) => PassResult;
+  packContext: (folder: ContextFolder) => PackedFolder;
+  encodeContext: (folder: ContextFolder) => EncodedFolder;
   /** Makes a new folder `name` in `parent`. */
   checkout: (order: CheckoutOrder) => { root: string; identity: string; base: string | null };
   /** Proves that a folder and the cloud have a past in common, and begins there. */

@@ -9,6 +9,7 @@ import { checkOut } from "./checkout.ts";
 import { SyncConflictError } from "./conflicts.ts";
 import { linkToHistory } from "./link-git.ts";
 import { preflightFolder } from "./preflight.ts";
+import { encodeContext, packContext } from "./context-folder.ts";
 import { resolveConflicts } from "./resolve-conflicts.ts";
 import type {
   Failure,
@@ -104,6 +105,8 @@ const orders: {
     order: Parameters<SyncOrders[Name]>[0],
   ) => Promise<ReturnType<SyncOrders[Name]>>;
 } = {
+  packContext,
+  encodeContext: async (folder) => encodeContext(folder),
   preflight: async ({ folder }) => preflightFolder(folder),
   checkout: (order) => checkOut(folderOf(order)),
   async link(order) {
