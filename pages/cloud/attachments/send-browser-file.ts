@@ -1,10 +1,10 @@
 import { sha256 } from "@noble/hashes/sha2.js";
 import { AttachmentFileSpec } from "@zundra/protocol/attachments";
 import { type ChatAttachment, chatAttachmentSchema } from "@zundra/protocol/records/attachment";
+import { isAttachmentAddress } from "@zundra/protocol/signed-addresses";
 import { isRecord } from "@zundra/protocol/values";
 import type { WorkspaceCache } from "../cache/workspace-cache.ts";
 import { sessionPath } from "../session/acknowledgement.ts";
-import { validateSignedUploadUrl } from "./signed-address.ts";
 
 /** What a transfer needs of the session client. */
 export interface TransferClient {
@@ -74,18 +74,18 @@ async function upload(
     Object.keys(headers).length === Object.keys(expected).length &&
     Object.entries(expected).every(([name, value]) => headers[name] === value);
   if (typeof url !== "string" || !isExpected) throw new Error("Invalid signed attachment plan");
-  const answer = await fetch(
-    validateSignedUploadUrl(url, "upload", { ...file, uid, blobHostSuffix }),
-    {
-      method: "PUT",
-      // With a type it would send a header that nobody has signed.
-      body: blob.slice(0, blob.size, ""),
-      headers: sent,
-      credentials: "omit",
-      redirect: "error",
-      signal,
-    },
-  );
+  if (!isAttachmentAddress(url, "upload", { ...file, uid, blobHostSuffix })) {
+    throw new Error("Unrecognized workspace attachment URL");
+  }
+  const answer = await fetch(url, {
+    method: "PUT",
+    // With a type it would send a header that nobody has signed.
+    body: blob.slice(0, blob.size, ""),
+    headers: sent,
+    credentials: "omit",
+    redirect: "error",
+    signal,
+  });
   await answer.body?.cancel();
   const isThereAlready = answer.status === 412;
   if (!answer.ok && !isThereAlready) throw new Error("Attachment upload failed");

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { CloudDevice } from "../../../tests/doubles/cloud-device.ts";
+import { summary } from "../../../tests/doubles/workspace-service/plain-client.ts";
 import { serviceForTests } from "../../../tests/doubles/workspace-service/service-for-tests.ts";
 import type { WorkspaceSessionClient } from "./session-client.ts";
 
@@ -59,6 +60,31 @@ test.for(["twice", "missing", "swapped"] as const)(
     expect(told(client, "error")).toEqual([]);
   },
 );
+
+test("what changes between a page's first look and its first connection is heard", async () => {
+  all.service.strike({ name: "away", at: "POST /v1/workspace/socket-ticket" });
+  const client = await desk.open();
+  await expect.poll(() => titlesIn(client)).toHaveLength(1);
+  all.ada.chats.add({ title: "Quay" });
+  await all.clock.pass(1000);
+  await vi.advanceTimersByTimeAsync(350);
+  await expect.poll(() => titlesIn(client)).toContain("Quay");
+  expect(told(client, "workspace")).toHaveLength(1);
+});
+
+test("a new chat that another window brings to the service is followed at once", async () => {
+  const [one, other] = [await desk.open(), await desk.open()];
+  await expect.poll(() => all.ada.pages.count).toBe(2);
+  const { chat } = await one.outbox.create(summary("") as never, true);
+  await other.documents.get(chat.id);
+  const release = all.service.hold("create");
+  void one.outbox.ensureCreated(chat.id);
+  await all.clock.pass(1000);
+  await expect.poll(() => other.stream.isWatched(chat.id)).toBe(true);
+  release();
+  all.ada.chats.send(chat.id, { text: "Where is it?" });
+  await expect.poll(() => other.documents.live(chat.id)?.turns).toHaveLength(1);
+});
 
 test("a chat that was cut off elsewhere comes whole", async () => {
   talk();

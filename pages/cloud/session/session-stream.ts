@@ -43,7 +43,7 @@ interface Parts {
 export class SessionStream {
   readonly #parts: Parts;
   readonly #watched = new Set<string>();
-  /** Chats to be watched as soon as the service knows them. */
+  /** Chats to be watched as soon as the service knows them. Watched too, while it is asked. */
   readonly #unborn = new Set<string>();
   /** Chats of which events are missing, with the newest event that was seen. */
   readonly #gaps = new Map<string, { seen: number; timer: ReturnType<typeof setTimeout> }>();
@@ -239,11 +239,16 @@ export class SessionStream {
     }
   }
 
-  /** Another window may have brought them to the service, whose times they have now. */
+  /**
+   * Another window may have brought them to the service, whose times they have now. It is asked itself:
+   * its news come before that window has written down that the chat needn't wait any more.
+   */
   async #watchBegun(): Promise<void> {
     for (const chatId of this.#unborn) {
+      if (this.#watched.has(chatId)) continue;
       this.#mistrusted.add(chatId);
-      await this.watch(chatId);
+      this.#watched.add(chatId);
+      await this.#subscribe(chatId);
     }
   }
 
@@ -256,10 +261,9 @@ export class SessionStream {
     await Promise.all([...this.#watched].map((chatId) => this.#subscribe(chatId)));
     await this.#watchBegun();
     changes.recover("stream");
-    if (this.#wasConnected) {
-      changes.emit({ type: "reconnected" });
-      refreshIndex().catch(() => {});
-    }
+    // Nobody has told what changed before, not even between the page's first requests and now.
+    changes.emit({ type: this.#wasConnected ? "reconnected" : "workspace" });
+    refreshIndex().catch(() => {});
     this.#wasConnected = true;
   }
 
@@ -292,6 +296,7 @@ export class SessionStream {
   async #receiveSnapshot(snapshot: SessionDocument): Promise<void> {
     const { id } = snapshot.chat;
     if (!this.#watched.has(id)) return;
+    this.#unborn.delete(id);
     // A chat that was deleted and made again counts from the beginning.
     const isNewChat = snapshot.seq < (this.#askedAfter.get(id) ?? 0);
     if (isNewChat) await this.#parts.documents.replace(snapshot);
@@ -320,6 +325,7 @@ export class SessionStream {
   #receiveError({ chatId, code }: Extract<ServerMessage, { type: "session.error" }>): void {
     if (chatId && (code === "forbidden" || code === "not_found")) {
       this.#watched.delete(chatId);
+      if (this.#unborn.has(chatId)) return;
       if (code === "not_found") {
         this.#parts.documents.evictLive(chatId);
         return;
