@@ -82,11 +82,20 @@ export interface ConflictNews {
   files: SyncConflict[];
 }
 
+/** Not everything of a folder could go along. */
+export interface SyncWarning {
+  code: string;
+  cwd?: string;
+  skippedFiles?: number;
+  skippedBytes?: number;
+  limitReached?: string;
+}
+
 /** What pages hear of the bridge. */
 export type BridgeNews =
   | { synced: true; workspaceId?: string }
   | { workspaceId: string; error: string }
-  | { workspaceId: string; warning: { code: string; cwd?: string; skippedFiles?: number } };
+  | { workspaceId: string; warning: SyncWarning };
 
 /** One authenticated call to the workspace service. Fails with a `BridgeError` that has the service's code. */
 export type WorkspaceApi = (

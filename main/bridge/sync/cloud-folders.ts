@@ -17,6 +17,7 @@ import { authorizeMount } from "../mount-admission.ts";
 import type { Mounts } from "../mounts.ts";
 import { watchMount } from "../mount-watch.ts";
 import { backupFolder } from "../rollback.ts";
+import type { Truncation } from "../worker/scan.ts";
 import type { PassResult } from "./engine/cloud-pass.ts";
 import type { FolderOrder, SyncOrders } from "./engine/sync-orders.ts";
 import { type AnsweredCalls, answerServiceCalls } from "./service-calls.ts";
@@ -44,6 +45,7 @@ interface SyncedMount {
   seen: number;
   lastError?: string | undefined;
   leftOut: readonly string[];
+  truncation?: Truncation | undefined;
   conflicts: readonly SyncConflict[];
   stopWatching: () => void;
 }
@@ -71,10 +73,12 @@ export class CloudFolders implements FolderSync {
     const synced = this.#synced.get(workspaceId);
     if (!synced) return { syncing: false };
     const { pass, lastError, leftOut, conflicts } = synced;
+    const skipped = leftOut.length > 0 ? { skippedFiles: leftOut.length } : undefined;
+    const truncation = synced.truncation ?? skipped;
     return {
       syncing: pass !== undefined,
       ...(lastError !== undefined && { lastError }),
-      ...(leftOut.length > 0 && { truncation: { skippedFiles: leftOut.length } }),
+      ...(truncation && { truncation }),
       ...(conflicts.length > 0 && { conflicts: [...conflicts] }),
     };
   }
@@ -104,10 +108,15 @@ export class CloudFolders implements FolderSync {
     const workspaceId = mount.record.id;
     try {
       const isUnchanged = !force && generation === synced.seen;
-      const order = { ...this.#orderFor(mount.record), isUnchanged };
+      const order = {
+        ...this.#orderFor(mount.record),
+        isUnchanged,
+        hasConflicts: synced.conflicts.length > 0,
+        branch: mount.record.branch,
+      };
       const result = await engine.order("pass", order);
       if (mount.closed) return;
-      await this.#keep(synced, result);
+      this.#keep(synced, result);
       const isNews = synced.lastError !== undefined || result.uploaded !== undefined;
       synced.seen = generation;
       synced.lastError = undefined;
@@ -126,7 +135,7 @@ export class CloudFolders implements FolderSync {
     }
   }
 
-  async #keep(synced: SyncedMount, { base, gitState, leftOut }: PassResult): Promise<void> {
+  #keep(synced: SyncedMount, { base, gitState, leftOut, truncation }: PassResult): void {
     const { context, connection } = this.#options;
     const { record } = synced.mount;
     const hasGitChanged = updateGitMetadata(record, gitState);
@@ -134,12 +143,30 @@ export class CloudFolders implements FolderSync {
       record.base = base;
       context.saveMount(record.id);
     }
-    if (hasGitChanged) connection.tellMounts().catch(() => {});
+    if (hasGitChanged) connection.ensure(synced.mount).catch(() => {});
+    this.#reportTruncation(synced, truncation);
     const isNew = leftOut.join("\n") !== synced.leftOut.join("\n");
     synced.leftOut = leftOut;
     if (!isNew || leftOut.length === 0) return;
     const warning = { code: "sync_files_left_out", cwd: record.root, skippedFiles: leftOut.length };
     context.tell({ workspaceId: record.id, warning });
+  }
+
+  /** Told once, and again when it is another one. */
+  #reportTruncation(synced: SyncedMount, truncation: Truncation | undefined): void {
+    const isNew = JSON.stringify(truncation) !== JSON.stringify(synced.truncation);
+    synced.truncation = truncation;
+    if (!isNew || !truncation) return;
+    const { id, root } = synced.mount.record;
+    const { skippedUntrackedFiles, skippedUntrackedBytes, limitReached } = truncation;
+    const warning = {
+      code: "sync_truncated",
+      cwd: root,
+      skippedFiles: skippedUntrackedFiles,
+      skippedBytes: skippedUntrackedBytes,
+      limitReached,
+    };
+    this.#options.context.tell({ workspaceId: id, warning });
   }
 
   #showConflicts({ mount: { record }, conflicts }: SyncedMount): void {
@@ -262,6 +289,8 @@ export class CloudFolders implements FolderSync {
     const { entries } = await this.#open(mount).engine.order("pass", {
       ...this.#orderFor(mount.record),
       isUnchanged: true,
+      hasConflicts: false,
+      branch: mount.record.branch,
     });
     return { synced: entries, branch: mount.record.branch ?? null };
   }

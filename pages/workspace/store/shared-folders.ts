@@ -46,6 +46,10 @@ export class SharedFolders {
       notices.setNotice(translate("bridge.syncFailed"), true);
     } else if (warning?.code === "sync_files_left_out") {
       notices.setNotice(translate("local.bridge.filesLeftOut"));
+    } else if (warning?.code === "sync_truncated") {
+      const { skippedFiles: count = 0, skippedBytes = 0 } = warning;
+      const size = Math.max(1, Math.round(skippedBytes / 1_048_576));
+      notices.setNotice(translate("bridge.syncTruncated", { count, size }));
     }
   };
 

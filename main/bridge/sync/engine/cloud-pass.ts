@@ -9,6 +9,7 @@ import { recordIdSchema } from "@zundra/protocol/schemas";
 import * as z from "zod/mini";
 import { BridgeError, type MountGrant } from "../../context.ts";
 import type { Commit } from "../../worker/commit.ts";
+import type { Truncation } from "../../worker/scan.ts";
 import { applyMerge, withApplied } from "./apply-merge.ts";
 import { CloudContent } from "./cloud-content.ts";
 import { describeConflict, SyncConflictError } from "./conflicts.ts";
@@ -49,6 +50,8 @@ export interface PassResult {
   uploaded?: Uploaded;
   /** What couldn't be taken along. */
   leftOut: string[];
+  /** What was too much of a folder that is mostly described. */
+  truncation?: Truncation;
 }
 
 export const workspacePath = ({ workspaceId }: Pick<SyncedFolder, "workspaceId">) =>

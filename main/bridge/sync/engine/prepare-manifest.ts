@@ -13,6 +13,7 @@ import type { LocalContent, Part } from "./local-content.ts";
 /** Above that, small packs are made anew from what is still in use of them. */
 const mostSmallPacks = 128;
 const smallPackBytes = 4 * 1024 * 1024;
+const largestPacked = 2 * 1024 * 1024;
 
 /** Where the bytes of an object lie until the service has them. */
 export type ObjectPlace = { staged: string; offset: number } | { entry: FolderEntry; part: Part };
@@ -42,24 +43,12 @@ export async function prepareManifest(options: PrepareOptions): Promise<Prepared
   const { workspaceId, baseRevision, previous, gitState } = options;
   const former = byPath(previous?.entries ?? []);
   const objects = new Map<string, ObjectPlace>(options.gitObjects);
-  const kept = new KeptPacks(previous, options.entries);
-  const packer = new Packer(options, objects);
   const entries: ManifestEntry[] = [];
   for (const entry of options.entries.values()) {
     const known = former.get(entry.relPath);
     entries.push(await describe(entry, known, options, objects));
   }
-  for (const entry of entries) {
-    if (entry.tier !== "A") continue;
-    const place = kept.placeOf(entry.sha256);
-    delete entry.packSha256;
-    delete entry.offset;
-    if (place) Object.assign(entry, place);
-    else if (isCompressedKind(entry.relPath)) addWhole(entry, objects);
-    else packer.add(entry);
-  }
-  packer.finish();
-  const packs = [...kept.used(), ...packer.packs];
+  const packs = packSmallFiles(entries, previous, options, objects);
   const document: CasManifest = {
     formatVersion: 3,
     workspaceId,
@@ -69,6 +58,29 @@ export async function prepareManifest(options: PrepareOptions): Promise<Prepared
     ...(gitState && { gitState }),
   };
   return { document, objects };
+}
+
+/** Says of each small file in which pack it lies, and makes those that the cloud hasn't yet. */
+export function packSmallFiles(
+  entries: readonly ManifestEntry[],
+  previous: CasManifest | undefined,
+  places: Pick<PrepareOptions, "content" | "staging">,
+  objects: Map<string, ObjectPlace>,
+): ManifestPack[] {
+  const kept = new KeptPacks(previous, entries);
+  const packer = new Packer(places, objects);
+  for (const entry of entries) {
+    if (entry.tier !== "A") continue;
+    const place = kept.placeOf(entry.sha256);
+    delete entry.packSha256;
+    delete entry.offset;
+    const isAlone = entry.size >= largestPacked || isCompressedKind(entry.relPath);
+    if (place) Object.assign(entry, place);
+    else if (isAlone) addWhole(entry, objects);
+    else packer.add(entry);
+  }
+  packer.finish();
+  return [...kept.used(), ...packer.packs];
 }
 
 async function describe(
@@ -139,8 +151,8 @@ class KeptPacks {
   readonly #packs = new Map<string, ManifestPack>();
   readonly #used = new Set<string>();
 
-  constructor(previous: CasManifest | undefined, now: EntryMap) {
-    const wanted = new Set([...now.values()].map(({ sha256 }) => sha256));
+  constructor(previous: CasManifest | undefined, now: readonly ManifestEntry[]) {
+    const wanted = new Set(now.map((entry) => (entry.tier === "A" ? entry.sha256 : undefined)));
     const live = new Map<string, number>();
     const seen = new Set<string>();
     for (const entry of previous?.entries ?? []) {
@@ -176,7 +188,7 @@ type SmallFile = Extract<ManifestEntry, { tier: "A" }>;
 /** Puts small files together, so that not each of them needs a request. */
 class Packer {
   readonly packs: ManifestPack[] = [];
-  readonly #options: PrepareOptions;
+  readonly #options: Pick<PrepareOptions, "content" | "staging">;
   readonly #objects: Map<string, ObjectPlace>;
   readonly #places = new Map<string, { packSha256: string; offset: number }>();
   /** Of the open pack, by hash. */
@@ -184,7 +196,10 @@ class Packer {
   #taken = 0;
   readonly #waiting: SmallFile[] = [];
 
-  constructor(options: PrepareOptions, objects: Map<string, ObjectPlace>) {
+  constructor(
+    options: Pick<PrepareOptions, "content" | "staging">,
+    objects: Map<string, ObjectPlace>,
+  ) {
     this.#options = options;
     this.#objects = objects;
   }

@@ -2,6 +2,7 @@ import type { FolderCheck, SyncConflict } from "@zundra/protocol/records/device-
 import type { MountGrant } from "../../context.ts";
 import type { ContextFolder, EncodedFolder, PackedFolder } from "./context-folder.ts";
 import type { PassResult } from "./cloud-pass.ts";
+import type { SparsePass } from "./sparse-pass.ts";
 import type { PlannedUpload } from "./sync-service.ts";
 
 /** A folder that the cloud has too, and where the sync keeps what it needs for it. */
@@ -20,7 +21,7 @@ export type CheckoutOrder = Omit<FolderOrder, "mount"> & { parent: MountGrant; n
 /** What the program asks of the sync, by name. */
 export interface SyncOrders {
   preflight: (order: { folder: string }) => FolderCheck;
-  pass: (order: FolderOrder & { isUnchanged: boolean }) => PassResult;
+  pass: (order: FolderOrder & SparsePass) => PassResult;
   packContext: (folder: ContextFolder) => PackedFolder;
   encodeContext: (folder: ContextFolder) => EncodedFolder;
   /** Makes a new folder `name` in `parent`. */

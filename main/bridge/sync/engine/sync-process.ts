@@ -11,6 +11,7 @@ import { linkToHistory } from "./link-git.ts";
 import { preflightFolder } from "./preflight.ts";
 import { encodeContext, packContext } from "./context-folder.ts";
 import { resolveConflicts } from "./resolve-conflicts.ts";
+import { resolveSparseConflicts, syncSparseFolder } from "./sparse-pass.ts";
 import type {
   Failure,
   FolderOrder,
@@ -113,9 +114,13 @@ const orders: {
     await linkToHistory(folderOf(order));
     return null;
   },
-  pass: (order) => syncCloudFolder(folderOf(order), order),
+  pass: (order) =>
+    order.mount.policy === "sparse"
+      ? syncSparseFolder(folderOf(order), order)
+      : syncCloudFolder(folderOf(order), order),
   async resolve(order) {
-    await resolveConflicts(folderOf(order), order.files, order.choice);
+    const resolve = order.mount.policy === "sparse" ? resolveSparseConflicts : resolveConflicts;
+    await resolve(folderOf(order), order.files, order.choice);
     return null;
   },
 };

@@ -13,6 +13,10 @@ export interface Agreement {
   base: string | null;
   entries: ManifestEntry[];
   history?: History | undefined;
+  /** Where the folder's own repository stood, for folders that don't share theirs. */
+  gitIdentity?: string | undefined;
+  /** Revisions that were the newest when the folder left a branch, by the branch's name. */
+  branchOverlays?: Record<string, string> | undefined;
   /** The entries are those of this commit of the folder's own repository. */
   gitBaseline?: string | undefined;
   /** A revision that was proposed and may have become the cloud's, though nobody heard of it. */
@@ -30,6 +34,8 @@ const agreementFile = z.object({
   base: z.nullable(recordIdSchema),
   entries: z.array(ManifestEntry),
   history: z.optional(history),
+  gitIdentity: z.optional(z.string()),
+  branchOverlays: z.optional(z.record(z.string(), z.string())),
   gitBaseline: z.optional(z.string()),
   proposed: z.optional(recordIdSchema),
   merging: z.optional(z.array(z.object({ sha256: z.string(), cloud: ManifestEntry }))),

@@ -110,7 +110,13 @@ export const localBridge = {
       workspaceId: z.optional(z.string()),
       synced: z.optional(z.literal(true)),
       error: z.optional(z.string()),
-      warning: z.optional(record({ code: z.string() })),
+      warning: z.optional(
+        record({
+          code: z.string(),
+          skippedFiles: z.optional(z.number()),
+          skippedBytes: z.optional(z.number()),
+        }),
+      ),
     }),
   ),
 };
