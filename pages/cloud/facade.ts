@@ -6,6 +6,7 @@ import { ChatNews } from "./chats/chat-news.ts";
 import { chatView } from "./chats/chat-view.ts";
 import { chatsGroup } from "./chats/chats-group.ts";
 import { firstPaint } from "./chats/first-paint.ts";
+import { draftsGroup } from "./drafts/drafts-group.ts";
 import { deviceIdOf } from "./device-id.ts";
 import type { FacadeContext, FacadeGroups } from "./facade-context.ts";
 import { relayHostNews } from "./host-news.ts";
@@ -38,13 +39,12 @@ const ofTheHost = [
   "deviceHistory",
   "projectPreviews",
   "dailyVignette",
-  "drafts",
   "extensions",
   "workspaceCloud",
 ] as const satisfies readonly (keyof WorkspaceApi)[];
 
 /** A later group takes the place of an earlier one with the same name. */
-const groups: readonly FacadeGroups[] = [settingsGroups, queueGroup];
+const groups: readonly FacadeGroups[] = [settingsGroups, queueGroup, draftsGroup];
 
 export interface CloudWorkspaceOptions {
   /** The main process. */

@@ -202,6 +202,19 @@ export class ProgramDouble {
       "goals:get": () => null,
 
       "drafts:load": () => window.drafts.get(this.#uid ?? "") ?? null,
+      "drafts:list": () =>
+        this.#windows.flatMap(({ drafts }, index) =>
+          (drafts.get(this.#uid ?? "")?.entries ?? [])
+            .filter(({ draft }) => draft.trim() !== "")
+            .map(({ key, selected, draft, attachments }) => ({
+              owner: `window-${index}`,
+              key,
+              chatId: selected,
+              text: draft.slice(0, 160),
+              attachmentNames: attachments.map(({ name }) => name),
+              updatedAt: chats.now(),
+            })),
+        ),
       "drafts:save": (changes) => {
         if (!this.#uid) return { saved: false, error: "The window has no drafts." };
         const saved = window.drafts.get(this.#uid) ?? { currentKey: "", entries: [] };

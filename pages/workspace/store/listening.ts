@@ -9,6 +9,7 @@ type Family =
   | "agents"
   | "ui"
   | "notices"
+  | "composer"
   | "chats"
   | "canvas"
   | "browser"
@@ -28,7 +29,8 @@ export function listen(
   { runtime, identity, app, drafts, notifications, chats: chatEvents, ...api }: WorkspaceApi,
   { state, startUp, links, families, hearWorkbench }: Listeners,
 ): (() => void)[] {
-  const { settings, agents, ui, notices, chats, canvas, browser, sideQuestions } = families;
+  const { settings, agents, ui, notices, composer, chats, canvas, browser, sideQuestions } =
+    families;
   const { sharedFolders } = families;
   const isSignedIn = () => !identity || state.getSnapshot().identity.status === "signed-in";
   const subscriptions = [
@@ -47,6 +49,7 @@ export function listen(
     api.localBridge?.onConflicts?.(sharedFolders.conflictsFound),
     api.localBridge?.onStatus?.(sharedFolders.statusChanged),
     drafts?.onOpen?.(() => ui.setUi({ draftsShown: true })),
+    drafts?.onChange?.((news) => state.inFrame(() => composer.takeNews(news))),
     drafts?.onRestore?.((key) => void chats.restoreDraft(key)),
     notifications?.onTarget?.(() => void chats.takeNotificationTarget()),
     app?.onWindowState?.(({ active }) => state.commit({ windowActive: active })),

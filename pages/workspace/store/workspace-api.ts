@@ -2,6 +2,7 @@ import type { PageApi } from "@zundra/protocol/page-api/types";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ChatOptions } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { DraftEntry } from "@zundra/protocol/records/drafts";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { DevicePresence } from "@zundra/protocol/session";
@@ -92,6 +93,17 @@ interface CloudChats {
   resolveWorkspaceConflict: (chatId: string, resolution: object) => Promise<unknown>;
 }
 
+/** A draft that was changed on another device; null once it is done with. */
+export interface DraftNews {
+  key: string;
+  entry: DraftEntry | null;
+}
+
+interface CloudDrafts {
+  /** Never tells of the draft that is being written. Ends with the returned function. */
+  onChange: (listener: (news: readonly DraftNews[]) => void) => () => void;
+}
+
 /** This page, as one of the account's devices. */
 interface CloudDeviceApi {
   readonly deviceId: string;
@@ -111,6 +123,7 @@ export interface AccountDevice {
 /** What only the client of a cloud workspace adds. */
 interface CloudMembers {
   readonly chats?: Partial<Omit<PageApi["chats"], keyof CloudChats> & CloudChats>;
+  readonly drafts?: Partial<PageApi["drafts"] & CloudDrafts>;
   readonly cloudDevices?: CloudDeviceApi;
   readonly devices?: { readonly list: () => Promise<readonly AccountDevice[]> };
   readonly browserExtension?: BrowserExtensionApi;
@@ -127,5 +140,5 @@ interface CloudMembers {
  * of it. Any member may be missing; whoever calls one looks first.
  */
 export type WorkspaceApi = {
-  readonly [Name in Exclude<keyof PageApi, "chats">]?: Members<PageApi[Name]>;
+  readonly [Name in Exclude<keyof PageApi, "chats" | "drafts">]?: Members<PageApi[Name]>;
 } & CloudMembers;

@@ -8,7 +8,7 @@ import { draftKey, hasContent, separateDraftKey } from "../drafts/draft-keys.ts"
 import type { Drafts } from "../drafts/drafts.ts";
 import type { Notices } from "../notices.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
-import type { WorkspaceApi } from "../workspace-api.ts";
+import type { DraftNews, WorkspaceApi } from "../workspace-api.ts";
 import type { SnapshotPatch, WorkspaceState } from "../workspace-state.ts";
 import { Attachments } from "./attachments.ts";
 import {
@@ -175,6 +175,20 @@ export class Composer {
   /** Keeps a message among the saved drafts, since its composer holds another one. */
   readonly keepAside = (entry: DraftEntry): void => {
     this.#sessions.add(restoredSession(entry), false);
+    void this.#options.drafts.persistDrafts();
+  };
+
+  /** Other devices have changed drafts. The one that is being written here stays as it is. */
+  readonly takeNews = (news: readonly DraftNews[]): void => {
+    for (const { key, entry } of news) {
+      const session = this.#sessions.get(key);
+      if (session === this.#session) continue;
+      const { draft = "", attachments = [] } = entry ?? {};
+      if (session && (entry || session.selected !== null)) {
+        this.change(session, { draft, attachments });
+      } else if (session) this.#sessions.delete(session);
+      else if (entry) this.#sessions.add(restoredSession(entry), false);
+    }
     void this.#options.drafts.persistDrafts();
   };
 

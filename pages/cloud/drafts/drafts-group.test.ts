@@ -1,0 +1,119 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { CloudComputer } from "../../../tests/doubles/cloud-computer.ts";
+import { serviceForTests } from "../../../tests/doubles/workspace-service/service-for-tests.ts";
+import type { WorkspaceController } from "../../workspace/store/workspace-controller.ts";
+
+const all = serviceForTests();
+let office: CloudComputer;
+let home: CloudComputer;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  office = new CloudComputer(all.service);
+  home = new CloudComputer(all.service);
+});
+afterEach(() => {
+  office.close();
+  home.close();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const soon = (check: () => unknown) =>
+  vi.waitFor(async () => {
+    await all.clock.pass(250);
+    await vi.advanceTimersByTimeAsync(1000);
+    await new Promise(setImmediate);
+    await check();
+  }, 5000);
+
+const shared = () =>
+  all.ada.drafts.cells.flatMap(({ entry }) => (entry?.draft ? [entry.draft] : [])).toSorted();
+const listed = async ({ api }: WorkspaceController) =>
+  (await api!.drafts!.list!()).map(({ text }) => text).toSorted();
+
+test("what is written for a chat is there on the other device, and gone once it is sent", async () => {
+  const { id } = all.ada.chats.add({ title: "Harbour" });
+  const atOffice = await office.open(id);
+  const atHome = await home.open();
+  atOffice.composer.setDraft("Where is");
+  await soon(() => expect(atHome.composer.sessionOf("work", id)?.draft).toBe("Where is"));
+  await atHome.chats.selectChat(id);
+  expect(atHome.getSnapshot().draft).toBe("Where is");
+
+  atHome.composer.setDraft("Where is the harbour?");
+  await soon(() => expect(shared()).toEqual(["Where is the harbour?"]));
+  // It stays under the hands of whoever has it before them.
+  expect(atOffice.getSnapshot().draft).toBe("Where is");
+  atOffice.chats.newChat();
+  await soon(() => {
+    expect(atOffice.composer.sessionOf("work", id)?.draft).toBe("Where is the harbour?");
+  });
+  await atHome.sending.send();
+  await soon(() => expect(shared()).toEqual([]));
+  await soon(() => expect(atOffice.composer.sessionOf("work", id)?.draft).toBe(""));
+});
+
+test("a message begun for a new chat is listed elsewhere, and continued there as the same draft", async () => {
+  const atOffice = await office.open();
+  const atHome = await home.open();
+  atOffice.composer.setDraft("Dear Ben");
+  atHome.composer.setDraft("Milk");
+  await soon(async () => expect(await listed(atHome)).toEqual(["Dear Ben", "Milk"]));
+  expect(atHome.getSnapshot().draft).toBe("Milk");
+
+  const [row] = (await atHome.api!.drafts!.list!()).filter(({ text }) => text === "Dear Ben");
+  await atHome.api!.drafts!.open!(row!.owner, row!.key);
+  await soon(() => expect(atHome.getSnapshot().draft).toBe("Dear Ben"));
+  atHome.composer.setDraft("Dear Ben, hello");
+  await soon(() => expect(shared()).toContain("Dear Ben, hello"));
+  atOffice.chats.newChat();
+  await soon(async () => {
+    expect(await listed(atHome)).toEqual(["Dear Ben, hello", "Milk"]);
+    expect(await listed(atOffice)).toEqual(["Dear Ben, hello", "Milk"]);
+  });
+});
+
+test("of two texts for one chat that were written without a network, none is lost", async () => {
+  const { id } = all.ada.chats.add({ title: "Harbour" });
+  const atOffice = await office.open(id);
+  const atHome = await home.open(id);
+  home.setOnline(false);
+  office.setOnline(false);
+  atOffice.composer.setDraft("One");
+  atHome.composer.setDraft("Two");
+  office.setOnline(true);
+  await soon(() => expect(shared()).toEqual(["One"]));
+  home.close();
+  const later = await home.open(id);
+  home.setOnline(true);
+  await soon(() => expect(shared()).toEqual(["One", "Two"]));
+  await soon(async () => expect(await listed(later)).toEqual(["One", "Two"]));
+  expect(later.getSnapshot().draft).toBe("Two");
+});
+
+test("what is too large for the service is told, and holds up nothing else", async () => {
+  const store = await office.open();
+  const told: object[] = [];
+  store.api!.chats!.onEvent!((event) => {
+    if (event.type === "draft-sync-state") told.push(event);
+  });
+  store.composer.setDraft("x".repeat(500_000));
+  store.chats.newChat();
+  store.composer.setDraft("Dear Ben");
+  await soon(() => expect(shared()).toEqual(["Dear Ben"]));
+  await soon(() => expect(told.at(-1)).toMatchObject({ state: "unavailable" }));
+  expect(store.syncHealth.issues).toMatchObject([
+    { source: "drafts", message: "drafts.syncLimit" },
+  ]);
+});
+
+test("a service that knows drafts only as a list gets and gives them all the same", async () => {
+  all.ada.features = {};
+  const { id } = all.ada.chats.add({ title: "Harbour" });
+  const atOffice = await office.open(id);
+  const atHome = await home.open();
+  atOffice.composer.setDraft("Where is");
+  await soon(() => expect(JSON.stringify(all.ada.oldDrafts)).toContain("Where is"));
+  await soon(() => expect(atHome.composer.sessionOf("work", id)?.draft).toBe("Where is"));
+});
