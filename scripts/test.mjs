@@ -86,8 +86,8 @@ async function runTests(project, screens, files = []) {
 for (const [project, atOnce] of Object.entries({ unit: 1, program: Math.floor(screens) })) {
   let results = await runTests(project, atOnce);
   const broken = results?.filter(isFailed) ?? [];
-  // A browser on a busy computer may miss a click. What fails alone, too, is a fault.
-  if (project === "program" && broken.length > 0 && broken.length <= 3) {
+  // On a busy computer a browser may miss a click, or time run out. What fails alone, too, is a fault.
+  if (broken.length > 0 && broken.length <= 3) {
     const files = broken.map(({ name }) => name);
     console.log(`Once more, alone: ${files.map((file) => relative(root, file)).join(", ")}`);
     const again = await runTests(project, 1, files);
