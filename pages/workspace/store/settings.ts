@@ -1,7 +1,7 @@
 import { isLanguagePreference } from "@zundra/localization/languages";
 import { isGeminiModelRef } from "@zundra/protocol/models";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
-import type { Preferences } from "@zundra/protocol/records/preferences";
+import type { Preferences, SettingsSnapshot } from "@zundra/protocol/records/preferences";
 import {
   defaultModelEffort,
   enabledModels,
@@ -55,7 +55,7 @@ export class Settings {
   };
 
   async #read({ refreshModels }: RefreshOptions): Promise<void> {
-    const { api, state } = this.#options;
+    const { api } = this.#options;
     const isNewest = this.#reads.begin();
     this.#reading += 1;
     const [settings, key] = await Promise.all([
@@ -64,6 +64,13 @@ export class Settings {
     ]).finally(() => (this.#reading -= 1));
     // Whoever waited for this one waits for the newer one.
     if (!isNewest()) return this.#newestRead;
+    this.receive(settings, key);
+    return undefined;
+  }
+
+  /** Takes what was answered, now or the last time. */
+  readonly receive = (settings?: SettingsSnapshot, key?: { hasKey: boolean }): void => {
+    const { state } = this.#options;
     const before = state.getSnapshot();
     const preferences = settings && this.#withChanges(withLanguage(settings.preferences));
     state.commit({
@@ -73,8 +80,7 @@ export class Settings {
       }),
       ...key,
     });
-    return undefined;
-  }
+  };
 
   /** Shows a change at once. Takes it back, tells why and rejects when it can't be made. */
   readonly updatePreferences = async (patch: Patch): Promise<void> => {

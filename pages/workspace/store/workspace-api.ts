@@ -1,9 +1,11 @@
 import type { PageApi } from "@zundra/protocol/page-api/types";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ChatOptions } from "@zundra/protocol/records/chat-input";
-import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { ChatListRow, ChatRecord } from "@zundra/protocol/records/chat";
 import type { DraftEntry } from "@zundra/protocol/records/drafts";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import type { SettingsSnapshot } from "@zundra/protocol/records/preferences";
+import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { DevicePresence } from "@zundra/protocol/session";
 import type { CloudEvent } from "./cloud-events.ts";
@@ -120,6 +122,17 @@ export interface AccountDevice {
   readonly capabilities?: readonly string[] | undefined;
 }
 
+/** An account's workspace as it was last time. */
+export interface KeptWorkspace {
+  /** The one that was open. */
+  readonly chat: ChatRecord;
+  readonly requests: readonly PendingRequest[];
+  readonly chats: readonly ChatListRow[];
+  readonly projects: readonly ProjectRecord[];
+  readonly settings: SettingsSnapshot;
+  readonly hasKey: boolean;
+}
+
 /** What only the client of a cloud workspace adds. */
 interface CloudMembers {
   readonly chats?: Partial<Omit<PageApi["chats"], keyof CloudChats> & CloudChats>;
@@ -130,7 +143,7 @@ interface CloudMembers {
   /** Keeps the page's settings with the account. */
   readonly workspaceStorage?: Pick<Storage, "getItem" | "setItem">;
   /** The account's workspace as it was last time, for a first paint without the network. */
-  readonly cachedWorkspace?: (chatId?: string) => Promise<unknown>;
+  readonly cachedWorkspace?: (chatId?: string) => Promise<KeptWorkspace | undefined>;
   /** Ends the connections that the client holds. */
   readonly dispose?: () => void;
 }

@@ -6,6 +6,7 @@ import {
   signedIn,
   signedOut,
 } from "../../../tests/doubles/main-process.ts";
+import { ProgramDouble } from "../../../tests/doubles/program-double.ts";
 import { bindChatViewCaches, chatViewCachesOf } from "./chat-view-resources.ts";
 import type { WorkspaceSnapshot } from "./snapshot.ts";
 import { createWorkspaceController } from "./workspace-controller.ts";
@@ -42,6 +43,39 @@ test("the page opens without any one member of the page API", { timeout: 60_000 
   }
   expect(members.length).toBeGreaterThan(200);
   expect(stuck).toEqual([]);
+});
+
+const never = () => new Promise<never>(() => undefined);
+
+test("a workspace that is known from last time is shown while nobody answers", async () => {
+  const main = programOfAda();
+  const { chats } = new ProgramDouble(main);
+  const { turns, ...fields } = chats.add({ id: "harbour", title: "Harbour" });
+  const row = { ...fields, turnCount: 0, scheduledTaskCount: 0, hasSavedDraft: false };
+  const api = main.pageApi();
+  const store = createWorkspaceController({
+    ...api,
+    chats: { ...api.chats, list: never, get: never },
+    settings: { ...api.settings, read: never },
+    schedules: { ...api.schedules, list: never },
+    cachedWorkspace: async () => ({
+      chat: { ...fields, turns },
+      requests: [],
+      chats: [row],
+      projects: [],
+      settings: settingsWith({ appearance: "dark" }),
+      hasKey: true,
+    }),
+  });
+  await store.boot({ chat: "harbour" });
+  expect(store.getSnapshot()).toMatchObject({
+    initialized: true,
+    selected: "harbour",
+    chat: { title: "Harbour" },
+    chats: [{ id: "harbour" }],
+    settings: { preferences: { appearance: "dark" } },
+    hasKey: true,
+  });
 });
 
 test("who is signed in is what was pushed, not what was being read meanwhile", async () => {

@@ -302,13 +302,18 @@ export class WorkspaceController {
     const draft = this.composer.loadDrafts().catch(() => {
       if (isSameAccount()) this.setNotice(this.#translate("drafts.loadFailed"), true);
     });
+    const isShown = await this.#showKept(chat, isSameAccount);
     const reads = [
       () => this.settings.refreshSettings(),
       this.chatList.refreshList,
       this.projects.refreshProjects,
-      this.schedules.refreshScheduleList,
     ];
-    const readings = await Promise.allSettled(reads.map((read) => read()));
+    const reading = this.#readAll(reads);
+    const tellFailure = (error: unknown) => isSameAccount() && this.notices.notifyError(error);
+    // Nobody waits for these.
+    this.#readAll([this.schedules.refreshScheduleList]).catch(tellFailure);
+    if (isShown) reading.catch(tellFailure);
+    else await reading.catch(() => undefined);
     await draft;
     if (!isSameAccount()) return;
     this.agents.draftsRead();
@@ -318,8 +323,29 @@ export class WorkspaceController {
       draftKey: (await draft) ?? undefined,
     });
     void this.#refusedMessages.takeBack();
+    if (!isShown) await reading;
+  }
+
+  /** Whether the page has the workspace as it was last time, and needn't wait for the newest. */
+  async #showKept(chatId: string | undefined, isSameAccount: () => boolean): Promise<boolean> {
+    const { records, requests } = this;
+    const askedAt = records.revision;
+    const kept = await this.api?.cachedWorkspace?.(chatId).catch(() => undefined);
+    if (!kept || !isSameAccount()) return false;
+    this.settings.receive(kept.settings, { hasKey: kept.hasKey });
+    this.projects.showKept(kept.projects);
+    this.chatList.showKept(kept.chats);
+    requests.reading(kept.chat.id)(kept.requests);
+    records.receive(kept.chat, askedAt);
+    return true;
+  }
+
+  /** Rejects when something can't be read now; it is read later. */
+  async #readAll(reads: readonly (() => Promise<void>)[]): Promise<void> {
+    const isSameAccount = this.#state.noteAccount();
+    const readings = await Promise.allSettled(reads.map((read) => read()));
     const failed = readings.find((reading) => reading.status === "rejected");
-    if (!failed) return;
+    if (!failed || !isSameAccount()) return;
     const missing = reads.filter((_read, place) => readings[place]?.status === "rejected");
     void this.#readLater(missing, failed.reason);
     throw failed.reason;

@@ -63,6 +63,9 @@ export class ChatList {
     records.addOverlay({ fields: ({ id }) => this.#writes.fields(id) });
   }
 
+  /** Shows the chats that there were last time, until they are read. */
+  readonly showKept = (rows: readonly ChatRow[]): void => this.#take(rows, 0);
+
   /** Reads all chats anew. Rejects when they can't be read. */
   readonly refreshList = (): Promise<void> => {
     this.#reading = this.#read();
@@ -250,18 +253,22 @@ export class ChatList {
   }
 
   async #read(): Promise<void> {
-    const { api, state } = this.#options;
+    const { api } = this.#options;
     const isNewest = this.#reads.begin();
     const askedAt = this.#rows.revision;
     const rows = await api?.chats?.list?.(true);
     // Whoever waited for this one waits for the newer one.
     if (!isNewest()) return this.#reading;
     if (!rows) return undefined;
-    this.#rows.read(rows, askedAt);
-    state.commit({ chats: this.#allShown() });
-    this.#pinAll();
+    this.#take(rows, askedAt);
     this.#deleteOrphans();
     return undefined;
+  }
+
+  #take(rows: readonly ChatRow[], askedAt: number): void {
+    this.#rows.read(rows, askedAt);
+    this.#options.state.commit({ chats: this.#allShown() });
+    this.#pinAll();
   }
 
   #allShown(): ChatRow[] {

@@ -1,5 +1,6 @@
 import { normalizeProjectPath } from "@zundra/protocol/paths";
 import type { BranchSelection } from "@zundra/protocol/records/git";
+import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { buildSidebarGroups } from "@zundra/protocol/sidebar-groups";
 import { offeredConfig } from "../chats/offered-config.ts";
 import { type ComposerSession, emptyComposer } from "../composer/composer-session.ts";
@@ -50,6 +51,9 @@ export class Projects {
     this.addChatToProject = changes.addChatToProject;
     this.deleteProject = changes.deleteProject;
   }
+
+  /** Shows the projects that there were last time, until they are read. */
+  readonly showKept = (projects: readonly ProjectRecord[]): void => this.#rows.read(projects);
 
   /** Reads all projects anew. Rejects when they can't be read. */
   readonly refreshProjects = async (): Promise<void> => {
