@@ -2,12 +2,22 @@ import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from "node:
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ShellWindow } from "@zundra/shell/desktop-shell";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { ManualClock, settled } from "../../tests/doubles/manual-clock.ts";
 import { DeviceConsent } from "./consent.ts";
 import { StayAwake } from "./stay-awake.ts";
 
 const window = {} as ShellWindow;
+
+let isFull = false;
+vi.mock("@zundra/system/replace-file", async (original) => {
+  const real = await original<typeof import("@zundra/system/replace-file")>();
+  const replaceFile: typeof real.replaceFile = (...order) => {
+    if (isFull) throw new Error("ENOSPC");
+    real.replaceFile(...order);
+  };
+  return { ...real, replaceFile };
+});
 
 test("each account is asked once, and only a yes counts", async () => {
   const home = mkdtempSync(join(tmpdir(), "consent-"));
@@ -25,10 +35,8 @@ test("each account is asked once, and only a yes counts", async () => {
   const changes: string[] = [];
   consent.onChanged((uid) => changes.push(uid));
   expect(consent.given("ada")).toBe(false);
-  expect([await consent.ask("ada", window), await consent.ask("ada", window)]).toEqual([
-    true,
-    true,
-  ]);
+  const twice = [consent.ask("ada", window), consent.ask("ada", window)];
+  expect(await Promise.all([...twice, consent.ask("ada", window)])).toEqual([true, true, true]);
   expect([consent.given("ada"), consent.given("ben"), asked]).toEqual([true, false, 1]);
 
   consent.set("ada", false);
@@ -42,6 +50,22 @@ test("each account is asked once, and only a yes counts", async () => {
   writeFileSync(join(folder, file), `{"version":1,"uid":"ben","given":true}`);
   expect(open(0).given("ada")).toBe(false);
   expect(problems).toHaveLength(1);
+});
+
+test("a yes can be taken back while the disk is full, and can't be given", () => {
+  const home = mkdtempSync(join(tmpdir(), "consent-"));
+  onTestFinished(() => {
+    isFull = false;
+    rmSync(home, { recursive: true });
+  });
+  const open = () => new DeviceConsent(home, { showMessage: async () => 1 }, () => {});
+  const consent = open();
+  consent.set("ada", true);
+  isFull = true;
+  consent.set("ada", false);
+  expect([consent.given("ada"), open().given("ada")]).toEqual([false, false]);
+  expect(() => consent.set("ada", true)).toThrow("ENOSPC");
+  expect([consent.given("ada"), open().given("ada")]).toEqual([false, false]);
 });
 
 test("the computer stays awake while there is work, also where the system refuses at first", async () => {

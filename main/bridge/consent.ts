@@ -1,3 +1,4 @@
+import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { t } from "@zundra/localization/strings";
 import type { Dialogs, ShellWindow } from "@zundra/shell/desktop-shell";
@@ -23,6 +24,8 @@ export class DeviceConsent {
   readonly #dialogs: Pick<Dialogs, "showMessage">;
   readonly #onProblem: (error: unknown) => void;
   readonly #answers = new Map<string, boolean | undefined>();
+  /** Several windows may want to know at once. */
+  readonly #questions = new Map<string, Promise<boolean>>();
 
   constructor(
     home: string,
@@ -43,6 +46,16 @@ export class DeviceConsent {
   async ask(uid: string, window: ShellWindow): Promise<boolean> {
     const known = this.#answerOf(uid);
     if (known !== undefined) return known;
+    const question = this.#questions.get(uid) ?? this.#ask(uid, window);
+    this.#questions.set(uid, question);
+    try {
+      return await question;
+    } finally {
+      this.#questions.delete(uid);
+    }
+  }
+
+  async #ask(uid: string, window: ShellWindow): Promise<boolean> {
     const button = await this.#dialogs.showMessage(window, {
       type: "question",
       title: "Zundra",
@@ -58,7 +71,14 @@ export class DeviceConsent {
 
   set(uid: string, given: boolean): void {
     if (this.#answerOf(uid) === given) return;
-    replaceFile(this.#path(uid), JSON.stringify({ version: 1, uid, given }));
+    const path = this.#path(uid);
+    try {
+      replaceFile(path, JSON.stringify({ version: 1, uid, given }));
+    } catch (error) {
+      if (given) throw error;
+      // A full disk has no room for a no, but without a yes there is none.
+      rmSync(path, { force: true });
+    }
     this.#answers.set(uid, given);
     this.#changed.emit(uid);
   }

@@ -132,8 +132,20 @@ test("without a permission the user is asked in the chat, and a no changes nothi
   // A request is worked on once, however often it comes.
   const once = { requestId: "once", permission: "full" };
   const made = { path: "new.txt", data: base64("new"), expectedHash: null };
-  const first = await device.request("bridge.fs.write", made, once);
-  expect(await device.request("bridge.fs.write", made, once)).toEqual(first);
+  const write = () => device.request("bridge.fs.write", made, once);
+  const [first, second] = await Promise.all([write(), write()]);
+  expect([second, await write()]).toEqual([first, first]);
+  // What was long and only read isn't held for that.
+  for (const [length, holds] of [
+    [10, true],
+    [1e6, false],
+  ] as const) {
+    const look = () => device.request("bridge.fs.read", { path: "x" }, { requestId: `${length}` });
+    writeFileSync(join(folder, "x"), "a".repeat(length));
+    const before = await look();
+    writeFileSync(join(folder, "x"), "b".repeat(length));
+    expect(JSON.stringify(await look()) === JSON.stringify(before)).toBe(holds);
+  }
 });
 
 test("commands and the whole computer wait for a yes here, whatever the service says", async () => {
@@ -198,7 +210,7 @@ test("a request counts in its time, its place and under the present lease alone"
   const { leaseId } = device;
   all.ada.bridges.challenge(device.line);
   await eventually(() => device.leaseId).not.toBe(leaseId);
-  for (const options of [inSeconds(121), inSeconds(-1), { leaseId }]) {
+  for (const options of [inSeconds(121), inSeconds(-1), { leaseId }, { leaseId: "other" }]) {
     await expect(list(options)).rejects.toThrow("scope");
   }
   await expect(list({ workspaceId: "ws_other" })).rejects.toThrow("offline");
@@ -302,7 +314,11 @@ test("after a new installation this machine takes its folders back, and the user
   const candidate = { workspaceId, cwd: folder };
   const others = [candidate, { workspaceId: "ws_1", cwd: folder }, { ...candidate, cwd: "/none" }];
   const { reattachment } = bridge;
-  expect(await reattachment.reclaimSameMachine([candidate, ...others])).toEqual([workspaceId]);
+  // The service could name any folder.
+  expect(await reattachment.reclaimSameMachine([candidate], async () => false)).toEqual([]);
+  const agrees = async () => true;
+  const reclaimed = await reattachment.reclaimSameMachine([candidate, ...others], agrees);
+  expect(reclaimed).toEqual([workspaceId]);
   const device = await connected();
   expect(device.description.mounts).toMatchObject([{ workspaceId, cwd: folder }]);
 

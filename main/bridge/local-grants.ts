@@ -281,8 +281,11 @@ export class LocalGrants {
   }
 }
 
+/** A chat can have many, and each is read once, from its beginning to its end. */
+const workerRestMs = 5000;
+
 function withWorker(record: GrantRecord): Grant {
-  return { ...record, files: new BridgeFiles(record.mount) };
+  return { ...record, files: new BridgeFiles(record.mount, workerRestMs) };
 }
 
 const asGrant = ({ root, identity, cloudAllowed }: MountGrant): GrantRecord["mount"] => ({

@@ -1,5 +1,5 @@
 import type { BridgeRequest } from "@zundra/protocol/bridge";
-import { textOf } from "@zundra/protocol/values";
+import { isRecord, textOf } from "@zundra/protocol/values";
 import type { Clock } from "@zundra/system/clock";
 import type { ActiveRequests } from "./active-requests.ts";
 import type { CloudApprovals } from "./approvals.ts";
@@ -15,6 +15,9 @@ import type { BridgeServices } from "./services.ts";
 
 /** So many answers are held for each folder. */
 const mostAnswers = 2048;
+/** Characters, or rows. What is longer was only read, and can be read again: all together they would fill the memory. */
+const longestHeld = 64 * 1024;
+const mostRowsHeld = 500;
 /** For how long an answer is kept after its deadline. */
 const afterDeadlineMs = 100;
 
@@ -97,7 +100,9 @@ export class MountRequests {
     this.#running.add(answer);
     clock.after(leftMs + afterDeadlineMs, () => answers.delete(requestId));
     try {
-      return await answer;
+      const result = await answer;
+      if (isLong(result)) answers.delete(requestId);
+      return result;
     } finally {
       this.#running.delete(answer);
     }
@@ -219,4 +224,9 @@ export class MountRequests {
     const withinMs = Math.max(1, deadlineMs - this.#options.context.now());
     return this.#options.active.run(requestId, { ended, withinMs }, work);
   }
+}
+
+function isLong(result: unknown): boolean {
+  if (Array.isArray(result)) return result.length > mostRowsHeld;
+  return isRecord(result) && textOf(result.data).length > longestHeld;
 }

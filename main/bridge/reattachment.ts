@@ -33,10 +33,17 @@ export class Reattachment {
     this.#options = options;
   }
 
-  /** Takes back what this machine had before. What can't be had again stays as it is. */
-  async reclaimSameMachine(candidates: readonly ReclaimCandidate[]): Promise<string[]> {
+  /**
+   * Takes back what this machine had before. What can't be had again stays as it is. Which folders those were, only the
+   * service knows, so `agrees` asks the user whether it may reach what they haven't picked themselves.
+   */
+  async reclaimSameMachine(
+    candidates: readonly ReclaimCandidate[],
+    agrees: () => Promise<boolean>,
+  ): Promise<string[]> {
     const { connection, device, context } = this.#options;
     if (!(await device()).machineKey) return [];
+    if (!candidates.some(({ cwd }) => existsSync(cwd.trim())) || !(await agrees())) return [];
     const reclaimed: LiveMount[] = [];
     const seen = new Set<string>();
     for (const { workspaceId, cwd, projectId, syncPolicy } of candidates) {

@@ -59,9 +59,11 @@ export function bridgeOperations(options: BridgeOperationsOptions): HandlersOf<"
     "zundra:bridge-status": status,
     "zundra:bridge-consent": (_page, uid) => consent.given(uid),
     "zundra:bridge-set-consent": (_page, uid, given) => consent.set(uid, given),
-    async "zundra:bridge-reclaim"(_page, uid, candidates) {
+    async "zundra:bridge-reclaim"(page, uid, candidates) {
       if (account() !== uid) return { reclaimed: [] };
-      return { reclaimed: await bridgeFor(uid).reattachment.reclaimSameMachine(candidates) };
+      const agrees = () => consent.ask(uid, page.window.window);
+      const { reattachment } = bridgeFor(uid);
+      return { reclaimed: await reattachment.reclaimSameMachine(candidates, agrees) };
     },
     async "zundra:bridge-reconnect"(page, uid, workspaceId, projectId, wanted) {
       if (account() !== uid) return null;

@@ -101,11 +101,11 @@ export function openBridge(options: BridgeStart) {
     await closing?.close();
   }
 
-  /** Whoever has mounted folders here is connected as long as they are signed in. */
+  /** Whoever has mounted folders here, or has agreed to more, is connected as long as they are signed in. */
   function follow(): void {
     const uid = account();
     if (!origin || uid === undefined || bridge?.uid === uid) return;
-    if (!existsSync(registryPath(home, uid))) return;
+    if (!existsSync(registryPath(home, uid)) && !consent.given(uid)) return;
     try {
       bridgeFor(uid);
     } catch (error) {
@@ -121,6 +121,7 @@ export function openBridge(options: BridgeStart) {
     if (type === "account-updated" || type === "agents-updated") refresh();
   });
   consent.onChanged((uid) => {
+    follow();
     if (bridge?.uid === uid) inBackground(bridge.followConsent());
   });
   identity.on("changed", () => {

@@ -209,3 +209,14 @@ test("reads previews that run here, and follows them nowhere", async () => {
   await expect(get("/away")).rejects.toThrow("scope");
   await expect(get("//other/")).rejects.toThrow("scope");
 });
+
+test("a change that was called off while it waited for its turn isn't made", async () => {
+  const end = new AbortController();
+  const path = at("late");
+  const first = write("first", large);
+  const late = call("device_fs_write", { path, text: "1" }, end.signal);
+  end.abort(new Error("Taken back"));
+  await expect(late).rejects.toThrow("Taken back");
+  await first;
+  expect([read("first"), read("late")]).toEqual([large, undefined]);
+});

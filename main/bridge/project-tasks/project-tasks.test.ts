@@ -168,3 +168,16 @@ test("branches are told without this computer's folders, and new ones get a plac
   await expect(add("next")).rejects.toThrow("scope");
   expect(await tasks.run(mount, request("preview.ports", {}), never)).toEqual({ ports: [8080] });
 });
+
+test("a service that searches a hundred times at once gets all answers, from few processes", async () => {
+  let open = 0;
+  let most = 0;
+  const openFiles = (): FileWorker => {
+    most = Math.max(most, ++open);
+    return { call: async () => "found", close: async () => void (open -= 1) };
+  };
+  const searching = new BridgeProjectTasks({ ports: () => [], openFiles, now: Date.now });
+  const search = () => searching.run(mount, request("fs.search", { query: "a" }), never);
+  expect(await Promise.all(Array.from({ length: 100 }, search))).toEqual(Array(100).fill("found"));
+  expect([open, most]).toEqual([0, 4]);
+});

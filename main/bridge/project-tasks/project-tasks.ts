@@ -5,6 +5,7 @@ import type { BranchSelection } from "@zundra/protocol/records/git";
 import { textOf } from "@zundra/protocol/values";
 import { createWorktree, listBranches, switchBranch } from "../../workbench/projects/branches.ts";
 import { BridgeError, type FileWorker, type MountGrant } from "../context.ts";
+import { oneByOne } from "../../one-by-one.ts";
 import { commandEnvironment, type CommandResult, runCommand } from "../run-command.ts";
 import { describeProjectTask, type TaskDeclaration } from "./task-declaration.ts";
 
@@ -29,6 +30,9 @@ interface RunningTask {
 export class BridgeProjectTasks {
   readonly #options: ProjectTasksOptions;
   readonly #running = new Map<string, RunningTask>();
+  /** Each search has a process of its own, so only as many as there are lines here go on at once. */
+  readonly #searchLines = Array.from({ length: 4 }, () => oneByOne());
+  #searches = 0;
 
   constructor(options: ProjectTasksOptions) {
     this.#options = options;
@@ -62,8 +66,10 @@ export class BridgeProjectTasks {
         return tellBranches(root, await switchBranch(root, textOf(params.branch)));
       case "bridge.git.worktree":
         return tellBranches(root, await addWorktree(root, params.branch));
-      case "bridge.fs.search":
-        return this.#search(mount, request, signal);
+      case "bridge.fs.search": {
+        const line = this.#searchLines[this.#searches++ % this.#searchLines.length]!;
+        return line(() => this.#search(mount, request, signal));
+      }
       default:
         throw new BridgeError("unavailable");
     }
@@ -107,6 +113,7 @@ export class BridgeProjectTasks {
 
   /** The worker looks at everything, so that nobody else waits for it. */
   async #search(mount: MountGrant, request: BridgeRequest, signal: AbortSignal): Promise<unknown> {
+    signal.throwIfAborted();
     const { query, regex, directory } = request.params;
     if (typeof query !== "string" || query === "") throw new BridgeError("scope");
     const files = this.#options.openFiles(mount);

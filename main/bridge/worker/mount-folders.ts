@@ -71,8 +71,22 @@ export function inside(root: string, name: string, work: () => void): void {
 
 /** The name as the disk has it: some spell letters with marks in two characters. */
 export function actualName(name: string): string {
-  if (lstatSync(name, { throwIfNoEntry: false })) return name;
-  return readdirSync(".").find((stored) => stored.normalize("NFC") === name) ?? name;
+  const isFound = lstatSync(name, { throwIfNoEntry: false }) !== undefined;
+  return nameAmong(() => readdirSync("."), name, isFound);
+}
+
+/** Disks find these by no other name than this one and its capitals. */
+const plainLetters = /^[ -}]*$/;
+
+/**
+ * Some disks find a secret also by names that say nothing of it: by a short one, such as ID_RSA~1, or with old letters in
+ * place of others. What is found so fails with "scope".
+ */
+export function nameAmong(list: () => readonly string[], name: string, isFound: boolean): string {
+  if (isFound && plainLetters.test(name)) return name;
+  const stored = list().find((each) => each.normalize("NFC") === name);
+  if (isFound && stored === undefined) throw new BridgeError("scope");
+  return stored ?? name;
 }
 
 export interface WayOptions {
