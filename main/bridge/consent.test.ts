@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from "node:
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ShellWindow } from "@zundra/shell/desktop-shell";
+import type * as replacing from "@zundra/system/replace-file";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { ManualClock, settled } from "../../tests/doubles/manual-clock.ts";
 import { DeviceConsent } from "./consent.ts";
@@ -11,8 +12,8 @@ const window = {} as ShellWindow;
 
 let isFull = false;
 vi.mock("@zundra/system/replace-file", async (original) => {
-  const real = await original<typeof import("@zundra/system/replace-file")>();
-  const replaceFile: typeof real.replaceFile = (...order) => {
+  const real = await original<typeof replacing>();
+  const replaceFile: typeof replacing.replaceFile = (...order) => {
     if (isFull) throw new Error("ENOSPC");
     real.replaceFile(...order);
   };

@@ -312,12 +312,16 @@ test("after a new installation this machine takes its folders back, and the user
   expect(readdirSync(dirname(path)).some((name) => name.includes("damaged"))).toBe(true);
   expect(bridge.deviceId).not.toBe(before.deviceId);
   const candidate = { workspaceId, cwd: folder };
-  const others = [candidate, { workspaceId: "ws_1", cwd: folder }, { ...candidate, cwd: "/none" }];
+  const others = [
+    candidate,
+    candidate,
+    { workspaceId: "ws_1", cwd: folder },
+    { ...candidate, cwd: "/none" },
+  ];
   const { reattachment } = bridge;
   // The service could name any folder.
   expect(await reattachment.reclaimSameMachine([candidate], async () => false)).toEqual([]);
-  const agrees = async () => true;
-  const reclaimed = await reattachment.reclaimSameMachine([candidate, ...others], agrees);
+  const reclaimed = await reattachment.reclaimSameMachine(others, async () => true);
   expect(reclaimed).toEqual([workspaceId]);
   const device = await connected();
   expect(device.description.mounts).toMatchObject([{ workspaceId, cwd: folder }]);

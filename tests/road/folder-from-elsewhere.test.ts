@@ -59,8 +59,7 @@ test("a chat elsewhere works in a folder here as far as its owner allows, and ev
   void program.inPage(`${bridge}.choose(user.uid))`);
   await ada.chooses("Garden");
   // The program asks whether such chats may do more. What it offers first is the folder alone.
-  await new Promise((resolve) => setTimeout(resolve, 1500));
-  await ada.presses("Return");
+  await ada.takesTheFirstOffer();
 
   const { account, device } = await atTheService();
   account.chats.add({ id: "chat" });

@@ -13,6 +13,7 @@ const patience = { timeout: 60_000, interval: 100 };
 export class Person {
   readonly #program: RunningProgram;
   readonly #window: number;
+  #boxes = 0;
 
   /** `window` counts the open ones, in the order in which they came. */
   constructor(program: RunningProgram, window = 0) {
@@ -96,8 +97,7 @@ export class Person {
 
   /** Chooses in the file dialog that opens now: a file, or what lies behind folders. */
   async chooses(...names: string[]): Promise<void> {
-    const isOpen = () => this.#inPage("document.activeElement?.localName === 'zundra-layer'");
-    await vi.waitUntil(isOpen, patience);
+    const isOpen = await this.#nextBox();
     for (const name of names) {
       await this.types(name);
       await this.presses("Return");
@@ -106,6 +106,25 @@ export class Person {
     }
     if (await isOpen()) await this.presses("Return");
     await vi.waitUntil(async () => !(await isOpen()), patience);
+  }
+
+  /** Answers the program's next question with what it offers first. */
+  async takesTheFirstOffer(): Promise<void> {
+    const isOpen = await this.#nextBox();
+    await this.presses("Return");
+    await vi.waitUntil(async () => !(await isOpen()), patience);
+  }
+
+  /** Waits for a box that wasn't there before. Gives what tells whether it still is: another may follow at once. */
+  async #nextBox(): Promise<() => Promise<unknown>> {
+    const name = `box-${(this.#boxes += 1)}`;
+    const take = `(({ localName, id }, name) =>
+      localName === "zundra-layer" && !id && (document.activeElement.id = name))`;
+    await vi.waitUntil(
+      () => this.#inPage(`${take}(document.activeElement ?? {}, "${name}")`),
+      patience,
+    );
+    return () => this.#inPage(`document.activeElement?.id === "${name}"`);
   }
 
   async presses(...keys: string[]): Promise<void> {

@@ -1,15 +1,18 @@
 import { expect, test } from "vitest";
 import { nameAmong } from "./mount-folders.ts";
 
-test.each<[name: string, isFound: boolean, names: string[], what: string | undefined]>([
+test.each<[name: string, isFound: boolean, names: string[], stored: string]>([
   ["new.txt", false, [], "new.txt"],
   ["Note.txt", true, ["note.txt"], "Note.txt"],
-  ["caf\u00e9", false, ["cafe\u0301"], "cafe\u0301"],
+  ["caf\u00E9", false, ["cafe\u0301"], "cafe\u0301"],
   ["a~1.txt", true, ["a~1.txt"], "a~1.txt"],
-  ["ID_RSA~1", true, ["id_rsa.old"], undefined],
-  [".\u017fsh", true, [".ssh"], undefined],
-])("%j, found %j among %j, is %j", (name, isFound, names, what) => {
-  const look = () => nameAmong(() => names, name, isFound);
-  if (what === undefined) expect(look).toThrow("scope");
-  else expect(look()).toBe(what);
+])("%j, found %j among %j, is %j", (name, isFound, names, stored) => {
+  expect(nameAmong(() => names, name, isFound)).toBe(stored);
+});
+
+test.each([
+  ["ID_RSA~1", "id_rsa.old"],
+  [".\u017Fsh", ".ssh"],
+])("%j doesn't lead to %j, although the disk finds it", (name, secret) => {
+  expect(() => nameAmong(() => [secret], name, true)).toThrow("scope");
 });
