@@ -1,8 +1,8 @@
+import { forUser } from "./for-user.ts";
 import type { CloudAccount } from "./facade-context.ts";
 import type { WorkspaceSessionClient } from "./session/session-client.ts";
 
 /** An error whose text is shown as it stands. */
-const forUser = (message: string) => Object.assign(new Error(message), { userFacing: true });
 
 interface AccountsOptions {
   connect: (uid: string) => WorkspaceSessionClient;

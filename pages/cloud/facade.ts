@@ -5,12 +5,17 @@ import { ChatsOfThisDevice } from "./chats/chat-additions.ts";
 import { ChatNews } from "./chats/chat-news.ts";
 import { chatView } from "./chats/chat-view.ts";
 import { chatsGroup } from "./chats/chats-group.ts";
+import { codeSearchGroup } from "./chats/code-search.ts";
+import { goalsGroup } from "./chats/goals-group.ts";
+import { schedulesGroup } from "./chats/schedules-group.ts";
 import { firstPaint } from "./chats/first-paint.ts";
 import { draftsGroup } from "./drafts/drafts-group.ts";
 import { deviceIdOf } from "./device-id.ts";
 import type { FacadeContext, FacadeGroups } from "./facade-context.ts";
 import { relayHostNews } from "./host-news.ts";
 import { Identity } from "./identity.ts";
+import { projectsGroup } from "./projects/projects-group.ts";
+import { searchGroup } from "./search/search-group.ts";
 import { WorkspaceSessionClient } from "./session/session-client.ts";
 import { queueGroup } from "./queue/queue-group.ts";
 import { Configuration } from "./settings/configuration.ts";
@@ -44,7 +49,16 @@ const ofTheHost = [
 ] as const satisfies readonly (keyof WorkspaceApi)[];
 
 /** A later group takes the place of an earlier one with the same name. */
-const groups: readonly FacadeGroups[] = [settingsGroups, queueGroup, draftsGroup];
+const groups: readonly FacadeGroups[] = [
+  settingsGroups,
+  queueGroup,
+  draftsGroup,
+  projectsGroup,
+  searchGroup,
+  goalsGroup,
+  schedulesGroup,
+  codeSearchGroup,
+];
 
 export interface CloudWorkspaceOptions {
   /** The main process. */

@@ -8,7 +8,7 @@ import { ChatFolders } from "./chat-folders.ts";
 import { ChatIndex } from "./chat-index.ts";
 import { ChatSaver } from "./chat-saver.ts";
 import { summarize } from "./chat-summary.ts";
-import { compareTexts } from "./compare-texts.ts";
+import { compareTexts } from "@zundra/protocol/compare-texts";
 import { type ChatFields, HeldChat } from "./held-chat.ts";
 import { findChats } from "./index-reader.ts";
 import { nothingRecorded, type RecordedResults } from "./recorded-results.ts";

@@ -9,7 +9,7 @@ import type {
 } from "@zundra/protocol/records/drafts";
 import { sha256 } from "@zundra/system/sha256";
 import { PrivateState } from "../../files/private-state.ts";
-import { compareTexts } from "./compare-texts.ts";
+import { compareTexts } from "@zundra/protocol/compare-texts";
 import { type DraftDocument, type SavedWindow, validateDraftDocument } from "./draft-document.ts";
 import { savableDrafts } from "./savable-drafts.ts";
 import { uniqueById } from "./unique-by-id.ts";

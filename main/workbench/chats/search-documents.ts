@@ -1,33 +1,14 @@
+import {
+  deliveredFiles,
+  makeDocument,
+  type SearchDocument,
+  withoutLocalLinks,
+} from "@zundra/protocol/chat-search/search-documents";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
-import type { SearchResult } from "@zundra/protocol/records/search";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { activityText } from "@zundra/protocol/turn-text";
 import type { PausingWork } from "@zundra/system/steps";
 import { sourceTextForTurn } from "./source-references.ts";
-
-/** One thing that can be found. */
-export interface SearchDocument {
-  result: SearchResult;
-  /** What the words must all occur in, as it is shown. */
-  text: string;
-  /** The same in the form in which texts are compared. */
-  folded: string;
-  /** The name, folded; a match in it counts more. */
-  name: string;
-}
-
-/** The form in which texts are compared. */
-export function fold(text: string): string {
-  return text.normalize("NFKC").toLocaleLowerCase();
-}
-
-export function makeDocument(result: SearchResult, text: string, name = ""): SearchDocument {
-  return { result, text, folded: fold(text), name: fold(name) };
-}
-
-const localLink = /\[([^[\]]*)\]\((?:file:\/\/|sandbox:)[^\s)]*\)/gi;
-const deliverableLink =
-  /\[[^[\]]*\]\((?:file:\/\/|sandbox:)([^\s)?#]+\.(?:xlsx|xls|csv|tsv|pdf|docx|doc|pptx|ppt|html|svg|md|json|png|jpg|jpeg|webp|gif|mp3|wav|mp4|mov|zip))\)/gi;
 
 /** The messages of a chat and the files that came with them; nothing of tools, reasoning or engine state. */
 export function* documentsOf(chat: ChatRecord): PausingWork<SearchDocument[]> {
@@ -55,12 +36,14 @@ function documentsOfTurn(chat: ChatRecord, turn: TurnRecord): SearchDocument[] {
     const isUser = item.type === "userMessage";
     if (!isUser && item.type !== "agentMessage") return [];
     const visible = activityText(item);
-    const text = (isUser ? visible : showText(visible)).replace(localLink, "$1").trim();
+    const text = withoutLocalLinks(isUser ? visible : showText(visible));
     const id = `${chat.id}:${turn.id}:${index}`;
     const base = { ...describeChat(chat), turnId: turn.id };
     const role = isUser ? "user" : "assistant";
     const message = { ...base, id, kind: "message", role, title: chat.title, snippet: "" } as const;
-    const files = isUser ? attachedNames(item) : deliverableNames(visible);
+    const files = isUser
+      ? attachedNames(item)
+      : deliveredFiles(visible).map((name, number) => ({ name, place: `deliverable:${number}` }));
     return [
       ...(text ? [makeDocument(message, text)] : []),
       ...files.map(({ name, place }) =>
@@ -90,24 +73,4 @@ function attachedNames(item: TurnItem): NamedFile[] {
   return attachments.flatMap(({ name }, index) =>
     typeof name === "string" && name.trim() ? { name: name.trim(), place: `file:${index}` } : [],
   );
-}
-
-function deliverableNames(text: string): NamedFile[] {
-  return [...text.matchAll(deliverableLink)]
-    .map(([, path = ""]) => cleanBasename(path))
-    .filter((name) => name !== "")
-    .map((name, index) => ({ name, place: `deliverable:${index}` }));
-}
-
-function cleanBasename(path: string): string {
-  const decoded = decodePath(path).replaceAll("\\", "/");
-  return decoded.slice(decoded.lastIndexOf("/") + 1).trim();
-}
-
-function decodePath(path: string): string {
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    return path;
-  }
 }

@@ -1,5 +1,5 @@
 import type { PausingWork } from "@zundra/system/steps";
-import { fold } from "./search-documents.ts";
+import { fold } from "@zundra/protocol/chat-search/search-documents";
 
 /**
  * Characters that stand for plain letters and digits, as in "CO₂", "x²" and "Ⅳ" or in ligatures, bold and

@@ -7,7 +7,7 @@ import type { TurnItem } from "@zundra/protocol/records/turn";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
 import { ChatStore } from "./chat-store.ts";
-import { searchTerms } from "./search-ranking.ts";
+import { searchTerms } from "@zundra/protocol/chat-search/search-ranking";
 import { WorkspaceSearch } from "./workspace-search.ts";
 
 let root: string;

@@ -1,3 +1,5 @@
+import { makeDocument, type SearchDocument } from "@zundra/protocol/chat-search/search-documents";
+import { type Page, SearchRanking } from "@zundra/protocol/chat-search/search-ranking";
 import { canonicalAgentId, legacyZundra } from "@zundra/protocol/engine-identity";
 import { projectForChat } from "@zundra/protocol/paths";
 import type { ChatSummary } from "@zundra/protocol/records/chat";
@@ -7,8 +9,7 @@ import { isRecord } from "@zundra/protocol/values";
 import { doInSteps, nextStep } from "@zundra/system/steps";
 import type { ProjectStore } from "../projects/project-store.ts";
 import type { ChatStore } from "./chat-store.ts";
-import { documentsOf, makeDocument, type SearchDocument } from "./search-documents.ts";
-import { type Page, SearchRanking } from "./search-ranking.ts";
+import { documentsOf } from "./search-documents.ts";
 import { wordTest } from "./word-test.ts";
 
 const maximumQueryLength = 512;

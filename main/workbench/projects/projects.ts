@@ -3,7 +3,7 @@ import { normalizeProjectPath, chatInProject } from "@zundra/protocol/paths";
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
-import { compareTexts } from "../chats/compare-texts.ts";
+import { compareTexts } from "@zundra/protocol/compare-texts";
 import type { ChatReports } from "../chats/chat-reports.ts";
 import type { ChatStore } from "../chats/chat-store.ts";
 import type { Chats } from "../chats/chats.ts";

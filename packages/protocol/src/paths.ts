@@ -35,6 +35,10 @@ export function isAbsolutePath(value: unknown): value is string {
   return typeof value === "string" && /^(?:\/|[A-Za-z]:[\\/]|\\\\[^\\/]+\\[^\\/]+)/.test(value);
 }
 
+/** Whether a project's folder lies on a device, and is no "cloud://…", "git://…" or "browser://…". */
+export const isDevicePath = (path: string | null | undefined): path is string =>
+  !!path && !/^(?:cloud|git|browser):\/\//i.test(path);
+
 const isSeparator = (character: string | undefined) => character === "/" || character === "\\";
 
 /** The last name in `path`, whichever separators it has; "" for no path. */

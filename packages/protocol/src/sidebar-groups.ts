@@ -6,6 +6,7 @@ import {
   timeValue,
 } from "./chat-list.ts";
 import type { ListedChat } from "./chat-list.ts";
+import { compareTexts } from "./compare-texts.ts";
 import { chatInProject, normalizeProjectPath, pathBaseName } from "./paths.ts";
 import type { ProjectFolder } from "./paths.ts";
 
@@ -91,9 +92,6 @@ interface Row<Chat, Project> {
   chat: Chat;
   project: Project | undefined;
 }
-
-/** Times are written in one form, which needs no rules of a language. */
-const compareTexts = (a: string, b: string) => (a === b ? 0 : a < b ? -1 : 1);
 
 function queryTest(query = ""): (text: string) => boolean {
   const wanted = query.trim().toLocaleLowerCase();

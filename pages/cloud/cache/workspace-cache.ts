@@ -116,6 +116,14 @@ export class WorkspaceCache {
     return held.map(({ document }) => document);
   }
 
+  /** The chats that are kept whole. */
+  async heldChats(): Promise<string[]> {
+    return this.#read(["documents"], async (stores) => {
+      const ids = await answerOf(stores("documents").getAllKeys());
+      return ids as string[];
+    });
+  }
+
   /** `touch`: it is opened now, so it is forgotten last. */
   async document(chatId: string, touch = false): Promise<SessionDocument | undefined> {
     const read = async (stores: Stores) => {

@@ -68,6 +68,12 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
     ...(pathForFile && { pathForFile }),
     ...(hasClipboardImage && { hasClipboardImage }),
     ...chatFiles(context),
+    ...(host.localBridge?.choose && {
+      async chooseFolder() {
+        const mount = await host.localBridge?.choose?.(account().uid);
+        return mount?.path ?? null;
+      },
+    }),
     onEvent,
 
     async list(archived = false) {

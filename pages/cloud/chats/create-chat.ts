@@ -1,7 +1,9 @@
+import { isDevicePath } from "@zundra/protocol/paths";
+import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { SessionConfig, SessionDocument } from "@zundra/protocol/session";
 import type { CloudChatOptions } from "../../workspace/store/workspace-api.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
-import type { CloudProject } from "../settings/workspace-configuration.ts";
+import { forUser } from "../for-user.ts";
 
 type Context = Pick<FacadeContext, "host" | "account" | "configuration">;
 
@@ -14,9 +16,6 @@ type Place = Pick<SessionConfig, "storageMode"> & {
   /** The folder is one of this device, which has to know the chat. */
   isHere?: boolean;
 };
-
-const forUser = (message: string) => Object.assign(new Error(message), { userFacing: true });
-const isPathOfDevice = (cwd = "") => cwd !== "" && !/^(?:cloud|git):\/\//.test(cwd);
 
 /** In front of the id of a device that keeps a chat's files for itself. */
 const deviceWorkspace = "ws_device_";
@@ -70,7 +69,7 @@ async function folderPlace(
   const cwd = options.cwd ?? undefined;
   const projectId = options.projectId ?? undefined;
   const own =
-    cwd && isPathOfDevice(cwd)
+    cwd && isDevicePath(cwd)
       ? await localBridge?.resolve?.(uid, cwd).catch(() => undefined)
       : undefined;
   const asked = { cwd, projectId, targetDeviceId };
@@ -90,11 +89,11 @@ async function folderPlace(
   );
 }
 
-const hasFolder = ({ cwd, replicas = [] }: CloudProject, folder: string) =>
+const hasFolder = ({ cwd, replicas = [] }: ProjectRecord, folder: string) =>
   cwd === folder || replicas.some((copy) => copy.cwd === folder);
 
 /** The copy on the device that was asked for, or else one that can be reached. */
-function projectPlace(project: CloudProject, asked: Place): Place {
+function projectPlace(project: ProjectRecord, asked: Place): Place {
   const { id: projectId, cwd, storageMode, replicas = [] } = project;
   const workspaceId = project.defaultWorkspaceId ?? undefined;
   const place = { ...asked, projectId, cwd: asked.cwd ?? cwd };

@@ -1,4 +1,5 @@
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
+import { forgetChat } from "./forget-chat.ts";
 
 const newChatTitle = "New chat";
 const isAssistants = (chatId: string) => /^bot(?:chat|run)_[a-f0-9]{32}$/.test(chatId);
@@ -35,8 +36,6 @@ export async function deleteChat(
   }
   // The service may not know the chat because the message brings it along.
   if (onlyEmptyDraft && (await hasMessage())) return false;
-  client.stream.unwatch(chatId);
-  client.documents.evictLive(chatId);
-  await cache.removeSession(chatId);
+  await forgetChat(client, chatId);
   return true;
 }

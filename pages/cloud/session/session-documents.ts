@@ -1,5 +1,6 @@
 import type { SessionDocument, SessionEvent } from "@zundra/protocol/session";
 import { type CachedSummary, summaryOf, type WorkspaceCache } from "../cache/workspace-cache.ts";
+import { forUser } from "../for-user.ts";
 import { readDocument, sessionPath } from "./acknowledgement.ts";
 import type { ServiceRequests } from "./service-requests.ts";
 import type { SessionChanges } from "./session-changes.ts";
@@ -53,9 +54,7 @@ export class SessionDocuments {
     if (!requests.isOnline) {
       const held = await this.held(chatId);
       if (held) return held;
-      throw Object.assign(new Error("This conversation is not cached on this device."), {
-        userFacing: true,
-      });
+      throw forUser("This conversation is not cached on this device.");
     }
     const document = this.#newest(await this.#fetch(chatId));
     if (isWatched(chatId)) {

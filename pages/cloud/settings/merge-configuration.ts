@@ -1,11 +1,11 @@
 import type { AgentStatus } from "@zundra/protocol/records/agents";
 import type { BridgeStatus } from "@zundra/protocol/records/device-bridge";
 import type { GoogleAccountState } from "@zundra/protocol/records/google-account";
+import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { googleBillingSchema } from "@zundra/protocol/records/choices";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type {
   CloudDevice,
-  CloudProject,
   CloudSettings,
   WorkspaceConfiguration,
 } from "./workspace-configuration.ts";
@@ -122,10 +122,10 @@ export function withDeviceStatus(
 }
 
 function withHere(
-  project: CloudProject,
+  project: ProjectRecord,
   deviceId: string,
   mounted: ReadonlySet<string>,
-): CloudProject {
+): ProjectRecord {
   const { replicas = [], storageMode } = project;
   const isHere = (copy: (typeof replicas)[number]) =>
     copy.deviceId === deviceId || mounted.has(copy.workspaceId);

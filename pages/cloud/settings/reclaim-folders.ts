@@ -1,6 +1,7 @@
 import type { BridgeStatus } from "@zundra/protocol/records/device-bridge";
+import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
-import type { CloudProject, WorkspaceConfiguration } from "./workspace-configuration.ts";
+import type { WorkspaceConfiguration } from "./workspace-configuration.ts";
 
 interface ReclaimOptions {
   uid: string;
@@ -10,7 +11,7 @@ interface ReclaimOptions {
   offered: Set<string>;
 }
 
-type Replica = NonNullable<CloudProject["replicas"]>[number];
+type Replica = NonNullable<ProjectRecord["replicas"]>[number];
 
 const isLocal = ({ syncPolicy = "local" }: Replica) =>
   syncPolicy === "local" || syncPolicy === "bridge-only";

@@ -1,41 +1,13 @@
 import { EntitlementSummary } from "@zundra/protocol/entitlements";
-import { StorageMode } from "@zundra/protocol/manifest";
 import { orElse } from "@zundra/protocol/page-api/arguments";
-import { syncPolicySchema } from "@zundra/protocol/records/device-bridge";
-import { record, time } from "@zundra/protocol/records/record";
+import { projectRecordSchema } from "@zundra/protocol/records/projects";
+import { record } from "@zundra/protocol/records/record";
 import { billingSourceSchema } from "@zundra/protocol/schemas";
 import { isRecord } from "@zundra/protocol/values";
 import * as z from "zod/mini";
 
 const text = z.optional(z.nullable(z.string()));
 const flag = z.optional(z.boolean());
-
-/** A copy of a project on one device. */
-const replicaSchema = record({
-  deviceId: z.string(),
-  workspaceId: z.string(),
-  cwd: text,
-  online: flag,
-  syncPolicy: z.optional(syncPolicySchema),
-  branch: text,
-  machineKey: text,
-});
-
-const projectSchema = record({
-  id: z.string(),
-  name: z.string(),
-  /** A path of a device, "cloud://…" or "git://…". */
-  cwd: z.string(),
-  createdAt: time,
-  kind: z.optional(z.enum(["desktop", "cloud", "remote-git"])),
-  storageMode: z.optional(StorageMode),
-  state: z.optional(z.enum(["archived", "removed"])),
-  /** Some device, or the cloud, has its files at hand. */
-  available: flag,
-  defaultWorkspaceId: text,
-  replicas: z.optional(z.array(replicaSchema)),
-});
-export type CloudProject = z.infer<typeof projectSchema>;
 
 const deviceSchema = record({
   deviceId: z.string(),
@@ -67,7 +39,7 @@ const configurationSchema = z.object({
   /** What the service does itself; without it, pages keep queues and drafts as they did before. */
   features: orElse(z.optional(z.object({ queuedTurns: isOne, draftPatch: isOne })), undefined),
   settings: settingsSchema,
-  projects: z.array(projectSchema),
+  projects: z.array(projectRecordSchema),
   devices: orElse(z.optional(z.array(deviceSchema)), undefined),
   key: z.object({ hasKey: z.boolean() }),
 });

@@ -9,6 +9,7 @@ import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { DevicePresence } from "@zundra/protocol/session";
 import type { CloudEvent } from "./cloud-events.ts";
+import type { CloudProjects } from "./projects/cloud-projects.ts";
 
 /** What happens outside the page, whether it works on the main process or on the cloud. */
 export type WorkspaceEvent = WorkbenchEvent | CloudEvent;
@@ -137,6 +138,7 @@ export interface KeptWorkspace {
 interface CloudMembers {
   readonly chats?: Partial<Omit<PageApi["chats"], keyof CloudChats> & CloudChats>;
   readonly drafts?: Partial<PageApi["drafts"] & CloudDrafts>;
+  readonly projects?: Partial<Omit<PageApi["projects"], keyof CloudProjects> & CloudProjects>;
   readonly cloudDevices?: CloudDeviceApi;
   readonly devices?: { readonly list: () => Promise<readonly AccountDevice[]> };
   readonly browserExtension?: BrowserExtensionApi;
@@ -153,5 +155,7 @@ interface CloudMembers {
  * of it. Any member may be missing; whoever calls one looks first.
  */
 export type WorkspaceApi = {
-  readonly [Name in Exclude<keyof PageApi, "chats" | "drafts">]?: Members<PageApi[Name]>;
+  readonly [Name in Exclude<keyof PageApi, "chats" | "drafts" | "projects">]?: Members<
+    PageApi[Name]
+  >;
 } & CloudMembers;

@@ -1,11 +1,9 @@
-import { withoutMarks } from "@zundra/protocol/previews";
-import type { SearchOptions, SearchReply, SearchResult } from "@zundra/protocol/records/search";
-import { compareTexts } from "./compare-texts.ts";
+import { withoutMarks } from "../previews.ts";
+import type { SearchOptions, SearchReply, SearchResult } from "../records/search.ts";
+import { compareTexts } from "../compare-texts.ts";
 import { fold, type SearchDocument } from "./search-documents.ts";
 
 const maximumTerms = 20;
-const snippetLength = 200;
-const snippetLead = 55;
 
 /** The words and quoted phrases of a query, in the form in which texts are compared. */
 export function searchTerms(query: string): string[] {
@@ -19,6 +17,12 @@ export interface Page {
   limit: number;
 }
 
+/** How much of a message is shown, and how much of that stands before the first word that was found. */
+export interface Excerpt {
+  lead: number;
+  length: number;
+}
+
 interface Match {
   document: SearchDocument;
   score: number;
@@ -30,13 +34,20 @@ export class SearchRanking {
   readonly #query: string;
   readonly #kind: SearchOptions["kind"];
   readonly #page: Page;
+  readonly #excerpt: Excerpt;
   readonly #counts = { chat: 0, message: 0, attachment: 0, project: 0 };
   #matches: Match[] = [];
   #total = 0;
   /** Chats that could not be read. */
   incomplete = 0;
 
-  constructor(query: string, kind: SearchOptions["kind"], page: Page) {
+  constructor(
+    query: string,
+    kind: SearchOptions["kind"],
+    page: Page,
+    excerpt: Excerpt = { lead: 55, length: 200 },
+  ) {
+    this.#excerpt = excerpt;
     this.terms = searchTerms(query);
     this.#query = fold(query.trim());
     this.#kind = kind;
@@ -58,7 +69,7 @@ export class SearchRanking {
     this.#keepBest();
     const results = this.#matches
       .slice(this.#page.offset)
-      .map(({ document }) => withSnippet(document, this.terms));
+      .map(({ document }) => withSnippet(document, this.terms, this.#excerpt));
     const { incomplete } = this;
     return { results, total: this.#total, counts: { ...this.#counts }, incomplete };
   }
@@ -94,14 +105,18 @@ function bestFirst(a: Match, b: Match): number {
 }
 
 /** Messages are shown from shortly before the first word that was found. */
-function withSnippet({ result, text }: SearchDocument, terms: readonly string[]): SearchResult {
+function withSnippet(
+  { result, text }: SearchDocument,
+  terms: readonly string[],
+  { lead, length }: Excerpt,
+): SearchResult {
   if (result.kind !== "message") return result;
   const shown = result.role === "assistant" ? withoutMarks(text) : text;
   const compact = shown.replace(/\s+/g, " ").trim();
   const folded = fold(compact);
   const places = terms.map((term) => folded.indexOf(term)).filter((place) => place >= 0);
-  const start = Math.max(0, Math.min(...(places.length > 0 ? places : [0])) - snippetLead);
-  const end = start + snippetLength;
+  const start = Math.max(0, Math.min(...(places.length > 0 ? places : [0])) - lead);
+  const end = start + length;
   const snippet = `${start > 0 ? "…" : ""}${compact.slice(start, end)}${end < compact.length ? "…" : ""}`;
   return { ...result, snippet };
 }

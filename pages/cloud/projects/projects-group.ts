@@ -1,0 +1,99 @@
+import { errorMarker } from "@zundra/protocol/error-markers";
+import { isDevicePath } from "@zundra/protocol/paths";
+import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import type { NewProjectOptions } from "../../workspace/store/projects/cloud-projects.ts";
+import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
+import { forgetChat } from "../chats/forget-chat.ts";
+import type { FacadeContext } from "../facade-context.ts";
+import { githubConnection } from "./connect-github.ts";
+import { projectCopies } from "./project-copies.ts";
+import { changedProjects } from "./changed-projects.ts";
+
+type Projects = NonNullable<WorkspaceApi["projects"]>;
+
+const path = "/v1/projects";
+const pathOf = (projectId: string) => `${path}/${encodeURIComponent(projectId)}`;
+
+/** The account's projects: folders of its devices, of the cloud, and repositories. */
+export function projectsGroup(context: FacadeContext): Pick<WorkspaceApi, "projects"> {
+  const { host, account, request, configuration } = context;
+  const { localBridge } = host;
+  const reveal = host.projects?.reveal;
+  const changed = changedProjects(context);
+
+  const make = async (body: object) =>
+    changed(async () => (await request(path, "POST", body)) as ProjectRecord);
+  const change = (projectId: string, fields: object) =>
+    changed(async () => (await request(pathOf(projectId), "PATCH", fields)) as ProjectRecord);
+  /** At once; the next answer of the service says how it really is. */
+  const hide = (projectId: string) =>
+    configuration.change((kept) => ({
+      ...kept,
+      projects: kept.projects.filter(({ id }) => id !== projectId),
+    }));
+
+  const add = async (folder: string, options: NewProjectOptions = {}): Promise<ProjectRecord> => {
+    const { cloudSync = false, excludedFiles = [] } = options;
+    const { uid, ensureCurrent } = account();
+    const mount = isDevicePath(folder)
+      ? await localBridge?.resolve?.(uid, folder).catch(() => undefined)
+      : undefined;
+    if (cloudSync) {
+      if (!localBridge?.enableCloud) throw new Error("Cloud sync unavailable");
+      await localBridge.enableCloud(uid, folder, [...excludedFiles]);
+    }
+    ensureCurrent();
+    return make({
+      cwd: mount?.path ?? folder,
+      storageMode: cloudSync ? "cloud" : "local",
+      ...(mount?.name && { label: mount.name }),
+      ...(mount && { workspaceId: mount.workspaceId, deviceId: mount.deviceId }),
+      ...(mount?.repoFingerprint && { repoFingerprint: mount.repoFingerprint }),
+      ...(mount?.remoteUrl && { remoteUrl: mount.remoteUrl }),
+    });
+  };
+
+  const projects: Projects = {
+    list: async () => (await configuration.read()).projects,
+    add,
+    createCloud: (name) => make({ kind: "cloud", name }),
+    addRemote: (remoteUrl, name) => make({ kind: "remote-git", remoteUrl, ...(name && { name }) }),
+    connectGitHub: githubConnection(context),
+    rename: (projectId, name) => change(projectId, { name }),
+    async archive(projectId, archived) {
+      await change(projectId, { state: archived ? "archived" : null });
+      return true;
+    },
+    async remove(projectId) {
+      await hide(projectId);
+      await change(projectId, { state: "removed" });
+      return true;
+    },
+    async addChat(chatId, projectId) {
+      const { client } = account();
+      await request(`${pathOf(projectId)}/chats`, "POST", { chatId });
+      await client.index.refreshIndex().catch(() => undefined);
+      return true;
+    },
+    deleteInfo: async (projectId) => (await request(`${pathOf(projectId)}/delete-info`)) as never,
+    async delete(projectId, chatIds) {
+      const { client } = account();
+      await hide(projectId);
+      try {
+        await changed(() => request(pathOf(projectId), "DELETE", { chatIds }));
+      } catch (error) {
+        if ((error as { code?: unknown }).code !== "session_changed") throw error;
+        throw new Error(errorMarker("project-delete-changed"), { cause: error });
+      }
+      for (const chatId of chatIds) await forgetChat(client, chatId);
+    },
+    ...projectCopies(context, changed),
+    ...(reveal && {
+      async reveal(folder) {
+        if (isDevicePath(folder)) return reveal(folder);
+        throw new Error("Cloud and remote Git projects do not have a local Finder folder.");
+      },
+    }),
+  };
+  return { projects };
+}
