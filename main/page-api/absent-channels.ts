@@ -10,6 +10,8 @@ export interface SystemCapabilities {
   webPages: boolean;
   /** The helper that opens and closes the agents' own desktop apps. */
   appControls: boolean;
+  /** What replaces an installed program by a newer version. */
+  programUpdates: boolean;
 }
 
 const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly AskedChannel[]>> = {
@@ -65,6 +67,7 @@ const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly Asked
     "browser:clear-site",
   ],
   appControls: ["agent-apps:list", "agent-apps:plan", "agent-apps:execute"],
+  programUpdates: ["app-updates:check", "app-updates:install"],
 };
 
 /**

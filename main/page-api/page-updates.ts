@@ -17,6 +17,8 @@ export interface PageUpdatesOptions {
   /** Something is at work that newer pages or a restart would disturb. */
   isBusy: () => boolean;
   isAutomatic: () => boolean;
+  /** Pages have heard whether updates must wait. */
+  told?: () => void;
   clock?: Clock;
 }
 
@@ -56,7 +58,7 @@ export class PageUpdates {
   /** A restart or newer pages have to wait. */
   readonly isBusy = (): boolean => this.#busyWindows.size > 0 || this.#options.isBusy();
 
-  readonly operations: HandlersOf<"uiUpdates" | "appUpdates" | "updates"> = {
+  readonly operations: HandlersOf<"uiUpdates" | "updates"> = {
     "zundra:ui-status": () => this.#status(),
     "zundra:ui-check": async () => {
       await this.#check(true);
@@ -74,7 +76,6 @@ export class PageUpdates {
       else this.#busyWindows.delete(window);
       this.#tell();
     },
-    "app-updates:status": () => ({ phase: "unavailable", blocked: false }),
     "updates:check": () => checkUpstreamReleases(),
   };
 
@@ -90,7 +91,9 @@ export class PageUpdates {
   }
 
   #tell(): void {
-    this.#options.windows.broadcast("zundra:ui-update", this.#status());
+    const { windows, told } = this.#options;
+    windows.broadcast("zundra:ui-update", this.#status());
+    told?.();
   }
 
   #status(): UiUpdateStatus {

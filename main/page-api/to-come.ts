@@ -20,10 +20,6 @@ export const channelsToCome = [
   "google-account:cancel",
   "google-account:disconnect",
 
-  // appUpdates
-  "app-updates:check",
-  "app-updates:install",
-
   // shares
   "chats:share-options",
   "chats:share-publish",

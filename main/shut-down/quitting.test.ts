@@ -1,13 +1,13 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { type FakeShell, fakeShell } from "../../tests/doubles/desktop-shell.ts";
 import { ProgramLife } from "../program-life.ts";
-import { holdQuits } from "./quitting.ts";
-import { shutdownServices } from "./shutdown-services.ts";
+import { holdQuits, type Quits } from "./quitting.ts";
 
 let desktop: FakeShell;
 let life: ProgramLife;
 let steps: string[];
 let refusal: Error | undefined;
+let quits: Quits;
 
 beforeEach(() => {
   vi.spyOn(console, "error").mockReturnValue();
@@ -29,12 +29,13 @@ beforeEach(() => {
     steps.push("save");
     throw new Error("disk full");
   });
-  life.endFor = holdQuits({
+  quits = holdQuits({
     application: desktop.shell.application,
     life,
-    shutDown: () => shutdownServices([service("a"), service("b"), last]),
+    services: [service("a"), service("b"), last],
     quitFailed: () => void steps.push("tell"),
   });
+  life.endFor = quits.endFor;
   return () => vi.restoreAllMocks();
 });
 
@@ -62,6 +63,18 @@ test("when a service refuses, the others go on, the user hears of it, and can qu
   refusal = undefined;
   quit();
   await vi.waitFor(() => expect(desktop.done.quits).toBe(1));
+});
+
+test("what replaces the program comes after the last service; without it everything goes on", async () => {
+  const fail = () => {
+    throw new Error("no installer");
+  };
+  await expect(quits.quitTo(fail)).rejects.toThrow("no installer");
+  expect(steps.splice(0)).toEqual(["save", "stop a", "stop b", "resume b", "resume a"]);
+  expect([life.quitting, life.shutdownComplete]).toEqual([false, false]);
+  await quits.quitTo(quit);
+  expect(steps).toEqual(["save", "stop a", "stop b"]);
+  expect(desktop.done.quits).toBe(1);
 });
 
 test.each<[string, string, () => void]>([

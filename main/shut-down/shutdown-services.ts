@@ -13,19 +13,22 @@ export async function shutdownServices(services: readonly RunningService[]): Pro
   const stopped: RunningService[] = [];
   try {
     for (const service of services) {
-      stopped.unshift(service);
+      stopped.push(service);
       await service.stop();
     }
   } catch (error) {
-    for (const service of stopped) await resume(service);
+    await resumeServices(stopped);
     throw error;
   }
 }
 
-async function resume(service: RunningService): Promise<void> {
-  try {
-    await service.resume?.();
-  } catch (error) {
-    console.error("A service that had been stopped doesn't start again:", error);
+/** Goes on with services that have stopped, the last one first. */
+export async function resumeServices(services: readonly RunningService[]): Promise<void> {
+  for (const service of services.toReversed()) {
+    try {
+      await service.resume?.();
+    } catch (error) {
+      console.error("A service that had been stopped doesn't start again:", error);
+    }
   }
 }

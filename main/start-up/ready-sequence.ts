@@ -15,7 +15,7 @@ import { pageBridgeScript } from "../page-bridge/script.ts";
 import { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
 import { holdQuits } from "../shut-down/quitting.ts";
-import { type RunningService, shutdownServices } from "../shut-down/shutdown-services.ts";
+import type { RunningService } from "../shut-down/shutdown-services.ts";
 import { hasEngine } from "../workbench/engine/host.ts";
 import { resolveAgentLifecycleHelper } from "../workbench/updates/apps/lifecycle-helper.ts";
 import { followAccount } from "./account-changes.ts";
@@ -34,6 +34,7 @@ import { openOutsideApps } from "./outside-apps.ts";
 import { openPageBundles } from "./page-bundles.ts";
 import type { ProgramStart } from "./prepare-start.ts";
 import { Problems } from "./problems.ts";
+import { openProgramUpdates } from "./program-updates.ts";
 import { openSettings } from "./settings.ts";
 import { openUsage } from "./usage.ts";
 import { openWorkbench } from "./workbench.ts";
@@ -100,10 +101,10 @@ export async function runReadySequence(
 
   /** In the order in which they end. */
   const services: RunningService[] = [];
-  life.endFor = holdQuits({
+  const quits = holdQuits({
     application,
     life,
-    shutDown: () => shutdownServices(services),
+    services,
     quitFailed: () => {
       desktop.tellRestoreFailed().catch((error: unknown) => {
         // Nobody could end a program without a window.
@@ -111,6 +112,7 @@ export async function runReadySequence(
       });
     },
   });
+  life.endFor = quits.endFor;
 
   const accounts = await openAccounts({
     shell,
@@ -236,6 +238,7 @@ export async function runReadySequence(
     preferencesChanged() {
       usageRoom.followPreferences();
       web.followPreferences();
+      programUpdates.followPreferences();
     },
   });
   const agentUpdates = openAgentUpdates({
@@ -246,11 +249,13 @@ export async function runReadySequence(
     outsideApps,
     verifyRuntime: settingsPages.verifyRuntime,
   });
+  const isAutomatic = () => preferences.current.automaticAppUpdateChecks;
   const pageUpdates = new PageUpdates({
     windows,
     maker: desktop.maker,
     bundles,
-    isAutomatic: () => preferences.current.automaticAppUpdateChecks,
+    isAutomatic,
+    told: () => programUpdates.tell(),
     isBusy: () =>
       guard.pendingDesktopOperations > 0 ||
       bridge.isBusy() ||
@@ -258,7 +263,14 @@ export async function runReadySequence(
       agentUpdates.isAnyRunning() ||
       settingsPages.isPreparing(),
   });
-  services.unshift({ stop: pageUpdates.stop, resume: pageUpdates.start });
+  const programUpdates = openProgramUpdates({
+    shell,
+    windows,
+    isBusy: pageUpdates.isBusy,
+    isAutomatic,
+    quitTo: quits.quitTo,
+  });
+  services.unshift({ stop: pageUpdates.stop, resume: pageUpdates.start }, programUpdates.service);
   const rooms = [
     desktop,
     accounts,
@@ -274,6 +286,7 @@ export async function runReadySequence(
     web,
     settingsPages,
     agentUpdates,
+    programUpdates,
     { operations: [pageUpdates.operations] },
   ];
   registerPageApi(
@@ -322,6 +335,7 @@ function pageBridge({ shell, environment }: ProgramStart): string {
     cloud: service !== undefined,
     webPages: shell.views !== undefined,
     appControls: resolveAgentLifecycleHelper(shell.application.resourcesFolder) !== undefined,
+    programUpdates: shell.updater !== undefined,
   };
   return pageBridgeScript({
     cloudService: service,

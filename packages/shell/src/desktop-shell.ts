@@ -1,4 +1,5 @@
 import type { PageEvent } from "./page-event.ts";
+import type { SystemUpdater } from "./system-updater.ts";
 import type { Views } from "./views.ts";
 
 /**
@@ -22,6 +23,8 @@ export interface DesktopShell {
   readonly scripts: ScriptRunner;
   /** Missing where windows can't hold pages of the web. Known once the browser has started. */
   readonly views?: Views | undefined;
+  /** Missing where the system has nothing that replaces an installed program by a newer version. */
+  readonly updater?: SystemUpdater | undefined;
   /**
    * Has `views` be there from the next start on, if that start asks for them, too. Resolves when it is on its
    * way; where it can't be done, nothing changes.

@@ -3,19 +3,24 @@ import { EventEmitter } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type {
+  FeedUpdater,
+  FeedUpdaterEvents,
+  InstallerUpdater,
+} from "@zundra/shell/system-updater";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { ManualClock } from "../../../../tests/doubles/manual-clock.ts";
-import { type BackendEvents, ProgramUpdater, type UpdateBackend } from "./program-updater.ts";
+import { ProgramUpdater } from "./program-updater.ts";
 import { releaseChannel } from "./release-channel.ts";
 import { verifyWindowsArtifact } from "./windows-signature.ts";
-import { type InstallerUpdater, WindowsUpdater } from "./windows-updater.ts";
+import { WindowsUpdater } from "./windows-updater.ts";
 
 const teamId = "ABCDE12345";
 const channel = releaseChannel({ version: 1, feedURL: "https://feed.test/mac", teamId });
 
 function updaterWith(options: { signedTeam?: string; packaged?: boolean } = {}) {
   const steps: string[] = [];
-  const backend: UpdateBackend = Object.assign(new EventEmitter<BackendEvents>(), {
+  const backend: FeedUpdater = Object.assign(new EventEmitter<FeedUpdaterEvents>(), {
     setFeedURL: ({ url }: { url: string }) => void steps.push(url),
     checkForUpdates: () => void steps.push("check"),
     quitAndInstall: () => void steps.push("install"),
@@ -29,11 +34,11 @@ function updaterWith(options: { signedTeam?: string; packaged?: boolean } = {}) 
     windowsFingerprint: null,
     signedTeam: teamId,
     isBusy: () => state.isBusy,
-    async prepareQuit() {
+    async quitTo(install) {
       if (state.refuses) throw new Error("A service goes on.");
       steps.push("quit");
+      install();
     },
-    quitFailed: () => void steps.push("go on"),
     changed: () => {},
     clock,
     ...options,

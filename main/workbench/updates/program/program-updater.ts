@@ -1,24 +1,7 @@
-import type { EventEmitter } from "node:events";
 import type { AppUpdateStatus } from "@zundra/protocol/records/updates";
+import type { FeedUpdater, FeedUpdaterEvents } from "@zundra/shell/system-updater";
 import { type Clock, systemClock } from "@zundra/system/clock";
 import type { ReleaseChannel } from "./release-channel.ts";
-
-export interface BackendEvents {
-  "checking-for-update": [];
-  "update-available": [];
-  "update-not-available": [];
-  "update-downloaded": [];
-  error: [unknown];
-}
-
-/** What fetches and installs versions on one system. */
-export interface UpdateBackend extends EventEmitter<BackendEvents> {
-  setFeedURL(feed: { url: string; serverType: "json" }): void;
-  /** Events tell how it goes. */
-  checkForUpdates(): void;
-  verifyBeforeInstall?(): Promise<void>;
-  quitAndInstall(): void;
-}
 
 export interface ProgramUpdaterOptions {
   channel: ReleaseChannel;
@@ -29,10 +12,8 @@ export interface ProgramUpdaterOptions {
   windowsFingerprint: string | null;
   signedTeam: string | null;
   isBusy: () => boolean;
-  /** Stops everything, so that the program can be replaced. */
-  prepareQuit: () => Promise<void>;
-  /** Starts again what that has stopped. */
-  quitFailed: () => void;
+  /** Stops everything, and then lets `install` replace the program. When either fails, everything goes on. */
+  quitTo: (install: () => void) => Promise<void>;
   changed: (status: AppUpdateStatus) => void;
   clock?: Clock;
 }
@@ -47,11 +28,11 @@ const phaseAfter = {
   "update-available": "downloading",
   "update-not-available": "idle",
   "update-downloaded": "ready",
-} as const satisfies Partial<Record<keyof BackendEvents, Phase>>;
+} as const satisfies Partial<Record<keyof FeedUpdaterEvents, Phase>>;
 
 /** Brings newer versions of the program: only those of its own maker, and never under running work. */
 export class ProgramUpdater {
-  readonly #backend: UpdateBackend;
+  readonly #backend: FeedUpdater | undefined;
   readonly #options: ProgramUpdaterOptions;
   readonly #clock: Clock;
   readonly #ends: (() => void)[] = [];
@@ -60,12 +41,13 @@ export class ProgramUpdater {
   #isInstalling = false;
   #endWait = () => {};
 
-  constructor(backend: UpdateBackend, options: ProgramUpdaterOptions) {
+  /** Without a backend nothing is ever fetched. */
+  constructor(backend: FeedUpdater | undefined, options: ProgramUpdaterOptions) {
     this.#backend = backend;
     this.#options = options;
     this.#clock = options.clock ?? systemClock;
     const url = trustedFeed(options);
-    if (!url) return;
+    if (!url || !backend) return;
     this.#phase = "idle";
     this.#message = undefined;
     backend.setFeedURL({ url, serverType: "json" });
@@ -90,7 +72,7 @@ export class ProgramUpdater {
     }
     this.#set("checking");
     try {
-      this.#backend.checkForUpdates();
+      this.#backend?.checkForUpdates();
     } catch {
       this.#set("failed", "Zundra couldn’t check for an update. Try again later.");
     }
@@ -105,21 +87,17 @@ export class ProgramUpdater {
   }
 
   async install(): Promise<void> {
-    const { isBusy, prepareQuit, quitFailed } = this.#options;
+    const { isBusy, quitTo } = this.#options;
     if (this.#phase !== "ready" || this.#isInstalling || isBusy()) {
       throw new Error("Finish current activity before installing the verified application update.");
     }
     this.#isInstalling = true;
-    let hasStopped = false;
     try {
-      await this.#backend.verifyBeforeInstall?.();
+      await this.#backend?.verifyBeforeInstall?.();
       if (isBusy()) throw new Error("Something has begun meanwhile.");
-      await prepareQuit();
-      hasStopped = true;
-      this.#backend.quitAndInstall();
+      await quitTo(() => this.#backend?.quitAndInstall());
     } catch (cause) {
       this.#isInstalling = false;
-      if (hasStopped) quitFailed();
       this.#set(
         "failed",
         "The update couldn’t be installed. Your existing application and recovery data were preserved.",
@@ -133,9 +111,9 @@ export class ProgramUpdater {
     for (const end of this.#ends.splice(0)) end();
   }
 
-  #listen(event: keyof BackendEvents, listener: () => void): void {
-    this.#backend.on(event, listener);
-    this.#ends.push(() => this.#backend.off(event, listener));
+  #listen(event: keyof FeedUpdaterEvents, listener: () => void): void {
+    this.#backend?.on(event, listener);
+    this.#ends.push(() => this.#backend?.off(event, listener));
   }
 
   #set(phase: Phase, message?: string): void {

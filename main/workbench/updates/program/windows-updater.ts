@@ -1,31 +1,15 @@
 import { EventEmitter } from "node:events";
-import type { BackendEvents, UpdateBackend } from "./program-updater.ts";
+import type {
+  AvailableUpdate,
+  FeedUpdater,
+  FeedUpdaterEvents,
+  InstallerUpdater,
+} from "@zundra/shell/system-updater";
 import type { WindowsReleaseTrust } from "./release-channel.ts";
 import { verifyWindowsArtifact, windowsSigner } from "./windows-signature.ts";
 
-interface AvailableUpdate {
-  isUpdateAvailable: boolean;
-  updateInfo: { files: readonly { url: string; sha512?: string | undefined }[] };
-  cancellationToken?: unknown;
-}
-
-/** What fetches installer packages and runs them. */
-export interface InstallerUpdater extends EventEmitter<{ error: [unknown] }> {
-  autoInstallOnAppQuit: boolean;
-  autoDownload: boolean;
-  allowDowngrade: boolean;
-  disableDifferentialDownload: boolean;
-  logger: unknown;
-  /** Null accepts a file, a text refuses it. */
-  verifyUpdateCodeSignature: (names: readonly string[], path: string) => Promise<string | null>;
-  setFeedURL(feed: { provider: "generic"; url: string }): void;
-  checkForUpdates(): Promise<AvailableUpdate | null>;
-  downloadUpdate(token: unknown): Promise<readonly string[]>;
-  quitAndInstall(isSilent: boolean, isForceRunAfter: boolean): void;
-}
-
 /** Lets an installer updater fetch and run nothing but what the trusted publisher has signed. */
-export class WindowsUpdater extends EventEmitter<BackendEvents> implements UpdateBackend {
+export class WindowsUpdater extends EventEmitter<FeedUpdaterEvents> implements FeedUpdater {
   readonly #installer: InstallerUpdater;
   readonly #trust: WindowsReleaseTrust;
   readonly #signerOf: typeof windowsSigner;
