@@ -39,6 +39,9 @@ beforeEach(() => {
   return () => vi.restoreAllMocks();
 });
 
+const failToInstall = () => {
+  throw new Error("no installer");
+};
 const quit = () => desktop.shell.application.quit();
 
 test("services end once and in order, after what was going on, and then the program", async () => {
@@ -66,10 +69,7 @@ test("when a service refuses, the others go on, the user hears of it, and can qu
 });
 
 test("what replaces the program comes after the last service; without it everything goes on", async () => {
-  const fail = () => {
-    throw new Error("no installer");
-  };
-  await expect(quits.quitTo(fail)).rejects.toThrow("no installer");
+  await expect(quits.quitTo(failToInstall)).rejects.toThrow("no installer");
   expect(steps.splice(0)).toEqual(["save", "stop a", "stop b", "resume b", "resume a"]);
   expect([life.quitting, life.shutdownComplete]).toEqual([false, false]);
   await quits.quitTo(quit);

@@ -32,6 +32,8 @@ function openRoom() {
   const release = vi.fn<(id: string) => Promise<void>>(async () => {});
   const room = openAgentUpdates({
     shell: fakeShell().shell,
+    home: npm.home,
+    onProblem: () => {},
     life,
     windows: new OpenWindows(),
     work,

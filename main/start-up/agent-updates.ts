@@ -1,11 +1,14 @@
+import { join } from "node:path";
 import type { AgentUpdateOperation } from "@zundra/protocol/records/updates";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { withLimits } from "@zundra/system/limits";
 import { programFolder } from "@zundra/system/program-folder";
+import { inBackground } from "../in-background.ts";
 import type { OpenWindows } from "../open-windows.ts";
 import type { HandlersOf } from "../page-api/handlers.ts";
 import type { ProgramLife } from "../program-life.ts";
 import { AgentUpdateManager } from "../workbench/updates/agents/agent-update-manager.ts";
+import { UnfinishedUpdates } from "../workbench/updates/agents/unfinished-updates.ts";
 import { Inspection } from "../workbench/updates/agents/inspection.ts";
 import { agentOf, familyOf } from "../workbench/updates/agent-families.ts";
 import type { CoreEngine } from "../workbench/provisioning/core-engine.ts";
@@ -24,12 +27,15 @@ async function bringChatsTheirCodex(core: CoreEngine): Promise<void> {
 
 export interface AgentUpdatesStart {
   shell: Pick<DesktopShell, "application" | "system">;
+  /** The application-support folder. */
+  home: string;
   life: ProgramLife;
   windows: OpenWindows;
   work: Pick<ReturnType<typeof openWorkbench>, "workbench" | "agents">;
   outsideApps: Pick<ReturnType<typeof openOutsideApps>, "release">;
   /** Looks again whether the agent that chats run on is there. */
   verifyRuntime: () => Promise<unknown>;
+  onProblem: (error: unknown) => void;
 }
 
 const finishTasks = "Finish or stop this agent's running tasks in Zundra before updating.";
@@ -86,6 +92,10 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
       workbench.events.emit("event", { type: "agents-updated" });
     },
     openAddress: (address) => shell.system.openAddress(address),
+    unfinished: new UnfinishedUpdates(
+      join(options.home, "unfinished-agent-updates.json"),
+      options.onProblem,
+    ),
   });
   const apps = new AppLifecycle({
     driver: new MacAppDriver(resolveAgentLifecycleHelper(shell.application.resourcesFolder)),
@@ -98,6 +108,8 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
   });
   apps.on("progress", (progress) => windows.broadcast("agent-apps:progress", progress));
   manager.on("progress", (operation) => windows.broadcast("agent-updates:progress", operation));
+
+  inBackground(manager.repair());
 
   const running = (): AgentUpdateOperation[] =>
     manager.status().filter(({ complete }) => !complete);

@@ -36,7 +36,7 @@ function openOnMac(channel: string, signedTeam = teamId) {
     quitTo: async () => {},
     signers: { team: async () => signedTeam, certificate: async () => null },
   });
-  onTestFinished(() => void room.service.stop());
+  onTestFinished(() => room.service.stop());
   return { room, feed, told, state, checkForUpdates };
 }
 

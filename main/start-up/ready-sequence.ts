@@ -243,6 +243,8 @@ export async function runReadySequence(
   });
   const agentUpdates = openAgentUpdates({
     shell,
+    home,
+    onProblem,
     life,
     windows,
     work,

@@ -48,6 +48,10 @@ const isShown = (running: RunningProgram, version: string | undefined) =>
     expect(await running.inPage('Boolean(document.querySelector("#root > *"))')).toBe(true);
   }, patience);
 
+/** The page that asks is gone before it has its answer. */
+const activate = (running: RunningProgram) =>
+  running.inPage("zundra.uiUpdates.activate()").catch(() => {});
+
 test("newer pages come by themselves, show at a click, and go when they crash", async () => {
   await publish("0.2.0");
   const first = await start();
@@ -56,7 +60,7 @@ test("newer pages come by themselves, show at a click, and go when they crash", 
   const prepared = () =>
     first.inPage("zundra.uiUpdates.status().then((status) => status.prepared)");
   await vi.waitFor(async () => expect(await prepared()).toBe("0.2.0"), patience);
-  expect(await first.inPage("zundra.uiUpdates.activate()")).toBe(true);
+  await activate(first);
   await isShown(first, "0.2.0");
   expect(await first.quit()).toBe(0);
 
@@ -69,7 +73,7 @@ test("newer pages come by themselves, show at a click, and go when they crash", 
   }, patience);
   // One changed file costs little more than itself and the map.
   expect(host.sent() - sentBefore).toBeLessThan(400_000);
-  expect(await second.inPage("zundra.uiUpdates.activate()")).toBe(true);
+  await activate(second);
   await second.pageIsThere();
   await second.crashPage();
   await isShown(second, "0.2.0");

@@ -1,5 +1,9 @@
 import { basename, join } from "node:path";
-import { commandLineOf, runningPrograms } from "@zundra/system/running-programs";
+import {
+  commandLineOf,
+  type RunningProgram,
+  runningPrograms,
+} from "@zundra/system/running-programs";
 import type { Installation } from "./installation.ts";
 import { isInside } from "./origins.ts";
 import { targetOf } from "./targets.ts";
@@ -16,29 +20,55 @@ export async function useOf(installation: Installation): Promise<string | null> 
     const programs = (await runningPrograms()).filter(({ pid }) => pid !== process.pid);
     if (programs.some((program) => program.path === path || isInside(program.path, root)))
       return inUse;
-    if (origin.source !== "npm") return null;
-    const scripts = [root, join(origin.prefix, "bin", targetOf(installation.id).command ?? "")];
-    for (const program of programs) {
+    if (origin.source === "npm") {
       // Older packages are scripts, and only the command line tells which one a Node program runs.
-      if (!/^node(?:js)?$/.test(basename(program.path))) continue;
-      const line = (await commandLineOf(program.pid)) ?? "";
-      if (isRunning(line, program.path, scripts) || isInstalling(line, origin.packageName))
-        return inUse;
+      const scripts = [root, join(origin.prefix, "bin", targetOf(installation.id).command ?? "")];
+      const isRunning = (line: string, { path: node }: RunningProgram) =>
+        runsScript(line, node, scripts);
+      if (await someLine(programs, nodeProgram, isRunning)) return inUse;
     }
-    return null;
+    return (await isBeingInstalled(installation, programs)) ? inUse : null;
   } catch {
     return unknown;
   }
 }
 
-const isRunning = (line: string, node: string, scripts: readonly string[]) =>
+const nodeProgram = /^node(?:js)?$/;
+
+/** A package manager works on it, which an earlier run of the program has begun, or the user. */
+export async function isBeingInstalled(
+  { origin }: Installation,
+  programs?: readonly RunningProgram[],
+): Promise<boolean> {
+  const running = programs ?? (await runningPrograms());
+  // npm writes its order as its name.
+  if (origin.source === "npm") {
+    const isAtWork = (line: string) => /\bnpm\b/.test(line) && line.includes(origin.packageName);
+    return someLine(running, nodeProgram, isAtWork);
+  }
+  if (origin.source !== "homebrew") return false;
+  const order = /\bbrew(?:\.\w+)? (?:install|link|reinstall|upgrade) /;
+  const isAtWork = (line: string) => order.test(line) && line.includes(origin.brewName);
+  return someLine(running, /^(?:ruby|bash)$/, isAtWork);
+}
+
+/** Whether the command line of any program with such a name is of a kind. */
+async function someLine(
+  programs: readonly RunningProgram[],
+  name: RegExp,
+  isOfKind: (line: string, program: RunningProgram) => boolean,
+): Promise<boolean> {
+  for (const program of programs) {
+    if (!name.test(basename(program.path))) continue;
+    if (isOfKind((await commandLineOf(program.pid)) ?? "", program)) return true;
+  }
+  return false;
+}
+
+const runsScript = (line: string, node: string, scripts: readonly string[]) =>
   [node, "node", "nodejs"].some((name) =>
     scripts.some((script) => {
       const start = `${name} ${script}`;
       return line.startsWith(start) && /^(?:[\s/\\]|$)/.test(line.slice(start.length));
     }),
   );
-
-/** npm that an earlier run of the program began, or the user; npm writes its order as its name. */
-const isInstalling = (line: string, packageName: string) =>
-  /\bnpm\b/.test(line) && line.includes(packageName);

@@ -6,6 +6,7 @@ import { expect, test, vi } from "vitest";
 import { ManualClock } from "../../../../tests/doubles/manual-clock.ts";
 import { AgentUpdateManager, type AgentUpdateOptions } from "./agent-update-manager.ts";
 import { Inspection } from "./inspection.ts";
+import { UnfinishedUpdates } from "./unfinished-updates.ts";
 import { installedByNpm, type npmTricks } from "./testing/scripted-npm.ts";
 
 function managerFor(trick?: keyof typeof npmTricks, options: Partial<AgentUpdateOptions> = {}) {
@@ -23,6 +24,7 @@ function managerFor(trick?: keyof typeof npmTricks, options: Partial<AgentUpdate
       codexEngine: () => ({ installed: true }),
       ownEngine: async () => undefined,
     }),
+    unfinished: new UnfinishedUpdates(join(npm.home, "unfinished.json"), () => {}),
     home: npm.home,
     busyWith: async () => null,
     latest: async ({ origin }) => (origin.source === "npm" ? "1.1.0" : null),

@@ -1,5 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { EventEmitter } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { join } from "node:path";
 import type {
   AgentUpdateInfo,
   AgentUpdateOperation,
@@ -7,9 +10,11 @@ import type {
 } from "@zundra/protocol/records/updates";
 import { type Clock, systemClock } from "@zundra/system/clock";
 import { CancelledError, settlesWithin } from "@zundra/system/limits";
-import { useOf } from "./activity.ts";
+import { isBeingInstalled, useOf } from "./activity.ts";
+import { bringBack, isHalfThere } from "./bring-back.ts";
 import type { Inspection } from "./inspection.ts";
 import type { Installation } from "./installation.ts";
+import { runInstaller } from "./installer.ts";
 import { latestRelease } from "./latest-release.ts";
 import { checkedTarget, targetIds, targetOf, type UpdateTargetId } from "./targets.ts";
 import { isOver, type UpdateOutcome, UpdateRun, type UpdateRunOptions } from "./update-run.ts";
@@ -32,6 +37,7 @@ export interface KeptPlan {
 
 /** An installer gets 30 s of it, and a quit a minute for everything. */
 const longestStopMs = 45_000;
+const lookAgainMs = 10_000;
 const planLifeMs = 15 * 60_000;
 /** Plans and ended updates that are remembered. */
 const mostKept = 30;
@@ -114,6 +120,25 @@ export class AgentUpdateManager extends EventEmitter<{ progress: [AgentUpdateOpe
     await settlesWithin(Promise.all(ends), longestStopMs);
   }
 
+  /** Brings back tools whose update ended with an earlier run of the program, or with the computer. */
+  async repair(): Promise<void> {
+    const { inspection, unfinished, afterUpdate, home = homedir() } = this.#options;
+    const { signal } = new AbortController();
+    for (const lost of unfinished.all()) {
+      // An installer goes on without the program that began it.
+      while (await isBeingInstalled(lost)) await passed(this.#clock, lookAgainMs);
+      if (!isHalfThere(lost)) continue;
+      const folder = mkdtempSync(join(tmpdir(), "zundra-update-run-"));
+      const found = await bringBack(lost, {
+        inspect: (target) => inspection.inspect(target),
+        run: (step) => runInstaller(step, { home, folder, signal }),
+      });
+      rmSync(folder, { recursive: true, force: true });
+      await afterUpdate(lost.id, found.version);
+    }
+    for (const lost of unfinished.all()) unfinished.settle(lost);
+  }
+
   /** After a quit that failed. */
   resume(): void {
     this.#isStopping = false;
@@ -171,6 +196,9 @@ export class AgentUpdateManager extends EventEmitter<{ progress: [AgentUpdateOpe
     return new Date(this.#clock.now() + ms).toISOString();
   }
 }
+
+const passed = (clock: Clock, ms: number) =>
+  new Promise<void>((resolve) => void clock.after(ms, resolve));
 
 function forgetOldest(kept: Map<string, unknown>): void {
   for (const id of kept.keys()) {

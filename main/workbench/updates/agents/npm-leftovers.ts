@@ -16,7 +16,8 @@ export function putBackRetired({ packageRoot }: NpmOrigin, launcher: string): vo
   }
 }
 
-function retiredBeside(path: string): string[] {
+/** What npm has put aside for a path and neither removed nor put back. */
+export function retiredBeside(path: string): string[] {
   const folder = dirname(path);
   const start = `.${basename(path)}-`;
   if (!existsSync(folder)) return [];

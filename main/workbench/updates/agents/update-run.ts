@@ -2,15 +2,15 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { compatibilityFor } from "@zundra/gateway/compatibility";
-import { isExecutable } from "@zundra/gateway/executables";
 import type { AgentUpdateOperation } from "@zundra/protocol/records/updates";
 import type { KeptPlan } from "./agent-update-manager.ts";
+import { bringBack } from "./bring-back.ts";
 import { failureText } from "./failure-texts.ts";
 import { type Installation, isSameInstallation } from "./installation.ts";
 import { type InstallerEnd, runInstaller } from "./installer.ts";
-import { putBackRetired } from "./npm-leftovers.ts";
 import { targetOf, type UpdateTargetId } from "./targets.ts";
-import { npmInstall, type UpdateStep } from "./update-rows.ts";
+import type { UnfinishedUpdates } from "./unfinished-updates.ts";
+import type { UpdateStep } from "./update-rows.ts";
 
 export interface UpdateRunOptions {
   inspect: (target: UpdateTargetId) => Promise<Installation>;
@@ -21,6 +21,7 @@ export interface UpdateRunOptions {
   /** Brings what the program knows of the target up to date. */
   afterUpdate: (target: UpdateTargetId, version: string | null) => Promise<void>;
   openAddress: (address: string) => Promise<void>;
+  unfinished: UnfinishedUpdates;
   home?: string;
 }
 
@@ -119,7 +120,11 @@ export class UpdateRun {
         ending = end;
       } else {
         this.#report({ state: "verifying", message: "Checking the installed version" });
-        after = await this.#bringBack(fresh, await inspect(fresh.id), folder);
+        after = await bringBack(fresh, {
+          inspect,
+          // Also for an update that was called off.
+          run: (step) => this.#run(step, folder, new AbortController().signal),
+        });
         ending = this.#judge(fresh, after, end);
       }
     } catch {
@@ -129,6 +134,7 @@ export class UpdateRun {
           "The update could not finish its checks. Check the installed version before trying again.",
       };
     }
+    this.#options.unfinished.settle(fresh);
     after ??= await inspect(fresh.id);
     const { version } = after;
     const isRefreshed = await afterUpdate(fresh.id, version).then(
@@ -159,6 +165,7 @@ export class UpdateRun {
       }
       const use = await this.#options.useOf(fresh);
       if (use !== null) return blocked(use);
+      this.#options.unfinished.begin(fresh);
       this.#report({ state: "updating", message: step.phase });
       end = await this.#run(step, folder, this.#signal);
       if (end.code !== 0 || this.#signal.aborted) break;
@@ -172,23 +179,6 @@ export class UpdateRun {
       if (!signal.aborted) this.#report({ state: "updating", message: phases[phase] });
     };
     return runInstaller(step, { home, folder, signal, onPhase });
-  }
-
-  /** An installer that was ended half-way may have left no tool at all: then the old one comes back. */
-  async #bringBack(
-    fresh: Installation,
-    after: Installation,
-    folder: string,
-  ): Promise<Installation> {
-    const { launcher, version, origin } = fresh;
-    if (origin.source !== "npm" || launcher === null || version === null) return after;
-    const isThere = () => isExecutable(launcher);
-    if (isThere() && after.version !== null) return after;
-    putBackRetired(origin, launcher);
-    const restored = await this.#options.inspect(fresh.id);
-    if (isThere() && restored.version !== null) return restored;
-    await this.#run(npmInstall(origin, version), folder, new AbortController().signal);
-    return this.#options.inspect(fresh.id);
   }
 
   #judge(fresh: Installation, after: Installation, { code, output }: InstallerEnd): Ending {
