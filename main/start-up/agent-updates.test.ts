@@ -19,6 +19,7 @@ function openRoom() {
   const core = {
     snapshot: { phase: "ready", installedSource: "local" },
     inspectUpdated: async () => {},
+    start: vi.fn<() => Promise<void>>(async () => {}),
   };
   const work = {
     workbench: {
@@ -78,4 +79,16 @@ test("an update frees the tool in its turn, and a program that ends doesn't wait
   });
   expect(room.isAnyRunning()).toBe(false);
   expect(release).not.toHaveBeenCalled();
+});
+
+test("when chats can't run on the updated Codex, the program fetches one for them", async () => {
+  const { room, chat, core, ask } = openRoom();
+  chat.isBusy = false;
+  for (const phase of ["ready", "not-installed"]) {
+    core.inspectUpdated = async () => void (core.snapshot.phase = phase);
+    const plan = await ask["agent-updates:plan"]!(undefined, "codex-cli");
+    await ask["agent-updates:execute"]!(undefined, (plan as { planId: string }).planId);
+    await vi.waitFor(() => expect(room.isAnyRunning()).toBe(false), { timeout: 20_000 });
+    expect(core.start).toHaveBeenCalledTimes(phase === "ready" ? 0 : 1);
+  }
 });

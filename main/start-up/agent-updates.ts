@@ -11,19 +11,11 @@ import { AgentUpdateManager } from "../workbench/updates/agents/agent-update-man
 import { UnfinishedUpdates } from "../workbench/updates/agents/unfinished-updates.ts";
 import { Inspection } from "../workbench/updates/agents/inspection.ts";
 import { agentOf, familyOf } from "../workbench/updates/agent-families.ts";
-import type { CoreEngine } from "../workbench/provisioning/core-engine.ts";
 import { AppLifecycle } from "../workbench/updates/apps/app-lifecycle.ts";
 import { resolveAgentLifecycleHelper } from "../workbench/updates/apps/lifecycle-helper.ts";
 import { MacAppDriver } from "../workbench/updates/apps/mac-app-driver.ts";
 import type { openOutsideApps } from "./outside-apps.ts";
 import type { openWorkbench } from "./workbench.ts";
-
-/** Chats that ran on the user's own Codex may not get along with the new one: then the program fetches its own. */
-async function bringChatsTheirCodex(core: CoreEngine): Promise<void> {
-  const wasReady = core.snapshot.phase === "ready";
-  await core.inspectUpdated().catch(() => {});
-  if (wasReady && core.snapshot.phase !== "ready") core.start().catch(() => {});
-}
 
 export interface AgentUpdatesStart {
   shell: Pick<DesktopShell, "application" | "system">;
@@ -87,8 +79,12 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
         }),
       ),
     async afterUpdate(target) {
-      if (target === "codex-cli") await bringChatsTheirCodex(agents.core);
+      const { core } = agents;
+      const couldChat = core.snapshot.phase === "ready";
+      if (target === "codex-cli") await core.inspectUpdated().catch(() => {});
       await verifyRuntime();
+      // Chats that ran on the user's own Codex may not get along with the new one: then the program fetches its own.
+      if (couldChat && core.snapshot.phase !== "ready") core.start().catch(() => {});
       workbench.events.emit("event", { type: "agents-updated" });
     },
     openAddress: (address) => shell.system.openAddress(address),

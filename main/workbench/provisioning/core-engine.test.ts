@@ -109,6 +109,16 @@ describe("the user's own copies", () => {
     expect(made.binary).toBe(other);
   });
 
+  it("give way to a fetched one when an update leaves none that fits", async () => {
+    const own = codexOfVersion("0.166.0");
+    const { made } = engine({ candidates: [own] });
+    await made.start();
+    writeFileSync(own, "#!/bin/sh\necho codex-cli 0.150.0\n");
+    expect(await made.inspectUpdated()).toMatchObject({ phase: "not-installed" });
+    await made.start();
+    expect(made.snapshot).toMatchObject({ phase: "ready", installedSource: "private" });
+  });
+
   it("are named when none of them fits", async () => {
     const candidates = ["0.150.0", "0.150.0", "none"].map(codexOfVersion);
     const { made } = engine({ candidates });

@@ -1,15 +1,15 @@
-import type { EventEmitter } from "node:events";
-
-export interface FeedUpdaterEvents {
-  "checking-for-update": [];
-  "update-available": [];
-  "update-not-available": [];
-  "update-downloaded": [];
-  error: [unknown];
-}
+/** How a search for newer versions goes on. "error" comes with what went wrong. */
+export type FeedEvent =
+  | "checking-for-update"
+  | "update-available"
+  | "update-not-available"
+  | "update-downloaded"
+  | "error";
 
 /** Follows a feed of versions, and puts a newer one in the program's place. */
-export interface FeedUpdater extends EventEmitter<FeedUpdaterEvents> {
+export interface FeedUpdater {
+  on(event: FeedEvent, listener: () => void): unknown;
+  off(event: FeedEvent, listener: () => void): unknown;
   setFeedURL(feed: { url: string; serverType: "json" }): void;
   /** Events tell how it goes. */
   checkForUpdates(): void;
@@ -24,7 +24,8 @@ export interface AvailableUpdate {
 }
 
 /** Fetches installer packages and runs them. */
-export interface InstallerUpdater extends EventEmitter<{ error: [unknown] }> {
+export interface InstallerUpdater {
+  on(event: "error", listener: () => void): unknown;
   autoInstallOnAppQuit: boolean;
   autoDownload: boolean;
   allowDowngrade: boolean;

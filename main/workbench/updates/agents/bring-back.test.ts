@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { AgentUpdateManager } from "./agent-update-manager.ts";
 import { bringBack } from "./bring-back.ts";
@@ -69,6 +69,12 @@ test("a tool that the user has removed since stays away", async () => {
   expect(unfinished.all()).toEqual([]);
 });
 
+function writeScript(path: string, text: string): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, `#!/bin/sh\n${text}\n`);
+  chmodSync(path, 0o755);
+}
+
 test.each(["link", "reinstall"])(
   "a command that Homebrew has taken away comes back by its %s",
   async (order) => {
@@ -76,13 +82,8 @@ test.each(["link", "reinstall"])(
     onTestFinished(() => rmSync(home, { recursive: true, force: true }));
     const tool = join(home, "Cellar/codex/1.0.0/bin/codex");
     const codex = join(home, "bin/codex");
-    const script = (path: string, text: string) => {
-      mkdirSync(join(path, ".."), { recursive: true });
-      writeFileSync(path, `#!/bin/sh\n${text}\n`);
-      chmodSync(path, 0o755);
-    };
-    script(tool, "echo codex-cli 1.0.0");
-    script(join(home, "bin/brew"), `[ "$*" = "${order} codex" ] && ln -s ${tool} ${codex}`);
+    writeScript(tool, "echo codex-cli 1.0.0");
+    writeScript(join(home, "bin/brew"), `[ "$*" = "${order} codex" ] && ln -s ${tool} ${codex}`);
     symlinkSync(tool, codex);
     const inspection = inspectionIn(home, join(home, "bin"), [home]);
     const before = await inspection.inspect("codex-cli");

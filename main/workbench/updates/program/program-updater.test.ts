@@ -3,11 +3,7 @@ import { EventEmitter } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type {
-  FeedUpdater,
-  FeedUpdaterEvents,
-  InstallerUpdater,
-} from "@zundra/shell/system-updater";
+import type { FeedEvent, FeedUpdater, InstallerUpdater } from "@zundra/shell/system-updater";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { ManualClock } from "../../../../tests/doubles/manual-clock.ts";
 import { ProgramUpdater } from "./program-updater.ts";
@@ -20,11 +16,11 @@ const channel = releaseChannel({ version: 1, feedURL: "https://feed.test/mac", t
 
 function updaterWith(options: { signedTeam?: string; packaged?: boolean } = {}) {
   const steps: string[] = [];
-  const backend: FeedUpdater = Object.assign(new EventEmitter<FeedUpdaterEvents>(), {
+  const backend = Object.assign(new EventEmitter<Record<FeedEvent, []>>(), {
     setFeedURL: ({ url }: { url: string }) => void steps.push(url),
     checkForUpdates: () => void steps.push("check"),
     quitAndInstall: () => void steps.push("install"),
-  });
+  } satisfies Partial<FeedUpdater>);
   const clock = new ManualClock();
   const state = { isBusy: false, refuses: false };
   const updater = new ProgramUpdater(backend, {

@@ -1,5 +1,5 @@
 import type { AppUpdateStatus } from "@zundra/protocol/records/updates";
-import type { FeedUpdater, FeedUpdaterEvents } from "@zundra/shell/system-updater";
+import type { FeedEvent, FeedUpdater } from "@zundra/shell/system-updater";
 import { type Clock, systemClock } from "@zundra/system/clock";
 import type { ReleaseChannel } from "./release-channel.ts";
 
@@ -28,7 +28,7 @@ const phaseAfter = {
   "update-available": "downloading",
   "update-not-available": "idle",
   "update-downloaded": "ready",
-} as const satisfies Partial<Record<keyof FeedUpdaterEvents, Phase>>;
+} as const satisfies Partial<Record<FeedEvent, Phase>>;
 
 /** Brings newer versions of the program: only those of its own maker, and never under running work. */
 export class ProgramUpdater {
@@ -111,7 +111,7 @@ export class ProgramUpdater {
     for (const end of this.#ends.splice(0)) end();
   }
 
-  #listen(event: keyof FeedUpdaterEvents, listener: () => void): void {
+  #listen(event: FeedEvent, listener: () => void): void {
     this.#backend?.on(event, listener);
     this.#ends.push(() => this.#backend?.off(event, listener));
   }

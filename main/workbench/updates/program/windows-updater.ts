@@ -1,15 +1,18 @@
 import { EventEmitter } from "node:events";
 import type {
   AvailableUpdate,
+  FeedEvent,
   FeedUpdater,
-  FeedUpdaterEvents,
   InstallerUpdater,
 } from "@zundra/shell/system-updater";
 import type { WindowsReleaseTrust } from "./release-channel.ts";
 import { verifyWindowsArtifact, windowsSigner } from "./windows-signature.ts";
 
 /** Lets an installer updater fetch and run nothing but what the trusted publisher has signed. */
-export class WindowsUpdater extends EventEmitter<FeedUpdaterEvents> implements FeedUpdater {
+export class WindowsUpdater
+  extends EventEmitter<Record<FeedEvent, unknown[]>>
+  implements FeedUpdater
+{
   readonly #installer: InstallerUpdater;
   readonly #trust: WindowsReleaseTrust;
   readonly #signerOf: typeof windowsSigner;
