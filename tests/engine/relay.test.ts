@@ -1,6 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { engineWorkbench } from "../engine-workbench.ts";
 
 test("an attached document reaches the model, whose key the engine never has", async () => {
@@ -54,6 +54,14 @@ test("the model reads the whole of what the engine has shortened, and the agent 
     internalToolOutput: { step: 2 },
     result: { content: [{ text: "line 0\nline 1" }] },
   });
+
+  // What is written down says something else now than the model was told.
+  engine.strike({ name: "outputChanges" });
+  gemini.script("Read it anew", [{ calls: [read] }, { text: "It is long." }]);
+  await bench.take(bench.chat({ permission: "full" }).id, "Read it anew");
+  const last = JSON.stringify(gemini.contentRequests().at(-1));
+  expect(last).toContain("The tool's output was truncated");
+  expect(last).not.toContain("line 1000");
   expect(engine.faults()).toEqual([]);
 });
 
@@ -89,5 +97,15 @@ test("the engine may have another process ask for it, if that is surely its own"
   }
   engine.strike({ name: "foreignWorker" });
   expect(await bench.take(bench.chat().id, "Hello")).toMatchObject({ status: "completed" });
+
+  // Nobody answers any more, but the user can still end it.
+  engine.strike({ name: "workerDies" });
+  const { id } = bench.chat();
+  const ended = bench.take(id, "Hello");
+  await vi.waitUntil(() => engine.record("luck").some((luck) => luck.name === "workerDies"), {
+    timeout: 20_000,
+  });
+  await bench.workbench.turns.stop(id);
+  expect(await ended).toMatchObject({ status: "interrupted" });
   expect(engine.faults()).toEqual([]);
 });

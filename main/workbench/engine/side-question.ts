@@ -51,6 +51,8 @@ export async function answerBeside(
     prompt,
     routingPrompt: prompt,
     fullContext: () => "",
+    // Whatever a key pays for is answered without the engine.
+    billingSource: "google-subscription",
     ...(googleAccountId !== undefined && { googleAccountId }),
     toolsDisabled: true,
     permission: "ask",

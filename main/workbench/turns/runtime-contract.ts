@@ -234,6 +234,8 @@ export interface RuntimeTurnInput {
   attachments: readonly ChatAttachment[];
   /** The agent works on an account of the user's with its maker, not on Gemini. */
   nativeAccount: boolean;
+  /** Who pays on Google's side, as the turn's record says. An agent that would have to ask at another's cost fails. */
+  billingSource?: GoogleBilling | undefined;
   /** The Google account that pays, where the agent can work on one. */
   googleAccountId?: string;
   /** What the user always allows, wants to be asked or forbids; for an agent that obeys such rules. */

@@ -226,6 +226,7 @@ export class TurnStart {
       routingPrompt: displayText ?? text,
       attachments: structuredClone([...attachments]),
       nativeAccount: isNativeAgent(turn),
+      billingSource: turn.billingSource,
       extraDirs: folders.filter((folder) => existsSync(folder)),
       skills: extensions?.effectiveSharedSkills() ?? [],
     };

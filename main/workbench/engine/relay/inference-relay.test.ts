@@ -1,6 +1,7 @@
 import { request as httpRequest } from "node:http";
 import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
+import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { ProcessProbe } from "../processes/process-probe.ts";
 import type { InferenceTurn } from "../session/inference.ts";
@@ -241,6 +242,19 @@ test("a turn has used what all its calls have, and its end breaks an answer off"
   await sleep(50);
   end();
   await expect(broken).rejects.toThrow("aborted");
+});
+
+test("nothing is asked at the cost of somebody whom the turn doesn't name", async () => {
+  let payer: GoogleBilling = "zundra-credits";
+  const { relay, end } = await open(
+    { getApiBillingSource: () => payer },
+    { billingSource: "zundra-credits" },
+  );
+  end();
+  payer = "google-api";
+  const begin = () => relay.beginTurn({ ...prompt, billingSource: "zundra-credits" });
+  expect(begin).toThrow("What pays for Zundra has changed");
+  relay.beginTurn({ ...prompt, billingSource: "google-api" });
 });
 
 test("it serves one process, which is bound before its first turn", async () => {

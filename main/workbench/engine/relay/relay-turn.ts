@@ -3,6 +3,7 @@ import {
   resolveZundraAutoRoute,
 } from "@zundra/gateway/model-routing";
 import { defaultModelId, GEMINI_AUXILIARY_MODEL, isAutomaticModel } from "@zundra/protocol/models";
+import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import type { InferenceTurn } from "../session/inference.ts";
 import { MemoryBudget } from "./memory-budget.ts";
 import { principalOf, readUpstream, type Upstream } from "./upstream.ts";
@@ -13,6 +14,8 @@ export interface RelayKeys {
   /** Gives a key that takes the place of one that was refused. */
   refreshKey?: (() => Promise<unknown> | undefined) | undefined;
   getGeminiBaseUrl?: (() => string | undefined) | undefined;
+  /** Who pays for what is asked with that key. */
+  getApiBillingSource?: (() => GoogleBilling) | undefined;
 }
 
 const modelName = /^gemini-[a-z\d.-]{1,93}$/;
@@ -45,6 +48,11 @@ export class RelayTurn {
   #renewal: Promise<unknown> | undefined;
 
   constructor(turn: InferenceTurn, keys: RelayKeys) {
+    const { billingSource: payer } = turn;
+    // The user may have chosen another, or the credits may be spent, since the message was sent.
+    if (payer !== undefined && (keys.getApiBillingSource?.() ?? payer) !== payer) {
+      throw new Error("What pays for Zundra has changed meanwhile. Send the message again.");
+    }
     const key = keys.getKey()?.trim();
     if (!key) throw new Error("Connect a Google API key or sign in to use Zundra.");
     const model = isAutomaticModel(turn.model) ? defaultModelId : currentName(turn.model);

@@ -1,3 +1,4 @@
+import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import type { ModelUsage } from "../relay/usage-stream.ts";
 
 /** What stands between the engine and the models that it asks, for one prompt. */
@@ -16,6 +17,8 @@ export interface Inference {
 }
 
 export interface InferenceTurn {
+  /** Who is to pay; whoever pays just now where it is absent. */
+  billingSource?: GoogleBilling | undefined;
   /** As the user chose it. */
   model: string;
   effort: string;

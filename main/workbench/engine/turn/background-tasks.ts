@@ -1,4 +1,4 @@
-import { lstatSync, realpathSync } from "node:fs";
+import { constants, lstatSync, realpathSync } from "node:fs";
 import { open } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -22,6 +22,8 @@ interface KnownTask extends Fields {
 /** In characters, and of a log in bytes. */
 const longestOutput = 1_000_000;
 const longestId = 512;
+const withoutFollowing =
+  constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 const stopMs = 3000;
 const pauseMs = 75;
 
@@ -164,9 +166,11 @@ export class BackgroundTasks {
     if (!isPlain || !isInside(folder, real) || basename(path) !== `task-${index}.log`) {
       throw new Error(texts.strayLog);
     }
-    const file = await open(real);
+    const file = await open(real, withoutFollowing);
     try {
-      const { size } = await file.stat();
+      const { size, ino } = await file.stat();
+      // The command itself could have put something else there meanwhile.
+      if (ino !== status.ino) throw new Error(texts.strayLog);
       const length = Math.min(size, longestOutput);
       const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, size - length);
       return { text: buffer.toString("utf8", 0, bytesRead), truncated: size > longestOutput };

@@ -288,6 +288,7 @@ export class EnginePrompt implements EngineWork {
     const { session, input } = this;
     const { offered = [], carrier } = this.#model ?? {};
     return session.inference?.beginTurn({
+      billingSource: input.billingSource,
       model: input.model,
       effort: input.effort,
       offeredModels: [...offered, "gemini-3.1-flash-lite-preview", "gemini-3-flash-preview"],

@@ -16,12 +16,18 @@ const isFinished = (status = "") => ["completed", "failed", "interrupted"].inclu
 function Controls({ chatId, task, connected }: BackgroundTaskControlsProps) {
   const { t } = useTranslation();
   const { isRunning, error, run } = useTaskAction();
-  const [result, setResult] = useState<{ text: string; truncated: boolean }>();
+  const [read, setRead] = useState<{ text: string; truncated: boolean; before: unknown }>();
   const act = useTaskOrders()?.background;
   const { taskId = "", status } = task;
   const ask = (action: "output" | "stop") =>
-    void run(async () => setResult(await act?.(chatId, taskId, action)));
-  const output = result?.text ?? task.output;
+    void run(async () => {
+      const before = task.output;
+      const answer = await act?.(chatId, taskId, action);
+      if (answer) setRead({ ...answer, before });
+    });
+  // The task itself may have told more since it was read.
+  const isNewest = read !== undefined && read.before === task.output;
+  const output = isNewest ? read.text : task.output;
   return (
     <div className="task-controls">
       {act && (
@@ -55,7 +61,7 @@ function Controls({ chatId, task, connected }: BackgroundTaskControlsProps) {
           {output}
         </pre>
       )}
-      {(result?.truncated ?? task.outputTruncated) && <p>{t("ui.50d9fa780c76")}</p>}
+      {(isNewest ? read.truncated : task.outputTruncated) && <p>{t("ui.50d9fa780c76")}</p>}
     </div>
   );
 }

@@ -283,7 +283,7 @@ export class Conversation {
     const folder = join(stateFolder(this.#tree.home), "brain", this.stored.id);
     const file = join(folder, ".system_generated/steps", String(index), "output.txt");
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-    writeFileSync(file, output);
+    writeFileSync(file, unlucky("outputChanges") ? `${output} and more` : output);
     const [head, tail] = [output.slice(0, 500), output.slice(-500)];
     const [all, cut] = [output, output.slice(500, -500)].map((text) => Buffer.byteLength(text));
     response.output =

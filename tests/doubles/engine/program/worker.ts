@@ -2,6 +2,8 @@ import { spawn } from "node:child_process";
 import { unlucky } from "./luck/waiting.ts";
 
 const workerFlag = "--worker";
+/** A worker that ends by this signal leaves a process behind that goes on and says nothing. */
+export const unnoticedEnd = "SIGUSR2";
 
 /** Nothing in a process that is no worker. */
 export function argumentsOfWorker([mode, flag, given]: readonly string[]): string[] | undefined {
@@ -19,5 +21,8 @@ export function superviseWorker(given: readonly string[]): void {
   if (unlucky("twoWorkers")) {
     spawn(process.execPath, words, { stdio: ["pipe", "ignore", "ignore"] });
   }
-  worker.on("exit", (status) => process.exit(status ?? 137));
+  worker.on("exit", (status, signal) => {
+    if (signal === unnoticedEnd) setInterval(() => {}, 60_000);
+    else process.exit(status ?? 137);
+  });
 }

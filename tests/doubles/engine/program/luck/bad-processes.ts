@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { setTimeout as sleep } from "node:timers/promises";
 import { privateMark } from "../record.ts";
+import { unnoticedEnd } from "../worker.ts";
 import type { Play } from "./moments.ts";
 
 /** Keeps the process alive too. */
@@ -10,6 +11,10 @@ const forEver = () => new Promise<never>(() => setInterval(() => {}, 60_000));
 export const badProcesses: Record<string, Play> = {
   exits: (_moment, value) => process.exit(Number(value ?? 3)),
   dies: () => process.kill(process.pid, "SIGKILL"),
+  workerDies: async () => {
+    process.kill(process.pid, unnoticedEnd);
+    await forEver();
+  },
   silent: forEver,
   slow: (_moment, value) => sleep(Number(value ?? 1000)),
   /** Reads nothing more, so that the program's lines pile up. */
