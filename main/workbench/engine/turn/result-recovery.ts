@@ -1,6 +1,6 @@
 import { hasZundraToolResult } from "@zundra/protocol/tool-results";
 import { recordsIn } from "@zundra/protocol/values";
-import { type Clock, systemClock } from "@zundra/system/clock";
+import { type Clock, steadyClock } from "@zundra/system/clock";
 import {
   recoverZundraSessionResults,
   type ResultCandidate,
@@ -29,6 +29,8 @@ interface Outcome {
 /** The engine writes results down a moment after it has told of the end. */
 const waits = [0, 16, 60, 180, 450];
 const freshWaitMs = 16;
+/** A service that has kept silent for so long isn't asked again: the turn would wait for it each time. */
+const longestSilenceMs = 5000;
 /** How far before the told step the right one may stand. */
 const nearbySteps = 16;
 
@@ -53,7 +55,7 @@ export class ResultRecovery {
 
   constructor(work: EngineWork) {
     this.#work = work;
-    this.#clock = work.options.clock ?? systemClock;
+    this.#clock = work.options.clock ?? steadyClock;
   }
 
   /** Whether the result of a call is still to come. */
@@ -93,6 +95,7 @@ export class ResultRecovery {
     const { calls } = this.#work;
     const isResultTool = isZundraResultTool(tool);
     const pauses = isResultTool ? waits : waits.slice(0, 1);
+    const begun = this.#clock.now();
     let isUnreachable = false;
     for (const [attempt, pause] of pauses.entries()) {
       await this.#wait(attempt === 0 && isFresh && isResultTool ? freshWaitMs : pause);
@@ -114,6 +117,7 @@ export class ResultRecovery {
         isUnreachable = true;
       }
       if (this.#readDatabase([call], conversationId) > 0) return;
+      if (isUnreachable && this.#clock.now() - begun >= longestSilenceMs) break;
     }
     if (isResultTool && this.#work.isActive) {
       this.#end(callId, {}, isUnreachable);
