@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { BadLuck } from "../doubles/engine/engine-double.ts";
 import { privateMark } from "../doubles/engine/program/record.ts";
 import { engineWorkbench } from "../engine-workbench.ts";
@@ -36,5 +36,65 @@ test("a search ends, and has its result where somebody can tell it", async () =>
     ]);
   }
   expect(JSON.stringify([bench.events, bench.problems])).not.toContain(privateMark);
+  expect(engine.faults()).toEqual([]);
+});
+
+const waits = "until [ -e rain ]; do sleep 0.05; done";
+
+test("a command is only read and stopped where it is surely the one that is meant", async () => {
+  const bench = await engineWorkbench({}, { version: "1.5.27" });
+  const { engine, gemini, workbench } = bench;
+  const call = { name: "run_command", args: { CommandLine: waits, Background: true } };
+  gemini.script("Wait", [{ calls: [call] }, { text: "It waits." }]);
+  const tries: [luck: string, action: string, end: unknown][] = [
+    ["strayLog", "output", "The task log is outside its private runtime."],
+    ["otherTask", "output", "The background task changed. Refresh the task list."],
+    ["stuckTask", "stop", "inProgress"],
+  ];
+  for (const [name, action, end] of tries) {
+    engine.strike({ name });
+    const { id } = bench.chat({ permission: "full" });
+    const ended = bench.take(id, "Wait");
+    const { taskId = "" } = await vi.waitUntil(
+      () => workbench.store.get(id).turns[0]?.items.find(({ type }) => type === "backgroundTask"),
+      { timeout: 20_000 },
+    );
+    const report = workbench.tasks.background(id, taskId, action);
+    const told = await report.then(
+      ({ status }) => status,
+      (error: Error) => error.message,
+    );
+    expect([name, told]).toEqual([name, end]);
+    await workbench.turns.stop(id);
+    expect(await ended).toMatchObject({ status: "interrupted" });
+  }
+  expect(engine.faults()).toEqual([]);
+});
+
+test("helpers end with their turn, whatever the engine's records say of them", async () => {
+  const bench = await engineWorkbench({}, { version: "1.5.27" });
+  const { engine, gemini } = bench;
+  const args = { TypeName: "research", Role: "Scout", Prompt: "Look around", Background: true };
+  gemini.script("Delegate", [
+    { calls: [{ name: "invoke_subagent", args }] },
+    { text: "It is at work." },
+  ]);
+  gemini.script("Look around", [{ text: "Nothing." }]);
+  const unreadable = "Zundra could not refresh this worker's full history.";
+  for (const [name, inspectionError] of [
+    ["badEnvelope", undefined],
+    ["noEnd", undefined],
+    ["foreignRoot", unreadable],
+  ]) {
+    engine.strike({ name: name ?? "", always: inspectionError !== undefined });
+    const { status, items } = await bench.take(bench.chat({ permission: "full" }).id, "Delegate");
+    const helper = items.find(({ type }) => type === "collaborationAgent");
+    expect([name, status, helper?.status, helper?.inspectionError]).toEqual([
+      name,
+      "completed",
+      "completed",
+      inspectionError,
+    ]);
+  }
   expect(engine.faults()).toEqual([]);
 });

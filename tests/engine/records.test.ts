@@ -113,7 +113,10 @@ test("a command and a helper are read, told something and stopped while they wor
   await workbench.tasks.act(id, helper.threadId ?? "", "stop");
   const { items, status } = await ended;
   expect(status).toBe("completed");
-  expect(items.find((item) => item.id === helper.id)).toMatchObject({ status: "interrupted" });
+  expect(items.find((item) => item.id === helper.id)).toMatchObject({
+    status: "interrupted",
+    items: [{ type: "commandExecution", status: "interrupted" }],
+  });
   expect(items.find((item) => item.id === task.id)).toMatchObject({ status: "interrupted" });
   for (const name of ["rain", "sun"]) writeFileSync(join(folder, name), "");
   await sleep(300);

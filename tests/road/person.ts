@@ -91,7 +91,11 @@ export class Person {
 
   /** Sees a request, and reads it: what appears unasked takes no click in its first half second. */
   async isAsked(text: string): Promise<void> {
-    await this.sees(text);
+    // The transcript may show the same words earlier.
+    await vi.waitFor(async () => {
+      const asked = String(await this.#inPage(`(${askedText.toString()})()`));
+      if (!asked.includes(text)) throw new Error(`"${text}" isn't asked:\n${await this.reads()}`);
+    }, patience);
     await new Promise((resolve) => setTimeout(resolve, 700));
   }
 
@@ -130,6 +134,12 @@ export class Person {
   async presses(...keys: string[]): Promise<void> {
     await run("xdotool", ["key", ...keys]);
   }
+}
+
+/** Runs in the page. */
+function askedText(): string {
+  const cards = document.querySelectorAll<HTMLElement>(".request-card, .question-dialog");
+  return Array.from(cards, ({ innerText }) => innerText).join("\n");
 }
 
 /** Runs in the page. */

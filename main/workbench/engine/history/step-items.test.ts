@@ -31,6 +31,15 @@ test.each<[string, Record<string, unknown>, object[]]>([
     [{ tool: "look", callId: "1", arguments: {}, error: "Zundra could not complete this action." }],
   ],
   [
+    "a call that ran a command",
+    {
+      status: done,
+      metadata: { toolCall: { id: "1", name: "run_command", argumentsJson: "{}" } },
+      runCommand: { commandLine: "ls", combinedOutput: { full: "beds.txt" } },
+    },
+    [{ type: "commandExecution", callId: "1", command: "ls", aggregatedOutput: "beds.txt" }],
+  ],
+  [
     "a command that the user has refused",
     { status: failed, runCommand: { commandLine: "rm a", userRejected: true, stdout: "x" } },
     [{ type: "commandExecution", command: "rm a", status: "declined", aggregatedOutput: "x" }],

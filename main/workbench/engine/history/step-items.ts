@@ -53,14 +53,15 @@ function workOf(step: Fields, status: string): Work | undefined {
   const call = stepCall(step);
   const result = zundraSearchOutput(step);
   const found = result && { result };
+  const { runCommand, viewFile, searchWeb, readUrlContent, viewContentChunk, askQuestion } = step;
   if (textOf(call.name)) {
     return toolCall(textOf(call.name), parsed(call.argumentsJson), {
       callId: call.id,
       ...found,
       ...(hasFailed && { error: "Zundra could not complete this action." }),
+      ...(isRecord(runCommand) && commandOf(runCommand, hasFailed)),
     });
   }
-  const { runCommand, viewFile, searchWeb, readUrlContent, viewContentChunk, askQuestion } = step;
   const { taskBoundary, finish } = step;
   if (isRecord(runCommand)) return commandOf(runCommand, hasFailed);
   if (isRecord(viewFile)) return fileRead(viewFile);

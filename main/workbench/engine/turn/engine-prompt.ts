@@ -107,6 +107,7 @@ export class EnginePrompt implements EngineWork {
       recordedOutput: this.scope.recordedOutput,
       ...this.records?.awaiting,
       holderOf: this.helpers.holderOf,
+      wasStopped: this.helpers.wasStopped,
       startedBy: this.helpers.startedBy,
       ...(delivers && { onItem: (item) => this.#deliverables.hear(item) }),
     });

@@ -146,7 +146,7 @@ export class HelperHistories {
 
 /** What the program has decided or seen of a call holds over a record that may be older. */
 function merged(earlier: TurnItem, step: TurnItem): TurnItem {
-  const item: TurnItem = { ...earlier, ...step, id: earlier.id };
+  const item: TurnItem = { ...earlier, ...step, id: earlier.id, type: earlier.type };
   const isLate = finished.has(earlier.status) && !finished.has(step.status);
   if (earlier.status !== "declined" && !earlier.questions && !isLate) return item;
   return { ...item, ...earlier };

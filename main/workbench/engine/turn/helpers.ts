@@ -73,6 +73,9 @@ export class Helpers {
     return owner === undefined ? undefined : this.#byConversation.get(owner)?.item.id;
   };
 
+  readonly wasStopped = (callId: string): boolean =>
+    this.statusOf(this.ownerOf(callId) ?? "") === "interrupted";
+
   /** The call is about to start a helper. */
   expect(callId: string, task: string): void {
     this.#expected.set(callId, task);

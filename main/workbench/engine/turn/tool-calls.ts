@@ -13,6 +13,8 @@ export interface ToolCallsOptions {
   tell: (happening: TurnHappening) => void;
   /** The item of the helper that made the call; nothing for the chat's own agent. */
   holderOf: (callId: string) => string | undefined;
+  /** Whether the helper that made the call was stopped. */
+  wasStopped: (callId: string) => boolean;
   /** The helper that the call has started. */
   startedBy: (callId: string) => TurnItem | undefined;
   /** What the engine has written down for itself at these paths, if nothing else lies there. */
@@ -107,12 +109,17 @@ export class ToolCalls {
 
   /** Ends what the engine left open. */
   close(status: "interrupted" | "failed"): void {
-    const { turnId } = this.#options.place;
+    const { place, holderOf, wasStopped, tell } = this.#options;
     for (const [callId, { type, status: last }] of this.#shown) {
       if (hasFinished(last)) continue;
-      const holder = this.#options.holderOf(callId);
-      const item = { id: toolItemId(turnId, callId), type, status, error: unfinished };
-      this.#options.tell({ type: "item", item, ...(holder !== undefined && { in: holder }) });
+      const holder = holderOf(callId);
+      const item = {
+        id: toolItemId(place.turnId, callId),
+        type,
+        status: wasStopped(callId) ? "interrupted" : status,
+        error: unfinished,
+      };
+      tell({ type: "item", item, ...(holder !== undefined && { in: holder }) });
     }
   }
 }

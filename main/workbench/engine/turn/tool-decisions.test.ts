@@ -63,6 +63,7 @@ async function decide(tool: string, args: object, turn: Turn) {
       place,
       tell,
       holderOf: helpers.holderOf,
+      wasStopped: helpers.wasStopped,
       startedBy: helpers.startedBy,
     }),
     helpers,
