@@ -41,6 +41,8 @@ export const otaManifest = z.strictObject({
   archiveUrl: z.url(),
   archiveSize: z.int().check(z.minimum(1)),
   archiveSha256: digest,
+  /** Of the files in it, with their names: whoever has them unpacked need not unpack it again to prove them. */
+  filesSha256: digest,
   /** How many of a hundred computers take them. */
   rolloutPercentage: z.int().check(z.minimum(0), z.maximum(100)),
   signatureEd25519: z.string(),

@@ -56,7 +56,7 @@ function headerOf(path: string, size: number): Buffer {
 export async function unpackPages(archive: Buffer): Promise<PageFileSet> {
   const files = new Map<string, Buffer>();
   const names = new Set<string>();
-  // In one piece, since each hand-over costs the start of the program more than its bytes.
+  // In one piece, since each hand-over costs more than its bytes.
   const tar = await unzip(archive, { maxOutputLength: mostUnpacked, chunkSize: 4 * 1024 * 1024 });
   const pieces = Readable.from([tar], { objectMode: true }) as AsyncIterable<Buffer>;
   for await (const { path, kind, content } of tarEntries(pieces, () => {})) {

@@ -1,6 +1,6 @@
-import { constants, existsSync, lstatSync, readFileSync, realpathSync } from "node:fs";
-import { mkdir, mkdtemp, open, readdir, rename, rm } from "node:fs/promises";
-import { dirname, join, relative, sep } from "node:path";
+import { constants, existsSync, lstatSync, realpathSync } from "node:fs";
+import { mkdir, mkdtemp, open, rename, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import {
   checkUiVersion,
   MAX_UI_ARCHIVE,
@@ -8,10 +8,10 @@ import {
   supportsBridge,
 } from "@zundra/protocol/ui-bundle";
 import { readCheckedFile } from "@zundra/system/read-file";
-import { mapInSteps } from "@zundra/system/steps";
 import { sha256 } from "@zundra/system/sha256";
 import type { PageBundle } from "../../../windows/page-loader.ts";
-import { type PageFileSet, unpackPages } from "./archive.ts";
+import { unpackPages } from "./archive.ts";
+import { digestOfFolder, digestOfPages } from "./pages-digest.ts";
 import { type ReleaseSource, verifyManifest } from "./release.ts";
 
 export const longestManifest = 16 * 1024;
@@ -31,40 +31,52 @@ export class InstalledPages {
     return join(this.#root, checkUiVersion(version), "renderer");
   }
 
-  /** Gives pages that are to the last byte what our key has signed, with their archive. Fails for all others. */
-  async checked(version: string): Promise<{ bundle: PageBundle; archive: Buffer }> {
+  /** Gives pages that are to the last byte what our key has signed. Fails for all others. */
+  async checked(version: string): Promise<PageBundle> {
+    const manifest = this.#manifestOf(version);
+    const pages = this.folderOf(version);
+    // The start of the program waits for it, so the archive stays packed.
+    if ((await digestOfFolder(pages)) !== manifest.filesSha256) {
+      throw new Error("Installed UI files differ from the signed release");
+    }
+    const assistantPath = join(pages, "assistant.html");
+    return {
+      path: join(pages, "index.html"),
+      version,
+      ...(existsSync(assistantPath) && { assistantPath }),
+    };
+  }
+
+  /** Gives the archive that a version came in. */
+  archiveOf(version: string): Buffer {
+    const archive = this.#read(version, "bundle.tar.gz", MAX_UI_ARCHIVE);
+    if (isArchiveOf(this.#manifestOf(version), archive)) return archive;
+    throw new Error("Installed UI integrity failed");
+  }
+
+  #manifestOf(version: string): OtaManifest {
+    const text = this.#read(version, "manifest.json", longestManifest).toString();
+    const manifest = verifyManifest(JSON.parse(text), this.#source);
+    if (manifest.bundleVersion !== version || !supportsBridge(manifest)) {
+      throw new Error("Incompatible installed UI");
+    }
+    return manifest;
+  }
+
+  #read(version: string, name: string, maximumBytes: number): Buffer {
     const folder = join(this.#root, checkUiVersion(version));
     if (!lstatSync(folder).isDirectory() || realpathSync(folder) !== folder) {
       throw new Error("Invalid installed UI bundle");
     }
-    const read = (name: string, maximumBytes: number) =>
-      readCheckedFile(join(folder, name), { maximumBytes, ownerOnly: true }).bytes;
-    const manifest = verifyManifest(
-      JSON.parse(read("manifest.json", longestManifest).toString()),
-      this.#source,
-    );
-    if (manifest.bundleVersion !== version || !supportsBridge(manifest)) {
-      throw new Error("Incompatible installed UI");
-    }
-    const archive = read("bundle.tar.gz", MAX_UI_ARCHIVE);
-    if (!isArchiveOf(manifest, archive)) throw new Error("Installed UI integrity failed");
-    const files = await unpackPages(archive);
-    const pages = this.folderOf(version);
-    if (!(await holdsExactly(pages, files))) {
-      throw new Error("Installed UI files differ from the signed release");
-    }
-    const assistant = "assistant.html";
-    const bundle = {
-      path: join(pages, "index.html"),
-      version,
-      ...(files.has(assistant) && { assistantPath: join(pages, assistant) }),
-    };
-    return { bundle, archive };
+    return readCheckedFile(join(folder, name), { maximumBytes, ownerOnly: true }).bytes;
   }
 
   /** Puts a version in place in one step. It is on the disk for good when this settles. */
   async install(manifest: OtaManifest, archive: Buffer): Promise<void> {
     const files = await unpackPages(archive);
+    if (digestOfPages(files) !== manifest.filesSha256) {
+      throw new Error("UI archive integrity rejected");
+    }
     const staging = await mkdtemp(join(this.#root, ".stage-"));
     try {
       const pages = join(staging, "renderer");
@@ -84,8 +96,8 @@ export class InstalledPages {
       const { bundleVersion } = manifest;
       const place = join(this.#root, bundleVersion);
       if (existsSync(place)) {
-        const installed = await this.checked(bundleVersion);
-        if (sha256(installed.archive) !== manifest.archiveSha256) {
+        await this.checked(bundleVersion);
+        if (!isArchiveOf(manifest, this.archiveOf(bundleVersion))) {
           throw new Error("Conflicting UI release version");
         }
       } else {
@@ -120,18 +132,4 @@ async function syncFolder(path: string): Promise<void> {
   } finally {
     await folder.close();
   }
-}
-
-/** Whether a folder has these files and nothing else, links included. */
-async function holdsExactly(folder: string, files: PageFileSet): Promise<boolean> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
-  const found = entries.filter((entry) => !entry.isDirectory());
-  if (found.length !== files.size) return false;
-  // One after the other, in steps: side by side they would take three times as long.
-  const same = await mapInSteps(found, (entry) => {
-    const path = join(entry.parentPath, entry.name);
-    const expected = files.get(relative(folder, path).replaceAll(sep, "/"));
-    return expected !== undefined && entry.isFile() && expected.equals(readFileSync(path));
-  });
-  return same.every(Boolean);
 }

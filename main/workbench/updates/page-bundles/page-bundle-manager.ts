@@ -195,7 +195,7 @@ export class PageBundleManager implements PageBundles {
         continue;
       }
       try {
-        const { bundle } = await this.#installed.checked(version);
+        const bundle = await this.#installed.checked(version);
         if (trial?.process !== this.#run) {
           this.#state.save(withTrial(this.#state.read(), version, this.#run, Date.now()));
         }
@@ -229,10 +229,7 @@ export class PageBundleManager implements PageBundles {
     if (bucketOf(state.device) >= manifest.rolloutPercentage) return { status: "rollout", version };
 
     const { confirmed } = state;
-    const base =
-      confirmed === undefined
-        ? undefined
-        : async () => (await this.#installed.checked(confirmed)).archive;
+    const base = confirmed === undefined ? undefined : () => this.#installed.archiveOf(confirmed);
     const { archive, ...counts } = await host.archive(manifest, base);
     await this.#installed.install(manifest, archive);
     return this.#inTurn(() => {

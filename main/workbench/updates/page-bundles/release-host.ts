@@ -41,13 +41,10 @@ export class ReleaseHost {
   }
 
   /** `base` gives an older archive whose blocks can be used again. */
-  async archive(
-    manifest: OtaManifest,
-    base: (() => Promise<Buffer>) | undefined,
-  ): Promise<Download> {
+  async archive(manifest: OtaManifest, base: (() => Buffer) | undefined): Promise<Download> {
     if (base) {
       try {
-        const download = await this.#changes(manifest, await base());
+        const download = await this.#changes(manifest, base());
         if (download && isArchiveOf(manifest, download.archive)) return download;
       } catch {
         // Whatever is wrong with the parts, the whole may be good.

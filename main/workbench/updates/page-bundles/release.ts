@@ -10,6 +10,7 @@ import {
 import { sha256 } from "@zundra/system/sha256";
 import { type PageFileSet, packPages } from "./archive.ts";
 import { contentBlocks, fixedBlocks } from "./blocks.ts";
+import { digestOfPages } from "./pages-digest.ts";
 
 /** Whose pages are taken, and from where. */
 export interface ReleaseSource {
@@ -72,6 +73,7 @@ export function makeRelease(files: PageFileSet, release: NewRelease): Map<string
     archiveUrl: release.origin + path,
     archiveSize: archive.length,
     archiveSha256,
+    filesSha256: digestOfPages(files),
     rolloutPercentage: release.rollout,
     signatureEd25519: "",
   };
