@@ -16,6 +16,7 @@ test.each([
   ["interrupted", null],
   ["spawn E2BIG", "Couldn’t complete this request"],
   [{ code: "storage_quota_exceeded" }, t("storage.quotaExceeded")],
+  ["Sensitive credential files are excluded from x", t("local.attach.credentials")],
   ["Error: [zundra:project-delete-busy]", t("deleteProject.busy")],
   ["[zundra:git-conflict]", t("branch.error.conflict")],
   [{ userFacing: true, message: "Pick a folder." }, "Pick a folder."],

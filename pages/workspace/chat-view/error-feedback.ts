@@ -36,6 +36,7 @@ function ownErrorText(error: unknown, t: Translate): string | undefined {
   if (isAbout("storage_quota_exceeded")) return t("storage.quotaExceeded");
   if (isAbout("storage_file_reclaimed")) return t("storage.fileReclaimed");
 
+  if (isAbout("Sensitive credential files")) return t("local.attach.credentials");
   const [, deletion, git] = ownMarker.exec(message) ?? [];
   if (deletion) return t(`deleteProject.${deletion}`);
   if (git) return t(`branch.error.${git}`);

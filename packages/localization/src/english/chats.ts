@@ -84,6 +84,7 @@ export const chats: LanguageCatalog = {
   "drafts.attachmentsUnavailable":
     "Some attached files were moved or can’t be accessed. Remove or reattach them before sending.",
   "drafts.attachmentMissing": "Unavailable attachment — remove or select again",
+  "local.attach.credentials": "Sensitive credential files are excluded from reference attachments.",
   "local.draft.files": "Draft only partly saved. Files: {saved} of {count}",
   "local.draft.characters": "Draft only partly saved. Characters: {saved} of {count}",
 
