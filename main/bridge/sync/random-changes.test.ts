@@ -2,7 +2,8 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } fr
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { BridgeError } from "../context.ts";
-import { type Device, devicesForTests } from "./devices-for-tests.ts";
+import type { Device } from "./device-for-tests.ts";
+import { devicesForTests } from "./devices-for-tests.ts";
 
 const all = devicesForTests();
 

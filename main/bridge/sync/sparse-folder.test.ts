@@ -2,7 +2,8 @@ import { randomUUID } from "node:crypto";
 import { mkdirSync, rmSync } from "node:fs";
 import { expect, test } from "vitest";
 import { authorizeMount } from "../mount-admission.ts";
-import { type Device, devicesForTests } from "./devices-for-tests.ts";
+import type { Device } from "./device-for-tests.ts";
+import { devicesForTests } from "./devices-for-tests.ts";
 
 const all = devicesForTests();
 

@@ -1,7 +1,8 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { type Device, devicesForTests } from "./devices-for-tests.ts";
+import type { Device } from "./device-for-tests.ts";
+import { devicesForTests } from "./devices-for-tests.ts";
 
 const all = devicesForTests();
 

@@ -1,10 +1,20 @@
-import { lstatSync, mkdirSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  constants,
+  copyFileSync,
+  lstatSync,
+  mkdirSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { ManifestEntry } from "@zundra/protocol/manifest";
 import { sha256 } from "@zundra/system/sha256";
 import { BridgeError, type MountGrant } from "../../context.ts";
 import type { Commit } from "../../worker/commit.ts";
+import { isGitFolder } from "../../served-names.ts";
 import { isDatabase } from "../../worker/file-reads.ts";
 import { inParent } from "../../worker/mount-folders.ts";
 import { syncApply } from "../../worker/sync-apply.ts";
@@ -50,6 +60,10 @@ export function changeEntry(
   { before, after, staged }: { before?: FolderEntry; after?: FolderEntry; staged?: string },
   name = sha256(path),
 ): void {
+  if (isNew && staged !== undefined && after) {
+    putNewFile(mount, path, staged, after.mode);
+    return;
+  }
   if (!isNew && isOpenDatabase(mount, path)) throw new BridgeError("conflict");
   if (!isNew) mkdirSync(backups, { recursive: true, mode: 0o700 });
   const backup = join(
@@ -61,6 +75,16 @@ export function changeEntry(
   if (isNew) return;
   const kept = JSON.stringify({ path, before: before ?? null, after: after ?? null });
   writeFileSync(`${backup}.json`, kept, { flag: "wx", mode: 0o600 });
+}
+
+/** In a folder that nobody sees yet, it doesn't matter whether a file is whole at each moment. */
+function putNewFile(mount: MountGrant, path: string, staged: string, mode: number): void {
+  if (path.split("/").some(isGitFolder)) throw new BridgeError("scope");
+  const put = (name: string) => {
+    copyFileSync(staged, name, constants.COPYFILE_EXCL);
+    chmodSync(name, mode);
+  };
+  inParent(mount, path, put, { create: true, secrets: true });
 }
 
 /** A program's log beside it would be played into whatever takes the database's place. */

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { lstatSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
@@ -43,13 +44,13 @@ export async function checkOut(copy: NewCopy): Promise<CheckedOut> {
     throw new BridgeError("workspace_sync_incomplete");
   }
   const hidden = `.zundra-checkout-${randomUUID()}`;
-  const place = join(parent.root, hidden);
+  const hiddenPath = join(parent.root, hidden);
   inRoot(parent, () => mkdirSync(hidden));
   let isDone = false;
   try {
     const mount: MountGrant = {
-      root: place,
-      identity: fileIdentity(lstatSync(place)),
+      root: hiddenPath,
+      identity: fileIdentity(lstatSync(hiddenPath)),
       policy: "cloud",
     };
     const cloud = contentOf(placed, { ...head, manifest });
@@ -74,6 +75,9 @@ export async function checkOut(copy: NewCopy): Promise<CheckedOut> {
       },
     );
     if (!isWhole) throw new BridgeError("checkout_destination_changed");
+    // At once for all files: one by one would take minutes.
+    const place = process.platform === "linux" ? ["-f", mount.root] : [];
+    if (process.platform !== "win32") spawnSync("sync", place, { stdio: "ignore" });
     await restoreHistory(mount, manifest, cloud);
     const history = historyOf(mount);
     if (isTaken()) throw new BridgeError("checkout_destination_changed");
@@ -82,6 +86,6 @@ export async function checkOut(copy: NewCopy): Promise<CheckedOut> {
     state.agree({ base: head.revision, entries: manifest.entries, history });
     return { root: join(parent.root, name), identity: mount.identity, base: head.revision };
   } finally {
-    if (!isDone) rmSync(place, { recursive: true, force: true });
+    if (!isDone) rmSync(hiddenPath, { recursive: true, force: true });
   }
 }

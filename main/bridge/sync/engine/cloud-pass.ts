@@ -59,7 +59,7 @@ export const workspacePath = ({ workspaceId }: Pick<SyncedFolder, "workspaceId">
 
 const headSchema = z.object({
   revision: z.nullish(recordIdSchema),
-  manifest: z.nullish(casManifest),
+  manifest: z.nullish(z.unknown()),
   sourcePackUrls: z.nullish(z.record(z.string(), z.string())),
 });
 
@@ -75,11 +75,19 @@ export interface CloudHead {
 export async function readHead(folder: SyncedFolder, revision?: string): Promise<CloudHead> {
   const place = revision === undefined ? "manifest" : `manifest/${revision}`;
   const answer = await folder.service.api(`${workspacePath(folder)}/${place}?packs=1`);
-  const { manifest, sourcePackUrls, ...head } = headSchema.parse(answer);
+  const { manifest: given, sourcePackUrls, ...head } = headSchema.parse(answer);
+  const { state } = folder;
+  const isKnown = head.revision != null && state.head?.revision === head.revision;
+  // To check a long one takes longer than everything else.
+  const check = () => (given == null ? undefined : casManifest.parse(given));
+  const manifest = isKnown ? state.head?.manifest : check();
   if (manifest && manifest.workspaceId !== folder.workspaceId) throw new BridgeError("scope");
+  if (revision === undefined && head.revision && manifest) {
+    state.head = { revision: head.revision, manifest };
+  }
   return {
     revision: head.revision ?? null,
-    manifest: manifest ?? undefined,
+    manifest,
     packUrls: sourcePackUrls ?? {},
     hasPacks: sourcePackUrls != null,
   };
@@ -146,7 +154,7 @@ async function syncOnce(
     return undefined;
   }
   try {
-    return await propose(folder, head, agreement, snapshot);
+    return await propose(folder, head, snapshot);
   } catch (error) {
     const code = error instanceof BridgeError ? error.code : undefined;
     // Somebody was quicker, here or elsewhere.
@@ -166,15 +174,16 @@ async function findAgreement(
     const { manifest } = await readHead(folder, folder.base);
     return manifest && { base: folder.base, entries: manifest.entries };
   }
-  if (!known?.proposed || known.base === head.revision) return known;
-  const { proposed: revision, ...older } = known;
+  const revision = folder.state.proposed;
+  if (revision === undefined || known?.base === head.revision) return known;
   try {
     const { manifest } = await readHead(folder, revision);
-    if (!manifest) return older;
-    return { base: revision, entries: manifest.entries, history: known.history };
+    return manifest
+      ? { base: revision, entries: manifest.entries, history: known?.history }
+      : known;
   } catch (error) {
     const isLost = error instanceof BridgeError && /not_found|404/.test(error.code);
-    if (isLost) return older;
+    if (isLost) return known;
     throw error;
   }
 }
@@ -296,7 +305,6 @@ function baseReader(
 async function propose(
   folder: SyncedFolder,
   head: CloudHead,
-  agreement: Agreement | undefined,
   snapshot: FolderSnapshot,
 ): Promise<PassResult> {
   const { mount, workspaceId, staging, state, service } = folder;
@@ -336,10 +344,11 @@ async function propose(
   const send = sendFrom(service, objects, content);
   const uploaded = await uploadCloudSource(first, () => plan(prepared), send, service.now);
   const { revision } = first;
-  state.agree({ ...(agreement ?? { base: null, entries: [] }), proposed: revision });
+  state.propose(revision);
   const body = { revision, manifest: document };
   await service.api(`${path}/manifest/commit?packs=1`, "POST", body);
   state.agree({ base: revision, entries: document.entries, history });
+  state.head = { revision, manifest: document };
   return {
     base: revision,
     entries: document.entries.length,

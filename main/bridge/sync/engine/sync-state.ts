@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { ManifestEntry } from "@zundra/protocol/manifest";
+import { type CasManifest, ManifestEntry } from "@zundra/protocol/manifest";
 import { recordIdSchema } from "@zundra/protocol/schemas";
 import { replaceFile } from "@zundra/system/replace-file";
 import * as z from "zod/mini";
@@ -19,8 +19,6 @@ export interface Agreement {
   branchOverlays?: Record<string, string> | undefined;
   /** The entries are those of this commit of the folder's own repository. */
   gitBaseline?: string | undefined;
-  /** A revision that was proposed and may have become the cloud's, though nobody heard of it. */
-  proposed?: string | undefined;
   /** Texts of both sides that are being put together: what the file then holds, and what the cloud had. */
   merging?: { sha256: string; cloud: ManifestEntry }[] | undefined;
 }
@@ -37,15 +35,22 @@ const agreementFile = z.object({
   gitIdentity: z.optional(z.string()),
   branchOverlays: z.optional(z.record(z.string(), z.string())),
   gitBaseline: z.optional(z.string()),
-  proposed: z.optional(recordIdSchema),
   merging: z.optional(z.array(z.object({ sha256: z.string(), cloud: ManifestEntry }))),
 });
 
+/** It takes less time to read these again than to write the whole list. */
+const fewFiles = 100;
+
 /** Keeps what is known of a folder from one pass to the next, in private files of its own. */
 export class SyncState {
+  /** The newest revision that was checked. */
+  head: { revision: string; manifest: CasManifest } | undefined;
   readonly #folder: string;
   #agreement: Agreement | undefined;
   #known: ReadonlyMap<string, KnownContent> | undefined;
+  /** The stamps that are in the file. */
+  #written = new Map<string, string>();
+  #unwritten = 0;
 
   /** `folder` belongs to this workspace alone. */
   constructor(folder: string) {
@@ -61,23 +66,40 @@ export class SyncState {
   agree(agreement: Agreement): void {
     this.#write("agreed.json", agreement);
     this.#agreement = agreement;
+    rmSync(this.#place("proposed.json"), { force: true });
+  }
+
+  /** A revision that may have become the cloud's, though its answer was lost. */
+  get proposed(): string | undefined {
+    return readJson(this.#place("proposed.json"), (value) => recordIdSchema.parse(value));
+  }
+
+  propose(revision: string): void {
+    this.#write("proposed.json", revision);
   }
 
   /** Only spares us reading files again. */
   get known(): ReadonlyMap<string, KnownContent> {
-    this.#known ??= new Map(
-      readJson(this.#place("known.json"), (value) => value as [string, KnownContent][]) ?? [],
-    );
+    if (!this.#known) {
+      const kept = readJson(
+        this.#place("known.json"),
+        (value) => value as [string, KnownContent][],
+      );
+      this.#known = new Map(kept);
+      this.#written = new Map(kept?.map(([path, { stamp }]) => [path, stamp]));
+    }
     return this.#known;
   }
 
   remember(known: ReadonlyMap<string, KnownContent>): void {
-    const before = this.known;
-    const isSame =
-      before.size === known.size &&
-      [...known].every(([path, { stamp }]) => before.get(path)?.stamp === stamp);
     this.#known = known;
-    if (!isSame) this.#write("known.json", [...known]);
+    for (const [path, { stamp }] of known) {
+      if (this.#written.get(path) !== stamp) this.#unwritten += 1;
+    }
+    if (this.#unwritten <= fewFiles) return;
+    this.#unwritten = 0;
+    this.#written = new Map(Array.from(known, ([path, { stamp }]) => [path, stamp]));
+    this.#write("known.json", [...known]);
   }
 
   forget(): void {
