@@ -34,6 +34,10 @@ const said = ({
   turns: readonly { items: readonly { text?: string | undefined }[] }[];
 }) => turns.map(({ items }) => items[0]?.text);
 
+const shared = () => all.ada.drafts.cells.flatMap(({ entry }) => entry?.draft || []);
+const listed = async ({ pages }: CloudComputer) =>
+  ((await pages[0]!.api.drafts?.list?.()) ?? []).map(({ text }) => text);
+
 function begin(chance: Chance): Trial {
   const { chats, queues } = all.ada;
   const computers = [new CloudComputer(all.service), new CloudComputer(all.service)];
@@ -48,11 +52,14 @@ function begin(chance: Chance): Trial {
       const store = computer.pages[0]?.store ?? (await computer.open("chat"));
       void Promise.resolve(work(store, computer)).catch(() => undefined);
     };
-  const write = inPage((store) => {
+  const writeMore = (store: WorkspaceController) => {
     // What is still in the composer goes with it.
     const text = `Text ${written.length}.`;
     written.push(text);
     store.composer.setDraft([store.getSnapshot().draft, text].filter(Boolean).join("\n"));
+  };
+  const write = inPage((store) => {
+    writeMore(store);
     return store.sending.send();
   });
   const atWork = (act: (chatId: string) => unknown) => () => {
@@ -68,6 +75,7 @@ function begin(chance: Chance): Trial {
     [
       ...chats.list.all.flatMap((chat) => said(chat.document)),
       ...chats.list.all.map(({ id }) => JSON.stringify(queues.state(id))),
+      ...all.ada.drafts.cells.map(({ entry }) => entry?.draft),
       ...computers.flatMap(({ program, main }) => program.draftsOf(main).map(({ draft }) => draft)),
     ].join("\n");
 
@@ -79,12 +87,12 @@ function begin(chance: Chance): Trial {
     }
   };
   /** Everything goes on until it is so. */
-  const eventually = async (check: () => void) => {
+  const eventually = async (check: () => unknown) => {
     for (let round = 0; ; round += 1) {
       for (const { id, running } of chats.list.all) if (running) chats.end(id);
       await pass(2000);
       try {
-        check();
+        await check();
         return;
       } catch (error) {
         if (round === 200) throw error;
@@ -95,6 +103,7 @@ function begin(chance: Chance): Trial {
     steps: {
       write,
       "write again": write,
+      "begin to write": inPage(writeMore),
       select: inPage((store) => store.chats.selectChat("chat")),
       "begin a chat": inPage((store) => store.chats.newChat()),
       "lose the network": inPage((_store, computer) => computer.setOnline(false)),
@@ -113,13 +122,20 @@ function begin(chance: Chance): Trial {
         const now = places();
         expect(written.filter((text) => !now.includes(text))).toEqual([]);
       });
+      // What is being written stays as it is until the user has left it.
+      for (const { pages } of computers) pages[0]!.store.chats.newChat();
+      await eventually(async () => {
+        const expected = new Set(shared());
+        for (const each of computers) expect(new Set(await listed(each))).toEqual(expected);
+      });
       for (const { pages } of computers) await pages[0]!.store.chats.selectChat("chat");
       await eventually(() => {
         const used = chats.list.all.filter(({ document }) => document.turns.length > 0);
         const ids = new Set(["chat", ...used.map(({ id }) => id)]);
         for (const { pages } of computers) {
-          const { chat, chats: rows } = pages[0]!.store.getSnapshot();
+          const { chat, chats: rows, queueState } = pages[0]!.store.getSnapshot();
           expect(said(chat!)).toEqual(said(chats.get("chat").document));
+          expect(queueState?.items ?? []).toMatchObject(queues.state("chat").items);
           expect(new Set(rows.map(({ id }) => id))).toEqual(ids);
         }
       });

@@ -1,5 +1,5 @@
 import type { DraftEntry } from "@zundra/protocol/records/drafts";
-import { belongsToChat, type DraftCell, messageOf } from "./draft-cells.ts";
+import { belongsToChat, type DraftCell, isOnItsWay, messageOf } from "./draft-cells.ts";
 
 /** The last state of a draft in which this window and the service agreed. */
 export interface Agreed {
@@ -47,8 +47,7 @@ export function compareDrafts({ drafts, cells, currentKey, ...before }: Compared
 
   for (const key of new Set([...drafts.keys(), ...Object.keys(known), ...chatCells.keys()])) {
     const draft = drafts.get(key);
-    // It is on its way into a chat. If it doesn't get there, it becomes a draft again.
-    if (draft?.pending) continue;
+    if (draft && isOnItsWay(draft)) continue;
     const last = known[key];
     const cell = (last && byId.get(last.id)) ?? chatCells.get(key);
     const message = messageOf(draft);
@@ -105,7 +104,7 @@ function placeOf(
   drafts: ReadonlyMap<string, DraftEntry>,
 ): string | undefined {
   for (const [key, draft] of drafts) {
-    const isFree = !known[key] && !draft.pending && !belongsToChat(draft);
+    const isFree = !known[key] && !isOnItsWay(draft) && !belongsToChat(draft);
     if (isFree && messageOf(draft) === message) return key;
   }
   return undefined;

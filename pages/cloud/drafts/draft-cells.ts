@@ -89,6 +89,10 @@ export function messageOf(entry: DraftEntry | null | undefined): string {
   return isEmpty ? "" : JSON.stringify([entry.draft, files]);
 }
 
+/** If it doesn't get into its chat, it becomes a draft again. */
+export const isOnItsWay = ({ key, pending }: DraftEntry): boolean =>
+  pending === true && key.includes(":pending-");
+
 const isRecovered = (key: string) => key.includes(":recovered-");
 
 /** The draft of a chat has one place, on whichever device it is written. */
