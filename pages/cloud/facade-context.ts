@@ -49,6 +49,8 @@ export interface FacadeContext {
   readonly signedIn: () => CloudAccount | undefined;
   /** Calls `begin` for each account that signs in; what belongs to it ends with `onEnd`. */
   readonly onAccount: (begin: (account: CloudAccount) => void) => void;
+  /** The sign-out waits for this work for a moment. */
+  readonly beforeSignOut: (work: () => Promise<void>) => void;
   /** Is called once, when the page ends. */
   readonly onDispose: (end: () => void) => void;
 

@@ -10,6 +10,7 @@ import { goalsGroup } from "./chats/goals-group.ts";
 import { schedulesGroup } from "./chats/schedules-group.ts";
 import { firstPaint } from "./chats/first-paint.ts";
 import { draftsGroup } from "./drafts/drafts-group.ts";
+import { devicesGroup } from "./devices/devices-group.ts";
 import { deviceIdOf } from "./device-id.ts";
 import type { FacadeContext, FacadeGroups } from "./facade-context.ts";
 import { relayHostNews } from "./host-news.ts";
@@ -53,6 +54,7 @@ const groups: readonly FacadeGroups[] = [
   settingsGroups,
   queueGroup,
   draftsGroup,
+  devicesGroup,
   projectsGroup,
   searchGroup,
   goalsGroup,
@@ -82,6 +84,7 @@ export function createCloudWorkspaceApi(options: CloudWorkspaceOptions): Workspa
 
   const listeners = new Set<(event: WorkspaceEvent) => void>();
   const disposers: (() => void)[] = [];
+  const beforeSignOut: (() => Promise<void>)[] = [];
   const accounts = new Accounts({
     chatId: pageChat,
     connect: (uid) =>
@@ -111,6 +114,7 @@ export function createCloudWorkspaceApi(options: CloudWorkspaceOptions): Workspa
     signedIn: accounts.signedIn,
     onAccount: accounts.onAccount,
     onDispose: (end: () => void) => void disposers.push(end),
+    beforeSignOut: (work: () => Promise<void>) => void beforeSignOut.push(work),
     emit,
     synced: (source: string) => emit({ type: "workspace-sync-state", source, state: "synced" }),
     unavailable: (source: string, message: string) =>
@@ -148,7 +152,12 @@ export function createCloudWorkspaceApi(options: CloudWorkspaceOptions): Workspa
   const served = groups.map((group) => group(context));
 
   // Everything that begins with an account is there: now somebody may be signed in.
-  const identity = new Identity({ identity: signIn, accounts, ready: () => pageSettings.ready });
+  const identity = new Identity({
+    identity: signIn,
+    accounts,
+    ready: () => pageSettings.ready,
+    beforeSignOut,
+  });
   configuration.onRead(({ settings }, { uid }) =>
     identity.adoptEntitlements(settings.entitlements, uid),
   );
@@ -169,10 +178,6 @@ export function createCloudWorkspaceApi(options: CloudWorkspaceOptions): Workspa
           return () => void listeners.delete(own);
         },
       }),
-      cloudDevices: {
-        deviceId: common.deviceId,
-        presence: (presence) => accounts.signedIn()?.client.stream.reportPresence(presence),
-      },
       dispose: () => {
         listeners.clear();
         for (const end of disposers.splice(0)) end();

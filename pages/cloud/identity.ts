@@ -13,7 +13,12 @@ interface IdentityOptions {
   accounts: Pick<Accounts, "switchTo" | "signedIn">;
   /** Resolves when what the page remembers for the account is there. */
   ready: () => Promise<void>;
+  /** What is still to be done for the account. */
+  beforeSignOut: readonly (() => Promise<void>)[];
 }
+
+/** So long the sign-out waits, in milliseconds: whoever leaves mustn't be held back. */
+const farewell = 3000;
 
 /** Tells the page who is signed in, once all that belongs to them can be used. */
 export class Identity {
@@ -35,6 +40,7 @@ export class Identity {
   }
 
   get group(): IdentityGroup {
+    const { signOut } = this.#options.identity;
     return {
       ...this.#options.identity,
       status: () => {
@@ -42,12 +48,28 @@ export class Identity {
         this.#first = undefined;
         return asked;
       },
+      ...(signOut && {
+        signOut: async () => {
+          await this.#finish();
+          return signOut();
+        },
+      }),
       onChange: (listener) => {
         const own: Listener = (state) => listener(state);
         this.#listeners.add(own);
         return () => void this.#listeners.delete(own);
       },
     };
+  }
+
+  async #finish(): Promise<void> {
+    const works = this.#options.beforeSignOut.map((work) => work());
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const patience = new Promise((over) => {
+      timer = setTimeout(over, farewell);
+    });
+    await Promise.race([Promise.allSettled(works), patience]);
+    clearTimeout(timer);
   }
 
   /** The page knows who is signed in. */

@@ -135,7 +135,8 @@ function begin(chance: Chance): Trial {
         for (const { pages } of computers) {
           const { chat, chats: rows, queueState } = pages[0]!.store.getSnapshot();
           expect(said(chat!)).toEqual(said(chats.get("chat").document));
-          expect(queueState?.items ?? []).toMatchObject(queues.state("chat").items);
+          const { items: waiting } = queues.state("chat") as { items: object[] };
+          expect(queueState?.items ?? []).toMatchObject(waiting);
           expect(new Set(rows.map(({ id }) => id))).toEqual(ids);
         }
       });

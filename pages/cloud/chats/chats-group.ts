@@ -250,6 +250,7 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
 
     async queueForWake(chatId, text, attachments, requiresBrowser = false, options = {}) {
       const { deviceId: owner, requiredCapability, sourceTurnId } = options;
+      await account().client.outbox.ensureCreated(chatId);
       const submission = await submissionFor(chatId, text, attachments);
       const { customAgent: _own, ...selection } = submission.selection;
       return request(`${pathOf(chatId)}/wake-queue`, "POST", {

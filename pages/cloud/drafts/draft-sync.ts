@@ -57,6 +57,7 @@ interface DraftSyncOptions {
 export class DraftSync {
   readonly #options: DraftSyncOptions;
   #cells: readonly DraftCell[] | undefined;
+  #last: Promise<unknown> = Promise.resolve();
 
   constructor(options: DraftSyncOptions) {
     this.#options = options;
@@ -70,20 +71,23 @@ export class DraftSync {
   }
 
   /** The user goes on here with a draft from elsewhere. */
-  async adopt(key: string, { id, updatedAt, entry }: DraftCell): Promise<void> {
+  adopt(key: string, { id, updatedAt, entry }: DraftCell): Promise<void> {
     const { account, origin } = this.#options;
-    const cache = await account.client.cache;
-    await cache.mutateMetadata<Records>(recordsName, {}, (stored) => {
-      const record = stored[origin] ?? { at: 0, agreed: {}, waiting: [] };
-      const agreed = { ...record.agreed, [key]: { id, updatedAt, message: messageOf(entry) } };
-      stored[origin] = { ...record, agreed };
+    return this.#inTurn(async () => {
+      const cache = await account.client.cache;
+      await cache.mutateMetadata<Records>(recordsName, {}, (stored) => {
+        const record = stored[origin] ?? { at: 0, agreed: {}, waiting: [] };
+        const agreed = { ...record.agreed, [key]: { id, updatedAt, message: messageOf(entry) } };
+        stored[origin] = { ...record, agreed };
+      });
+      account.ensureCurrent();
     });
-    account.ensureCurrent();
   }
 
   /** Keeps what the service doesn't have yet, so that another window can send it when this one has gone. */
   async keep(): Promise<void> {
-    await this.#compare(await this.cells());
+    const cells = await this.cells();
+    await this.#inTurn(() => this.#compare(cells));
   }
 
   async run(): Promise<void> {
@@ -98,6 +102,13 @@ export class DraftSync {
       await this.#settle(batch, cells);
     }
     if (refused.size > 0) throw tooLarge("Draft exceeds synchronization request limit");
+  }
+
+  /** What is agreed is read, changed and written by one at a time. */
+  #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const done = this.#last.then(work);
+    this.#last = done.catch(() => undefined);
+    return done;
   }
 
   async #take(answer: unknown): Promise<readonly DraftCell[]> {
@@ -146,7 +157,7 @@ export class DraftSync {
   }
 
   async #nextBatch(cells: readonly DraftCell[], refused: Set<string>) {
-    const records = await this.#compare(cells);
+    const records = await this.#inTurn(() => this.#compare(cells));
     const { origin: own } = this.#options;
     for (const [origin, { at, waiting }] of Object.entries(records)) {
       if (origin !== own && Date.now() - at < abandonedAfter) continue;

@@ -103,9 +103,7 @@ test("what is too large for the service is told, and holds up nothing else", asy
   store.composer.setDraft("Dear Ben");
   await soon(() => expect(shared()).toEqual(["Dear Ben"]));
   await soon(() => expect(told.at(-1)).toMatchObject({ state: "unavailable" }));
-  expect(store.syncHealth.issues).toMatchObject([
-    { source: "drafts", message: "drafts.syncLimit" },
-  ]);
+  expect(store.getSnapshot().syncIssues).toContain("drafts.syncLimit");
 });
 
 test("a service that knows drafts only as a list gets and gives them all the same", async () => {

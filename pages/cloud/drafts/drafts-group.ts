@@ -96,6 +96,7 @@ export function draftsGroup(context: FacadeContext): Pick<WorkspaceApi, "drafts"
     listeners.clear();
     restoring.clear();
   });
+  context.beforeSignOut(async () => shared?.loop.flush());
   onAccount(({ client }) => {
     client.onChange(({ type }) => {
       if (type === "workspace" || type === "reconnected") shared?.loop.schedule(newsPause);

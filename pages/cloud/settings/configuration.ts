@@ -5,6 +5,7 @@ import type { CloudAccount, ConfigurationDoor, FacadeContext } from "../facade-c
 import { withDeviceAccounts, withDeviceStatus } from "./merge-configuration.ts";
 import { reclaimFolders } from "./reclaim-folders.ts";
 import {
+  devicesOf,
   parseWorkspaceConfiguration,
   type WorkspaceConfiguration,
 } from "./workspace-configuration.ts";
@@ -254,9 +255,9 @@ function comparable({ settings, devices, ...rest }: WorkspaceConfiguration): str
   });
 }
 
-export const devicesUpdated = ({ devices = [], projects, settings }: WorkspaceConfiguration) => ({
+export const devicesUpdated = (now: WorkspaceConfiguration) => ({
   type: "devices-updated" as const,
-  devices,
-  projects,
-  settings: settings as never,
+  devices: devicesOf(now),
+  projects: now.projects,
+  settings: now.settings as never,
 });

@@ -5,6 +5,7 @@ import { record } from "@zundra/protocol/records/record";
 import { billingSourceSchema } from "@zundra/protocol/schemas";
 import { isRecord } from "@zundra/protocol/values";
 import * as z from "zod/mini";
+import type { AccountDevice } from "../../workspace/store/workspace-api.ts";
 
 const text = z.optional(z.nullable(z.string()));
 const flag = z.optional(z.boolean());
@@ -52,6 +53,15 @@ export function parseWorkspaceConfiguration(answer: unknown): WorkspaceConfigura
   if (!success) throw new Error("Invalid workspace configuration");
   return data;
 }
+
+/** The service says "null" for what it doesn't know of a device. */
+export const devicesOf = ({ devices = [] }: WorkspaceConfiguration): AccountDevice[] =>
+  devices.map(
+    (device) =>
+      Object.fromEntries(
+        Object.entries(device).filter(([, value]) => value !== null),
+      ) as unknown as AccountDevice,
+  );
 
 /** A record of the cache, which was checked before it was written. */
 export const isConfiguration = (value: unknown): value is WorkspaceConfiguration =>

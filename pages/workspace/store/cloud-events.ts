@@ -2,6 +2,7 @@ import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { AttentionNotice } from "@zundra/protocol/session";
 import type { WorkspaceSnapshot } from "./snapshot.ts";
+import type { AccountDevice } from "./workspace-api.ts";
 
 /** Whether something of the account's workspace is the same here and in the cloud. */
 export type SyncState = "synced" | "unavailable";
@@ -20,7 +21,7 @@ export type CloudEvent =
   | { type: "workspace-settings" }
   | {
       type: "devices-updated";
-      devices: readonly unknown[];
+      devices: readonly AccountDevice[];
       projects?: readonly ProjectRecord[];
       settings?: Partial<WorkspaceSnapshot["settings"]>;
     }

@@ -7,7 +7,7 @@ import type { WorkspaceController } from "./workspace-controller.ts";
 export interface CloudFamilies {
   families: Pick<
     WorkspaceController,
-    "settings" | "records" | "chatList" | "projects" | "requests"
+    "settings" | "devices" | "records" | "chatList" | "projects" | "requests"
   >;
   refusedMessages: Pick<RefusedMessages, "takeBack">;
   syncHealth: Pick<SyncHealth, "told">;
@@ -19,7 +19,7 @@ const refresh = (reading: Promise<void>) => void reading.catch(() => undefined);
 /** Brings what only a workspace of the cloud tells to the families that it concerns. */
 export function hearCloud(event: WorkspaceEvent, options: CloudFamilies): void {
   const { refusedMessages, syncHealth } = options;
-  const { settings, records, chatList, projects, requests } = options.families;
+  const { settings, devices, records, chatList, projects, requests } = options.families;
   switch (event.type) {
     case "workspace-requests":
       requests.reading(event.chatId)(event.requests);
@@ -34,6 +34,7 @@ export function hearCloud(event: WorkspaceEvent, options: CloudFamilies): void {
       refresh(settings.refreshSettings());
       break;
     case "devices-updated":
+      devices.told(event.devices);
       refresh(settings.refreshSettings());
       refresh(projects.refreshProjects());
       break;

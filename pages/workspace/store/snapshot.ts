@@ -20,6 +20,7 @@ import type { BillingSource, Effort } from "@zundra/protocol/schemas";
 import type { CanvasItem } from "../canvas/canvas-item.ts";
 import type { CanvasViewMode } from "../canvas/canvas-items.ts";
 import type { AuthSource } from "../gemini-access.ts";
+import type { AccountDevice } from "./workspace-api.ts";
 
 /** Who uses the page. */
 export interface Identity extends Omit<IdentityState, "status"> {
@@ -36,6 +37,10 @@ interface AccountState {
   coreSetup: Pick<RuntimeSetup, "phase"> & Partial<RuntimeSetup>;
   /** The account's workspace has been loaded, and can be shown. */
   initialized: boolean;
+  /** All that the account has; absent where there are none, or none were told yet. */
+  devices?: readonly AccountDevice[];
+  /** What isn't the same here and in the cloud at the moment, and why; each reason once. */
+  syncIssues?: readonly string[];
   /** Absent until it is known whether the user has the window in front of them. */
   windowActive?: boolean;
 }
@@ -151,6 +156,8 @@ interface ComposerState {
   draftRecovery: boolean;
   /** What isn't saved, of whichever draft. */
   draftSaveErrors: readonly DraftSaveError[];
+  /** A message of this chat couldn't be sent, since the device that is to work on it is away. */
+  offlineRelay?: { chatId: string; code: string } | null;
   /** The list of saved drafts. */
   draftsShown?: boolean;
   /** A menu of the composer to open, once for each id. */

@@ -15,6 +15,7 @@ type Families = Pick<
   WorkspaceController,
   | "notices"
   | "settings"
+  | "devices"
   | "records"
   | "chatList"
   | "chats"

@@ -8,6 +8,7 @@ import type { SettingsSnapshot } from "@zundra/protocol/records/preferences";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { DevicePresence } from "@zundra/protocol/session";
+import type { DeviceRow } from "../kit/devices/device-rows.ts";
 import type { CloudEvent } from "./cloud-events.ts";
 import type { CloudProjects } from "./projects/cloud-projects.ts";
 
@@ -112,15 +113,19 @@ interface CloudDeviceApi {
   readonly deviceId: string;
   /** Tells where somebody is at work. */
   readonly presence: (presence: DevicePresence) => void;
+  /** What this device has to undo when the account leaves it. A later one takes its place. */
+  readonly beforeSignOut?: (hook: () => Promise<unknown>) => void;
 }
 
 /** A computer, phone or browser that belongs to the account. */
-export interface AccountDevice {
-  readonly deviceId: string;
-  readonly deviceName?: string | undefined;
-  readonly platform?: string | undefined;
-  readonly online?: boolean | undefined;
-  readonly capabilities?: readonly string[] | undefined;
+export interface AccountDevice extends DeviceRow {
+  readonly capabilities?: readonly string[];
+}
+
+interface AccountDevices {
+  /** `force`: as the service has them now. */
+  readonly list: (force?: boolean) => Promise<readonly AccountDevice[]>;
+  readonly remove: (deviceId: string) => Promise<void>;
 }
 
 /** An account's workspace as it was last time. */
@@ -140,7 +145,7 @@ interface CloudMembers {
   readonly drafts?: Partial<PageApi["drafts"] & CloudDrafts>;
   readonly projects?: Partial<Omit<PageApi["projects"], keyof CloudProjects> & CloudProjects>;
   readonly cloudDevices?: CloudDeviceApi;
-  readonly devices?: { readonly list: () => Promise<readonly AccountDevice[]> };
+  readonly devices?: Partial<AccountDevices>;
   readonly browserExtension?: BrowserExtensionApi;
   /** Keeps the page's settings with the account. */
   readonly workspaceStorage?: Pick<Storage, "getItem" | "setItem">;

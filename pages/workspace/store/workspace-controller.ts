@@ -9,6 +9,7 @@ import { Chats } from "./chats/chats.ts";
 import type { ClientProfile } from "./client-profile.ts";
 import { ComposerWork } from "./composer-work.ts";
 import { Composer } from "./composer/composer.ts";
+import { Devices } from "./devices.ts";
 import { Drafts } from "./drafts/drafts.ts";
 import { Extensions } from "./extensions/extensions.ts";
 import { firstSnapshot, rememberedLayout } from "./first-snapshot.ts";
@@ -26,6 +27,7 @@ import { Deliveries } from "./sending/deliveries.ts";
 import { Outbox } from "./sending/outbox.ts";
 import { Refusals } from "./sending/refusals.ts";
 import { RefusedMessages } from "./sending/refused-messages.ts";
+import { Waking } from "./sending/waking.ts";
 import { Schedules } from "./schedules/schedules.ts";
 import { Sending } from "./sending/sending.ts";
 import { Settings } from "./settings.ts";
@@ -61,6 +63,7 @@ export interface WorkspaceControllerOptions {
  * function that it is given.
  *
  * - `account`, `notices`, `settings`, `ui`: who uses the page, what it says, how it looks
+ * - `devices`: the other computers, phones and browsers of the account
  * - `extensions`: the tool servers, skills and plugins of all agents
  * - `records`: the chats that were read, and how they go on
  * - `drafts`: keeps what wasn't sent; `composer`: what is being written, for each chat
@@ -69,7 +72,7 @@ export interface WorkspaceControllerOptions {
  * - `requests`: approvals and questions; `canvas`: what is open beside the chat; `previews`: projects that run there,
  *   `browser`: pages of the web
  * - `schedules`: work that begins by itself
- * - `turns`: stopping, editing and repeating; `goals`, `sideQuestions`; `sending`: new messages, commands
+ * - `turns`: stopping, editing and repeating; `goals`, `sideQuestions`; `sending`: new messages, commands; `waking`: those for a device that is away
  *
  * A new family has its first fields in `first-snapshot.ts`, what it hears in `listening.ts`, what it
  * loads in `#loadWorkspace`, and what it forgets in `#forgetAccount`. What must hold after every
@@ -87,6 +90,7 @@ export class WorkspaceController {
   readonly account: Account;
   readonly notices: Notices;
   readonly settings: Settings;
+  readonly devices: Devices;
   readonly extensions: Extensions;
   readonly ui: Ui;
   readonly records: Records;
@@ -106,6 +110,7 @@ export class WorkspaceController {
   readonly sideQuestions: SideQuestions;
   readonly sharedFolders: SharedFolders;
   readonly sending: Sending;
+  readonly waking: Waking;
   readonly syncHealth: SyncHealth;
 
   readonly #stored: StoredSettings;
@@ -131,7 +136,7 @@ export class WorkspaceController {
     this.#translate = translate;
 
     state.addRule(chatSelectionRule);
-    this.syncHealth = new SyncHealth(translate);
+    this.syncHealth = new SyncHealth(state, translate);
     const work = (this.#work = new ComposerWork(state));
     const saveDrafts = () => this.drafts.retryDraftSave();
     const notices = (this.notices = new Notices(state, translate, saveDrafts));
@@ -145,6 +150,7 @@ export class WorkspaceController {
       ...common,
       changeModel: (model) => this.agents.changeChat({ model }),
     });
+    this.devices = new Devices(common);
     this.extensions = new Extensions(common);
     const ui = (this.ui = new Ui(common));
 
@@ -234,7 +240,18 @@ export class WorkspaceController {
     const deliveries = new Deliveries({ api, state, records, drafts, outbox, stops });
     const refusals = new Refusals({ state, translate, notices, ui, agents });
     const sharedFolders = (this.sharedFolders = new SharedFolders(common));
-    const writing = { ...common, records, drafts, composer, work, outbox, deliveries, refusals };
+    const waking = (this.waking = new Waking({ ...common, composer }));
+    const writing = {
+      ...common,
+      waking,
+      records,
+      drafts,
+      composer,
+      work,
+      outbox,
+      deliveries,
+      refusals,
+    };
     const turns = (this.turns = new Turns({ ...writing, chatList, stops, sharedFolders }));
     const goals = (this.goals = new Goals({ ...common, records, composer, work, chats }));
     const sideQuestions = (this.sideQuestions = new SideQuestions({
@@ -311,7 +328,9 @@ export class WorkspaceController {
     const reading = this.#readAll(reads);
     const tellFailure = (error: unknown) => isSameAccount() && this.notices.notifyError(error);
     // Nobody waits for these.
-    this.#readAll([this.schedules.refreshScheduleList]).catch(tellFailure);
+    this.#readAll([this.schedules.refreshScheduleList, this.devices.refreshDevices]).catch(
+      tellFailure,
+    );
     if (isShown) reading.catch(tellFailure);
     else await reading.catch(() => undefined);
     await draft;

@@ -21,6 +21,7 @@ import {
   outgoingMessage,
   withFiles,
 } from "./outgoing.ts";
+import type { Waking } from "./waking.ts";
 import { viewOf } from "./session-view.ts";
 
 export interface NewTurnsOptions {
@@ -33,6 +34,7 @@ export interface NewTurnsOptions {
   chats: Pick<Chats, "ensureChat">;
   outbox: Outbox;
   deliveries: Deliveries;
+  waking: Pick<Waking, "keep" | "tell">;
 }
 
 interface Letter extends Message {
@@ -119,7 +121,7 @@ export class NewTurns {
     message: Letter,
     giveBack: (isUncertain: boolean) => void,
   ): Promise<void> {
-    const { state, chats, outbox, deliveries } = this.#options;
+    const { state, chats, outbox, deliveries, waking } = this.#options;
     const { session } = outgoing;
     const isSameAccount = state.noteAccount();
     const earlier = this.#last.get(session);
@@ -141,6 +143,13 @@ export class NewTurns {
       if (outgoing.chatId !== chatId) outbox.change(outgoing, { chatId });
       const delivery = await deliveries.deliver(outgoing, { ...message, attachments });
       if (delivery === "arrived" || !isSameAccount()) return;
+      if (delivery !== "withdrawn" && !delivery.isUncertain) {
+        if (await waking.keep(chatId, { ...message, attachments }, delivery.error)) {
+          outbox.remove(outgoing);
+          return;
+        }
+        if (!isSameAccount()) return;
+      }
       if (delivery !== "withdrawn") this.#fail(outgoing, delivery, giveBack);
       const mayHaveArrived = delivery !== "withdrawn" && delivery.isUncertain;
       if (isNew && !mayHaveArrived) this.#stage(outgoing, chatId);
@@ -177,12 +186,13 @@ export class NewTurns {
     { error, isUncertain }: { error: unknown; isUncertain: boolean },
     giveBack: (isUncertain: boolean) => void,
   ): void {
-    const { notices, drafts, outbox } = this.#options;
+    const { notices, drafts, outbox, waking } = this.#options;
     if (!outbox.has(outgoing)) return;
     drafts.move(() => {
       outbox.remove(outgoing);
       giveBack(isUncertain);
     });
+    if (waking.tell(outgoing.chatId ?? "", error)) return;
     notices.notifyError(error, outgoing.waits ? undefined : "agent-error");
   }
 

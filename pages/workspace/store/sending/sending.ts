@@ -30,6 +30,7 @@ import type { Refusals } from "./refusals.ts";
 import { viewOf } from "./session-view.ts";
 import { SelectionCheck } from "./selection-check.ts";
 import { decideSend } from "./send-refusals.ts";
+import type { Waking } from "./waking.ts";
 import { SlashCommands } from "./slash-commands.ts";
 import { WorkerMessages } from "./worker-messages.ts";
 
@@ -51,6 +52,7 @@ export interface SendingOptions {
   schedules: Schedules;
   outbox: Outbox;
   deliveries: Deliveries;
+  waking: Waking;
   refusals: Refusals;
   projects: Projects;
   canvas: Canvas;
@@ -162,7 +164,10 @@ export class Sending {
     if (work.isBusy(session) && !isBehind) return;
     const message = this.#messageOf(capture);
     const decision = this.#decide(message, session);
+    const { composer, waking } = this.#options;
+    const isForLater = decision === "send" && !message.isReview && composer.isCurrent(capture);
     if (decision === "stop") await this.#options.turns.stopCurrent();
+    else if (isForLater && waking.isNeeded) await waking.queueForWake();
     else if (decision) {
       await this.#newTurns.sendDraft(capture, message, { waits: decision === "queue" });
     }

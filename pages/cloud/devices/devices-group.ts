@@ -1,0 +1,38 @@
+import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
+import type { FacadeContext } from "../facade-context.ts";
+import { devicesUpdated } from "../settings/configuration.ts";
+import { devicesOf } from "../settings/workspace-configuration.ts";
+
+/** The devices of the account, and this page as one of them. */
+export function devicesGroup(
+  context: FacadeContext,
+): Pick<WorkspaceApi, "devices" | "cloudDevices"> {
+  const { deviceId, signedIn, account, request, configuration, emit, beforeSignOut } = context;
+  let cleanUp: (() => Promise<unknown>) | undefined;
+  beforeSignOut(async () => {
+    try {
+      await cleanUp?.();
+    } catch {
+      context.unavailable("notifications", "Device notification cleanup will need to be retried.");
+    }
+  });
+  return {
+    devices: {
+      list: async (force = false) => devicesOf(await configuration.read(force)),
+      async remove(id) {
+        const from = account();
+        await request(`/v1/devices/${encodeURIComponent(id)}`, "DELETE");
+        configuration.invalidate();
+        const now = await configuration.read(true);
+        if (from.isCurrent()) emit(devicesUpdated(now));
+      },
+    },
+    cloudDevices: {
+      deviceId,
+      presence: (presence) => signedIn()?.client.stream.reportPresence(presence),
+      beforeSignOut(hook) {
+        cleanUp = hook;
+      },
+    },
+  };
+}
