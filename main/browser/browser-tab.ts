@@ -1,6 +1,5 @@
 import type { EventArguments, EventChannel } from "@zundra/protocol/page-api/types";
 import type { BrowserTabState } from "@zundra/protocol/records/browser";
-import type { Rectangle } from "@zundra/shell/desktop-shell";
 import type { Cover, WebMenuRequest, WebPage, WebView } from "@zundra/shell/views";
 import type { Clock } from "@zundra/system/clock";
 import type { OpenWindow } from "../open-windows.ts";
@@ -71,7 +70,7 @@ export class BrowserTab {
   readonly #with: TabSurroundings;
   #automation: boolean;
   #visible = false;
-  #bounds: Rectangle = desktopSize;
+  #bounds: Cover = desktopSize;
   #covered: readonly Cover[] = [];
   /** Where it is on the way to, or didn't arrive. */
   #attempted: string | undefined;
@@ -286,7 +285,7 @@ export class BrowserTab {
   }
 
   /** The window shows the tab there, or not at all. */
-  place(bounds: Rectangle, visible: boolean, covered: readonly Cover[]): void {
+  place(bounds: Cover, visible: boolean, covered: readonly Cover[]): void {
     const isShown = visible && bounds.width > 0 && bounds.height > 0;
     const isOtherWidth = Math.abs(bounds.width - this.#bounds.width) >= 8;
     if (isShown) this.#bounds = bounds;

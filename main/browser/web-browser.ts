@@ -1,5 +1,5 @@
 import type { BrowserTabState } from "@zundra/protocol/records/browser";
-import type { Rectangle, ShellWindow } from "@zundra/shell/desktop-shell";
+import type { ShellWindow } from "@zundra/shell/desktop-shell";
 import type { Cover, Views, WebPage, WebSession, WebView } from "@zundra/shell/views";
 import type { OpenWindow } from "../open-windows.ts";
 import { browserUrl } from "./browser-address.ts";
@@ -78,7 +78,7 @@ export class WebBrowser {
   layout(
     owner: OpenWindow,
     id: string,
-    bounds: Rectangle | undefined,
+    bounds: Cover | undefined,
     visible: boolean,
     covered: readonly Cover[] = [],
   ): void {

@@ -1,4 +1,3 @@
-import type { Rectangle } from "@zundra/shell/desktop-shell";
 import type { Cover } from "@zundra/shell/views";
 import type { BrowserTab } from "./browser-tab.ts";
 
@@ -7,7 +6,7 @@ const maximumTabs = 8;
 const successionMs = 3000;
 
 export interface TabPlace {
-  bounds: Rectangle;
+  bounds: Cover;
   visible: boolean;
   covered: readonly Cover[];
 }

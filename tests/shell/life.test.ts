@@ -174,7 +174,7 @@ test("windows come back after a crash of the browser", async () => {
   const window = await open("page.html", { bounds });
   const gone = new Promise((resolve) => window.contents.onGone(resolve));
   shownWindowOf(window)?.browser.tell("Browser.crash");
-  expect(await gone).toBe("crashed");
+  expect(await gone).toBe("browser-crashed");
 
   const loaded = new Promise<void>((resolve) => window.contents.onLoadFinished(resolve));
   window.contents.reload();

@@ -69,7 +69,8 @@ const textOf = (selector: string) => view.run(`document.querySelector("${selecto
 beforeAll(async () => {
   server = createServer(({ url = "", headers }, response) => {
     const { body, headers: own } = answer(url);
-    response.writeHead(200, {
+    response.writeHead(url === "/editor" ? 302 : 200, {
+      ...(url === "/editor" && { location: "editor:open" }),
       "content-type": "text/html",
       "x-frame-options": "DENY",
       "content-security-policy": "frame-ancestors 'none'",
@@ -221,6 +222,12 @@ test("a page that is busy without end, or leads to other programs, can still be 
   const outside = new Promise((resolve) => view.on("outside", resolve));
   await view.run("location = 'editor:open'; 0", { world: "page" });
   expect(await outside).toEqual({ address: "editor:open", clicked: false });
+  const stop = view.on("redirect", (event) => event.preventDefault());
+  const led = new Promise((resolve) => view.on("redirect", ({ address }) => resolve(address)));
+  await view.run("location = '/editor'; 0", { world: "page" });
+  expect(await led).toBe("editor:open");
+  await until(() => !view.loading);
+  stop();
   expect(await view.run("document.title")).toBe("Shop");
   void view.run("for (;;);", { world: "page" }).catch(() => {});
   await view.load(`${site}/next`);

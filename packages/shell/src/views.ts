@@ -85,9 +85,10 @@ export interface Cover extends Rectangle {
 export interface WebView extends WebPage {
   /**
    * In the program's page, from its upper left corner. What of that lies above it, such as an open menu, is
-   * `covered`: the page of the web is seen and clicked through a hole in the program's.
+   * `covered`: the page of the web is seen and clicked through a hole in the program's. Its lower corners can
+   * be round, as those of a window are.
    */
-  place(bounds: Rectangle, state: ViewState, covered?: readonly Cover[]): void;
+  place(bounds: Cover, state: ViewState, covered?: readonly Cover[]): void;
   zoom: number;
   muted: boolean;
   readonly audible: boolean;

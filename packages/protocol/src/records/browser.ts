@@ -49,7 +49,7 @@ export const viewBoundsSchema = z.object({
 });
 export type ViewBounds = z.infer<typeof viewBoundsSchema>;
 
-/** What lies above a view, such as an open menu with round corners. */
+/** What lies above a view, such as an open menu with round corners, or a view with round lower ones. */
 export const viewCoverSchema = z.extend(viewBoundsSchema, { radius: z.optional(z.number()) });
 export type ViewCover = z.infer<typeof viewCoverSchema>;
 

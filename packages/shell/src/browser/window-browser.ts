@@ -253,8 +253,12 @@ export class WindowBrowser {
   /** Of the web, only where documents lead: the program's page must not be replaced. */
   #hold(all = false): Promise<unknown> {
     const { server } = this.#options;
-    const ofWeb = { urlPattern: "*", ...(!all && { resourceType: "Document" }) };
-    const patterns = [...server.held, ...(this.#hosts ? [ofWeb] : [])];
+    const ofWeb = [
+      { urlPattern: "*", ...(!all && { resourceType: "Document" }) },
+      // Where a server leads to an address that isn't of the web, no other request would come.
+      { urlPattern: "*", resourceType: "Document", requestStage: "Response" },
+    ];
+    const patterns = [...server.held, ...(this.#hosts ? ofWeb : [])];
     return this.session.send("Fetch.enable", { patterns });
   }
 

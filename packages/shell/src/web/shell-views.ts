@@ -41,6 +41,9 @@ interface HeldRequest {
   frameId: string;
   resourceType: string;
   redirectedRequestId?: string;
+  /** Of an answer that is held. */
+  responseHeaders?: readonly { name: string; value: string }[];
+  responseErrorReason?: string;
 }
 
 /** Pages of the web in the windows of the program. */
@@ -143,10 +146,18 @@ export class ShellViews implements Views {
 
   /** Answers a request that the browser holds, and that is none of the program's. */
   judge(params: Record<string, unknown>): void {
-    const { requestId, request, frameId, resourceType, redirectedRequestId } =
-      params as unknown as HeldRequest;
+    const held = params as unknown as HeldRequest;
+    const { requestId, request, frameId, resourceType, redirectedRequestId } = held;
     const browser = this.#browser?.session;
     const page = this.#pageWith(frameId);
+    if (held.responseHeaders || held.responseErrorReason) {
+      const target = outsideTarget(held);
+      // The page that is there stays, in the place of the browser's own about an unknown address.
+      if (target === undefined || (page?.mayLoad(target, frameId, true) ?? true)) {
+        browser?.tell("Fetch.continueRequest", { requestId });
+      } else browser?.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      return;
+    }
     const isMainFrame = page?.guestId === frameId;
     const isDocument = resourceType === "Document";
     const mayLoad =
@@ -236,6 +247,14 @@ export class ShellViews implements Views {
       setTimeout(() => empty.close(), emptyPageTime).unref();
     }
   }
+}
+
+/** Where an answer leads, if the browser doesn't load that itself. */
+function outsideTarget({ request, responseHeaders = [] }: HeldRequest): string | undefined {
+  const location = responseHeaders.find(({ name }) => name.toLowerCase() === "location")?.value;
+  if (location === undefined || !URL.canParse(location, request.url)) return undefined;
+  const { protocol, href } = new URL(location, request.url);
+  return /^https?:$/.test(protocol) ? undefined : href;
 }
 
 const open = { name: "access-control-allow-origin", value: "*" };

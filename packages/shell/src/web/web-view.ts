@@ -1,4 +1,3 @@
-import type { Rectangle } from "../desktop-shell.ts";
 import type { FrameMessage } from "../host/host-window.ts";
 import type { Cover, ViewState, WebView } from "../views.ts";
 import { FramePage, type PageOptions } from "./web-page.ts";
@@ -49,7 +48,7 @@ export class FrameView extends FramePage implements WebView {
     this.#tellBackground();
   }
 
-  place(bounds: Rectangle, state: ViewState, covered: readonly Cover[] = []): void {
+  place(bounds: Cover, state: ViewState, covered: readonly Cover[] = []): void {
     const { host, frame } = this.options;
     // Keys would go on to a page that nobody sees any more.
     if (state !== "shown" && this.focused) host.focusProgram();

@@ -98,11 +98,12 @@ export class ViewPlace {
       ...boundsOf(area.place),
       ...(area.radius && { radius: area.radius }),
     }));
-    this.#tell(boundsOf(place), isSeen, areas);
+    const radius = Number.parseFloat(getComputedStyle(stage).borderEndEndRadius);
+    this.#tell({ ...boundsOf(place), ...(radius > 0 && { radius }) }, isSeen, areas);
     if (!isHidden && this.#picture !== "none") this.#leavePicture();
   }
 
-  #tell(bounds: ViewBounds, isVisible: boolean, covered: ViewCover[] = []): void {
+  #tell(bounds: ViewCover, isVisible: boolean, covered: ViewCover[] = []): void {
     const { api, tabId } = this.#options;
     const told = JSON.stringify([bounds, isVisible, covered]);
     if (told === this.#told) return;

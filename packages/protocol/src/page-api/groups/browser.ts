@@ -3,7 +3,6 @@ import {
   browserAccountSchema,
   browserHandoverSchema,
   browserTabStateSchema,
-  viewBoundsSchema,
   viewCoverSchema,
 } from "../../records/browser.ts";
 import { record } from "../../records/record.ts";
@@ -32,7 +31,7 @@ export const browser = {
   /** Places or hides the tab's view. What of the page lies above it, such as an open menu, is `covered`. */
   layout: post("browser:layout", [
     tabId,
-    { bounds: z.nullish(viewBoundsSchema) },
+    { bounds: z.nullish(viewCoverSchema) },
     { visible: z.boolean() },
     { covered: z.optional(z.array(viewCoverSchema)) },
   ]),

@@ -19,7 +19,7 @@ function without(area: Area, taken: Area): Area[] {
 const isIn = (area: Area, other: Area) => without(area, other).length === 0;
 const isApart = (area: Area, other: Area) => without(area, other)[0] === area;
 
-/** What shows of the hole around the round corners of an area that lies above it. */
+/** What lies outside of an area's round corners, as far as it is in the hole and nothing else is above it. */
 function corners(area: CoveredArea, hole: Area, covered: readonly Area[]): string[] {
   const { x, y, width, height, radius: r = 0 } = area;
   if (r <= 0 || 2 * r > Math.min(width, height)) return [];
@@ -33,6 +33,8 @@ function corners(area: CoveredArea, hole: Area, covered: readonly Area[]): strin
       [y, r],
       [y + height, -r],
     ] as const) {
+      // The upper corners of the hole itself lie below a bar.
+      if (area === hole && dy > 0) continue;
       const corner = {
         x: Math.min(left, left + dx),
         y: Math.min(top, top + dy),
@@ -55,11 +57,11 @@ export function openParts(area: Area, covered: readonly Area[]): Area[] {
 }
 
 /** Shows all of an element but `hole`, and of that what is `covered`. Clicks go the same way. */
-export function pathAround(hole: Area, covered: readonly CoveredArea[]): string {
+export function pathAround(hole: CoveredArea, covered: readonly CoveredArea[]): string {
   const whole = "M-9 -9H99999V99999H-9Z";
   const pieces = openParts(hole, covered).map(
     ({ x, y, width, height }) => `M${x} ${y}h${width}v${height}h${-width}Z`,
   );
-  const round = covered.flatMap((area) => corners(area, hole, covered));
+  const round = [hole, ...covered].flatMap((area) => corners(area, hole, covered));
   return `path(evenodd, "${[whole, ...pieces, ...round].join("")}")`;
 }

@@ -19,7 +19,8 @@ export type FrameKind = "program" | "tab" | "popup";
 
 export interface FramePlace {
   state: "shown" | "working" | "asleep";
-  bounds: Area;
+  /** With the radius of its lower corners. */
+  bounds: CoveredArea;
   /** What of the program's page lies above it, such as an open menu. */
   covered: readonly CoveredArea[];
 }
