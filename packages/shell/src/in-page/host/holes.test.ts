@@ -12,7 +12,9 @@ test("a hole leaves what lies above it", () => {
     "M100 80h200v70h-200",
   ]);
   expect(around({ x: 0, y: 0, width: 999, height: 999 })).toEqual([]);
-  const round = pathAround({ ...hole, radius: 10 }, []).split("Z").slice(2, -1);
+  const round = pathAround({ ...hole, radius: 10 }, [])
+    .split("Z")
+    .slice(2, -1);
   expect(round).toEqual(["M100 150h10A10 10 0 0 1 100 140", "M300 150h-10A10 10 0 0 0 300 140"]);
   // Only the corners that lie in the hole are round.
   const menu = { x: 250, y: 100, width: 100, height: 30, radius: 10 };
