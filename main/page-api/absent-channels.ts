@@ -34,6 +34,7 @@ const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly Asked
   ],
   cloud: [
     "daily-vignette:get",
+    "extensions:sync-cloud",
     "zundra:device-history",
     "zundra:import-device-chat",
     "zundra:bridge-choose",

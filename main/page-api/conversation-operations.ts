@@ -13,6 +13,8 @@ export interface ConversationOperationsOptions {
   workbench: Workbench;
   windows: OpenWindows;
   search: WorkspaceSearch;
+  /** Where a chat of the cloud works on this computer. */
+  mountedFolder: (chatId: string) => string | undefined;
 }
 
 type ConversationChannel =
@@ -28,7 +30,7 @@ type ConversationChannel =
 export function conversationOperations(
   options: ConversationOperationsOptions,
 ): Handlers<ConversationChannel> {
-  const { workbench, windows, search } = options;
+  const { workbench, windows, search, mountedFolder } = options;
   const { store, tasks, sideQuestions } = workbench;
   const codeSearches = new WindowQueries(windows);
   const searches = new WindowQueries(windows);
@@ -43,7 +45,8 @@ export function conversationOperations(
 
   return {
     async "code-search:query"({ window }, chatId, query, isExpression) {
-      const { cwd, additionalDirectories = [] } = store.summary(chatId) ?? {};
+      const { cwd = mountedFolder(chatId), additionalDirectories = [] } =
+        store.summary(chatId) ?? {};
       if (!cwd) throw new Error("Choose an authorized local project first.");
       const folders = [cwd, ...additionalDirectories];
       return codeSearches.run(window, (signal) => searchCode(folders, query, isExpression, signal));

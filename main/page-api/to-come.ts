@@ -24,9 +24,6 @@ export const channelsToCome = [
   "chats:share-options",
   "chats:share-publish",
 
-  // extensions
-  "extensions:sync-cloud",
-
   // browser
   "browser:handover-reveal",
   "browser:handover-answer",

@@ -3,6 +3,7 @@ import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { createUploadIdentity } from "../cloud/account-token.ts";
 import { CloudExports } from "../cloud/cloud-exports.ts";
 import type { CloudChat } from "../cloud/files/cloud-chat.ts";
+import { extensionSync } from "../cloud/extension-sync.ts";
 import { createForwarder } from "../cloud/forward-request.ts";
 import {
   cloudFileOperations,
@@ -17,6 +18,7 @@ import type { Desktop } from "./desktop.ts";
 
 export interface CloudStart {
   shell: DesktopShell;
+  home: string;
   service: CloudServiceAddresses | undefined;
   accounts: Awaited<ReturnType<typeof openAccounts>>;
   desktop: Desktop;
@@ -30,10 +32,10 @@ export interface CloudStart {
  * service pages don't find it.
  */
 export function openCloud(options: CloudStart) {
-  const { shell, service, accounts, desktop, workbench, bridgeOf, bridgeFor } = options;
+  const { shell, home, service, accounts, desktop, workbench, bridgeOf, bridgeFor } = options;
   const { identity, account } = accounts;
   const { windows, maker } = desktop;
-  const { store, files } = workbench;
+  const { store, files, inventory } = workbench;
   const uploadIdentity = createUploadIdentity({
     account,
     refreshIdToken: () => identity.refreshIdToken(),
@@ -53,6 +55,14 @@ export function openCloud(options: CloudStart) {
       if (!bridge) throw new Error("Connect the local source device to export this attachment.");
       return (await bridge.grants.readForExport(chatId, attachment)).bytes;
     },
+  });
+  const syncExtensions = extensionSync({
+    home,
+    account,
+    uploadIdentity,
+    forward,
+    deviceIdOf: (uid) => bridgeFor(uid).deviceId,
+    snapshot: () => inventory.cloudExtensionSnapshot(),
   });
   return {
     uploadIdentity,
@@ -86,6 +96,7 @@ export function openCloud(options: CloudStart) {
         uploadIdentity,
         forward,
       }),
+      { "extensions:sync-cloud": syncExtensions },
     ],
   };
 }

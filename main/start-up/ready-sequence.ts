@@ -164,11 +164,13 @@ export async function runReadySequence(
     drafts,
     ends,
     worktreeMade: (folder, worktree) => bridge.worktreeMade(folder, worktree),
+    mountedFolder: (chatId) => bridge.bridgeOf(account() ?? "")?.mounts.folderOf(chatId),
     onProblem,
   });
   const cloudService = cloudServiceOf(environment);
   const cloud = openCloud({
     shell,
+    home,
     service: cloudService,
     accounts,
     desktop,

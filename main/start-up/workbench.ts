@@ -12,7 +12,10 @@ import { UnreadMarks } from "../notifications/unread-marks.ts";
 import { agentOperations } from "../page-api/agent-operations.ts";
 import { chatOperations } from "../page-api/chat-operations.ts";
 import { ChatOwners } from "../page-api/chat-owners.ts";
-import { conversationOperations } from "../page-api/conversation-operations.ts";
+import {
+  conversationOperations,
+  type ConversationOperationsOptions,
+} from "../page-api/conversation-operations.ts";
 import { extensionOperations } from "../page-api/extension-operations.ts";
 import { fileOperations } from "../page-api/file-operations.ts";
 import { goalOperations } from "../page-api/goal-operations.ts";
@@ -60,6 +63,7 @@ export interface WorkbenchStart {
   ends: EndsOfWork;
   /** A folder has a new worktree beside it. */
   worktreeMade: (folder: string, worktree: string) => void;
+  mountedFolder: ConversationOperationsOptions["mountedFolder"];
   onProblem: (error: unknown) => void;
 }
 
@@ -236,6 +240,7 @@ export function openWorkbench(options: WorkbenchStart) {
         workbench,
         windows,
         search: new WorkspaceSearch(store, workbench.projects),
+        mountedFolder: options.mountedFolder,
       }),
       extensionOperations(workbench, shell),
       permissionOperations(workbench.permissionRules),

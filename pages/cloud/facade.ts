@@ -9,12 +9,14 @@ import { codeSearchGroup } from "./chats/code-search.ts";
 import { goalsGroup } from "./chats/goals-group.ts";
 import { schedulesGroup } from "./chats/schedules-group.ts";
 import { firstPaint } from "./chats/first-paint.ts";
+import { extensionsGroup } from "./extensions/extensions-group.ts";
 import { draftsGroup } from "./drafts/drafts-group.ts";
 import { devicesGroup } from "./devices/devices-group.ts";
 import { deviceIdOf } from "./device-id.ts";
 import type { FacadeContext, FacadeGroups } from "./facade-context.ts";
 import { relayHostNews } from "./host-news.ts";
 import { Identity } from "./identity.ts";
+import { gitGroup } from "./projects/git-group.ts";
 import { projectsGroup } from "./projects/projects-group.ts";
 import { searchGroup } from "./search/search-group.ts";
 import { WorkspaceSessionClient } from "./session/session-client.ts";
@@ -22,6 +24,7 @@ import { queueGroup } from "./queue/queue-group.ts";
 import { Configuration } from "./settings/configuration.ts";
 import { PageSettings } from "./settings/page-settings.ts";
 import { settingsGroups } from "./settings/settings-group.ts";
+import { usageGroup } from "./usage/usage-group.ts";
 import { tellWorkspaceNews } from "./workspace-news.ts";
 
 /** What is about this computer, whichever chats the page shows. */
@@ -45,7 +48,7 @@ const ofTheHost = [
   "deviceHistory",
   "projectPreviews",
   "dailyVignette",
-  "extensions",
+  "chatExport",
   "workspaceCloud",
 ] as const satisfies readonly (keyof WorkspaceApi)[];
 
@@ -60,6 +63,9 @@ const groups: readonly FacadeGroups[] = [
   goalsGroup,
   schedulesGroup,
   codeSearchGroup,
+  extensionsGroup,
+  gitGroup,
+  usageGroup,
 ];
 
 export interface CloudWorkspaceOptions {

@@ -9,6 +9,7 @@ const passing: ReadonlySet<WorkspaceEvent["type"]> = new Set([
   "agents-updated",
   "runtime-preparation",
   "daily-vignette-updated",
+  "extensions-updated",
 ]);
 
 /** Another state of an account or agent, and not only a look at it, changes who can answer and pay. */

@@ -1,10 +1,10 @@
 import { errorMarker } from "@zundra/protocol/error-markers";
 import { isDevicePath } from "@zundra/protocol/paths";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
-import type { NewProjectOptions } from "../../workspace/store/projects/cloud-projects.ts";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import { forgetChat } from "../chats/forget-chat.ts";
 import type { FacadeContext } from "../facade-context.ts";
+import { addProject } from "./add-project.ts";
 import { githubConnection } from "./connect-github.ts";
 import { projectCopies } from "./project-copies.ts";
 import { changedProjects } from "./changed-projects.ts";
@@ -17,7 +17,6 @@ const pathOf = (projectId: string) => `${path}/${encodeURIComponent(projectId)}`
 /** The account's projects: folders of its devices, of the cloud, and repositories. */
 export function projectsGroup(context: FacadeContext): Pick<WorkspaceApi, "projects"> {
   const { host, account, request, configuration } = context;
-  const { localBridge } = host;
   const reveal = host.projects?.reveal;
   const changed = changedProjects(context);
 
@@ -32,30 +31,9 @@ export function projectsGroup(context: FacadeContext): Pick<WorkspaceApi, "proje
       projects: kept.projects.filter(({ id }) => id !== projectId),
     }));
 
-  const add = async (folder: string, options: NewProjectOptions = {}): Promise<ProjectRecord> => {
-    const { cloudSync = false, excludedFiles = [] } = options;
-    const { uid, ensureCurrent } = account();
-    const mount = isDevicePath(folder)
-      ? await localBridge?.resolve?.(uid, folder).catch(() => undefined)
-      : undefined;
-    if (cloudSync) {
-      if (!localBridge?.enableCloud) throw new Error("Cloud sync unavailable");
-      await localBridge.enableCloud(uid, folder, [...excludedFiles]);
-    }
-    ensureCurrent();
-    return make({
-      cwd: mount?.path ?? folder,
-      storageMode: cloudSync ? "cloud" : "local",
-      ...(mount?.name && { label: mount.name }),
-      ...(mount && { workspaceId: mount.workspaceId, deviceId: mount.deviceId }),
-      ...(mount?.repoFingerprint && { repoFingerprint: mount.repoFingerprint }),
-      ...(mount?.remoteUrl && { remoteUrl: mount.remoteUrl }),
-    });
-  };
-
   const projects: Projects = {
     list: async () => (await configuration.read()).projects,
-    add,
+    add: (folder, options) => addProject(context, folder, options),
     createCloud: (name) => make({ kind: "cloud", name }),
     addRemote: (remoteUrl, name) => make({ kind: "remote-git", remoteUrl, ...(name && { name }) }),
     connectGitHub: githubConnection(context),

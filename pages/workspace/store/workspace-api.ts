@@ -7,6 +7,7 @@ import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { SettingsSnapshot } from "@zundra/protocol/records/preferences";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
+import type { UsageSummary, UsageSummaryOptions } from "@zundra/protocol/records/usage";
 import type { DevicePresence } from "@zundra/protocol/session";
 import type { DeviceRow } from "../kit/devices/device-rows.ts";
 import type { CloudEvent } from "./cloud-events.ts";
@@ -144,6 +145,10 @@ interface CloudMembers {
   readonly chats?: Partial<Omit<PageApi["chats"], keyof CloudChats> & CloudChats>;
   readonly drafts?: Partial<PageApi["drafts"] & CloudDrafts>;
   readonly projects?: Partial<Omit<PageApi["projects"], keyof CloudProjects> & CloudProjects>;
+  /** `peek`: what is known without asking. */
+  readonly usage?: Partial<
+    PageApi["usage"] & { peek: (options: UsageSummaryOptions) => UsageSummary | undefined }
+  >;
   readonly cloudDevices?: CloudDeviceApi;
   readonly devices?: Partial<AccountDevices>;
   readonly browserExtension?: BrowserExtensionApi;
@@ -160,7 +165,7 @@ interface CloudMembers {
  * of it. Any member may be missing; whoever calls one looks first.
  */
 export type WorkspaceApi = {
-  readonly [Name in Exclude<keyof PageApi, "chats" | "drafts" | "projects">]?: Members<
+  readonly [Name in Exclude<keyof PageApi, "chats" | "drafts" | "projects" | "usage">]?: Members<
     PageApi[Name]
   >;
 } & CloudMembers;

@@ -21,17 +21,20 @@ export function knownUsage(
   store: WorkspaceController,
   request: UsageRequest,
 ): UsageSummary | undefined {
-  return usageSummaryCache.get(store)?.get(keyOf(request));
+  const known = usageSummaryCache.get(store)?.get(keyOf(request));
+  return known ?? store.api?.usage?.peek?.(questionOf(request));
 }
+
+const questionOf = ({ year, origin }: UsageRequest) =>
+  ({ year, origin, agent: "all", timeZone: pageTimeZone }) as const;
 
 export async function loadUsage(
   store: WorkspaceController,
   request: UsageRequest,
 ): Promise<UsageSummary> {
-  const { year, origin } = request;
   const ask = store.api?.usage?.summary;
   if (!ask) throw new Error("Nobody counts what is used.");
-  const summary = await ask({ year, origin, agent: "all", timeZone: pageTimeZone });
+  const summary = await ask(questionOf(request));
   const known = usageSummaryCache.get(store) ?? new Map<string, UsageSummary>();
   usageSummaryCache.set(store, known.set(keyOf(request), summary));
   return summary;

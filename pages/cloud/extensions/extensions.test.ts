@@ -1,0 +1,56 @@
+import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { CloudComputer } from "../../../tests/doubles/cloud-computer.ts";
+import { serviceForTests } from "../../../tests/doubles/workspace-service/service-for-tests.ts";
+
+const all = serviceForTests();
+const server = (name: string, url?: string) => ({
+  name,
+  enabled: true,
+  envKeys: [],
+  headerKeys: [],
+  oauthConnected: false,
+  ...(url && { url }),
+});
+const maps = "https://maps.example.org";
+
+let computer: CloudComputer;
+let here: ReturnType<typeof server>[];
+let synchronized: number;
+beforeEach(() => {
+  computer = new CloudComputer(all.service);
+  here = [server("notes"), server("maps", maps)];
+  synchronized = 0;
+  computer.main.answer({
+    "extensions:list": () =>
+      ({
+        managedMcp: here,
+        sharedSkills: [],
+        importedSkills: [],
+        errors: [],
+      }) as unknown as ExtensionsSnapshot,
+    "extensions:remove-mcp": (name) => void (here = here.filter((each) => each.name !== name)),
+    "extensions:sync-cloud": () => {
+      synchronized += 1;
+      return { source: "mill", errors: ["The notes stay here."], paths: {} };
+    },
+  });
+  for (const name of ["maps", "weather"]) all.ada.extensions.add({ name, url: maps });
+});
+afterEach(() => {
+  computer.close();
+  vi.unstubAllGlobals();
+});
+
+test("tools of this device and of the account stand in one list, and go where they are", async () => {
+  const { api } = await computer.open();
+  await vi.waitFor(() => expect(synchronized).toBe(1));
+  const names = async () => (await api!.extensions!.list!()).managedMcp.map(({ name }) => name);
+  expect(await names()).toEqual(["notes", "maps", "weather"]);
+  await api!.extensions!.removeMcp!("maps");
+  await api!.extensions!.removeMcp!("weather");
+  expect(await names()).toEqual(["notes"]);
+  expect([...all.ada.extensions.servers.keys()]).toEqual([]);
+  computer.setOnline(false);
+  expect(await names()).toEqual(["notes"]);
+});
