@@ -90,3 +90,16 @@ test("a chat elsewhere works in a folder here as far as its owner allows, and ev
   await expect(device.request("bridge.exec.run", task)).rejects.toThrow("offline");
   await expect(device.request("bridge.device.call", write, onDevice)).rejects.toThrow("offline");
 });
+
+test("who agrees to more without giving a folder is reached, too, and nobody else's yes counts", async () => {
+  await program.inPage("zundra.identity.signOut()");
+  await program.signIn("Ben");
+  const bridge = "zundra.identity.status().then(({ user }) => zundra.localBridge";
+  expect(await program.inPage(`${bridge}.consent(user.uid))`)).toBe(false);
+  await program.inPage(`${bridge}.setConsent(user.uid, true))`);
+  const { device } = await atTheService();
+  expect(device.description).toMatchObject({
+    mounts: [],
+    capabilities: expect.arrayContaining(["device-host-v1"]) as string[],
+  });
+});

@@ -85,7 +85,8 @@ export interface GitInspection {
   headBlobs: Readonly<Record<string, string>>;
 }
 
-export function inspectGitRepository(root: string): GitInspection {
+/** `onlyFiles` leaves out what is known of commits and changes, for which git would look through everything. */
+export function inspectGitRepository(root: string, { onlyFiles = false } = {}): GitInspection {
   const ignoreTexts: string[] = [];
   const addRules = (path: string) => {
     const text = ignoreRules(path);
@@ -111,7 +112,8 @@ export function inspectGitRepository(root: string): GitInspection {
   );
   const [exclude, index] = paths.split("\n").map((path) => path && resolve(root, path));
   if (exclude) addRules(exclude);
-  const inspection = { ...trackedFiles(root, index), ignoreTexts, ...stateOf(root) };
+  const state = onlyFiles ? { headBlobs: {} } : stateOf(root);
+  const inspection = { ...trackedFiles(root, index), ignoreTexts, ...state };
   // A link that took the place of the repository leads to another one.
   const after = lstatSync(folder, { throwIfNoEntry: false });
   if (!after || fileIdentity(after) !== fileIdentity(status)) throw new BridgeError("conflict");

@@ -95,7 +95,7 @@ export function listSmallFiles(mount: MountGrant): SmallFile[] {
   if (mount.policy === "bridge-only") throw new BridgeError("scope");
   return inRoot(mount, () => {
     const found: SmallFile[] = [];
-    const git = inspectGitRepository(mount.root);
+    const git = inspectGitRepository(mount.root, { onlyFiles: true });
     new Scan(mount.root, git, new Map(), {}, (file) => found.push(file)).run();
     return found;
   });
