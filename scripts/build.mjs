@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "n
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { writeAgentManifests } from "./agent-manifests.mjs";
-import { buildCommitHelper } from "./commit-helper.mjs";
+import { buildNativeHelpers } from "./native-helpers.mjs";
 
 const root = join(import.meta.dirname, "..");
 
@@ -57,7 +57,7 @@ async function buildAll(tests) {
   const { builds, testBuilds } = await import("./vite-configs.mjs");
   mkdirSync(join(root, "dist"), { recursive: true });
   await writeAgentManifests();
-  buildCommitHelper();
+  buildNativeHelpers();
   const wanted = { ...builds, ...(tests && testBuilds) };
   for (const [name, { sources, config }] of Object.entries(wanted)) {
     const stamp = join(root, "dist", `.${name}-sources`);

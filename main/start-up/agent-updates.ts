@@ -64,6 +64,7 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
     }),
     async busyWith(target) {
       const agent = agentOf(familyOf(target));
+      // To come: our engine's terminals, which an update of "antigravity-cli" has to wait for.
       const isConcerned = (other: string) =>
         other === agent || (other === "zundra" && servesZundra(target));
       if (apps.isOperating) return appIsChanging;
@@ -93,8 +94,13 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
       options.onProblem,
     ),
   });
+  const { packaged, resourcesFolder } = shell.application;
+  const helper = resolveAgentLifecycleHelper({
+    resourcesFolder,
+    developmentCache: packaged ? undefined : join(programFolder, "dist", "zundra-app-control"),
+  });
   const apps = new AppLifecycle({
-    driver: new MacAppDriver(resolveAgentLifecycleHelper(shell.application.resourcesFolder)),
+    driver: new MacAppDriver(helper),
     blockers(target, action) {
       if (isUpdating(target)) return [{ code: "updating", message: isBeingUpdated }];
       const agent = agentOf(familyOf(target));
@@ -129,6 +135,8 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
   };
   return {
     operations: [operations],
+    /** Without it nobody can tell anything of the agents' desktop apps. */
+    hasAppControls: helper !== undefined,
     isAnyRunning: () => running().length > 0,
     isUpdating,
     service: {

@@ -17,7 +17,6 @@ import type { ProgramLife } from "../program-life.ts";
 import { holdQuits } from "../shut-down/quitting.ts";
 import type { RunningService } from "../shut-down/shutdown-services.ts";
 import { hasEngine } from "../workbench/engine/host.ts";
-import { resolveAgentLifecycleHelper } from "../workbench/updates/apps/lifecycle-helper.ts";
 import { followAccount } from "./account-changes.ts";
 import { openAgentUpdates } from "./agent-updates.ts";
 import { openAccounts } from "./accounts.ts";
@@ -304,7 +303,7 @@ export async function runReadySequence(
     await chosenPages;
     life.desktopReady = true;
     if (life.quitting) return;
-    options.pageSupport.bridgeScript = pageBridge(options);
+    options.pageSupport.bridgeScript = pageBridge(options, agentUpdates.hasAppControls);
     const first = await requests.openMainWindow(() =>
       desktop.maker.createWindow({ drafts: { latest: true } }),
     );
@@ -332,13 +331,13 @@ function prepareShell({ shell, environment, pageSupport }: ProgramStart): void {
 }
 
 /** What pages find of the program. What the windows can do is known once the browser runs. */
-function pageBridge({ shell, environment }: ProgramStart): string {
+function pageBridge({ shell, environment }: ProgramStart, appControls: boolean): string {
   const service = cloudServiceOf(environment);
   const has = {
     engine: hasEngine(environment.testAddresses.engine),
     cloud: service !== undefined,
     webPages: shell.views !== undefined,
-    appControls: resolveAgentLifecycleHelper(shell.application.resourcesFolder) !== undefined,
+    appControls,
     programUpdates: shell.updater !== undefined,
   };
   return pageBridgeScript({

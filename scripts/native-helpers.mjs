@@ -1,0 +1,66 @@
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+
+const root = join(import.meta.dirname, "..");
+const { arch, platform } = process;
+
+/** The small programs that do what Node can't. `stamp` proves to their users from which source they were made. */
+const helpers = [
+  {
+    // Swaps files for the file worker. Without it the worker asks perl, which takes a little longer.
+    name: "bridge-commit",
+    source: "resources/bridge-commit.c",
+    isFor: platform !== "win32",
+    place: "dist/bridge-commit-native",
+    prefix: "",
+    flags: [],
+    stamp: (source, binary) => ["identity.json", { source, arch, binary }],
+  },
+  {
+    // Opens and restarts the agents' desktop apps.
+    name: "agent-lifecycle",
+    source: "resources/agent-lifecycle/agent-lifecycle.m",
+    isFor: platform === "darwin",
+    place: "dist/zundra-app-control",
+    prefix: "appkit-v1-",
+    flags: ["-fobjc-arc", "-framework", "AppKit"],
+    stamp: (sourceSha256) => ["BUILD.json", { format: 1, sourceSha256, arch }],
+  },
+];
+
+const sha256Of = (path) => createHash("sha256").update(readFileSync(path)).digest("hex");
+
+/** Compiles what this system needs and lacks. Without a compiler the program goes on without it. */
+export function buildNativeHelpers() {
+  for (const helper of helpers) if (helper.isFor) compile(helper);
+}
+
+function compile({ name, source, place, prefix, flags, stamp }) {
+  const file = join(root, source);
+  const digest = sha256Of(file);
+  const places = join(root, place);
+  const folder = join(places, `${prefix}${arch}-${digest.slice(0, 20)}`);
+  if (existsSync(folder)) return;
+  mkdirSync(places, { recursive: true });
+  const making = mkdtempSync(join(places, "making-"));
+  try {
+    const binary = join(making, name);
+    const { status } = spawnSync("cc", ["-O2", "-o", binary, file, ...flags], { stdio: "ignore" });
+    if (status !== 0) return;
+    const [stampName, content] = stamp(digest, sha256Of(binary));
+    writeFileSync(join(making, stampName), JSON.stringify(content));
+    renameSync(making, folder);
+  } finally {
+    rmSync(making, { recursive: true, force: true });
+  }
+}
