@@ -50,7 +50,8 @@ test.each([
   { format: 1, ok: true, application: { ...claude, identity: "" } },
 ])("an answer of another form tells nothing: %j", async (answer) => {
   const helper = writeHelper(join(folder, "helper"), `echo '${JSON.stringify(answer)}'`);
-  await expect(new MacAppDriver(helper).inspect("claude-app", signal)).rejects.toThrow();
+  const asked = new MacAppDriver(helper).inspect("claude-app", signal);
+  await expect(asked).rejects.toThrow("could not be verified");
 });
 
 test("only a helper that was built here, from the source beside it, is run", () => {

@@ -50,6 +50,10 @@ export class MacAppDriver implements AppDriver {
       signal,
     });
     if (code !== 0) throw new Error("The app-control request could not finish.");
-    return replySchema.parse(JSON.parse(stdout.toString()));
+    try {
+      return replySchema.parse(JSON.parse(stdout.toString()));
+    } catch (cause) {
+      throw new Error("The app-control response could not be verified.", { cause });
+    }
   }
 }
