@@ -2,22 +2,27 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import type { Clock } from "@zundra/system/clock";
 import { testSettings } from "@zundra/protocol/settings";
 import type { ServiceForTests } from "../../../tests/doubles/workspace-service/service-for-tests.ts";
 import type { ConflictNews } from "../context.ts";
 import { LocalBridge } from "../local-bridge.ts";
+
+type Cloud = { service: Pick<ServiceForTests["service"], "url">; clock: Clock };
 
 /** A computer of Ada's, with a folder that her other one has too. */
 export class Device {
   readonly name: string;
   readonly folder: string;
   readonly #root: string;
-  readonly #cloud: Pick<ServiceForTests, "service" | "clock">;
+  readonly #cloud: Cloud;
   readonly conflicts: ConflictNews[] = [];
+  readonly #uid: string;
   bridge: LocalBridge;
   workspaceId = "";
 
-  constructor(name: string, root: string, cloud: Pick<ServiceForTests, "service" | "clock">) {
+  constructor(name: string, root: string, cloud: Cloud, uid = "ada") {
+    this.#uid = uid;
     this.name = name;
     this.#root = root;
     this.#cloud = cloud;
@@ -35,12 +40,12 @@ export class Device {
     const { service, clock } = this.#cloud;
     return new LocalBridge({
       home: this.home,
-      uid: "ada",
+      uid: this.#uid,
       origin: service.url,
       blobHostSuffix: testSettings.cloud.blobHostSuffix,
       appVersion: "1.0",
       ephemeral: false,
-      token: async () => "ada",
+      token: async () => this.#uid,
       services: () => undefined,
       previewPorts: () => [],
       tell: () => {},

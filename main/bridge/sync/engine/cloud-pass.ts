@@ -9,6 +9,7 @@ import { recordIdSchema } from "@zundra/protocol/schemas";
 import * as z from "zod/mini";
 import { BridgeError, type MountGrant } from "../../context.ts";
 import type { Commit } from "../../worker/commit.ts";
+import { isGitFolder } from "../../served-names.ts";
 import type { Truncation } from "../../worker/scan.ts";
 import { applyMerge, withApplied } from "./apply-merge.ts";
 import { CloudContent } from "./cloud-content.ts";
@@ -71,6 +72,16 @@ export interface CloudHead {
   hasPacks: boolean;
 }
 
+/** What stands in a repository's own folder could make git start programs: such a manifest is refused as a whole. */
+function checkManifest(given: unknown): CasManifest {
+  const manifest = casManifest.parse(given);
+  for (const { relPath } of manifest.entries) {
+    if (/git/i.test(relPath) && relPath.split("/").some(isGitFolder))
+      throw new BridgeError("scope");
+  }
+  return manifest;
+}
+
 /** The newest revision, or an older one. */
 export async function readHead(folder: SyncedFolder, revision?: string): Promise<CloudHead> {
   const place = revision === undefined ? "manifest" : `manifest/${revision}`;
@@ -79,7 +90,7 @@ export async function readHead(folder: SyncedFolder, revision?: string): Promise
   const { state } = folder;
   const isKnown = head.revision != null && state.head?.revision === head.revision;
   // To check a long one takes longer than everything else.
-  const check = () => (given == null ? undefined : casManifest.parse(given));
+  const check = () => (given == null ? undefined : checkManifest(given));
   const manifest = isKnown ? state.head?.manifest : check();
   if (manifest && manifest.workspaceId !== folder.workspaceId) throw new BridgeError("scope");
   if (revision === undefined && head.revision && manifest) {

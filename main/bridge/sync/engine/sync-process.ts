@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { oneByOne } from "../../../one-by-one.ts";
 import { BridgeError } from "../../context.ts";
@@ -92,13 +92,23 @@ function takeFile(path: string): string {
 
 const states = new Map<string, SyncState>();
 
-function folderOf<Order extends Omit<FolderOrder, "mount">>(
+type Folder<Order> = Omit<SyncedFolder, "mount"> & Order;
+
+/** Whatever the work leaves in its private folder is gone afterwards: it may be a secret. */
+async function withFolder<Order extends Omit<FolderOrder, "mount">, Result>(
   order: Order,
-): Omit<SyncedFolder, "mount"> & Order {
-  const { stateFolder, staging } = order;
+  work: (folder: Folder<Order>) => Promise<Result>,
+): Promise<Result> {
+  const { stateFolder } = order;
   const state = states.get(stateFolder) ?? new SyncState(stateFolder);
   states.set(stateFolder, state);
-  return { ...order, state, commit, service: serviceWith(staging) };
+  const staging = join(order.staging, randomUUID());
+  mkdirSync(staging, { recursive: true, mode: 0o700 });
+  try {
+    return await work({ ...order, staging, state, commit, service: serviceWith(staging) });
+  } finally {
+    rmSync(staging, { recursive: true, force: true });
+  }
 }
 
 const orders: {
@@ -109,18 +119,20 @@ const orders: {
   packContext,
   encodeContext: async (folder) => encodeContext(folder),
   preflight: async ({ folder }) => preflightFolder(folder),
-  checkout: (order) => checkOut(folderOf(order)),
+  checkout: (order) => withFolder(order, checkOut),
   async link(order) {
-    await linkToHistory(folderOf(order));
+    await withFolder(order, linkToHistory);
     return null;
   },
   pass: (order) =>
-    order.mount.policy === "sparse"
-      ? syncSparseFolder(folderOf(order), order)
-      : syncCloudFolder(folderOf(order), order),
+    withFolder(order, (folder) =>
+      order.mount.policy === "sparse"
+        ? syncSparseFolder(folder, order)
+        : syncCloudFolder(folder, order),
+    ),
   async resolve(order) {
     const resolve = order.mount.policy === "sparse" ? resolveSparseConflicts : resolveConflicts;
-    await resolve(folderOf(order), order.files, order.choice);
+    await withFolder(order, (folder) => resolve(folder, order.files, order.choice));
     return null;
   },
 };

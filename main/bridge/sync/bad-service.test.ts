@@ -1,0 +1,58 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import type { CasManifest } from "@zundra/protocol/manifest";
+import { sha256 } from "@zundra/system/sha256";
+import { beforeEach, expect, test } from "vitest";
+import { devicesForTests } from "./devices-for-tests.ts";
+
+const all = devicesForTests();
+
+beforeEach(async () => {
+  all.one.write("a.txt", "a");
+  await all.share();
+});
+
+const link = (relPath: string, target: string) =>
+  ({ relPath, target, tier: "L", size: 0, mode: 0o777, mtimeMs: 0 }) as const;
+const folder = (relPath: string) =>
+  ({ relPath, tier: "D", size: 0, mode: 0o755, mtimeMs: 0 }) as const;
+
+test.each([
+  ["a hook", [folder("new"), folder(".git/hooks/pre-commit")]],
+  ["settings of git under another spelling", [folder("new"), folder("x/.GIT/config")]],
+  ["git's folder by its short name", [folder("new"), folder("GIT~1/config")]],
+  ["a link that leads out", [folder("new"), link("out", "../../secret")]],
+  ["a path that leads out", [folder("new"), folder("../out")]],
+  ["names that differ only in case", [folder("new"), folder("Case"), folder("case")]],
+])("nothing is written of a manifest with %s", async (_what, entries) => {
+  const { one, cloud } = all;
+  const { workspaceId } = one;
+  const manifest: CasManifest = { formatVersion: 3, workspaceId, baseRevision: null, entries };
+  cloud.ada.manifests.publish(workspaceId, manifest);
+  await expect(one.sync()).rejects.toThrow(/^(?:scope|workspace_sync_failed)$/);
+  expect(readdirSync(one.folder)).toEqual(["a.txt"]);
+});
+
+test("a file whose bytes aren't those that were promised never takes the place of another", async () => {
+  const { one, two, cloud } = all;
+  two.write("a.txt", "b".repeat(3_000_000));
+  cloud.service.strike({ name: "nonsense", at: "GET blob", times: 5 });
+  await two.sync();
+  await expect(one.sync()).rejects.toThrow("workspace_integrity");
+  expect(one.read("a.txt")).toBe("a");
+  cloud.service.recover();
+  await one.sync();
+  expect(sha256(one.read("a.txt"))).toBe(sha256("b".repeat(3_000_000)));
+  expect(readdirSync(join(one.home, "local-bridge/staging"), { recursive: true })).toHaveLength(1);
+});
+
+test("a commit whose answer is lost is no conflict, though the folder has changed since", async () => {
+  const { one, two, cloud } = all;
+  const commit = "POST /v1/workspaces/:workspace/manifest/commit";
+  cloud.service.strike({ name: "answerLost", at: commit });
+  one.write("a.txt", "first");
+  await one.sync().catch(() => {});
+  one.write("a.txt", "second");
+  for (const device of [one, two]) await device.sync();
+  expect([one.read("a.txt"), two.read("a.txt")]).toEqual(["second", "second"]);
+});
