@@ -3,6 +3,7 @@ import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
 import type { Browser } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { MainProcess } from "../doubles/main-process.ts";
+import type { PageOptions } from "../doubles/workspace-page.ts";
 import { openWindow } from "../frame/window.ts";
 import { launchBrowser } from "../headless-browser.ts";
 
@@ -71,10 +72,10 @@ const list: ExtensionsSnapshot = {
   errors: [],
 };
 
-async function openTools(answers: Parameters<MainProcess["answer"]>[0]) {
+async function openTools(answers: Parameters<MainProcess["answer"]>[0], options?: PageOptions) {
   const fill = (_program: unknown, main: MainProcess) =>
     main.answer({ "extensions:list": () => list, ...answers });
-  const { page, main } = await openWindow(browser, { fill });
+  const { page, main } = await openWindow(browser, { fill, ...options });
   await page.keyboard.press("Control+,");
   const dialog = page.getByRole("dialog").first();
   await dialog.getByRole("button", { name: "Tools & Skills" }).click();
@@ -215,4 +216,39 @@ test("a new server takes no other's place, and a changed one stays switched off"
     { name: "dew", url: "https://dew.example/mcp", headers: { Authorization: "Bearer key" } },
     { name: "recipes", command: "npx", args: ["-y", "cook"], enabled: false, preserveEnv: true },
   ]);
+});
+
+test("in a browser without the program nothing is offered that runs on this computer", async () => {
+  const local = { id: "memory", icon: "bulb", titleKey: "mcp.connector.memory", descKey: "" };
+  const officialMcp = [{ ...local, target: { command: "npx" } }];
+  const { page, dialog } = await openTools(
+    { "extensions:list": () => ({ ...list, officialMcp }) },
+    {
+      missing: ["surfaces", "usage"],
+      prepare: (page) =>
+        page.addInitScript(
+          `document.addEventListener("readystatechange", () => {
+            document.documentElement.dataset.client = "web";
+          }, { once: true })`,
+        ),
+    },
+  );
+  await dialog.getByRole("tab", { name: "MCP" }).click();
+  await dialog.getByText("Available in the desktop app").waitFor();
+  expect(await dialog.getByRole("switch", { name: "Memory" }).isDisabled()).toBe(true);
+  await dialog.getByRole("button", { name: "Add server" }).click();
+  const server = page.getByRole("dialog", { name: "Add MCP server" });
+  await server.getByLabel("Name").fill("dew");
+  await server.getByLabel("Server HTTPS URL").fill("npx");
+  await page.keyboard.press("Enter");
+  await server.getByRole("alert").getByText("Remote MCP servers must use HTTPS.").waitFor();
+  await page.keyboard.press("Escape");
+  await dialog.getByRole("tab", { name: "Plugins" }).click();
+  await dialog.getByRole("button", { name: "Add marketplace" }).click();
+  const marketplace = page.getByRole("dialog", { name: "Add marketplace" });
+  await marketplace.getByText("Enter an HTTPS repository URL to add").waitFor();
+  expect(await marketplace.getByRole("button", { name: "Choose folder" }).count()).toBe(0);
+  await page.keyboard.press("Escape");
+  await dialog.getByRole("button", { name: "Usage" }).click();
+  await dialog.getByText("Your activity, all in one place").waitFor();
 });

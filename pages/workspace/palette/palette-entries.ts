@@ -211,7 +211,7 @@ export function scheduleEntries({
 }
 
 type SettingsTools = Pick<EntryTools, "t" | "close"> & {
-  store: Pick<WorkspaceController, "api"> & { ui: Pick<Ui, "setUi"> };
+  store: Pick<WorkspaceController, "api" | "clientProfile"> & { ui: Pick<Ui, "setUi"> };
 };
 
 const opening =

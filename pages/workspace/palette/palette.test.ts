@@ -80,7 +80,8 @@ test("actions are found by other words for them, too", () => {
 const german = (key: string) => (key === "general.language" ? "Sprache" : key);
 
 test("a page of the settings is found by what stands on it, in the user's language", () => {
-  const store = { api: undefined, ui: { setUi: () => undefined } };
+  const clientProfile = { platform: "windows", shell: "desktop", touch: false } as const;
+  const store = { api: undefined, clientProfile, ui: { setUi: () => undefined } };
   const entries = settingsEntries({ store, t: german, close: () => undefined });
   expect(matchingEntries(entries, "sprache").map(({ id }) => id)).toEqual(["settings:general"]);
 });
@@ -97,7 +98,8 @@ test.each([
 });
 
 test("what agents can use is found by its name, each once", () => {
-  const store = { api: undefined, ui: { setUi: () => undefined } };
+  const clientProfile = { platform: "windows", shell: "desktop", touch: false } as const;
+  const store = { api: undefined, clientProfile, ui: { setUi: () => undefined } };
   const server = {
     name: "Soil",
     enabled: true,

@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import { pageForTab, settingsPages } from "./pages.tsx";
 
+const desktop = { platform: "windows", shell: "desktop", touch: false } as const;
+
 test("links lead to pages that there are, and any other to the first", () => {
-  const offered = settingsPages({ api: undefined });
+  const offered = settingsPages({ api: undefined, clientProfile: desktop });
   expect(offered.map(({ tab }) => tab)).not.toContain("notifications");
   const tabs = ["billing", "agents", "models", "notifications", "mcp", "nonsense"];
   expect(tabs.map((tab) => pageForTab(offered, tab)?.tab)).toEqual([

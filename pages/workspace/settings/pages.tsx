@@ -13,6 +13,7 @@ import { GeneralSettings } from "./general/general-settings.tsx";
 import { ModelsSettings } from "./models/models-settings.tsx";
 import { NotificationsSettings } from "./notifications-settings.tsx";
 import type { SubnavItem } from "./settings-subnav.tsx";
+import { isWebClient } from "./is-web-client.ts";
 import { McpSettings } from "./tools/mcp-settings.tsx";
 import { PluginsSettings } from "./tools/plugins-settings.tsx";
 import { SkillsSettings } from "./tools/skills-settings.tsx";
@@ -41,11 +42,11 @@ export interface SettingsViewEntry extends SubnavItem {
   Page: ComponentType;
 }
 
-type WithApi = Pick<WorkspaceController, "api">;
+type Shown = Pick<WorkspaceController, "api" | "clientProfile">;
 
 type Offer = SettingsPage & {
   /** Without it the page is always there. */
-  isOffered?: (store: WithApi) => boolean;
+  isOffered?: (store: Shown) => boolean;
 };
 
 const pages: readonly Offer[] = [
@@ -83,7 +84,18 @@ const pages: readonly Offer[] = [
     introKey: "ui.1bdb0db00f57",
     keywords: "usage quota tokens activity billing 用量 额度 统计",
     textKeys: ["ui.b3d579bcd88b", "local.usage.outside"],
-    isOffered: ({ api }) => Boolean(api?.usage?.summary),
+    isOffered: (store) => Boolean(store.api?.usage?.summary) && !isWebClient(store),
+    endsGroup: true,
+    Page: UsagePage,
+  },
+  {
+    // What was used in the cloud, or where else that can be seen.
+    tab: "usage",
+    icon: "gauge",
+    titleKey: "settings.usage",
+    introKey: "usage.webIntro",
+    keywords: "usage quota tokens activity 用量 额度 统计",
+    isOffered: isWebClient,
     endsGroup: true,
     Page: UsagePage,
   },
@@ -214,7 +226,7 @@ const pages: readonly Offer[] = [
 ];
 
 /** The pages that there are now, in the order of the list. Whatever leads to one goes by it. */
-export const settingsPages = (store: WithApi): SettingsPage[] =>
+export const settingsPages = (store: Shown): SettingsPage[] =>
   pages.filter(({ isOffered }) => isOffered?.(store) !== false);
 
 /** The page that a link leads to; the first one where there is no such page. */

@@ -88,6 +88,8 @@ const connectorSchema = record({
   icon: z.string(),
   titleKey: z.string(),
   descKey: z.string(),
+  /** Either started on this computer, or reached over HTTPS. */
+  target: z.optional(record({ command: z.optional(z.string()), url: z.optional(z.string()) })),
 });
 export type Connector = z.infer<typeof connectorSchema>;
 
@@ -152,6 +154,10 @@ export const extensionsSnapshotSchema = record({
   ),
   curatedPlugins: z.array(curatedPluginSchema),
   officialMcp: z.array(connectorSchema),
+  /** "cloud": told by the workspace service alone, without a program on this computer. */
+  transport: z.optional(z.string()),
+  /** Connectors that need such a program then. */
+  localOnly: z.optional(z.array(z.string())),
   /** Without it nothing leads to Google Workspace. */
   googleWorkspaceOffered: z.boolean(),
   googleWorkspaceConnected: z.boolean(),

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { PromptDialog } from "../../kit/prompt-dialog.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
+import { isWebClient } from "../is-web-client.ts";
 import { useOwnWords } from "./use-own-words.ts";
 
 /** Adds a place that offers plugins: a repository, or a folder of this computer. */
@@ -9,6 +10,7 @@ export function MarketplaceDialog({ close }: { close: () => void }) {
   const { store } = useWorkspace();
   const { t } = useTranslation();
   const inOwnWords = useOwnWords();
+  const isWeb = isWebClient(store);
   const [address, setAddress] = useState("");
   const add = (source?: string) =>
     inOwnWords(async () => {
@@ -21,13 +23,15 @@ export function MarketplaceDialog({ close }: { close: () => void }) {
       close={close}
       options={{
         title: t("plugins.marketplaceDialogTitle"),
-        message: t("plugins.marketplaceDialogBody"),
+        message: t(isWeb ? "plugins.marketplaceWebDialogBody" : "plugins.marketplaceDialogBody"),
         confirm: t("tools.addMarketplace"),
         submit: () => add(address.trim()),
         // A server may take minutes to answer.
         cancel: () => void store.api?.extensions?.cancelMarketplace?.(address.trim()),
         isIncomplete: !address.trim(),
-        other: { icon: "folder", label: t("plugins.chooseFolder"), act: () => add() },
+        ...(!isWeb && {
+          other: { icon: "folder", label: t("plugins.chooseFolder"), act: () => add() },
+        }),
         content: (
           <label className="prompt-field">
             <span>{t("plugins.marketplaceUrl")}</span>

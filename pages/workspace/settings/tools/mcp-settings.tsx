@@ -6,11 +6,13 @@ import { Badge, Card, Switch } from "../../kit/page-pieces.tsx";
 import { SettingsGroup, SettingsRow } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
+import { isWebClient } from "../is-web-client.ts";
 import { InventoryProblems } from "./inventory-problems.tsx";
 import { McpServerDialog } from "./server-dialog.tsx";
 import {
   connectorBadge,
   isOn,
+  needsProgram,
   needsSignIn,
   serverText,
   type ServerView,
@@ -22,9 +24,12 @@ import "./tools.css";
 
 /** The tool servers of all agents. */
 export function McpSettings() {
+  const { store } = useWorkspace();
   const { t } = useTranslation();
   const list = useExtensionsInventory("new");
   const [dialog, setDialog] = useState<{ server?: ManagedToolServer }>();
+  const edit = (server: ManagedToolServer) => setDialog({ server });
+  const onToken = list?.transport === "cloud" ? edit : undefined;
   const { connectors, custom } = list ? shownServers(list) : { connectors: [], custom: [] };
   return (
     <>
@@ -34,6 +39,8 @@ export function McpSettings() {
           <Card>
             {connectors.map(({ connector, ...server }) => {
               const badge = connectorBadge(server, t);
+              const isAway =
+                list !== undefined && needsProgram(connector, list, isWebClient(store));
               return (
                 <ServerRow
                   key={server.name}
@@ -46,7 +53,9 @@ export function McpSettings() {
                       {badge && <Badge tone="success">{badge}</Badge>}
                     </>
                   }
-                  description={t(connector.descKey)}
+                  description={t(isAway ? "ui.de3ad720b6cc" : connector.descKey)}
+                  isAway={isAway}
+                  onToken={onToken}
                 />
               );
             })}
@@ -71,7 +80,8 @@ export function McpSettings() {
               icon="mcp"
               title={<code>{server.name}</code>}
               description={serverText(server, t)}
-              onEdit={(saved) => setDialog({ server: saved })}
+              onToken={onToken}
+              onEdit={edit}
             />
           ))}
           {custom.length === 0 && <NoServer isLoading={!list} />}
@@ -101,11 +111,16 @@ interface ServerRowProps {
   icon: IconName;
   title: ReactNode;
   description: string;
+  /** It can't be used from here. */
+  isAway?: boolean;
+  /** Asks for a token, where nobody can sign in with a browser. */
+  onToken?: ((saved: ManagedToolServer) => void) | undefined;
   /** Without it, the server can only be switched on and off. */
   onEdit?: (saved: ManagedToolServer) => void;
 }
 
-function ServerRow({ server, name, icon, title, description, onEdit }: ServerRowProps) {
+function ServerRow(props: ServerRowProps) {
+  const { server, name, icon, title, description, isAway = false, onToken, onEdit } = props;
   const { t } = useTranslation();
   const { store } = useWorkspace();
   const { busy, connect } = useConnect();
@@ -130,12 +145,12 @@ function ServerRow({ server, name, icon, title, description, onEdit }: ServerRow
       description={description}
       control={
         <>
-          {needsSignIn(server) && (
+          {needsSignIn(server) && !isAway && (
             <button
               type="button"
               className="button"
               disabled={busy}
-              onClick={() => connect(server.name)}
+              onClick={() => (saved?.url && onToken ? onToken(saved) : connect(server.name))}
             >
               {t("common.connect")}
             </button>
@@ -147,7 +162,7 @@ function ServerRow({ server, name, icon, title, description, onEdit }: ServerRow
             </span>
           )}
           {saved || !onEdit ? (
-            <Switch label={name} checked={isOn(server)} onChange={turn} />
+            <Switch label={name} checked={isOn(server)} disabled={isAway} onChange={turn} />
           ) : (
             <Badge>{t("tools.configured")}</Badge>
           )}

@@ -3,6 +3,7 @@ import { type ReactNode, useState } from "react";
 import { PromptDialog } from "../../kit/prompt-dialog.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
+import { isWebClient } from "../is-web-client.ts";
 import { parseArguments, parseEnvLines, parseHeaderLines } from "./server-lines.ts";
 import { useOwnWords } from "./use-own-words.ts";
 
@@ -28,7 +29,9 @@ export function McpServerDialog({ server, close }: ServerDialogProps) {
     value: texts[name],
     onChange: (value: string) => setTexts({ ...texts, [name]: value }),
   });
-  const isRemote = texts.target.trim().startsWith("https://");
+  const isWeb = isWebClient(store);
+  const isAddress = texts.target.trim().startsWith("https://");
+  const isRemote = isWeb || isAddress;
   const keptHint = (key: string, names: readonly string[] = [], otherwise: string) =>
     names.length > 0 ? t(key, { keys: names.join(", ") }) : t(otherwise);
 
@@ -44,6 +47,7 @@ export function McpServerDialog({ server, close }: ServerDialogProps) {
     if (!server && others.some((other) => other.name === name && !other.isOffered)) {
       throw new Error(t("local.dialog.taken", { name }));
     }
+    if (isRemote && !isAddress) throw new Error(t("error.mcpHttps"));
     const own = isRemote ? texts.headers : texts.env;
     const given = own.trim() ? (isRemote ? parseHeaderLines(own) : parseEnvLines(own)) : {};
     if (!given) throw new Error(t(isRemote ? "mcp.headersInvalid" : "mcp.envInvalid"));
@@ -66,7 +70,7 @@ export function McpServerDialog({ server, close }: ServerDialogProps) {
       close={close}
       options={{
         title: t(server ? "mcp.editTitle" : "mcp.title"),
-        message: t("mcp.body"),
+        message: t(isWeb ? "mcp.webBody" : "mcp.body"),
         confirm: t(server ? "mcp.save" : "mcp.add"),
         submit,
         content: (
@@ -80,8 +84,8 @@ export function McpServerDialog({ server, close }: ServerDialogProps) {
                 {...field("name")}
               />
               <Field
-                label={t("mcp.target")}
-                placeholder={t("mcp.targetPlaceholder")}
+                label={t(isWeb ? "mcp.webTarget" : "mcp.target")}
+                placeholder={t(isWeb ? "mcp.webTargetPlaceholder" : "mcp.targetPlaceholder")}
                 isFirst={Boolean(server)}
                 {...field("target")}
               />

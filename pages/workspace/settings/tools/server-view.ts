@@ -41,6 +41,16 @@ export function shownServers(list: ExtensionsSnapshot): ShownServers {
   };
 }
 
+/** Without a program on this computer nothing can be started for a connector. */
+export function needsProgram(
+  { id, target }: Connector,
+  { transport, localOnly }: ExtensionsSnapshot,
+  isWeb: boolean,
+): boolean {
+  const isLeftOut = transport === "cloud" && localOnly?.includes(id) === true;
+  return isLeftOut || (isWeb && target?.command !== undefined);
+}
+
 /** A server that only an agent knows is on. */
 export const isOn = ({ saved, status }: ServerView): boolean =>
   saved ? saved.enabled : status !== undefined;

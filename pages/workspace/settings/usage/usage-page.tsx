@@ -1,9 +1,11 @@
 import type { UsageSummary } from "@zundra/protocol/records/usage";
 import { Callout } from "../../kit/callout.tsx";
 import { AgentIcon } from "../../kit/icons/agent-icon.tsx";
-import { Switch } from "../../kit/page-pieces.tsx";
+import { EmptyState, Switch } from "../../kit/page-pieces.tsx";
 import { SettingsGroup, SettingsRow } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
+import { useWorkspace } from "../../store/workspace-context.tsx";
+import { isWebClient } from "../is-web-client.ts";
 import { usePreferences } from "../use-preferences.ts";
 import { usageByAgent } from "./agent-rows.ts";
 import { UsageCalendar } from "./usage-calendar.tsx";
@@ -19,8 +21,10 @@ const agentNames: Readonly<Record<string, string>> = {
 
 /** How much the user has worked with the agents, a year at a time. */
 export function UsagePage() {
+  const { store, snapshot } = useWorkspace();
   const { t } = useTranslation();
   const { shown, years, chooseYear, hasFailed, reload } = useUsage();
+  if (!store.api?.usage?.summary) return <NobodyCounts />;
   if (!shown) {
     return hasFailed ? (
       <Callout tone="error" action={{ label: t("error.interfaceRetry"), onClick: reload }}>
@@ -33,6 +37,7 @@ export function UsagePage() {
   const { summary, year } = shown;
   return (
     <div className="settings-page usage">
+      {snapshot.settings.appVersion === "UI preview" && <Callout>{t("ui.47a16907da46")}</Callout>}
       {hasFailed && <Callout tone="error">{t("usage.loadFailed")}</Callout>}
       <Metrics summary={summary} year={year} />
       <UsageCalendar
@@ -44,12 +49,19 @@ export function UsagePage() {
       />
       <SettingsGroup title={t("ui.0cb8a702286d")}>
         <AgentTable summary={summary} />
-        <OutsideUse />
+        {!isWebClient(store) && <OutsideUse />}
       </SettingsGroup>
       <TokenDetails summary={summary} />
-      <p className="settings-note usage-footnote">{t("local.usage.footnote")}</p>
+      <p className="settings-note usage-footnote">
+        {t(isWebClient(store) ? "usage.webFootnote" : "local.usage.footnote")}
+      </p>
     </div>
   );
+}
+
+function NobodyCounts() {
+  const { t } = useTranslation();
+  return <EmptyState title={t("ui.4471ce21929a")}>{t("ui.438cf18e9838")}</EmptyState>;
 }
 
 function Metrics({ summary: { totals }, year }: { summary: UsageSummary; year: number }) {
