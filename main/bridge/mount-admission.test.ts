@@ -51,14 +51,15 @@ function places() {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "zundra-admission-")));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const home = join(folder, "people/me");
-  for (const name of [".ssh", ".zundra", "app", "Documents"]) {
+  for (const name of [".ssh", ".zundra", "app", "Documents", "programs/zundra/dist"]) {
     mkdirSync(join(home, name), { recursive: true });
   }
-  const admit = (path: string) => authorizeMount(path, { home, own: join(home, ".zundra") });
+  const admit = (path: string) =>
+    authorizeMount(path, { home, own: [join(home, ".zundra"), join(home, "programs/zundra")] });
   return { folder, home, admit };
 }
 
-test("neither a link into a protected folder nor one that lies in it can be mounted", () => {
+test("neither a protected folder, what holds the program, nor a link into one or out of one can be mounted", () => {
   const { folder, home, admit } = places();
   symlinkSync(join(home, ".ssh"), join(home, "app/keys"));
   symlinkSync(join(home, "app"), join(home, ".ssh/app"));
@@ -67,6 +68,8 @@ test("neither a link into a protected folder nor one that lies in it can be moun
     join(home, ".ssh/app"),
     home,
     join(folder, "people"),
+    join(home, "programs"),
+    join(home, "programs/zundra/dist"),
   ]) {
     expect(() => admit(path)).toThrow("protected_directory");
   }

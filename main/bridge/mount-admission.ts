@@ -2,6 +2,7 @@ import { lstatSync, readdirSync, realpathSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { basename, dirname, isAbsolute, join, posix, win32 } from "node:path";
 import { appSupport } from "@zundra/gateway/home";
+import { programFolder } from "@zundra/system/program-folder";
 import { isInside } from "../files/inside.ts";
 import { BridgeError, type MountGrant } from "./context.ts";
 import { fileIdentity, isDataless } from "./worker/entry-status.ts";
@@ -77,8 +78,8 @@ export function mountPolicy(
 export interface AdmissionPlaces {
   home?: string;
   temporary?: string;
-  /** Where the program keeps keys and sessions. */
-  own?: string;
+  /** Where the program keeps keys and sessions, and where it is itself: what is changed there runs at its next start. */
+  own?: readonly string[];
 }
 
 /**
@@ -92,12 +93,14 @@ export function authorizeMount(path: string, places: AdmissionPlaces = {}): Moun
   if (!status.isDirectory()) throw new BridgeError("scope");
 
   const home = realPathOf(places.home ?? homedir());
-  const own = realPathOf(places.own ?? appSupport);
+  const own = (places.own ?? [appSupport, programFolder]).map(realPathOf);
   // A link that lies in a protected folder says as much as one that leads there.
   const requested = join(realpathSync.native(dirname(path)), basename(path));
   const admissions = [root, requested].map((place) => mountAdmission(place, home));
-  const holdsTooMuch = isInside(root, home) || isInside(root, own);
-  if (admissions.includes("forbidden") || holdsTooMuch || root === own || isInside(own, root)) {
+  const isOurs = own.some(
+    (place) => place === root || isInside(root, place) || isInside(place, root),
+  );
+  if (admissions.includes("forbidden") || isInside(root, home) || isOurs) {
     throw new BridgeError("protected_directory");
   }
   return {
