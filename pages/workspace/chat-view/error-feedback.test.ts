@@ -17,6 +17,7 @@ test.each([
   ["spawn E2BIG", "Couldn’t complete this request"],
   [{ code: "storage_quota_exceeded" }, t("storage.quotaExceeded")],
   ["Sensitive credential files are excluded from x", t("local.attach.credentials")],
+  ["protected_directory", t("shell.protectedCloudFolder")],
   ["Error: [zundra:project-delete-busy]", t("deleteProject.busy")],
   ["[zundra:git-conflict]", t("branch.error.conflict")],
   [{ userFacing: true, message: "Pick a folder." }, "Pick a folder."],
