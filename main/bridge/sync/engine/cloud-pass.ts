@@ -227,7 +227,8 @@ async function bringHome(
 ): Promise<void> {
   const { mount, state, staging } = folder;
   const { manifest } = head;
-  const isUnrelated = !agreement || (agreement.base === null && agreement.entries.length === 0);
+  const hasPast = agreement && (agreement.base ?? agreement.gitBaseline) != null;
+  const isUnrelated = !hasPast && !agreement?.entries.length;
   if (isUnrelated && manifest.entries.length > 0) {
     throw new BridgeError("unrelated_folder_requires_new_clone");
   }
@@ -298,13 +299,15 @@ function baseReader(
   manifest: CasManifest,
 ): (entry: ManifestEntry) => Promise<Buffer> {
   const packs = new Set(manifest.packs?.map(({ sha256 }) => sha256));
+  const inCloud = byPath(manifest.entries);
   let archived: Promise<CloudContent> | undefined;
   const openArchive = async () => {
     const head = base === null ? undefined : await readHead(folder, base);
     return head?.manifest ? contentOf(folder, { ...head, manifest: head.manifest }) : cloud;
   };
   return async (entry) => {
-    if (gitBaseline !== undefined) {
+    const isTaken = sameEntry(entry, inCloud.get(entry.relPath));
+    if (gitBaseline !== undefined && !isTaken) {
       return new GitRepository(folder.mount).readFile(gitBaseline, entry);
     }
     const isInHead = entry.tier !== "A" || !entry.packSha256 || packs.has(entry.packSha256);

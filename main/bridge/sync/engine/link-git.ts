@@ -25,7 +25,7 @@ export async function linkToHistory(folder: SyncedFolder): Promise<void> {
   if (listed === undefined) throw new BridgeError("git_baseline_unavailable");
   const records = listed.split("\0").filter(Boolean);
   const entries = records.map((record) => readEntry(repository, record));
-  folder.state.agree({ base: head.revision, entries, gitBaseline: common });
+  folder.state.agree({ base: null, entries, gitBaseline: common });
 }
 
 function readEntry(repository: GitRepository, record: string): ManifestEntry {

@@ -3,7 +3,7 @@ import { closeSync, lstatSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { BridgeError, type MountGrant } from "../../context.ts";
 import { stampOf } from "../../worker/entry-status.ts";
-import { createFile, writeAll } from "../../worker/file-reads.ts";
+import { backUpDatabase, createFile, writeAll } from "../../worker/file-reads.ts";
 import { inParent } from "../../worker/mount-folders.ts";
 import type { FolderEntry } from "./entries.ts";
 import { readInPieces } from "./file-content.ts";
@@ -32,12 +32,13 @@ export class LocalContent {
   /** Gives the bytes of a file, or of a part of it. */
   read(entry: FolderEntry, take: (bytes: Buffer) => void, part = wholeOf(entry)): void {
     const { copies, known } = this.#snapshot;
-    const copy = copies.get(entry.sha256 ?? "");
+    const copy = copies.get(entry.sha256 ?? "") ?? this.#copyAgain(entry);
     const stamp = known.get(entry.relPath)?.stamp;
     const hash = createHash("sha256");
     const readFrom = (name: string) => {
       const status = lstatSync(name);
-      const isProven = copy !== undefined || (stamp !== undefined && stamp === stampOf(status));
+      const isProven =
+        copies.has(entry.sha256 ?? "") || (stamp !== undefined && stamp === stampOf(status));
       readInPieces(
         name,
         status,
@@ -56,6 +57,16 @@ export class LocalContent {
       known.delete(entry.relPath);
       throw new BridgeError("workspace_changed_during_sync", { cause: error });
     }
+  }
+
+  /** A database that is in use, and hasn't changed since an earlier look. */
+  #copyAgain({ relPath }: FolderEntry): string | undefined {
+    const { inUse, known } = this.#snapshot;
+    // Their stamps name the logs beside them too.
+    if (!inUse.has(relPath) || !known.get(relPath)?.hasLog) return undefined;
+    const copy = join(this.#staging, `${randomUUID()}.database`);
+    inParent(this.#mount, relPath, (name) => backUpDatabase(name, copy), { secrets: true });
+    return copy;
   }
 
   readWhole(entry: FolderEntry): Buffer {

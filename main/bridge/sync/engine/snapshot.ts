@@ -32,6 +32,8 @@ export interface KnownContent {
   size: number;
   chunks?: ChunkRef[];
   isSecret?: true;
+  /** The content is that of a database with its log. */
+  hasLog?: true;
 }
 
 export interface SnapshotOptions {
@@ -198,7 +200,7 @@ class Walk {
 
   /** Nothing for a file that doesn't hold still, or a database that nobody can copy. */
   #contentOf(name: string, path: string, first: Stats): KnownContent | undefined {
-    const logs = ["-wal", "-shm", "-journal"].map((end) =>
+    const logs = ["-wal", "-journal"].map((end) =>
       lstatSync(name + end, { throwIfNoEntry: false }),
     );
     const isInUse = logs.some(Boolean) && isDatabase(name);
@@ -208,7 +210,9 @@ class Walk {
     const known = this.#options.known?.get(path);
     if (known && known.stamp === stampNow(first)) return known;
 
-    if (isInUse) return this.#copyDatabase(name, path, stampNow(first));
+    // An empty log changes nothing: the file is the whole database.
+    const hasLog = logs.some((log) => log !== undefined && log.size > 0);
+    if (isInUse && hasLog) return this.#copyDatabase(name, path, stampNow(first));
     let status = first;
     for (let attempt = 1; attempt <= attempts; attempt += 1) {
       try {
@@ -250,7 +254,7 @@ class Walk {
     }
     const content = this.#read(copy, path, lstatSync(copy), stamp);
     this.#found.copies.set(content.sha256, copy);
-    return { ...content, stamp };
+    return { ...content, stamp, hasLog: true };
   }
 
   #add(entry: FolderEntry): void {
