@@ -9,14 +9,28 @@ import { type Updates, useUpdates } from "./use-updates.ts";
 /** What happened to what the user asked for here. */
 type Asked = "nothing" | "working" | "checked" | "failed";
 
-/** Tells how the program and its pages are kept up to date. Nothing where they can't be. */
+/** Served while they are worked on, pages show each change by themselves. */
+const isPreview = () =>
+  location.protocol === "http:" && ["localhost", "127.0.0.1", "[::1]"].includes(location.hostname);
+
+/** Tells how the program and its pages are kept up to date. Nothing on systems where they can't be. */
 export function AppUpdateSection() {
   const { store, snapshot } = useWorkspace();
   const { t } = useTranslation();
   const updates = useUpdates();
   const [asked, setAsked] = useState<Asked>("nothing");
-  const { pages, program, isBlocked } = updates;
-  if (!pages && !program) return null;
+  const { pages, program, whyNoProgram, isBlocked } = updates;
+  if (!pages && !program) {
+    const [title, reason] = isPreview()
+      ? [t("appUpdate.preview"), t("appUpdate.previewDescription")]
+      : [t("appUpdate.notAvailable"), whyNoProgram];
+    if (!reason) return null;
+    return (
+      <section className="card about-updates" aria-label={t("appUpdate.title")}>
+        <SettingsRow title={title} description={reason} />
+      </section>
+    );
+  }
   const isReady = program?.phase === "ready" || Boolean(pages?.prepared);
   const isBusy = asked === "working" || isUnderWay(updates);
 

@@ -9,6 +9,8 @@ export interface Updates {
   pages: UiUpdateStatus | undefined;
   /** Newer versions of the program; nothing where it can't update itself. */
   program: AppUpdateStatus | undefined;
+  /** Why this build of the program can't, where the system could. */
+  whyNoProgram: string | undefined;
   /** Something is at work, or half written, that an update would disturb. */
   isBlocked: boolean;
   /** Takes an answer that didn't come as an event. */
@@ -54,6 +56,7 @@ export function useUpdates(): Updates {
   return {
     pages: pages.available ? pages : undefined,
     program: program.phase === "unavailable" ? undefined : program,
+    whyNoProgram: program.phase === "unavailable" ? program.message : undefined,
     isBlocked: isBusy || pages.blocked || program.blocked,
     setPages,
     setProgram,
