@@ -101,6 +101,12 @@ export function withTrial(
 export const wasCutOff = (startedAt: number | undefined, now: number): boolean =>
   startedAt !== undefined && now - startedAt > uptime() * 1000;
 
+/** The run ended in order before its page could prove itself: that is as little its fault as a power cut. */
+export const withoutBlame = (state: BundleState): BundleState => ({
+  ...state,
+  ...(state.trial && { trial: { ...state.trial, startedAt: 0 } }),
+});
+
 /** The version on trial has proved itself. */
 export function withConfirmed(state: BundleState, version: string): BundleState {
   const { trial: _trial, confirmed, ...rest } = state;

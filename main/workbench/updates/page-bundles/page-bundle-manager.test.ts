@@ -264,6 +264,16 @@ test("pages with which two runs have ended are not shown to a third, unless the 
   vi.useRealTimers();
 });
 
+test("whoever ends the program before its new pages are drawn has them again", async () => {
+  publish("1.1.0");
+  await newRun().manager.check();
+  for (let run = 0; run < 4; run += 1) {
+    const { manager } = newRun();
+    expect(await showsIn(manager)).toBe("1.1.0");
+    manager.stop();
+  }
+});
+
 test("installed pages that somebody has changed are not shown", async () => {
   await confirm("1.1.0");
   await confirm("1.2.0");

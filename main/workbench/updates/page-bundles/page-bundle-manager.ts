@@ -13,6 +13,7 @@ import {
   mostAttempts,
   wasCutOff,
   withConfirmed,
+  withoutBlame,
   withoutBroken,
   withTrial,
 } from "./bundle-state.ts";
@@ -167,6 +168,12 @@ export class PageBundleManager implements PageBundles {
   stop(): void {
     this.#requests.abort();
     this.#requests = new AbortController();
+    try {
+      const state = this.#state.read();
+      if (state.trial?.process === this.#run) this.#state.save(withoutBlame(state));
+    } catch (error) {
+      console.error("The trial of newer pages can't be ended:", error);
+    }
   }
 
   /** What can't be read or written can't be trusted either: the program's own pages are good. */

@@ -15,7 +15,7 @@ import { onTestFinished } from "vitest";
 export const npmTricks = {
   nothing: "",
   /** Never ends, and doesn't put back what it took apart. */
-  hangs: "touch $prefix/hangs; sleep 60 & wait; exit 1",
+  hangs: "echo $$ > $prefix/hangs; sleep 60 & wait; exit 1",
   fails: 'echo "npm error code ENOTFOUND"; exit 1',
   /** Prints without end. */
   floods: "yes flood",
@@ -56,6 +56,8 @@ rm -rf $root/.codex-* $prefix/bin/.codex-*
     codex,
     npm,
     isHanging: () => existsSync(join(prefix, "hangs")),
+    /** Ends a hanging npm as a power cut does. */
+    kill: () => process.kill(-Number(readFileSync(join(prefix, "hangs"), "utf8")), "SIGKILL"),
     /** What npm was told, in order. */
     orders: () => {
       const file = join(prefix, "orders");

@@ -1,0 +1,69 @@
+import { execFileSync } from "node:child_process";
+import { join } from "node:path";
+import type { AgentUpdateOperation } from "@zundra/protocol/records/updates";
+import { expect, onTestFinished, test, vi } from "vitest";
+import {
+  installedByNpm,
+  type npmTricks,
+} from "../../main/workbench/updates/agents/testing/scripted-npm.ts";
+import { RunningProgram } from "./running-program.ts";
+
+const patience = { timeout: 60_000, interval: 200 };
+
+/** A computer on which npm has installed Codex 1.0.0, and knows of 1.1.0. */
+function newComputer(trick?: keyof typeof npmTricks) {
+  const npm = installedByNpm(trick);
+  execFileSync(npm.npm, ["install", "--global", "--prefix", npm.prefix, "@openai/codex@1.0.0"]);
+  npm.setTrick();
+  const start = async () => {
+    const program = await RunningProgram.start(join(npm.home, "zundra"), [], {
+      PATH: `${join(npm.prefix, "bin")}:${process.env.PATH}`,
+    });
+    onTestFinished(() => program.kill());
+    await program.do(() => {
+      const ask = globalThis.fetch;
+      globalThis.fetch = async (address, options) =>
+        String(address).startsWith("https://registry.npmjs.org/")
+          ? Response.json({ version: "1.1.0" })
+          : ask(address, options);
+    });
+    await program.pageIsThere();
+    return program;
+  };
+  /** Has the update of Codex begin as its plan shows it. */
+  const update = async (program: RunningProgram) => {
+    await program.signIn("Ada");
+    const plan = 'zundra.agentUpdates.plan("codex-cli")';
+    await vi.waitFor(async () => {
+      expect(await program.inPage(plan)).toMatchObject({ action: "update", canUpdate: true });
+    }, patience);
+    await program.inPage(`${plan}.then(({ planId }) => zundra.agentUpdates.execute(planId))`);
+  };
+  const version = () => execFileSync(npm.codex).toString().trim();
+  return { npm, start, update, version };
+}
+
+test("the user's Codex is updated by the npm that has installed it", async () => {
+  const { start, update, version } = newComputer();
+  const program = await start();
+  await update(program);
+  await vi.waitFor(async () => {
+    const [operation] = (await program.inPage(
+      "zundra.agentUpdates.status()",
+    )) as AgentUpdateOperation[];
+    expect(operation).toMatchObject({ state: "updated", fromVersion: "1.0.0", toVersion: "1.1.0" });
+  }, patience);
+  expect(version()).toBe("codex-cli 1.1.0");
+});
+
+test("a Codex that a power cut has taken apart is back after the next start", async () => {
+  const { npm, start, update, version } = newComputer("hangs");
+  const program = await start();
+  await update(program);
+  await vi.waitFor(() => expect(npm.isHanging()).toBe(true), patience);
+  await program.kill();
+  npm.kill();
+  expect(version).toThrow("ENOENT");
+  await start();
+  await vi.waitFor(() => expect(version()).toBe("codex-cli 1.0.0"), patience);
+});
