@@ -22,29 +22,32 @@ function newComputer(trick?: keyof typeof npmTricks) {
     onTestFinished(() => program.kill());
     await program.do(() => {
       const ask = globalThis.fetch;
-      globalThis.fetch = async (address, options) =>
-        String(address).startsWith("https://registry.npmjs.org/")
+      globalThis.fetch = async (request, options) => {
+        const address = request instanceof Request ? request.url : request.toString();
+        return address.startsWith("https://registry.npmjs.org/")
           ? Response.json({ version: "1.1.0" })
-          : ask(address, options);
+          : ask(request, options);
+      };
     });
     await program.pageIsThere();
     return program;
   };
-  /** Has the update of Codex begin as its plan shows it. */
-  const update = async (program: RunningProgram) => {
-    await program.signIn("Ada");
-    const plan = 'zundra.agentUpdates.plan("codex-cli")';
-    await vi.waitFor(async () => {
-      expect(await program.inPage(plan)).toMatchObject({ action: "update", canUpdate: true });
-    }, patience);
-    await program.inPage(`${plan}.then(({ planId }) => zundra.agentUpdates.execute(planId))`);
-  };
   const version = () => execFileSync(npm.codex).toString().trim();
-  return { npm, start, update, version };
+  return { npm, start, version };
+}
+
+/** Has the update of Codex begin as its plan shows it. */
+async function update(program: RunningProgram): Promise<void> {
+  await program.signIn("Ada");
+  const plan = 'zundra.agentUpdates.plan("codex-cli")';
+  await vi.waitFor(async () => {
+    expect(await program.inPage(plan)).toMatchObject({ action: "update", canUpdate: true });
+  }, patience);
+  await program.inPage(`${plan}.then(({ planId }) => zundra.agentUpdates.execute(planId))`);
 }
 
 test("the user's Codex is updated by the npm that has installed it", async () => {
-  const { start, update, version } = newComputer();
+  const { start, version } = newComputer();
   const program = await start();
   await update(program);
   await vi.waitFor(async () => {
@@ -57,7 +60,7 @@ test("the user's Codex is updated by the npm that has installed it", async () =>
 });
 
 test("a Codex that a power cut has taken apart is back after the next start", async () => {
-  const { npm, start, update, version } = newComputer("hangs");
+  const { npm, start, version } = newComputer("hangs");
   const program = await start();
   await update(program);
   await vi.waitFor(() => expect(npm.isHanging()).toBe(true), patience);
