@@ -124,6 +124,7 @@ test("a folder comes as one document, or not at all", async () => {
     secret: [entry("a/.env", "1")],
     token: [entry("a", "-----BEGIN PRIVATE KEY-----")],
     outside: [entry("../a", "1")],
+    repository: [entry("a/.Git/config", "1")],
     changed: [{ ...entry("a", "1"), sha256: sha256("2") }],
   };
   for (const [id, files] of Object.entries(bad)) {

@@ -4,6 +4,7 @@ import { folderInput } from "@zundra/protocol/attachments";
 import { credentialPath, credentialScanner } from "@zundra/protocol/secrets";
 import { createHash } from "node:crypto";
 import { BridgeError, type MountGrant } from "../context.ts";
+import { isGitFolder } from "../served-names.ts";
 import { createFile, readRegular, writeAll } from "./file-reads.ts";
 import { inRoot } from "./mount-folders.ts";
 
@@ -25,6 +26,8 @@ export function unpackFolder(mount: MountGrant, { name }: { name: string }): voi
       const isSound =
         total <= contentBytes &&
         !credentialPath(path) &&
+        // A repository can name programs, which git would start for whoever looks at the folder.
+        !path.split("/").some(isGitFolder) &&
         content.toString("base64") === data &&
         createHash("sha256").update(content).digest("hex") === sha256 &&
         !credentialScanner().push(content);
