@@ -220,3 +220,13 @@ test("a change that was called off while it waited for its turn isn't made", asy
   await first;
   expect([read("first"), read("late")]).toEqual([large, undefined]);
 });
+
+test("what can't be written down isn't changed", async () => {
+  await write("a", "1");
+  const owner = join(home, "device-host", readdirSync(join(home, "device-host"))[0]!);
+  rmSync(join(owner, "journals"), { recursive: true });
+  writeFileSync(join(owner, "journals"), "in the way");
+  await expect(write("a", "2")).rejects.toThrow("journals");
+  await expect(remove("a")).rejects.toThrow("journals");
+  expect(read("a")).toBe("1");
+});
