@@ -51,6 +51,7 @@ export function followPage(tab: BrowserTab, surroundings: TabSurroundings): void
   });
   view.on("gone", () => tab.lose("The webpage stopped responding.", view.address));
   view.on("title", () => tab.publishSoon());
+  view.on("history", () => tab.publishSoon());
   view.on("audible", () => tab.publishSoon());
   view.on("icons", ({ addresses }) => {
     const favicon = sanitizeFaviconUrl(addresses);

@@ -119,6 +119,8 @@ export interface WebPageEvents {
   /** The page's process ended. It can be loaded anew. */
   gone: { reason: string };
   title: { title: string };
+  /** There is another way back or forward. */
+  history: undefined;
   /** In the page's order. */
   icons: { addresses: readonly string[] };
   audible: { audible: boolean };

@@ -516,8 +516,12 @@ export class FramePage implements WebPage {
       .send<{ currentIndex: number; entries: unknown[] }>("Page.getNavigationHistory")
       .catch(() => undefined);
     if (!history || this.#isNew) return;
-    this.#back = history.currentIndex > 0;
-    this.#forward = history.currentIndex < history.entries.length - 1;
+    const back = history.currentIndex > 0;
+    const forward = history.currentIndex < history.entries.length - 1;
+    if (back === this.#back && forward === this.#forward) return;
+    this.#back = back;
+    this.#forward = forward;
+    this.emit("history", undefined);
   }
 
   /** A page has the focus, too, while one of its frames has it. */
