@@ -1,3 +1,4 @@
+import { WakeQueue } from "../devices/wake-queue.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { AttachmentTray } from "./attachments/attachment-tray.tsx";
 import { useAttaching } from "./attachments/use-attaching.ts";
@@ -13,6 +14,7 @@ export function ComposerBox() {
   return (
     <div className="composer-box" data-drop={isOver || undefined}>
       <MessageQueue />
+      <WakeQueue />
       <ModeRow />
       <AttachmentTray />
       <PromptField

@@ -1,4 +1,5 @@
 import { ChatDetailsPanel } from "../conversation/chat-details-panel.tsx";
+import { OfflineComposerNotice } from "../devices/offline-composer-notice.tsx";
 import { InlineRequests } from "../requests/inline-requests.tsx";
 import { CodeSearchPanel } from "./code-search-panel.tsx";
 import { ComposerBox } from "./composer-box.tsx";
@@ -18,6 +19,7 @@ export function Composer() {
         <GoalBar />
         <AgentTasksPanel />
         <InlineRequests />
+        <OfflineComposerNotice />
         <DraftNotice />
       </div>
       <ComposerBox />

@@ -1,6 +1,7 @@
 import { itemsForChat } from "@zundra/protocol/chat-list";
 import { summarizeArtifacts } from "../canvas/artifact-groups.ts";
 import { stageItemsOfChat } from "../canvas/chat-items.ts";
+import { OfflineDeviceChip } from "../devices/offline-device-chip.tsx";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { hasCjkIdeographs } from "../kit/menus/menu-items.ts";
@@ -170,6 +171,7 @@ export function Toolbar() {
       </div>
       <div className="toolbar-actions">
         {isWaiting && <span className="status-badge waiting">{t("chat.needsInput")}</span>}
+        <OfflineDeviceChip />
         <SideChatButton />
         <ScheduleButton />
         <StageButton />

@@ -10,6 +10,7 @@ import { BridgePrivacy, BrowserBridgeSettings } from "./browser/browser-bridge-s
 import { BrowserMeshSettings } from "./browser/browser-mesh-settings.tsx";
 import { BrowserPrivacyTab } from "./browser/browser-privacy-tab.tsx";
 import { GeneralSettings } from "./general/general-settings.tsx";
+import { DevicesPage } from "./devices/devices-page.tsx";
 import { ModelsSettings } from "./models/models-settings.tsx";
 import { NotificationsSettings } from "./notifications-settings.tsx";
 import type { SubnavItem } from "./settings-subnav.tsx";
@@ -76,6 +77,15 @@ const pages: readonly Offer[] = [
       "account billing plan credits api key google ai subscription storage 账户 计费 订阅 点数 密钥 云存储",
     textKeys: ["billing.inferenceSource", "general.keyTitle", "general.signOut"],
     Page: AccountSettings,
+  },
+  {
+    tab: "devices",
+    icon: "computer",
+    titleKey: "settings.devices",
+    introKey: "devices.intro",
+    keywords: "devices computers phones online offline sync 设备 电脑 手机 在线 同步",
+    isOffered: ({ api }) => Boolean(api?.devices?.list),
+    Page: DevicesPage,
   },
   {
     tab: "usage",

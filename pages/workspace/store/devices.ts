@@ -16,11 +16,12 @@ export class Devices {
     this.#options = options;
   }
 
-  readonly refreshDevices = async (): Promise<void> => {
+  /** `force`: as they are now. Rejects when they can't be read. */
+  readonly refreshDevices = async (force = false): Promise<void> => {
     const { api, state } = this.#options;
     const isSameAccount = state.noteAccount();
     const isNewest = this.#reads.begin();
-    const devices = await api?.devices?.list?.();
+    const devices = await api?.devices?.list?.(force);
     if (devices && isNewest() && isSameAccount()) state.commit({ devices });
   };
 
@@ -28,4 +29,9 @@ export class Devices {
     this.#reads.overtake();
     this.#options.state.commit({ devices });
   };
+
+  forgetAccount(): void {
+    this.#reads.overtake();
+    this.#options.state.commit({ devices: undefined, offlineRelay: null });
+  }
 }

@@ -38,7 +38,7 @@ interface AccountState {
   /** The account's workspace has been loaded, and can be shown. */
   initialized: boolean;
   /** All that the account has; absent where there are none, or none were told yet. */
-  devices?: readonly AccountDevice[];
+  devices?: readonly AccountDevice[] | undefined;
   /** What isn't the same here and in the cloud at the moment, and why; each reason once. */
   syncIssues?: readonly string[];
   /** Absent until it is known whether the user has the window in front of them. */

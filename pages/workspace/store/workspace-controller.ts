@@ -328,7 +328,7 @@ export class WorkspaceController {
     const reading = this.#readAll(reads);
     const tellFailure = (error: unknown) => isSameAccount() && this.notices.notifyError(error);
     // Nobody waits for these.
-    this.#readAll([this.schedules.refreshScheduleList, this.devices.refreshDevices]).catch(
+    this.#readAll([this.schedules.refreshScheduleList, () => this.devices.refreshDevices()]).catch(
       tellFailure,
     );
     if (isShown) reading.catch(tellFailure);
@@ -383,6 +383,7 @@ export class WorkspaceController {
     this.#work.forgetAccount();
     this.settings.forgetAccount();
     this.syncHealth.forgetAccount();
+    this.devices.forgetAccount();
     this.extensions.forgetAccount();
     this.drafts.forgetAccount();
     this.composer.forgetAccount(firstSnapshot(this.api, this.#stored));

@@ -40,7 +40,7 @@ function actionsOf(
       run: ({ id }) => interrupt(chatId, id),
       fits: ({ text, attachments }) => text.trim() !== "" || attachments.length > 0,
     },
-    remove && { icon: "pencil", label: "queue.edit", run: turns.editQueuedMessage },
+    remove && { icon: "pencil", label: "queue.edit", run: (item) => turns.editQueuedMessage(item) },
     remove && { icon: "x", label: "queue.remove", run: ({ id }) => remove(id) },
   ];
   return actions.filter((action) => action !== false && action !== undefined);

@@ -10,6 +10,8 @@ import { TurnMediaContext } from "../media/turn-media-context.ts";
 import { mediaReaderOf, unnamedImages } from "../media/turn-media.ts";
 import type { TurnMedia } from "../media/turn-media.ts";
 import { Icon } from "../../kit/icons/icon.tsx";
+import { DeviceQueueCard } from "../../devices/device-queue-card.tsx";
+import { isOfflineCode } from "../../store/sending/waking.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { DisclosureContext, useDisclosure } from "../../transcript/disclosure.ts";
@@ -114,7 +116,9 @@ function Response({
     ? pieces.reduce((sum, piece) => sum + (piece.kind === "log" ? piece.count : 0), 0)
     : 0;
 
-  const banner = typeof turn.error === "string" && turn.error !== "" ? turn.error : undefined;
+  // A device that is away is told by a card of its own.
+  const isFailure = typeof turn.error === "string" && turn.error !== "";
+  const banner = isFailure && !isOfflineCode(turn.error) ? turn.error : undefined;
   const retryLabel =
     changedFiles > 0
       ? t("turn.regenerateWithRestore", { count: changedFiles })
@@ -159,6 +163,7 @@ function Response({
           retryTooltip={changedFiles > 0 ? retryLabel : undefined}
         />
       )}
+      {!isRunning && <DeviceQueueCard turn={turn} chatId={chat.id} />}
       {isLast && <ImplementPlan turn={turn} hasAnswer={content.hasAnswer} />}
       {isRunning ? (
         <TurnStatus turn={turn} />

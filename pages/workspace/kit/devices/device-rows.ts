@@ -124,6 +124,34 @@ const withoutStale = (rows: readonly DeviceRow[]) =>
 
 export const deviceCacheKey = (owner: string): string => `zundra.settings.devices.v2:${owner}`;
 
+const storedFields = [
+  "deviceId",
+  "machineKey",
+  "clientKind",
+  "deviceName",
+  "platform",
+  "formFactor",
+  "appVersion",
+  "osVersion",
+  "hardware",
+  "hardwareModel",
+  "mountCount",
+  "hasGoogleSubscription",
+  "lastConfirmedOnlineAt",
+] as const satisfies readonly (keyof DeviceRow)[];
+
+/** Keeps them for the next time; whether they are online now is no use then. */
+export function saveDeviceCache(owner: string, rows: readonly DeviceRow[]): void {
+  const stored = rows
+    .slice(0, mostRows)
+    .map((row) => Object.fromEntries(storedFields.map((field) => [field, row[field]])));
+  try {
+    localStorage.setItem(deviceCacheKey(owner), JSON.stringify({ owner, rows: stored }));
+  } catch {
+    // Without storage the next list starts empty.
+  }
+}
+
 /** The devices to show before the cloud has answered. */
 export function readCachedDevices(
   owner: string,

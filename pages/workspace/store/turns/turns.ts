@@ -71,10 +71,13 @@ export class Turns {
     }
   };
 
-  /** Takes a waiting message back into the composer. */
-  readonly editQueuedMessage = async (message: QueuedMessage): Promise<void> => {
-    const { api, state, notices, composer, outbox } = this.#options;
-    const remove = api?.messageQueue?.remove;
+  /** Takes a waiting message back into the composer; `remove` takes it out of where it waits. */
+  readonly editQueuedMessage = async (
+    message: QueuedMessage,
+    remove: ((id: string) => Promise<unknown>) | undefined = this.#options.api?.messageQueue
+      ?.remove,
+  ): Promise<void> => {
+    const { state, notices, composer, outbox } = this.#options;
     // One that is on its way there can't be taken back yet.
     if (!remove || outbox.has(message)) return;
     const { session } = composer;
