@@ -1,11 +1,14 @@
 import { ChatDetailsPanel } from "../conversation/chat-details-panel.tsx";
 import { OfflineComposerNotice } from "../devices/offline-composer-notice.tsx";
 import { InlineRequests } from "../requests/inline-requests.tsx";
+import { CloudConflictNotice } from "./cloud-conflict-notice.tsx";
 import { CodeSearchPanel } from "./code-search-panel.tsx";
 import { ComposerBox } from "./composer-box.tsx";
 import { ComposerStatus } from "./composer-status.tsx";
 import { DraftNotice } from "./draft-notice.tsx";
 import { GoalBar } from "./goal-bar.tsx";
+import { ReplicaNotice } from "./replica-notice.tsx";
+import { StorageNotice } from "./storage-notice.tsx";
 import { AgentTasksPanel } from "./tasks/agent-tasks-panel.tsx";
 import "./composer.css";
 
@@ -19,6 +22,9 @@ export function Composer() {
         <GoalBar />
         <AgentTasksPanel />
         <InlineRequests />
+        <StorageNotice />
+        <CloudConflictNotice />
+        <ReplicaNotice />
         <OfflineComposerNotice />
         <DraftNotice />
       </div>

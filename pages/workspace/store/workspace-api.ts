@@ -129,6 +129,14 @@ interface AccountDevices {
   readonly remove: (deviceId: string) => Promise<void>;
 }
 
+/** How much room the account's files have. */
+export interface CloudStorageStatus {
+  /** There is none left: files can only be read. */
+  readOnly: boolean;
+  /** Until when they can. */
+  graceEndsAt?: string | undefined;
+}
+
 /** An account's workspace as it was last time. */
 export interface KeptWorkspace {
   /** The one that was open. */
@@ -151,6 +159,7 @@ interface CloudMembers {
   >;
   readonly cloudDevices?: CloudDeviceApi;
   readonly devices?: Partial<AccountDevices>;
+  readonly cloudStorage?: { readonly status?: () => Promise<CloudStorageStatus> };
   readonly browserExtension?: BrowserExtensionApi;
   /** Keeps the page's settings with the account. */
   readonly workspaceStorage?: Pick<Storage, "getItem" | "setItem">;
