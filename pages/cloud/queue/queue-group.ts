@@ -1,114 +1,95 @@
-import type { QueuedMessage, QueueState } from "@zundra/protocol/records/queue";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import { buildSubmission, selectionOf } from "../chats/submission.ts";
 import type { FacadeContext } from "../facade-context.ts";
-import { readQueue } from "./read-queue.ts";
+import { emptyQueue, KeptQueues, stateOf } from "./kept-queues.ts";
+import { LocalQueue } from "./local-queue.ts";
+import { serviceQueue } from "./service-queue.ts";
 
-const pathOf = (chatId: string) => `/v1/sessions/${encodeURIComponent(chatId)}/queue`;
-const notThere = "That queued message is no longer available.";
-
-/** Messages that wait at the service until their chat is free, on whichever device they were written. */
+/** Messages that wait until their chat is free: at the service, or here where it keeps none. */
 export function queueGroup(context: FacadeContext): Pick<WorkspaceApi, "messageQueue"> {
-  const { account, request, emit, onAccount } = context;
-  /** As they were read last. */
-  const known = new Map<string, QueueState>();
-  /** The page shows it, and asked for it therefore. */
-  let shown: string | undefined;
-
-  const take = (chatId: string, answer: unknown): QueueState => {
-    const state = readQueue(chatId, answer);
-    known.set(chatId, state);
-    return state;
-  };
-  const act = async (chatId: string, action: object): Promise<QueueState> => {
-    const from = account();
-    const answer = await request(pathOf(chatId), "POST", action);
-    from.ensureCurrent();
-    const state = take(chatId, answer);
-    emit({ type: "queue-updated", chatId, state });
-    return state;
-  };
-  const find = (id: string): QueuedMessage => {
-    const items = [...known.values()].flatMap((state) => state.items);
-    const item = items.find((each) => each.id === id);
-    if (!item) throw new Error(notThere);
-    return item;
-  };
-  const submissionOf = async (
-    { chatId, text, attachments }: Pick<QueuedMessage, "chatId" | "text" | "attachments">,
-    clientMessageId: string,
-  ) => ({
-    clientMessageId,
-    ...buildSubmission(text, attachments),
-    selection: selectionOf(await account().client.documents.get(chatId)),
-  });
-  const hurry = async (action: "steer" | "interrupt", chatId: string, id: string) => {
-    const { turns } = await account().client.documents.get(chatId);
-    await act(chatId, { action, id, turnId: turns.at(-1)?.id });
-  };
-
+  const { account, request, configuration, onAccount } = context;
+  let queues: KeptQueues | undefined;
+  /** What is on its way from here to the service, by chat. */
+  const imports = new Map<string, Promise<void>>();
   onAccount((from) => {
-    const readAgain = async (chatId: string, before: QueueState) => {
-      const answer = await from.client.request(pathOf(chatId));
-      if (!from.isCurrent() || known.get(chatId) !== before) return;
-      emit({ type: "queue-updated", chatId, state: take(chatId, answer) });
-    };
-    from.client.onChange(({ type }) => {
-      if (type !== "workspace" && type !== "reconnected") return;
-      // What can't be read now is read with the next change.
-      for (const [chatId, state] of known) {
-        const isSeen = chatId === shown || state.items.length > 0;
-        if (isSeen) readAgain(chatId, state).catch(() => undefined);
-      }
+    queues = new KeptQueues(context, from);
+    from.onEnd(() => {
+      queues = undefined;
+      imports.clear();
     });
-    from.onEnd(() => known.clear());
   });
+  const kept = () => {
+    account();
+    return queues!;
+  };
+  const service = serviceQueue(context, ({ chatId, items, paused, pauseReason }) => {
+    const known = kept().get(chatId);
+    if (known.items.length === 0 && items.length === 0) return;
+    const now = { items, paused, pauseReason, isAtService: true };
+    kept()
+      .change(chatId, now)
+      .catch(() => undefined);
+  });
+  const local = new LocalQueue(context, kept);
+
+  const importAll = async (chatId: string) => {
+    const from = account();
+    const selection = selectionOf(await from.client.documents.get(chatId));
+    for (const { id, text, attachments } of kept().get(chatId).items) {
+      const submission = { clientMessageId: id, ...buildSubmission(text, attachments), selection };
+      const path = `/v1/sessions/${encodeURIComponent(chatId)}/queue`;
+      await request(path, "POST", { action: "import", submission, attachments });
+      from.ensureCurrent();
+    }
+    await kept().change(chatId, { ...emptyQueue, isAtService: true });
+  };
+
+  /** Who keeps the chat's queue. What waits here moves to the service as soon as that can take it. */
+  const queueOf = async (chatId: string) => {
+    await kept().ready;
+    const { features } = await configuration.read();
+    if (!features?.queuedTurns) return local;
+    const { items, isAtService } = kept().get(chatId);
+    if (items.length > 0 && !isAtService) {
+      const importing = imports.get(chatId) ?? importAll(chatId);
+      imports.set(chatId, importing);
+      await importing.finally(() => imports.delete(chatId));
+    }
+    return service;
+  };
+  const queueWith = async (id: string) => {
+    await kept().ready;
+    return kept().find(id) ? local : service;
+  };
 
   return {
     messageQueue: {
       async state(chatId) {
-        shown = chatId;
-        return take(chatId, await request(pathOf(chatId)));
+        await kept().ready;
+        const known = () => stateOf(chatId, kept().get(chatId));
+        if (!account().client.isOnline) return known();
+        const source = `queue:${chatId}`;
+        try {
+          const queue = await queueOf(chatId);
+          const state = queue === service ? await service.state(chatId) : known();
+          context.synced(source);
+          return state;
+        } catch {
+          context.unavailable(
+            source,
+            "Queued messages could not be refreshed. Their saved copies are preserved.",
+          );
+          return known();
+        }
       },
-      async add({ chatId, text, attachments = [], clientMessageId = crypto.randomUUID() }) {
-        const message = { chatId, text, attachments };
-        const submission = await submissionOf(message, clientMessageId);
-        const { items } = await act(chatId, { action: "add", submission, attachments });
-        const now = new Date().toISOString();
-        const sent = { status: "sending" as const, createdAt: now, updatedAt: now };
-        // It may be a turn already.
-        const item = items.find(({ id }) => id === clientMessageId);
-        return item ?? { ...message, ...sent, id: clientMessageId };
-      },
-      async edit(id, { text, attachments }) {
-        const item = find(id);
-        const changed = { ...item, text, attachments: attachments ?? item.attachments };
-        const submission = await submissionOf(changed, id);
-        const { items } = await act(item.chatId, {
-          action: "edit",
-          id,
-          text,
-          submission,
-          attachments: changed.attachments,
-        });
-        const now = items.find((each) => each.id === id);
-        if (now?.text !== text) throw new Error(notThere);
-        return now;
-      },
-      async remove(id) {
-        const { chatId } = find(id);
-        const { items } = await act(chatId, { action: "remove", id });
-        if (items.some((item) => item.id === id)) throw new Error(notThere);
-      },
-      async pause(chatId) {
-        await act(chatId, { action: "pause" });
-      },
-      async resume(chatId) {
-        await act(chatId, { action: "resume" });
-      },
-      reorder: (chatId, id, toIndex) => act(chatId, { action: "reorder", id, toIndex }),
-      steer: (chatId, id) => hurry("steer", chatId, id),
-      interrupt: (chatId, id) => hurry("interrupt", chatId, id),
+      add: async (input) => (await queueOf(input.chatId)).add(input),
+      edit: async (id, changes) => (await queueWith(id)).edit(id, changes),
+      remove: async (id) => (await queueWith(id)).remove(id),
+      pause: async (chatId) => (await queueOf(chatId)).pause(chatId),
+      resume: async (chatId) => (await queueOf(chatId)).resume(chatId),
+      reorder: async (chatId, id, index) => (await queueOf(chatId)).reorder(chatId, id, index),
+      steer: async (chatId, id) => (await queueOf(chatId)).steer(chatId, id),
+      interrupt: async (chatId, id) => (await queueOf(chatId)).interrupt(chatId, id),
     },
   };
 }
