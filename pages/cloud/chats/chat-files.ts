@@ -3,11 +3,12 @@ import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import { sendBrowserFile } from "../attachments/send-browser-file.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
 
-type FileMembers = Pick<NonNullable<WorkspaceApi["chats"]>, "attach" | "image">;
+type FileMembers = Pick<NonNullable<WorkspaceApi["chats"]>, "attach" | "attachFolder" | "image">;
 
 /** Files that the user gives to a chat of the cloud, and pictures out of it. */
 export function chatFiles({ host, account }: FacadeContext): FileMembers {
-  const { pickAttachments, uploadContent, attachmentImage } = host.workspaceCloud ?? {};
+  const { pickAttachments, pickContextFolder, uploadContent, attachmentImage } =
+    host.workspaceCloud ?? {};
   if (!pickAttachments || !uploadContent || !attachmentImage) return {};
 
   const attachOne = async (
@@ -44,6 +45,14 @@ export function chatFiles({ host, account }: FacadeContext): FileMembers {
       }
       return attached;
     },
+    ...(pickContextFolder && {
+      async attachFolder(chatId) {
+        const from = account();
+        await from.client.outbox.ensureCreated(chatId);
+        from.ensureCurrent();
+        return pickContextFolder(from.uid, chatId);
+      },
+    }),
     image: (chatId, path) => attachmentImage(account().uid, chatId, path),
   };
 }

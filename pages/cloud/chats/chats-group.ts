@@ -9,6 +9,7 @@ import {
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { OutboxEntry } from "../cache/outbox-entry.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
+import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { readQueue } from "../queue/read-queue.ts";
 import type { ChatsOfThisDevice } from "./chat-additions.ts";
 import { chatFiles } from "./chat-files.ts";
@@ -231,12 +232,7 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
     async saveAsProject(chatId, name) {
       const from = account();
       const path = `${pathOf(chatId)}/project`;
-      const project = (await request(path, "POST", { name })) as {
-        id: string;
-        name: string;
-        cwd: string;
-        createdAt: string;
-      };
+      const project = (await request(path, "POST", { name })) as ProjectRecord;
       from.ensureCurrent();
       await configuration.change((kept) => ({
         ...kept,

@@ -68,3 +68,24 @@ test("repositories come from GitHub once the user has let the account see them",
   await store.api!.projects!.addRemote!(repository.url);
   await told(() => expect(names(store)).toEqual(["garden"]));
 });
+
+test("a chat's files become a project, and what needs a device that is away waits for it", async () => {
+  const store = await computer.open();
+  store.composer.setDraft("Where is the harbour?");
+  await store.sending.send();
+  const { id } = store.getSnapshot().chat!;
+  all.ada.chats.end(id);
+  await store.projects.saveChatAsProject(id, "Harbour");
+  expect(store.getSnapshot()).toMatchObject({ module: "code", projects: [{ name: "Harbour" }] });
+  await told(() => expect(store.getSnapshot().chat).toMatchObject({ scope: "folder" }));
+
+  const place = { cwd: "/home/mill/garden", kind: "desktop", storageMode: "local" } as const;
+  const garden = all.ada.projects.add({ name: "Garden", ...place });
+  await told(() => expect(names(store)).toContain("Garden"));
+  store.projects.useProject(garden.id);
+  store.agents.setWorkflowMode("goal");
+  expect(store.getSnapshot()).toMatchObject({
+    workflowMode: null,
+    notice: { message: "shell.offlineActionUnavailable" },
+  });
+});

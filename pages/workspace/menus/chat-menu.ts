@@ -2,6 +2,7 @@ import { isChatActive, moduleForChat } from "@zundra/protocol/chat-list";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { projectForChat, projectHasPath } from "@zundra/protocol/paths";
 import type { MenuPoint, MenuRow } from "../kit/menus/menu-items.ts";
+import { offlineActionText, offlineProjectOf } from "../store/projects/offline-project.ts";
 import type { ChatRow, OpenChat, WorkspaceSnapshot } from "../store/snapshot.ts";
 import type { MenuTools } from "./menu-tools.ts";
 import { isPlaceholderTitle } from "../frame/window-title.ts";
@@ -102,15 +103,33 @@ export function chatMenus({ store, t, openMenu, dialog }: MenuTools) {
       icon: "folder",
       action: () => store.projects.addChatToProject(id, project.id),
     });
+    const canBecomeProject = !chat.projectId && chat.scope === "scratch";
+    const offline = offlineProjectOf(store.getSnapshot(), id);
+    const saveAsProject: MenuRow = {
+      id: "chat:save-project",
+      label: t("shell.saveAsProject"),
+      icon: "folder",
+      disabled: isChatActive(chat),
+      action: () =>
+        dialog({
+          title: t("shell.saveAsProject"),
+          label: t("shell.projectName"),
+          initial: title(chat),
+          confirm: t("common.save"),
+          submit: (name) => store.projects.saveChatAsProject(id, name),
+        }),
+    };
     return [
       ...(api?.shares?.publish && identity.user ? [share] : []),
+      ...(api?.chats?.saveAsProject && canBecomeProject ? [saveAsProject] : []),
       ...(api?.chatExport?.save ? [save] : []),
       ...(candidate && api?.projects?.addChat ? [add(candidate)] : []),
       {
         id: "chat:duplicate",
         label: t("chatMenu.duplicate"),
+        ...(offline && { title: offlineActionText(offline, store.getSnapshot().devices, t) }),
         icon: "copy",
-        disabled: isChatActive(chat) || !hasHistory(chat),
+        disabled: isChatActive(chat) || !hasHistory(chat) || offline !== undefined,
         action: () => store.chats.runAction(id, "fork"),
       },
     ];

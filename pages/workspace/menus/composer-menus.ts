@@ -4,18 +4,28 @@ import type { ChatPermission } from "@zundra/protocol/records/choices";
 import { agentTransport } from "../gemini-access.ts";
 import type { MenuItem, MenuRow } from "../kit/menus/menu-items.ts";
 import { chatOrConfig } from "../layout-rules.ts";
+import { offlineActionText, offlineProjectOf } from "../store/projects/offline-project.ts";
 import type { WorkflowMode } from "../store/snapshot.ts";
 import type { MenuTools } from "./menu-tools.ts";
 
 /** What the composer offers besides models: context, modes, agents and permissions. */
 export function composerMenus({ store, t, openMenu }: MenuTools) {
+  /** What needs files that lie on a device that is away says when it can be done. */
+  const whileOffline = (): Pick<MenuItem, "title" | "disabled"> => {
+    const snapshot = store.getSnapshot();
+    const project = offlineProjectOf(snapshot);
+    if (!project) return {};
+    return { disabled: true, title: offlineActionText(project, snapshot.devices, t) };
+  };
+
   const contextRows = (): MenuRow[] => {
-    const { attach, chooseFolder } = store.api?.chats ?? {};
+    const { attach, attachFolder, chooseFolder } = store.api?.chats ?? {};
     if (!attach) return [];
     const folder: MenuRow = {
       id: "context:folder",
       label: t("composer.attachFolder"),
       icon: "folder",
+      ...whileOffline(),
       action: store.composer.attachFolder,
     };
     return [
@@ -24,16 +34,17 @@ export function composerMenus({ store, t, openMenu }: MenuTools) {
         id: "context:files",
         label: t("composer.attachFiles"),
         icon: "paperclip",
+        ...whileOffline(),
         action: () => store.composer.attachFiles(),
       },
-      ...(chooseFolder ? [folder] : []),
+      ...((attachFolder ?? chooseFolder) ? [folder] : []),
     ];
   };
 
   const workflow = (mode: WorkflowMode, item: Omit<MenuItem, "checked" | "action">): MenuRow => {
     const isOn = store.getSnapshot().workflowMode === mode;
     const action = () => store.agents.setWorkflowMode(isOn ? null : mode);
-    return { id: `workflow:${mode}`, checked: isOn, action, ...item };
+    return { id: `workflow:${mode}`, checked: isOn, action, ...item, ...whileOffline() };
   };
 
   const schedule = (): MenuRow =>

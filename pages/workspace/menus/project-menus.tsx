@@ -5,10 +5,17 @@ import type { MenuPoint, MenuRow } from "../kit/menus/menu-items.ts";
 import { referencePathTooltip } from "../mentions/references.ts";
 import { revealLabel } from "../paths/reveal-label.ts";
 import { confirmDeleteProject } from "../projects/delete-project.tsx";
+import { FolderConsent } from "../projects/folder-consent.tsx";
+import { newProjects } from "../projects/new-project.tsx";
 import { projectKindIcon } from "../projects/project-kind-icon.ts";
 import type { ProjectGroup } from "../sidebar/sidebar-lists.ts";
+import type { NewProjectOptions } from "../store/projects/cloud-projects.ts";
+import { isOfflineProject } from "../store/projects/offline-project.ts";
 import type { WorkspaceSnapshot } from "../store/snapshot.ts";
 import type { MenuTools } from "./menu-tools.ts";
+
+/** One of them stands in the sidebar. */
+const newProjectButtons = ".sidebar-empty-action, [data-section=projects] .icon-button";
 
 const separator = { separator: true } as const;
 
@@ -32,11 +39,22 @@ export function isCurrentProject(snapshot: WorkspaceSnapshot, group: ProjectGrou
 export function projectMenus(tools: MenuTools) {
   const { store, t, openMenu, dialog } = tools;
 
-  const { chats, projects } = store.api ?? {};
-  const canAddProject = Boolean(chats?.chooseFolder && projects?.add);
+  const { rows: newProjectRows, promptCloudProject, connectGitProject } = newProjects(tools);
+  const canAddProject = newProjectRows.length > 0;
 
-  /** The user picks a folder. */
-  const addNewProject = (): void => void store.projects.addProject();
+  /** Where there is but one way, it is taken at once. */
+  const addNewProject = (event?: { currentTarget: EventTarget }): void => {
+    if (newProjectRows.length < 2) {
+      void store.projects.addProject();
+      return;
+    }
+    const pressed = event?.currentTarget;
+    const anchor =
+      pressed instanceof HTMLElement
+        ? pressed
+        : (document.querySelector<HTMLElement>(newProjectButtons) ?? document.body);
+    openMenu(anchor, [{ heading: t("shell.newProject") }, ...newProjectRows]);
+  };
 
   const projectMenuItems = (): MenuRow[] => {
     const snapshot = store.getSnapshot();
@@ -47,7 +65,9 @@ export function projectMenus(tools: MenuTools) {
       id: "project:new",
       label: t("shell.newProject"),
       icon: "plus",
-      action: addNewProject,
+      ...(newProjectRows.length < 2
+        ? { action: () => store.projects.addProject() }
+        : { submenu: { title: t("shell.newProject"), items: newProjectRows } }),
     };
     return [
       ...(groups.length > 0 ? heading : []),
@@ -95,6 +115,62 @@ export function projectMenus(tools: MenuTools) {
     return [...(reveal ? [show] : []), copy];
   };
 
+  /** What brings its files to the cloud, or back here. */
+  const cloudRows = (group: ProjectGroup): MenuRow[] => {
+    const { id, cwd, kind, storageMode, defaultWorkspaceId, remoteUrl } = group;
+    const { enableCloud, keepFilesLocal, checkout, preflight } = store.api?.projects ?? {};
+    const isShared = kind === "cloud" || kind === "remote-git" || storageMode === "git";
+    const share = () => {
+      let choice: NewProjectOptions = {};
+      dialog({
+        title: t("shell.cloudSync"),
+        confirm: t("common.save"),
+        content: (
+          <FolderConsent
+            folder={cwd ?? ""}
+            check={preflight}
+            onProtected={() => store.setNotice(t("shell.protectedCloudFolder"), true)}
+            onChange={(changed) => (choice = changed)}
+          />
+        ),
+        submit: () =>
+          choice.cloudSync && store.projects.enableProjectCloud(id, choice.excludedFiles),
+      });
+    };
+    const keep = (workspaceId: string) =>
+      dialog({
+        title: t("shell.useLocalOnly"),
+        message: t("shell.localPrivacy"),
+        confirm: t("common.save"),
+        submit: () => keepFilesLocal?.(workspaceId),
+      });
+    const rows: (MenuRow | false)[] = [
+      storageMode === "local" &&
+        enableCloud !== undefined &&
+        !isOfflineProject(group) && { label: t("shell.cloudSync"), icon: "cloud", action: share },
+      kind === "desktop" &&
+        storageMode === "cloud" &&
+        keepFilesLocal !== undefined &&
+        typeof defaultWorkspaceId === "string" && {
+          label: t("shell.useLocalOnly"),
+          icon: "folder",
+          action: () => keep(defaultWorkspaceId),
+        },
+      isShared &&
+        checkout !== undefined && {
+          label: t("shell.openLocally"),
+          icon: "folderOpen",
+          action: () => checkout(id),
+        },
+      typeof remoteUrl === "string" && {
+        label: t("shell.copyRepoUrl"),
+        icon: "copy",
+        action: () => navigator.clipboard.writeText(remoteUrl),
+      },
+    ];
+    return rows.filter((row) => row !== false);
+  };
+
   const projectRowItems = (group: ProjectGroup): MenuRow[] => {
     const { id } = group;
     const { projects, pinnedProjects } = store.getSnapshot();
@@ -135,7 +211,8 @@ export function projectMenus(tools: MenuTools) {
         disabled: !projects.some((project) => project.id === id),
         action: () => rename(group),
       },
-      ...folderRows(group),
+      ...(isOfflineProject(group) ? [] : folderRows(group)),
+      ...cloudRows(group),
       separator,
       ...(archive ? [archiveRow] : []),
       ...(isArchived ? [] : [removeRow]),
@@ -155,6 +232,9 @@ export function projectMenus(tools: MenuTools) {
   };
 
   return {
+    /** Only with a cloud workspace. */
+    promptCloudProject,
+    connectGitProject,
     canAddProject,
     addNewProject,
     /** Where the chat works. */

@@ -36,7 +36,10 @@ export interface PaletteEntry {
 
 interface EntryTools {
   store: WorkspaceController;
-  menus: Pick<WorkspaceMenus, "addNewProject" | "canAddProject">;
+  menus: Pick<
+    WorkspaceMenus,
+    "addNewProject" | "canAddProject" | "promptCloudProject" | "connectGitProject"
+  >;
   t: Translate;
   close: () => void;
 }
@@ -76,7 +79,23 @@ export function paletteActions({ store, menus, t, close }: EntryTools): PaletteE
       isOffered: menus.canAddProject,
       keywords:
         "new add project open folder local workspace directory 新建项目 添加项目 打开文件夹 目录 本地项目",
-      act: menus.addNewProject,
+      act: () => menus.addNewProject(),
+    },
+    {
+      id: "new-cloud-project",
+      title: t("shell.newCloudProject"),
+      icon: "cloud",
+      isOffered: Boolean(menus.promptCloudProject),
+      keywords: "new cloud project sync workspace 新建云端项目 云项目",
+      act: () => menus.promptCloudProject?.(),
+    },
+    {
+      id: "connect-github",
+      title: t("shell.connectGit"),
+      icon: "github",
+      isOffered: Boolean(menus.connectGitProject),
+      keywords: "github git repository repo connect clone 仓库 代码库 连接",
+      act: () => menus.connectGitProject?.(),
     },
     {
       id: "saved-drafts",
@@ -109,7 +128,9 @@ export function paletteActions({ store, menus, t, close }: EntryTools): PaletteE
       id: "code-search",
       title: t("ui.c3386867cbb1"),
       icon: "search",
-      isOffered: Boolean(api?.codeSearch?.query) && isAbsolutePath(folder),
+      isOffered:
+        Boolean(api?.codeSearch?.query) &&
+        (isAbsolutePath(folder) || (hasTurns && Boolean(folder))),
       keywords: "code search grep workspace find text 代码搜索 搜索代码",
       act: () => ui.openCodeSearch(),
     },

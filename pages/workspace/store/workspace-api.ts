@@ -79,11 +79,13 @@ interface CloudChats {
     chatId: string,
     clientMessageId: string,
   ) => Promise<{ text: string; attachments: readonly ChatAttachment[] } | undefined>;
+  /** The user picks a folder that the chat may read. */
+  attachFolder: (chatId: string) => Promise<ChatAttachment[]>;
   /** The user is about to write. */
   prewarm: (chatId: string) => void;
   /** Goes on with another device's copy of the project. */
   switchReplica: (chatId: string, workspaceId: string, deviceId: string) => Promise<unknown>;
-  saveAsProject: (chatId: string, name: string) => Promise<unknown>;
+  saveAsProject: (chatId: string, name: string) => Promise<ProjectRecord>;
   queueForWake: (
     chatId: string,
     text: string,

@@ -17,6 +17,7 @@ import type { Notices } from "../notices.ts";
 import type { WorkflowMode } from "../snapshot.ts";
 import type { StoredSettings } from "../stored-settings.ts";
 import type { Ui } from "../ui.ts";
+import { refusesOffline } from "../projects/offline-project.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import { AccountConnections } from "./account-connections.ts";
@@ -82,6 +83,7 @@ export class Agents {
   /** A workflow and the planning of one exclude each other. */
   readonly setWorkflowMode = (workflowMode: WorkflowMode | null): void => {
     const { state } = this.#options;
+    if (workflowMode !== null && refusesOffline(this.#options)) return;
     const snapshot = state.getSnapshot();
     const leavesPlan = workflowMode !== null && chatOrConfig(snapshot).executionMode === "plan";
     if (snapshot.workflowMode !== workflowMode) state.commit({ workflowMode });

@@ -14,6 +14,7 @@ import type { Records } from "../records/records.ts";
 import type { TurnTarget } from "../snapshot.ts";
 import type { StoredSettings } from "../stored-settings.ts";
 import type { Ui } from "../ui.ts";
+import { refusesOffline } from "../projects/offline-project.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { SnapshotPatch, WorkspaceState } from "../workspace-state.ts";
 import { ChatMaker } from "./chat-maker.ts";
@@ -204,6 +205,7 @@ export class Chats {
     options?: ChatActionOptions,
   ): Promise<void> => {
     const { api, state, records, notices } = this.#options;
+    if (refusesOffline(this.#options, chatId)) return;
     const isSameAccount = state.noteAccount();
     const askedAt = records.revision;
     try {

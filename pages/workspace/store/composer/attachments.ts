@@ -8,6 +8,7 @@ import type {
 import type { ContextCandidate } from "@zundra/protocol/records/files";
 import type { Drafts } from "../drafts/drafts.ts";
 import type { Notices } from "../notices.ts";
+import { refusesOffline } from "../projects/offline-project.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import { type ComposerCapture, type ComposerSession, isPlaceholder } from "./composer-session.ts";
@@ -78,7 +79,7 @@ export class Attachments {
     items?: readonly AttachmentItem[],
     { appendDraft = "", onStaged, reportFailure = false }: AttachOptions = {},
   ): Promise<void> => {
-    if (items?.length === 0) return;
+    if (items?.length === 0 || refusesOffline(this.#options)) return;
     await this.#attach(
       async (chatId) => this.#options.api?.chats?.attach?.(chatId, items && [...items]),
       {
@@ -95,7 +96,9 @@ export class Attachments {
 
   readonly attachFolder = async (): Promise<void> => {
     const { api } = this.#options;
+    if (refusesOffline(this.#options)) return;
     await this.#attach(async (chatId) => {
+      if (api?.chats?.attachFolder) return api.chats.attachFolder(chatId);
       const path = await api?.chats?.chooseFolder?.();
       if (path) return api?.chats?.attach?.(chatId, [{ path, name: pathBaseName(path) }]);
       return undefined;

@@ -6,7 +6,9 @@ import { offeredConfig } from "../chats/offered-config.ts";
 import { type ComposerSession, emptyComposer } from "../composer/composer-session.ts";
 import { NewestRequest } from "../newest-request.ts";
 import type { StoredSettings } from "../stored-settings.ts";
+import type { WorkspaceApi } from "../workspace-api.ts";
 import type { SnapshotPatch } from "../workspace-state.ts";
+import type { NewProjectOptions } from "./cloud-projects.ts";
 import { ProjectChanges, type ProjectChangesOptions } from "./project-changes.ts";
 import { ProjectRows } from "./project-rows.ts";
 export type { DeletionPlan } from "./project-changes.ts";
@@ -28,6 +30,9 @@ const isSameFolder = (one: string | null, other: string) =>
 
 const isIn = ({ projectId, cwd }: Place, session: Pick<ComposerSession, "projectId" | "config">) =>
   (projectId !== null && session.projectId === projectId) || isSameFolder(session.config.cwd, cwd);
+
+const isRepository = (text: string) =>
+  /^(?:(?:https?|ssh|git):\/\/|git@|[\w.-]+@[a-z\d.-]+:)/i.test(text);
 
 /** Projects, folders and branches: where chats work. */
 export class Projects {
@@ -94,13 +99,47 @@ export class Projects {
     if (folder) await this.addProjectAt(folder);
   };
 
-  readonly addProjectAt = async (folder: string): Promise<void> => {
-    await this.#asLongAsHere(async (isHere) => {
-      const project = await this.#options.api?.projects?.add?.(folder);
-      if (!project) return;
-      this.#rows.put(project);
-      if (isHere()) this.useProject(project.id);
+  readonly addProjectAt = (folder: string, options?: NewProjectOptions): Promise<void> =>
+    this.#make((projects) => (options ? projects.add?.(folder, options) : projects.add?.(folder)));
+
+  /** Takes the address of a repository, or the name of a new project of the cloud. */
+  readonly addCloudOrRemoteProject = async (text: string): Promise<void> => {
+    const words = text.trim();
+    if (!words) return;
+    await this.#make(({ addRemote, createCloud }) =>
+      isRepository(words) ? addRemote?.(words) : createCloud?.(words),
+    );
+  };
+
+  /** From now on its files are the same on every device, but for some. */
+  readonly enableProjectCloud = async (
+    projectId: string,
+    excludedFiles: readonly string[] = [],
+  ): Promise<void> => {
+    await this.#asLongAsHere(async () => {
+      await this.#options.api?.projects?.enableCloud?.(projectId, excludedFiles);
+      await this.refreshProjects();
     });
+  };
+
+  /** The files of the chat become a project of the cloud, and the chat its first. */
+  readonly saveChatAsProject = async (chatId: string, name: string): Promise<void> => {
+    const { api, state, stored, notices } = this.#options;
+    const save = api?.chats?.saveAsProject;
+    if (!save) return;
+    const isSameAccount = state.noteAccount();
+    try {
+      const project = await save(chatId, name);
+      if (!isSameAccount()) return;
+      this.#rows.put(project);
+      const { selected, config } = this.#snapshot;
+      if (selected !== chatId) return;
+      const place = { scope: "folder" as const, cwd: project.cwd };
+      state.commit({ module: "code", projectId: project.id, config: { ...config, ...place } });
+      stored.save("module", "code");
+    } catch (error) {
+      if (isSameAccount()) notices.notifyError(error);
+    }
   };
 
   /** Shows another branch in the folder, or in a new folder of its own. */
@@ -165,6 +204,20 @@ export class Projects {
       composer.enter(session, { ...changes, archived: false, taskPanelOpen: false });
     }
     stored.save("module", "code");
+  }
+
+  /** The next chat works in the new project. */
+  async #make(
+    make: (projects: NonNullable<WorkspaceApi["projects"]>) => Promise<ProjectRecord> | undefined,
+  ): Promise<void> {
+    const { api, notices, translate } = this.#options;
+    if (!api) notices.setNotice(translate("common.previewOnly"));
+    await this.#asLongAsHere(async (isHere) => {
+      const project = await make(api?.projects ?? {});
+      if (!project) return;
+      this.#rows.put(project);
+      if (isHere()) this.useProject(project.id);
+    });
   }
 
   async #pickFolder(): Promise<string | null | undefined> {

@@ -6,6 +6,7 @@ import type { Composer } from "../composer/composer.ts";
 import { focusPrompt } from "../composer/prompt.ts";
 import type { Notices } from "../notices.ts";
 import type { SideQuestion } from "../snapshot.ts";
+import { refusesOffline } from "../projects/offline-project.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { SnapshotPatch, WorkspaceState } from "../workspace-state.ts";
 import {
@@ -109,6 +110,7 @@ export class SideQuestions {
 
   readonly startNewSideChat = (): void => {
     const { state, translate, agents, canvas } = this.#options;
+    if (refusesOffline(this.#options)) return;
     const { selected, canvasTabs } = state.getSnapshot();
     if (selected === null) {
       agents.setWorkflowMode("side");
