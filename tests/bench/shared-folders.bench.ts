@@ -68,7 +68,7 @@ export default [
     aim: 4,
     measure: () =>
       withDevices(async (one) => {
-        const path = join(one.folder, "film.bin");
+        const path = join(one.folder, "film.mp4");
         const part = Buffer.alloc(64 * MiB);
         for (let at = 0; at < 16; at += 1) {
           for (let word = 0; word < part.length; word += 4096) part.writeInt32LE(at * word, word);

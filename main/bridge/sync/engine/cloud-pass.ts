@@ -161,8 +161,8 @@ async function syncOnce(
     return { ...result, base: head.revision };
   }
   if (manifest && !isAtHead) {
-    await bringHome(folder, { ...head, manifest }, agreement, snapshot);
-    return undefined;
+    const isAll = await bringHome(folder, { ...head, manifest }, agreement, snapshot);
+    return isAll ? { ...result, base: head.revision } : undefined;
   }
   try {
     return await propose(folder, head, snapshot);
@@ -218,13 +218,13 @@ function expectNoConflict({ merged, ...sides }: Comparison, { inUse }: FolderSna
   throw new SyncConflictError(conflicts.map((conflict) => describeConflict(conflict, sides)));
 }
 
-/** Brings what others have changed into the folder. */
+/** Brings what others have changed into the folder. Gives whether it holds nothing else then. */
 async function bringHome(
   folder: SyncedFolder,
   head: CloudHead & { manifest: CasManifest },
   agreement: Agreement | undefined,
   snapshot: FolderSnapshot,
-): Promise<void> {
+): Promise<boolean> {
   const { mount, state, staging } = folder;
   const { manifest } = head;
   const hasPast = agreement && (agreement.base ?? agreement.gitBaseline) != null;
@@ -273,10 +273,14 @@ async function bringHome(
       state.agree({ ...common, entries: withApplied([...base.values()], theirs, done) });
     }
   }
-  if (!isComplete) return;
+  if (!isComplete) return false;
   follow?.();
   const history = historyOf(mount);
   state.agree({ base: head.revision, entries: manifest.entries, history });
+  const isSameHistory =
+    !history || historyIdentity(history) === gitStateIdentity(manifest.gitState);
+  const now = new Map(Array.from(merged.files, ([path, { entry }]) => [path, entry]));
+  return isSameHistory && sameEntries(now, theirs);
 }
 
 /** Texts that were put together before the program was killed hold what the cloud had already. */

@@ -3,6 +3,7 @@ import { lstatSync, readdirSync, readFileSync, type Stats, statSync } from "node
 import { join } from "node:path";
 import ignore from "ignore";
 import type { ChunkRef } from "@zundra/protocol/manifest";
+import { isCompressedKind } from "@zundra/protocol/packs";
 import { isPortablePath, validRelativeLinkTarget } from "@zundra/protocol/paths";
 import { credentialPath } from "@zundra/protocol/secrets";
 import { BridgeError, type MountGrant } from "../../context.ts";
@@ -104,6 +105,7 @@ class Walk {
   #visit(base: string, inOuterPackage: boolean): void {
     if (isDataless(".", statSync("."))) throw new BridgeError("unhydrated_files");
     const names = readdirSync(".").toSorted();
+    const siblings = new Set(names);
     const inPackage = inOuterPackage || (names.includes("package.json") && hasFile("package.json"));
     for (const [name, path] of this.#distinct(names, base)) {
       const status = lstatSync(name, { throwIfNoEntry: false });
@@ -114,7 +116,7 @@ class Walk {
       if (this.#options.isContext && credentialPath(path)) continue;
       if (isDataless(name, status)) throw new BridgeError("unhydrated_files");
       if (status.isSymbolicLink()) this.#addLink(name, path, status);
-      else if (status.isFile()) this.#addFile(name, path, status);
+      else if (status.isFile()) this.#addFile(name, path, status, siblings);
       else if (isFolder && !isMadeByTool(name, inPackage)) {
         this.#enter(name, path, status, inPackage);
       }
@@ -174,12 +176,13 @@ class Walk {
     this.#add({ ...factsOf(path, status), mode: 0o777, tier: "L", size: 0, target });
   }
 
-  #addFile(name: string, path: string, status: Stats): void {
+  #addFile(name: string, path: string, status: Stats, siblings: ReadonlySet<string>): void {
     const database = name.replace(sideFile, "");
-    if (database !== name && hasFile(database) && isDatabase(database)) return;
+    const isLog = database !== name && siblings.has(database);
+    if (isLog && hasFile(database) && isDatabase(database)) return;
     let content: KnownContent | undefined;
     try {
-      content = this.#contentOf(name, path, status);
+      content = this.#contentOf(name, path, status, siblings);
     } catch (error) {
       if (isClosedToUs(error)) this.#unread.push(path);
       else if (!isGone(error)) throw error;
@@ -199,10 +202,15 @@ class Walk {
   }
 
   /** Nothing for a file that doesn't hold still, or a database that nobody can copy. */
-  #contentOf(name: string, path: string, first: Stats): KnownContent | undefined {
-    const logs = ["-wal", "-journal"].map((end) =>
-      lstatSync(name + end, { throwIfNoEntry: false }),
-    );
+  #contentOf(
+    name: string,
+    path: string,
+    first: Stats,
+    siblings: ReadonlySet<string>,
+  ): KnownContent | undefined {
+    const logs = ["-wal", "-journal"]
+      .filter((end) => siblings.has(name + end))
+      .map((end) => lstatSync(name + end, { throwIfNoEntry: false }));
     const isInUse = logs.some(Boolean) && isDatabase(name);
     const stampNow = (status: Stats) =>
       [status, ...(isInUse ? logs : [])].map((one) => (one ? stampOf(one) : "")).join();
@@ -231,9 +239,11 @@ class Walk {
     const meter = new ContentMeter();
     const secrets = new SecretFinder();
     const isNamedSecret = credentialPath(path);
+    // Nothing that was compressed can be read as a key.
+    const isCompressed = isCompressedKind(path);
     readInPieces(name, status, (bytes) => {
       meter.add(bytes);
-      if (!isNamedSecret) secrets.add(bytes);
+      if (!isNamedSecret && !isCompressed) secrets.add(bytes);
     });
     const isYoung = Math.abs(begun - status.ctimeMs) < surelyOldMs;
     const content = meter.finish();
