@@ -61,6 +61,8 @@ export async function carryOut(
   try {
     const refusal = await refusalOf(caller, made, tool, decided);
     if (refusal) throw new Error(refusal);
+    // Whoever was stopped while a hook said yes begins nothing more.
+    caller.tree.signal.throwIfAborted();
     told({ status: "in_progress", rawInput: described(made, tool).rawInput });
     result = await caller.run(made, tool, stepIdx);
     const isLate = caller.tree.isLate && comesLate(name, tool);
