@@ -54,12 +54,16 @@ function workOf(step: Fields, status: string): Work | undefined {
   const result = zundraSearchOutput(step);
   const found = result && { result };
   const { runCommand, viewFile, searchWeb, readUrlContent, viewContentChunk, askQuestion } = step;
-  if (textOf(call.name)) {
-    return toolCall(textOf(call.name), parsed(call.argumentsJson), {
+  const tool = textOf(call.name);
+  if (tool) {
+    const args = parsed(call.argumentsJson);
+    // One that hasn't ended is known by its arguments alone.
+    const run = { commandLine: args.CommandLine, cwd: args.Cwd, ...within(step, "runCommand") };
+    return toolCall(tool, args, {
       callId: call.id,
       ...found,
       ...(hasFailed && { error: "Zundra could not complete this action." }),
-      ...(isRecord(runCommand) && commandOf(runCommand, hasFailed)),
+      ...(tool === "run_command" && commandOf(run, hasFailed)),
     });
   }
   const { taskBoundary, finish } = step;

@@ -197,6 +197,7 @@ export class TurnHooks {
       ...update,
       ...(isBefore && { status: "in_progress" }),
       ...(!known?.name && typeof tool === "string" && { name: tool }),
+      ...(tool === "run_command" && { kind: "execute" }),
       ...(args && { rawInput: args }),
     });
   }
