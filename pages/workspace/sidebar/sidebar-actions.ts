@@ -13,23 +13,31 @@ export interface SidebarActions {
   /** Begins a chat in it. */
   openProject: (projectId: string) => void;
   toggleSection: (section: string) => void;
+  /** Shows or hides the projects of another device, by the key of its row. */
+  toggleDevice: (key: string) => void;
 }
 
 /** In a narrow window the open sidebar lies over the conversation. */
 export const isSidebarAbove = (): boolean => matchMedia("(width < 600px)").matches;
 
-interface ActionOptions extends Pick<SidebarActions, "store" | "menus"> {
+interface ActionOptions extends Pick<SidebarActions, "store" | "menus" | "toggleDevice"> {
   /** The chat stays among the unread ones while it is open. */
   keep: (chatId: string) => void;
 }
 
-export function sidebarActions({ store, menus, keep }: ActionOptions): SidebarActions {
+export function sidebarActions({
+  store,
+  menus,
+  keep,
+  toggleDevice,
+}: ActionOptions): SidebarActions {
   const makeRoom = () => {
     if (isSidebarAbove()) store.ui.setUi({ sidebarCollapsed: true });
   };
   return {
     store,
     menus,
+    toggleDevice,
     newChat: () => {
       store.ui.setUi({ unreadOnly: false });
       store.chats.newChat();

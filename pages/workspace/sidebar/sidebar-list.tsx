@@ -5,6 +5,7 @@ import { Icon } from "../kit/icons/icon.tsx";
 import type { IconName } from "../kit/icons/icon.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { SidebarChatRow } from "./chat-row.tsx";
+import { SidebarDeviceRow } from "./device-row.tsx";
 import { SidebarGroupRow } from "./group-row.tsx";
 import { rowElement, useRowDrag } from "./row-drag.ts";
 import { useRowsInView } from "./rows-in-view.ts";
@@ -82,6 +83,7 @@ const Row = memo(function Row(props: RowProps<SidebarRow>) {
   const { menus, newChat } = useSidebarActions();
   if (row.kind === "chat") return <SidebarChatRow {...place} row={row} />;
   if (row.kind === "group") return <SidebarGroupRow {...place} row={row} />;
+  if (row.kind === "device") return <SidebarDeviceRow {...place} row={row} />;
   if (row.kind === "section") return <SidebarSectionRow {...place} row={row} />;
   if (row.kind === "more") return <MoreRow {...props} {...row} />;
   if (row.kind === "no-unread") return <NoUnreadRow {...props} />;

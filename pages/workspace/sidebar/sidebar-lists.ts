@@ -1,5 +1,6 @@
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { buildSidebarGroups, type SidebarGroup } from "@zundra/protocol/sidebar-groups";
+import type { DeviceGroup } from "../devices/project-devices.ts";
 import type { ChatRow, SidebarState } from "../store/snapshot.ts";
 
 /** A project, or a folder that is none, with the chats that work in it. */
@@ -8,6 +9,8 @@ export type ProjectGroup = SidebarGroup<ChatRow, ProjectRecord>;
 export interface SidebarLists {
   pinned: readonly ChatRow[];
   projects: readonly ProjectGroup[];
+  /** What lies on the account's other devices, by device. */
+  elsewhere?: readonly DeviceGroup<ProjectGroup>[];
   /** Neither pinned nor in a project. */
   recent: readonly ChatRow[];
   archivedProjects: readonly ProjectGroup[];

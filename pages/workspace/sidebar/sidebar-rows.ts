@@ -42,6 +42,17 @@ export interface GroupRow extends Row {
   hidden: readonly string[];
 }
 
+/** Above the projects of another device. */
+export interface DeviceRow extends Row {
+  kind: "device";
+  /** Absent where nobody knows it. */
+  name: string | undefined;
+  isOnline: boolean;
+  isOpen: boolean;
+  canFold: boolean;
+  hidden: readonly string[];
+}
+
 export interface ChatEntryRow extends Row {
   kind: "chat";
   chatId: string;
@@ -59,13 +70,15 @@ interface PlainRow extends Row {
   kind: "new-chat" | "new-project" | "no-unread";
 }
 
-export type SidebarRow = SectionRow | GroupRow | ChatEntryRow | MoreRow | PlainRow;
+export type SidebarRow = SectionRow | GroupRow | DeviceRow | ChatEntryRow | MoreRow | PlainRow;
 
 export interface SidebarView extends Pick<
   SidebarState,
   "collapsedProjects" | "foldedSections" | "groupLimits" | "archived" | "unreadOnly"
 > {
   canAddProject: boolean;
+  /** The devices whose projects are shown, by the key of their row. */
+  openDevices?: readonly string[];
 }
 
 /** In pixels. */
@@ -183,19 +196,48 @@ export function sidebarRows(
     store,
   );
 
-  const isEmpty = pinned.length + groups.length + recent.length === 0;
+  const devices = (lists.elsewhere ?? [])
+    .map((device) => ({
+      ...device,
+      items: device.items.filter(({ chats }) => !unreadOnly || chats.length > 0),
+    }))
+    .filter(({ items }) => items.length > 0);
+  const deviceRows = ({ key: id, name, isOnline, items }: (typeof devices)[number]) => {
+    const key = `device:${id}`;
+    const isOpen = unreadOnly || view.openDevices?.includes(key) === true;
+    const chats = items.flatMap((project) => idsOf(project.chats));
+    const heading: DeviceRow = {
+      kind: "device",
+      key,
+      gap: groupGap,
+      name,
+      isOnline,
+      isOpen,
+      canFold: !unreadOnly,
+      hidden: isOpen ? [] : chats,
+    };
+    return [heading, ...(isOpen ? items.flatMap((project) => projectRows(project, 0)) : [])];
+  };
+
+  const isEmpty = pinned.length + groups.length + devices.length + recent.length === 0;
   const hasArchived = archivedProjects.length + archivedChats.length > 0;
   return [
     { kind: "new-chat", key: "new-chat" },
-    ...(groups.length === 0 && !unreadOnly && view.canAddProject
+    ...(groups.length + devices.length === 0 && !unreadOnly && view.canAddProject
       ? [{ kind: "new-project", key: "new-project" } as const]
       : []),
     ...(pinned.length > 0 ? section("pinned", () => idsOf(pinned), pinnedRows) : []),
-    ...(groups.length > 0
+    ...(groups.length + devices.length > 0
       ? section(
           "projects",
-          () => groups.flatMap(({ chats }) => idsOf(chats)),
-          () => groups.flatMap((group, index) => projectRows(group, index, groupOrder)),
+          () =>
+            [...groups, ...devices.flatMap(({ items }) => items)].flatMap(({ chats }) =>
+              idsOf(chats),
+            ),
+          () => [
+            ...groups.flatMap((group, index) => projectRows(group, index, groupOrder)),
+            ...devices.flatMap(deviceRows),
+          ],
         )
       : []),
     ...(recent.length > 0

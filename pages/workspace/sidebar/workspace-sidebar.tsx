@@ -2,6 +2,8 @@ import { useMemo, useState } from "react";
 import { AccountAvatar } from "../frame/account-avatar.tsx";
 import { useAccountProfile } from "../frame/account-profile.ts";
 import { IconButton } from "../kit/icon-button.tsx";
+import { useLocalBridgeStatus } from "../kit/devices/bridge-status.ts";
+import { deviceGroups } from "../devices/project-devices.ts";
 import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { useTranslation } from "../store/language.tsx";
 import type { ChatRow, WorkspaceSnapshot } from "../store/snapshot.ts";
@@ -11,7 +13,7 @@ import { type Attention, attentionClass, attentionOf, wantsAttention } from "./a
 import { SidebarResizer } from "./resizer.tsx";
 import { sidebarActions, SidebarActionsContext } from "./sidebar-actions.ts";
 import { SidebarList } from "./sidebar-list.tsx";
-import { keepPlaces, sidebarLists } from "./sidebar-lists.ts";
+import { keepPlaces, type ProjectGroup, sidebarLists } from "./sidebar-lists.ts";
 import { sidebarRows } from "./sidebar-rows.ts";
 import "./sidebar.css";
 
@@ -136,8 +138,10 @@ function Chats() {
   const chats = useWorkspaceValue(selectPlaces);
   const attention = useWorkspaceValue(attentionOf);
   const [kept, setKept] = useState<string>();
+  const [openDevices, setOpenDevices] = useState<readonly string[]>([]);
+  const bridge = useLocalBridgeStatus(store);
 
-  const { projects, pinnedProjects, pinnedOrder, pinSort } = snapshot;
+  const { projects, devices, pinnedProjects, pinnedOrder, pinSort } = snapshot;
   const { collapsedProjects, foldedSections, groupLimits, archived, unreadOnly } = snapshot;
   if (!unreadOnly && kept !== undefined) setKept(undefined);
   // Without the filter, what is unread changes no list.
@@ -146,18 +150,40 @@ function Chats() {
     const listed = wanted
       ? chats.filter(({ id }) => id === kept || wantsAttention(wanted, id))
       : chats;
-    return sidebarLists(listed, projects, { pinnedProjects, pinnedOrder, pinSort });
-  }, [chats, wanted, kept, projects, pinnedProjects, pinnedOrder, pinSort]);
+    const all = sidebarLists(listed, projects, { pinnedProjects, pinnedOrder, pinSort });
+    const { cloudDevices, localBridge } = store.api ?? {};
+    if (!cloudDevices) return all;
+    const byId = new Map(projects.map((project) => [project.id, project]));
+    const { here, elsewhere } = deviceGroups(all.projects, ({ id }) => byId.get(id), {
+      devices: devices ?? [],
+      bridge,
+      pageId: cloudDevices.deviceId,
+      hasBridge: Boolean(localBridge),
+    });
+    return { ...all, projects: here, elsewhere };
+  }, [chats, wanted, kept, projects, pinnedProjects, pinnedOrder, pinSort, store, devices, bridge]);
+
+  const { elsewhere = [] } = lists;
+  // Whoever is in a chat sees where it stands.
+  const activeDevice = useWorkspaceValue(({ selected }) => {
+    const hasChat = ({ chats: own }: ProjectGroup) => own.some(({ id }) => id === selected);
+    const group = elsewhere.find(({ items }) => items.some(hasChat));
+    return group && `device:${group.key}`;
+  });
 
   const { canAddProject } = menus;
   const rows = useMemo(() => {
-    const view = { collapsedProjects, foldedSections, groupLimits, archived, unreadOnly };
+    const open = activeDevice ? [...openDevices, activeDevice] : openDevices;
+    const folding = { collapsedProjects, foldedSections, groupLimits, openDevices: open };
+    const view = { ...folding, archived, unreadOnly };
     return sidebarRows(lists, { ...view, canAddProject }, { store, projects });
   }, [
     lists,
     collapsedProjects,
     foldedSections,
     groupLimits,
+    openDevices,
+    activeDevice,
     archived,
     unreadOnly,
     canAddProject,
@@ -165,7 +191,13 @@ function Chats() {
     projects,
   ]);
 
-  const actions = useMemo(() => sidebarActions({ store, menus, keep: setKept }), [store, menus]);
+  const actions = useMemo(() => {
+    const toggleDevice = (key: string) =>
+      setOpenDevices((open) =>
+        open.includes(key) ? open.filter((other) => other !== key) : [...open, key],
+      );
+    return sidebarActions({ store, menus, keep: setKept, toggleDevice });
+  }, [store, menus]);
 
   return (
     <SidebarActionsContext value={actions}>
