@@ -1,6 +1,7 @@
 import type { CloudServiceAddresses } from "@zundra/protocol/page-api/groups/workspace-cloud";
 import type { WorkspaceApi, WorkspaceEvent } from "../workspace/store/workspace-api.ts";
 import { Accounts } from "./accounts.ts";
+import { agentTasksGroup } from "./chats/agent-tasks-group.ts";
 import { ChatsOfThisDevice } from "./chats/chat-additions.ts";
 import { ChatNews } from "./chats/chat-news.ts";
 import { chatView } from "./chats/chat-view.ts";
@@ -56,6 +57,7 @@ const ofTheHost = [
 const groups: readonly FacadeGroups[] = [
   settingsGroups,
   queueGroup,
+  agentTasksGroup,
   draftsGroup,
   devicesGroup,
   projectsGroup,
