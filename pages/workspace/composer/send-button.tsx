@@ -2,7 +2,8 @@ import { Icon } from "../kit/icons/icon.tsx";
 import type { IconName } from "../kit/icons/icon.tsx";
 import { focusPrompt } from "../store/composer/prompt.ts";
 import { useTranslation } from "../store/language.tsx";
-import { useWorkspace } from "../store/workspace-context.tsx";
+import { isDeviceAway } from "../store/sending/waking.ts";
+import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import type { SendAction } from "./composer-state.ts";
 import { useComposerState } from "./use-composer-state.ts";
 import { useSend } from "./use-send.ts";
@@ -13,6 +14,9 @@ const looks: Readonly<Record<SendAction, readonly [icon: IconName, label: string
   stop: ["stop", "composer.stop"],
   schedule: ["arrowUp", "schedule.add"],
 };
+
+/** The device that is to work on it is away. */
+const waitingLook = ["queueMessages", "shell.queueForWake"] as const;
 
 const stopKeys = "Control+.";
 
@@ -40,7 +44,10 @@ export function SendButton() {
   const { t } = useTranslation();
   const { action, isBusy, isEmpty, isPreparing, canSend } = useComposerState();
   const send = useSend();
-  const [icon, usualLabel] = looks[action];
+  const { store } = useWorkspace();
+  const isAway = useWorkspaceValue(isDeviceAway);
+  const waits = action === "send" && isAway && store.api?.chats?.queueForWake !== undefined;
+  const [icon, usualLabel] = waits ? waitingLook : looks[action];
   const label = isPreparing ? "schedule.preparing" : usualLabel;
   const state = action === "stop" ? " is-stop" : isEmpty ? " is-empty" : "";
   return (

@@ -25,8 +25,8 @@ export const SidebarDeviceRow = memo(function SidebarDeviceRow(props: RowProps<D
         <span className="project-name" dir="auto">
           {name ?? (isOnline ? t("devices.generic") : offline)}
         </span>
-        {canFold && <Icon name="chevronDown" className="fold" />}
         {name && !isOnline && <span className="project-device-sleeping">{offline}</span>}
+        {canFold && <Icon name="chevronDown" className="fold" />}
         <HiddenAttention chatIds={hidden} />
       </button>
     </div>
