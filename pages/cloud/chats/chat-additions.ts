@@ -15,12 +15,15 @@ export class ChatsOfThisDevice {
 
   constructor({ host, onAccount }: Pick<FacadeContext, "host" | "onAccount">) {
     this.#host = host;
-    onAccount((account) =>
+    onAccount((account) => {
+      account.client.onChange((change) => {
+        if (change.type === "left") this.forget(change.chatId);
+      });
       account.onEnd(() => {
         this.#turns.clear();
         this.#last.clear();
-      }),
-    );
+      });
+    });
   }
 
   /** What was read last; so nothing is asked for a single word that an agent says. */

@@ -116,8 +116,10 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
     shown(chatId) {
       news.shown(chatId);
       // Whoever leaves shows no chat any more.
-      const uid = context.signedIn()?.uid;
-      if (uid) host.workspaceCloud?.selectedChat?.(uid, chatId);
+      const from = context.signedIn();
+      if (!from) return;
+      from.client.documents.shown = chatId;
+      host.workspaceCloud?.selectedChat?.(from.uid, chatId);
     },
 
     async create(options) {

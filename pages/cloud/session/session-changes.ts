@@ -8,6 +8,8 @@ export type SyncSource = "stream" | "index" | "outbox";
 export type WorkspaceSessionChange =
   /** `event` is what made it another one, where that was a single event of the stream. */
   | { type: "document"; document: SessionDocument; event?: SessionEvent }
+  /** Nobody has opened the chat for long: it isn't followed any more. */
+  | { type: "left"; chatId: string }
   /** The cached list of chats is another one now. `removed` are those known to be gone. */
   | { type: "index"; removed?: readonly string[] }
   /** The service says that something else of the workspace changed. */

@@ -50,6 +50,7 @@ export class WorkspaceSessionClient {
     this.documents = new SessionDocuments({
       ...common,
       watch,
+      unwatch: (chatId) => this.stream.unwatch(chatId),
       isWatched: (chatId) => this.stream.isWatched(chatId),
       expectNews: () => this.stream.expectNews(),
     });

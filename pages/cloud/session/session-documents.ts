@@ -1,3 +1,4 @@
+import { isChatActive } from "@zundra/protocol/chat-list";
 import type { SessionDocument, SessionEvent } from "@zundra/protocol/session";
 import { type CachedSummary, summaryOf, type WorkspaceCache } from "../cache/workspace-cache.ts";
 import { forUser } from "../for-user.ts";
@@ -5,6 +6,8 @@ import { readDocument, sessionPath } from "./acknowledgement.ts";
 import type { ServiceRequests } from "./service-requests.ts";
 import type { SessionChanges } from "./session-changes.ts";
 
+/** So many chats stay in memory, and are followed, besides those at work. */
+const maxHeld = 20;
 /** Chats that stream are kept at most this often. */
 const persistPause = 380;
 
@@ -14,6 +17,7 @@ interface Parts {
   changes: SessionChanges;
   /** Has the service tell what happens in a chat. */
   watch: (chatId: string) => Promise<void>;
+  unwatch: (chatId: string) => void;
   isWatched: (chatId: string) => boolean;
   /** The service has told something that must also come with the stream. */
   expectNews: () => void;
@@ -25,7 +29,10 @@ interface Parts {
  */
 export class SessionDocuments {
   readonly #parts: Parts;
+  /** The one that was opened last comes last. */
   readonly #live = new Map<string, SessionDocument>();
+  /** The page shows this chat, which stays in memory therefore. */
+  shown: string | null = null;
   readonly #persisting = new Map<string, ReturnType<typeof setTimeout>>();
 
   constructor(parts: Parts) {
@@ -43,6 +50,9 @@ export class SessionDocuments {
     requests.signal.throwIfAborted();
     const held = this.#live.get(chatId) ?? (await (await cache).document(chatId, true));
     const document = this.keep(held ?? (await this.refreshDocument(chatId)));
+    this.#live.delete(chatId);
+    this.#live.set(chatId, document);
+    this.#letGoOfOldest();
     // If it fails, the next connection sees to it.
     watch(chatId).catch(() => {});
     return document;
@@ -84,6 +94,19 @@ export class SessionDocuments {
       const { lastTurnActivityAt } = summaryOf(live);
       return lastTurnActivityAt ? { ...fields, lastTurnActivityAt } : fields;
     });
+  }
+
+  #letGoOfOldest(): void {
+    let excess = this.#live.size - maxHeld;
+    for (const [chatId, { chat }] of this.#live) {
+      if (excess <= 0) return;
+      if (chatId === this.shown || isChatActive(chat)) continue;
+      excess -= 1;
+      if (this.#persisting.has(chatId)) void this.#persist(chatId);
+      this.#parts.unwatch(chatId);
+      this.evictLive(chatId);
+      this.#parts.changes.emit({ type: "left", chatId });
+    }
   }
 
   /** Forgets a chat in memory; the cache keeps it. */

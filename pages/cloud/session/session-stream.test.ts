@@ -86,6 +86,19 @@ test("a new chat that another window brings to the service is followed at once",
   await expect.poll(() => other.documents.live(chat.id)?.turns).toHaveLength(1);
 });
 
+test("a chat that nobody has opened for long is let go, and is up to date when somebody does", async () => {
+  const client = await follow();
+  client.documents.shown = "chat";
+  const others = Array.from({ length: 25 }, () => all.ada.chats.add().id);
+  for (const id of others) await client.documents.get(id);
+  await expect.poll(() => client.stream.isWatched(others.at(-1)!)).toBe(true);
+  const followed = ["chat", ...others].filter(client.stream.isWatched, client.stream);
+  expect(followed).toEqual(["chat", ...others.slice(-19)]);
+  all.ada.chats.send(others[0]!, { text: "Where is it?" });
+  await client.documents.get(others[0]!);
+  await expect.poll(() => client.documents.live(others[0]!)?.turns).toHaveLength(1);
+});
+
 test("a chat that was cut off elsewhere comes whole", async () => {
   talk();
   const client = await follow();
