@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Chance, doRandomSteps, type Trial } from "../../tests/chats/random-steps.ts";
 import { CloudComputer } from "../../tests/doubles/cloud-computer.ts";
+import { settingsWith } from "../../tests/doubles/main-process.ts";
 import { serviceForTests } from "../../tests/doubles/workspace-service/service-for-tests.ts";
 import type { WorkspaceController } from "../workspace/store/workspace-controller.ts";
 
@@ -18,13 +19,17 @@ const misfortunes = [
   { name: "answerLost", at: "POST /v1/sessions/:chat/queue" },
   { name: "refuses", at: "POST /v1/sessions/:chat/turns", value: "413 too_large" },
   { name: "away", at: "GET /v1/sessions/:chat" },
+  { name: "away", at: "PATCH /v1/workspace/settings" },
+  { name: "answerLost", at: "PATCH /v1/workspace/settings" },
+  { name: "away", at: "GET /v1/workspace/bootstrap" },
   { name: "closes", at: "session.event" },
   { name: "missing", at: "session.event" },
 ] as Parameters<typeof all.service.strike>;
 
 test("whatever happens to network and service, every text is somewhere, and two pages show the same", async () => {
   expect.hasAssertions();
-  const seeds = process.env.ZUNDRA_NEW_SEEDS === "1" ? undefined : [1, 2, 3, 4, 5];
+  const seeds =
+    process.env.ZUNDRA_NEW_SEEDS === "1" ? undefined : [1, 2, 3, 4, 5, 1658229978, 1394641798];
   await doRandomSteps({ steps, ...(seeds && { seeds }), begin });
 });
 
@@ -43,6 +48,8 @@ function begin(chance: Chance): Trial {
   const computers = [new CloudComputer(all.service), new CloudComputer(all.service)];
   const written: string[] = [];
   let done = 0;
+  let choices = 0;
+  all.ada.preferences = {};
   for (const { id } of chats.list.all) chats.remove(id);
   chats.add({ id: "chat", title: "Harbour" });
 
@@ -104,6 +111,9 @@ function begin(chance: Chance): Trial {
       write,
       "write again": write,
       "begin to write": inPage(writeMore),
+      "change a setting": inPage((store) =>
+        store.settings.updatePreferences({ geminiImageModel: `model-${choices++}` }),
+      ),
       select: inPage((store) => store.chats.selectChat("chat")),
       "begin a chat": inPage((store) => store.chats.newChat()),
       "lose the network": inPage((_store, computer) => computer.setOnline(false)),
@@ -133,7 +143,10 @@ function begin(chance: Chance): Trial {
         const used = chats.list.all.filter(({ document }) => document.turns.length > 0);
         const ids = new Set(["chat", ...used.map(({ id }) => id)]);
         for (const { pages } of computers) {
-          const { chat, chats: rows, queueState } = pages[0]!.store.getSnapshot();
+          const { chat, chats: rows, queueState, settings } = pages[0]!.store.getSnapshot();
+          const { geminiImageModel } = settingsWith().preferences;
+          const chosen = { geminiImageModel, ...all.ada.preferences };
+          expect(settings.preferences).toMatchObject(chosen);
           expect(said(chat!)).toEqual(said(chats.get("chat").document));
           const { items: waiting } = queues.state("chat") as { items: object[] };
           expect(queueState?.items ?? []).toMatchObject(waiting);

@@ -17,8 +17,9 @@ interface Parts {
 /** Keeps the cached list of chats as the service has it. */
 export class SessionIndex {
   readonly #parts: Parts;
-  #refreshing: Promise<void> | undefined;
-  #isAskedAgain = false;
+  /** The look that was begun last, and the one that comes after it. */
+  #looking: Promise<void> | undefined;
+  #next: Promise<void> | undefined;
   #failures = 0;
   #retry: ReturnType<typeof setTimeout> | undefined;
   /** How far the listeners know the list. Other windows read on in the same cache. */
@@ -29,11 +30,10 @@ export class SessionIndex {
     parts.requests.signal.addEventListener("abort", () => this.stopRetrying());
   }
 
-  /** Whoever asks during a refresh gets one more pass of it. */
+  /** Whoever asks during a look gets the next one, and waits for no more, however much changes. */
   readonly refreshIndex = (): Promise<void> => {
-    this.#isAskedAgain = true;
-    this.#refreshing ??= this.#refresh();
-    return this.#refreshing;
+    this.#next ??= this.#lookAfter(this.#looking);
+    return this.#next;
   };
 
   stopRetrying(): void {
@@ -41,22 +41,20 @@ export class SessionIndex {
     this.#retry = undefined;
   }
 
-  async #refresh(): Promise<void> {
+  async #lookAfter(before: Promise<void> | undefined): Promise<void> {
+    await before?.catch(() => undefined);
+    this.#looking = this.#next;
+    this.#next = undefined;
     const { requests, changes } = this.#parts;
+    if (requests.signal.aborted) return;
     this.stopRetrying();
     try {
       const cache = await this.#parts.cache;
       const reset = { isDone: false };
-      while (this.#isAskedAgain && !requests.signal.aborted) {
-        this.#isAskedAgain = false;
-        while (await this.#readPage(cache, reset));
-      }
-      // Who asks from here on begins a refresh of their own.
-      this.#refreshing = undefined;
+      while (await this.#readPage(cache, reset));
       this.#failures = 0;
       changes.recover("index");
     } catch (error) {
-      this.#refreshing = undefined;
       if (!requests.signal.aborted) this.#fail(error);
       throw error;
     }

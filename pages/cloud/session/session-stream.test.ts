@@ -92,7 +92,7 @@ test("a chat that nobody has opened for long is let go, and is up to date when s
   const others = Array.from({ length: 25 }, () => all.ada.chats.add().id);
   for (const id of others) await client.documents.get(id);
   await expect.poll(() => client.stream.isWatched(others.at(-1)!)).toBe(true);
-  const followed = ["chat", ...others].filter(client.stream.isWatched, client.stream);
+  const followed = ["chat", ...others].filter((id) => client.stream.isWatched(id));
   expect(followed).toEqual(["chat", ...others.slice(-19)]);
   all.ada.chats.send(others[0]!, { text: "Where is it?" });
   await client.documents.get(others[0]!);
@@ -193,6 +193,19 @@ test("who asks for the list while it is read gets one more look", async () => {
   expect([client.index.refreshIndex(), client.index.refreshIndex()]).toEqual([first, first]);
   await first;
   expect(all.service.heard("GET /v1/sessions").length - before).toBeLessThan(3);
+});
+
+test("whoever asks for the list gets it, although it changes all the time", async () => {
+  const client = await desk.open();
+  let isBusy = true;
+  client.onChange(({ type }) => {
+    if (type !== "index" || !isBusy) return;
+    all.ada.chats.add();
+    client.index.refreshIndex().catch(() => undefined);
+  });
+  all.ada.chats.add();
+  await expect(client.index.refreshIndex()).resolves.toBeUndefined();
+  isBusy = false;
 });
 
 test("a chat gets ready once when the user is about to write", async () => {

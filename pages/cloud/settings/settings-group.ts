@@ -51,7 +51,7 @@ export function settingsGroups(
     const undo: Record<string, unknown> = {};
     await configuration.change((kept) => {
       const { preferences } = kept.settings;
-      for (const name of Object.keys(patch)) undo[name] = preferences[name];
+      for (const name of Object.keys(shared)) undo[name] = preferences[name];
       return withPreferences(kept, patch);
     });
     if (Object.keys(shared).length === 0) return preferencesOf(await configuration.read());
@@ -59,6 +59,10 @@ export function settingsGroups(
       await request("/v1/workspace/settings", "PATCH", shared);
     } catch (error) {
       await configuration.change((kept) => withPreferences(kept, undo));
+      // What nobody has stored with the account is as it is on this device.
+      await host.settings?.update?.(undo).catch(() => undefined);
+      // Only the answer may have been lost.
+      if (context.signedIn()?.client.isOnline) configuration.refresh("now");
       throw error;
     }
     return preferencesOf(await configuration.read(true));
