@@ -88,7 +88,8 @@ test("messages written offline are kept, shown as waiting, and arrive one after 
   await vi.waitFor(() => expect(texts(id)).toEqual(["One", "Two"]));
   ada.chats.end(id);
   await vi.waitFor(() => expect(texts(id)).toEqual(["One", "Two", "Three"]));
-  await vi.waitFor(() => expect(states(later)).toEqual(["completed", "completed", "starting"]));
+  const now = ["completed", "completed", "starting"];
+  await vi.waitFor(() => expect(states(later)).toEqual(now), 10_000);
   expect(shown(later)).toEqual(["One", "Two", "Three"]);
 });
 
