@@ -20,6 +20,7 @@ function newComputer(trick?: keyof typeof npmTricks) {
       PATH: `${join(npm.prefix, "bin")}:${process.env.PATH}`,
     });
     onTestFinished(() => program.kill());
+    await program.pageIsThere();
     await program.do(() => {
       const ask = globalThis.fetch;
       globalThis.fetch = async (request, options) => {
@@ -29,7 +30,6 @@ function newComputer(trick?: keyof typeof npmTricks) {
           : ask(request, options);
       };
     });
-    await program.pageIsThere();
     return program;
   };
   const version = () => execFileSync(npm.codex).toString().trim();

@@ -24,6 +24,7 @@ test("newer pages that wait are offered while nothing is half written, and asked
     "zundra:ui-status": status,
     "zundra:ui-activate": () => false,
     "zundra:ui-check": status,
+    "app-updates:status": () => ({ phase: "unavailable", blocked: false }),
   });
   await main.tell("zundra:ui-update", status());
   const offer = page.getByRole("button", { name: "Update ready · Click to update" });
