@@ -19,7 +19,9 @@ function newComputer(trick?: keyof typeof npmTricks) {
     const program = await RunningProgram.start(join(npm.home, "zundra"), [], {
       PATH: `${join(npm.prefix, "bin")}:${process.env.PATH}`,
     });
-    onTestFinished(() => program.kill());
+    onTestFinished(async () => {
+      await program.quit();
+    });
     await program.pageIsThere();
     await program.do(() => {
       const ask = globalThis.fetch;

@@ -26,7 +26,7 @@ export const npmTricks = {
 /** A folder with a global installation of Codex 1.0.0 and an npm, for one test. */
 export function installedByNpm(trick: keyof typeof npmTricks = "nothing") {
   const home = mkdtempSync(join(tmpdir(), "zundra-npm-"));
-  onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 9 }));
   const prefix = join(home, "prefix");
   mkdirSync(join(prefix, "bin"), { recursive: true });
   const npm = join(prefix, "bin", "npm");
