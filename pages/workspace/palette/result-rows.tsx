@@ -5,9 +5,11 @@ import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { isAbsolutePath, pathBaseName, projectHasPath } from "@zundra/protocol/paths";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { SearchResult } from "@zundra/protocol/records/search";
+import { projectPrimaryDevice } from "../kit/devices/project-device.ts";
 import { FileIcon } from "../kit/icons/file-icon.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { projectKindIcon } from "../projects/project-kind-icon.ts";
+import { isOfflineProject } from "../store/projects/offline-project.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import type { PaletteEntry } from "./palette-entries.ts";
@@ -29,6 +31,27 @@ const parentName = (path: string | undefined): string => {
   return pathBaseName(parent);
 };
 
+function projectPlace(
+  { projectId, cwd = "" }: SearchResult,
+  projects: readonly ProjectRecord[],
+  t: Translate,
+): string {
+  const project = projects.find(({ id }) => id === projectId);
+  if (project?.storageMode === "cloud" || cwd.startsWith("cloud://")) {
+    return t("shell.projectTypeCloud");
+  }
+  const address = project?.remoteUrl ?? (cwd.startsWith("git://") ? cwd : undefined);
+  if (address)
+    return address
+      .replace(/\.git$/, "")
+      .split("/")
+      .slice(-2)
+      .join("/");
+  if (!isOfflineProject(project)) return parentName(cwd);
+  const device = projectPrimaryDevice(project as never)?.name;
+  return [device, t("general.deviceOffline")].filter(Boolean).join(" · ");
+}
+
 /** Where a result belongs. */
 export function searchResultMeta(
   result: SearchResult,
@@ -36,7 +59,7 @@ export function searchResultMeta(
   t: Translate,
 ): string {
   const { kind, cwd, scope, agent, role, projectId, chatTitle } = result;
-  if (kind === "project") return parentName(cwd);
+  if (kind === "project") return projectPlace(result, projects, t);
   const project = projects.find((known) =>
     projectId ? known.id === projectId : projectHasPath(known, cwd),
   );
