@@ -1,3 +1,4 @@
+import type { DraftEntry } from "@zundra/protocol/records/drafts";
 import type { SessionEvent, SessionSummary } from "@zundra/protocol/session";
 import { createCloudWorkspaceApi } from "../cloud/facade.ts";
 import type { WorkspaceApi } from "../workspace/store/workspace-api.ts";
@@ -93,6 +94,7 @@ async function openPage(textLength = 0): Promise<WorkspaceApi> {
     host: {
       identity: { status: async () => identity, onChange: () => () => {} },
       workspaceCloud: { request },
+      drafts: { load: async () => null, save: async () => ({ saved: true }) },
     },
     service: {
       origin,
@@ -141,6 +143,34 @@ async function arrivalPause(): Promise<number> {
   return stop();
 }
 
+/** Milliseconds that the cloud's part in a draft takes for each letter, when the draft is already so long. */
+async function letterTime(textLength: number): Promise<number> {
+  const api = await openPage();
+  await api.drafts?.load?.();
+  const place = { key: "work:new", module: "work", selected: null, stagedChatId: null } as const;
+  const config = { ...selection, permission: "edit", scope: "scratch", cwd: null } as const;
+  const draft = "word ".repeat(textLength / 5);
+  const entry: DraftEntry = {
+    ...place,
+    draft,
+    attachments: [],
+    projectId: null,
+    agent: "zundra",
+    config,
+  };
+  const common = { currentKey: entry.key, keys: [entry.key] };
+  const letters = 1000;
+  await api.drafts?.save?.({ ...common, changed: [entry] });
+  const begun = performance.now();
+  for (let at = textLength; at < textLength + letters; at += 1) {
+    const text = { key: entry.key, before: at, at, removed: 0, inserted: "x" };
+    void api.drafts?.save?.({ ...common, changed: [], texts: [text] });
+  }
+  const time = (performance.now() - begun) / letters;
+  api.dispose?.();
+  return time;
+}
+
 /** Milliseconds that a streamed word takes from the socket to the page. */
 async function wordTime(textLength: number): Promise<number> {
   const api = await openPage(textLength);
@@ -169,4 +199,4 @@ async function wordTime(textLength: number): Promise<number> {
   return taken;
 }
 
-Object.assign(globalThis, { arrivalPause, wordTime });
+Object.assign(globalThis, { letterTime, arrivalPause, wordTime });

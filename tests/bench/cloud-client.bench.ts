@@ -18,4 +18,5 @@ export default [
   inCloud("longest pause while 5,000 come in", "arrivalPause()", 16),
   // A twentieth of what drawing it may take, so that nobody sees where it came from.
   inCloud("a word streamed to 100,000 characters", "wordTime(100_000)", 0.2),
+  inCloud("a letter in a draft of 100,000 characters", "letterTime(100_000)", 0.05),
 ] satisfies Benchmark[];
