@@ -1,6 +1,9 @@
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import { cachedLocalBridgeStatus } from "../kit/devices/bridge-status.ts";
 import type { DeviceRow } from "../kit/devices/device-rows.ts";
 import { type PlacedProject, projectPrimaryDevice } from "../kit/devices/project-device.ts";
+import type { WorkspaceSnapshot } from "../store/snapshot.ts";
+import type { WorkspaceController } from "../store/workspace-controller.ts";
 import { nameKey, ThisDevice, type ThisDeviceOptions } from "./this-device.ts";
 
 /** What lies on another device. */
@@ -115,6 +118,21 @@ export function deviceGroups<Item>(
       (a.name ?? "").localeCompare(b.name ?? ""),
   );
   return { here, elsewhere };
+}
+
+/** The same for whoever isn't drawn anew when the program's connection changes. */
+export function placesOf<Item extends { id: string }>(
+  store: Pick<WorkspaceController, "api">,
+  items: readonly Item[],
+  { projects, devices = [] }: Pick<WorkspaceSnapshot, "projects" | "devices">,
+  bridge = cachedLocalBridgeStatus(store),
+): ReturnType<typeof deviceGroups<Item>> {
+  const { cloudDevices, localBridge } = store.api ?? {};
+  if (!cloudDevices) return { here: [...items], elsewhere: [] };
+  const byId = new Map(projects.map((project) => [project.id, project]));
+  const pageId = cloudDevices.deviceId;
+  const hasBridge = Boolean(localBridge);
+  return deviceGroups(items, ({ id }) => byId.get(id), { devices, bridge, pageId, hasBridge });
 }
 
 /** A device may be registered several times: the entry that is online counts, or the newest. */

@@ -4,6 +4,7 @@ import { buildSidebarGroups } from "@zundra/protocol/sidebar-groups";
 import type { MenuPoint, MenuRow } from "../kit/menus/menu-items.ts";
 import { referencePathTooltip } from "../mentions/references.ts";
 import { revealLabel } from "../paths/reveal-label.ts";
+import { placesOf } from "../devices/project-devices.ts";
 import { confirmDeleteProject } from "../projects/delete-project.tsx";
 import { FolderConsent } from "../projects/folder-consent.tsx";
 import { newProjects } from "../projects/new-project.tsx";
@@ -69,16 +70,37 @@ export function projectMenus(tools: MenuTools) {
         ? { action: () => store.projects.addProject() }
         : { submenu: { title: t("shell.newProject"), items: newProjectRows } }),
     };
+    const row = (group: ProjectGroup): MenuRow => ({
+      id: `project:${group.id}`,
+      label: group.name,
+      title: referencePathTooltip(group.cwd, group.name),
+      icon: projectKindIcon(group),
+      checked: group === current,
+      action: () => store.projects.useProject(group.id),
+    });
+    const { here, elsewhere } = placesOf(store, groups, snapshot);
+    const others: MenuRow = {
+      id: "project:other-devices",
+      label: t("devices.other"),
+      icon: "laptop",
+      activeChild: elsewhere.some(({ items }) => items.some((group) => group === current)),
+      submenu: {
+        title: t("devices.other"),
+        items: elsewhere.flatMap(({ name, isOnline, items }, index) => [
+          ...(index > 0 ? [separator] : []),
+          {
+            heading: name ?? t("devices.generic"),
+            headingStatus: isOnline ? "online" : "offline",
+            headingStatusLabel: t(isOnline ? "general.deviceOnline" : "general.deviceOffline"),
+          } as const,
+          ...items.map(row),
+        ]),
+      },
+    };
     return [
       ...(groups.length > 0 ? heading : []),
-      ...groups.map((group): MenuRow => ({
-        id: `project:${group.id}`,
-        label: group.name,
-        title: referencePathTooltip(group.cwd, group.name),
-        icon: projectKindIcon(group),
-        checked: group === current,
-        action: () => store.projects.useProject(group.id),
-      })),
+      ...here.map(row),
+      ...(elsewhere.length > 0 ? [others] : []),
       ...(groups.length > 0 ? [separator] : []),
       ...(canAddProject ? [add] : []),
       {

@@ -3,7 +3,7 @@ import { AccountAvatar } from "../frame/account-avatar.tsx";
 import { useAccountProfile } from "../frame/account-profile.ts";
 import { IconButton } from "../kit/icon-button.tsx";
 import { useLocalBridgeStatus } from "../kit/devices/bridge-status.ts";
-import { deviceGroups } from "../devices/project-devices.ts";
+import { placesOf } from "../devices/project-devices.ts";
 import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { useTranslation } from "../store/language.tsx";
 import type { ChatRow, WorkspaceSnapshot } from "../store/snapshot.ts";
@@ -151,19 +151,11 @@ function Chats() {
       ? chats.filter(({ id }) => id === kept || wantsAttention(wanted, id))
       : chats;
     const all = sidebarLists(listed, projects, { pinnedProjects, pinnedOrder, pinSort });
-    const { cloudDevices, localBridge } = store.api ?? {};
-    if (!cloudDevices) return all;
-    const byId = new Map(projects.map((project) => [project.id, project]));
-    const { here, elsewhere } = deviceGroups(all.projects, ({ id }) => byId.get(id), {
-      devices: devices ?? [],
-      bridge,
-      pageId: cloudDevices.deviceId,
-      hasBridge: Boolean(localBridge),
-    });
+    const { here, elsewhere } = placesOf(store, all.projects, { projects, devices }, bridge);
     return { ...all, projects: here, elsewhere };
   }, [chats, wanted, kept, projects, pinnedProjects, pinnedOrder, pinSort, store, devices, bridge]);
 
-  const { elsewhere = [] } = lists;
+  const { elsewhere } = lists;
   // Whoever is in a chat sees where it stands.
   const activeDevice = useWorkspaceValue(({ selected }) => {
     const hasChat = ({ chats: own }: ProjectGroup) => own.some(({ id }) => id === selected);
