@@ -1,6 +1,7 @@
 import { constants, existsSync, lstatSync, realpathSync } from "node:fs";
 import { mkdir, mkdtemp, open, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { Worker } from "node:worker_threads";
 import {
   checkUiVersion,
   MAX_UI_ARCHIVE,
@@ -11,7 +12,8 @@ import { readCheckedFile } from "@zundra/system/read-file";
 import { sha256 } from "@zundra/system/sha256";
 import type { PageBundle } from "../../../windows/page-loader.ts";
 import { unpackPages } from "./archive.ts";
-import { digestOfFolder, digestOfPages } from "./pages-digest.ts";
+import script from "./digest-thread.ts?script";
+import { digestOfPages } from "./pages-digest.ts";
 import { type ReleaseSource, verifyManifest } from "./release.ts";
 
 export const longestManifest = 16 * 1024;
@@ -36,7 +38,7 @@ export class InstalledPages {
     const manifest = this.#manifestOf(version);
     const pages = this.folderOf(version);
     // The start of the program waits for it, so the archive stays packed.
-    if ((await digestOfFolder(pages)) !== manifest.filesSha256) {
+    if ((await digestInThread(pages)) !== manifest.filesSha256) {
       throw new Error("Installed UI files differ from the signed release");
     }
     const assistantPath = join(pages, "assistant.html");
@@ -108,6 +110,16 @@ export class InstalledPages {
       await rm(staging, { recursive: true, force: true });
     }
   }
+}
+
+/** Beside the main thread, which has all services to make meanwhile. */
+function digestInThread(folder: string): Promise<string> {
+  const thread = new Worker(script, { eval: true, workerData: folder });
+  return new Promise((resolve, reject) => {
+    thread.once("message", resolve);
+    thread.once("error", reject);
+    thread.once("exit", () => reject(new Error("Nobody looks at the installed pages any more.")));
+  });
 }
 
 export const isArchiveOf = (manifest: OtaManifest, archive: Buffer): boolean =>
