@@ -17,6 +17,7 @@ import { deviceIdOf } from "./device-id.ts";
 import type { FacadeContext, FacadeGroups } from "./facade-context.ts";
 import { relayHostNews } from "./host-news.ts";
 import { Identity } from "./identity.ts";
+import { chatDirectoriesGroup } from "./projects/chat-directories.ts";
 import { gitGroup } from "./projects/git-group.ts";
 import { projectsGroup } from "./projects/projects-group.ts";
 import { searchGroup } from "./search/search-group.ts";
@@ -67,6 +68,7 @@ const groups: readonly FacadeGroups[] = [
   codeSearchGroup,
   extensionsGroup,
   gitGroup,
+  chatDirectoriesGroup,
   usageGroup,
 ];
 

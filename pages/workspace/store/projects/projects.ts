@@ -230,9 +230,13 @@ export class Projects {
   }
 
   async #changeDirectories(change: "add" | "remove", path?: string): Promise<void> {
-    const { api, records } = this.#options;
+    const { api, records, notices, translate } = this.#options;
     const { selected } = this.#snapshot;
     if (selected === null) return;
+    if (api && !api.chatDirectories) {
+      notices.setNotice(translate("agent.zundraApproval"), true);
+      return;
+    }
     const askedAt = records.revision;
     await this.#asLongAsHere(async () => {
       const directories = api?.chatDirectories;
