@@ -8,19 +8,23 @@ import {
   type WorkspaceController,
 } from "../../pages/workspace/store/workspace-controller.ts";
 import { CloudDevice } from "./cloud-device.ts";
+import { FolderInMemory } from "./folder-in-memory.ts";
 import { MainProcess } from "./main-process.ts";
 import { ProgramDouble } from "./program-double.ts";
 import type { WorkspaceService } from "./workspace-service/workspace-service.ts";
 
 /** One after the other, as browsers do it for all windows of an origin. */
 function makeLocks() {
-  let last: Promise<unknown> = Promise.resolve();
-  const request = (_name: string, _options: unknown, work: () => unknown) => {
-    const working = last.then(work);
-    last = working.catch(() => undefined);
+  const last = new Map<string, Promise<unknown>>();
+  const request = (name: string, _options: unknown, work: () => unknown) => {
+    const working = (last.get(name) ?? Promise.resolve()).then(work);
+    const ended = working.catch(() => undefined);
+    last.set(name, ended);
+    void ended.then(() => last.get(name) === ended && last.delete(name));
     return working;
   };
-  return { request };
+  const query = async () => ({ held: Array.from(last.keys(), (name) => ({ name })) });
+  return { request, query };
 }
 
 /** A computer on which the program works against the workspace service. What it keeps stays when its pages close. */
@@ -33,6 +37,8 @@ export class CloudComputer {
   readonly #network = new EventTarget();
   readonly #storage = new Map<string, string>();
   readonly #locks = makeLocks();
+  /** What pages keep out of memory. */
+  readonly files = new FolderInMemory();
   #isOnline = true;
 
   constructor(service: WorkspaceService) {
@@ -68,7 +74,8 @@ export class CloudComputer {
 
   async open(chat?: string): Promise<WorkspaceController> {
     vi.stubGlobal("document", { documentElement: { dataset: {} } });
-    vi.stubGlobal("navigator", { locks: this.#locks });
+    const storage = { getDirectory: async () => this.files };
+    vi.stubGlobal("navigator", { locks: this.#locks, storage });
     const api = this.api(chat);
     const store = createWorkspaceController(api, { storage: api.workspaceStorage });
     this.pages.push({ api, store });

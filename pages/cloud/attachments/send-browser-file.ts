@@ -3,6 +3,7 @@ import { AttachmentFileSpec } from "@zundra/protocol/attachments";
 import { type ChatAttachment, chatAttachmentSchema } from "@zundra/protocol/records/attachment";
 import { isAttachmentAddress } from "@zundra/protocol/signed-addresses";
 import { isRecord } from "@zundra/protocol/values";
+import { piecesOf, toBase64, toHex } from "../bytes.ts";
 import type { WorkspaceCache } from "../cache/workspace-cache.ts";
 import { sessionPath } from "../session/acknowledgement.ts";
 
@@ -66,7 +67,7 @@ async function upload(
   { plan, file, blob, digest }: Upload,
 ): Promise<void> {
   const { url, headers } = isRecord(plan) ? plan : {};
-  const checksum = btoa(String.fromCharCode(...digest));
+  const checksum = toBase64(digest);
   const sent = { "x-amz-checksum-sha256": checksum, "if-none-match": "*" };
   const expected: Record<string, string> = { ...sent, "content-length": String(file.size) };
   const isExpected =
@@ -93,13 +94,6 @@ async function upload(
 
 async function hashOf(blob: Blob): Promise<Uint8Array> {
   const hash = sha256.create();
-  const reader = blob.stream().getReader();
-  for (;;) {
-    const { done, value } = await reader.read();
-    if (done) return hash.digest();
-    hash.update(value);
-  }
+  for await (const bytes of piecesOf(blob.stream())) hash.update(bytes);
+  return hash.digest();
 }
-
-const toHex = (bytes: Uint8Array) =>
-  Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");

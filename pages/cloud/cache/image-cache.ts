@@ -1,3 +1,4 @@
+import { toBase64 } from "../bytes.ts";
 import { answerOf, openDatabase, sha256, transact } from "./database.ts";
 
 interface HeldImage {
@@ -170,14 +171,6 @@ async function fetchImage(address: string, signal: AbortSignal): Promise<string 
   const type = sniffImageType(bytes, answer.headers.get("content-type") ?? "");
   if (!type || bytes.length === 0 || bytes.length > maxFetched) return undefined;
   return `data:${type};base64,${toBase64(bytes)}`;
-}
-
-function toBase64(bytes: Uint8Array): string {
-  const pieces: string[] = [];
-  for (let start = 0; start < bytes.length; start += 32_768) {
-    pieces.push(String.fromCharCode(...bytes.subarray(start, start + 32_768)));
-  }
-  return btoa(pieces.join(""));
 }
 
 const imageTypes = new Set(["image/png", "image/jpeg", "image/gif", "image/webp", "image/avif"]);

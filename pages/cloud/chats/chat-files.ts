@@ -3,13 +3,12 @@ import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import { sendBrowserFile } from "../attachments/send-browser-file.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
 
-type FileMembers = Pick<NonNullable<WorkspaceApi["chats"]>, "attach" | "attachFolder" | "image">;
+type FileMembers = Pick<NonNullable<WorkspaceApi["chats"]>, "attach" | "attachFolder">;
 
-/** Files that the user gives to a chat of the cloud, and pictures out of it. */
+/** Files that the user gives to a chat of the cloud. */
 export function chatFiles({ host, account }: FacadeContext): FileMembers {
-  const { pickAttachments, pickContextFolder, uploadContent, attachmentImage } =
-    host.workspaceCloud ?? {};
-  if (!pickAttachments || !uploadContent || !attachmentImage) return {};
+  const { pickAttachments, pickContextFolder, uploadContent } = host.workspaceCloud ?? {};
+  if (!pickAttachments || !uploadContent) return {};
 
   const attachOne = async (
     { uid, client }: CloudAccount,
@@ -53,6 +52,5 @@ export function chatFiles({ host, account }: FacadeContext): FileMembers {
         return pickContextFolder(from.uid, chatId);
       },
     }),
-    image: (chatId, path) => attachmentImage(account().uid, chatId, path),
   };
 }

@@ -11,6 +11,7 @@ import type { OutboxEntry } from "../cache/outbox-entry.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { readQueue } from "../queue/read-queue.ts";
+import { filesOfChats } from "../files/files-of-chats.ts";
 import type { ChatsOfThisDevice } from "./chat-additions.ts";
 import { chatFiles } from "./chat-files.ts";
 import type { ChatNews } from "./chat-news.ts";
@@ -69,6 +70,7 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
     ...(pathForFile && { pathForFile }),
     ...(hasClipboardImage && { hasClipboardImage }),
     ...chatFiles(context),
+    ...filesOfChats(context),
     ...(host.localBridge?.choose && {
       async chooseFolder() {
         const mount = await host.localBridge?.choose?.(account().uid);

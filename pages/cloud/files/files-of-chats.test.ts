@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { fetchFrom } from "../../../tests/doubles/fetch-from.ts";
+import { CloudComputer } from "../../../tests/doubles/cloud-computer.ts";
+import { serviceForTests } from "../../../tests/doubles/workspace-service/service-for-tests.ts";
+import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
+
+const all = serviceForTests();
+const MiB = 1024 * 1024;
+let computer: CloudComputer;
+let chats: Required<NonNullable<WorkspaceApi["chats"]>>;
+let files: Map<string, Buffer>;
+
+beforeEach(async () => {
+  vi.stubGlobal("fetch", vi.fn(fetchFrom(all.service)));
+  all.ada.chats.add({ id: "folder", scope: "folder", cwd: "cloud://harbour" });
+  ({ files } = all.ada.chats.get("folder"));
+  computer = new CloudComputer(all.service);
+  await computer.open("folder");
+  chats = computer.pages[0]?.api.chats as typeof chats;
+});
+afterEach(() => {
+  computer.close();
+  vi.unstubAllGlobals();
+});
+
+const downloads = () =>
+  vi
+    .mocked(fetch)
+    .mock.calls.filter(([address]) => typeof address === "string" && address.startsWith("https:"))
+    .length;
+const contentAt = async (address: string) =>
+  Buffer.from(await (await fetch(address)).arrayBuffer());
+
+test("a file comes whole from wherever its parts are, each fetched once", async () => {
+  const large = Buffer.concat([Buffer.alloc(24 * MiB, "a"), Buffer.from("end")]);
+  files
+    .set("large.mp4", large)
+    .set("packed.mp3", Buffer.from("packed"))
+    .set("a.wav", Buffer.alloc(9));
+  all.ada.chats.get("folder").packed.add("packed.mp3");
+  for (const [name, bytes] of files) {
+    expect((await contentAt(await chats.media("folder", name))).equals(bytes)).toBe(true);
+  }
+  // One of them comes with the answer; three of the large file's four parts are the same.
+  expect(downloads()).toBe(3);
+});
+
+test("a break in the middle costs nothing, and what comes damaged isn't shown", async () => {
+  const bytes = Buffer.alloc(3 * MiB, "sound");
+  files.set("a.mp3", bytes);
+  all.service.strike({ name: "answerLost", at: "GET blob", times: 1 });
+  expect((await contentAt(await chats.media("folder", "a.mp3"))).equals(bytes)).toBe(true);
+  all.service.strike({ name: "nonsense", at: "GET blob", times: 1 });
+  await expect(chats.media("folder", "a.mp3")).rejects.toThrow("Download integrity failed");
+});
+
+test("what the page has revoked leaves the disk", async () => {
+  files.set("a.mp3", Buffer.alloc(MiB, "a")).set("b.mp3", Buffer.alloc(100_000));
+  URL.revokeObjectURL(await chats.media("folder", "a.mp3"));
+  await chats.media("folder", "b.mp3");
+  expect(computer.files.size).toBe(100_000);
+});
+
+test("texts and pictures open in the canvas, and a link leads to the file beside", async () => {
+  files.set("site/a.html", Buffer.from("<h1>A</h1>")).set("site/b c.html", Buffer.from("B"));
+  files.set("a.png", Buffer.from("89504e470d0a1a0a", "hex"));
+  expect(await chats.readFile("folder", "site/a.html")).toMatchObject({ content: "<h1>A</h1>" });
+  expect(await chats.readFile("folder", "a.png")).toMatchObject({
+    kind: "image",
+    dataUrl: "data:image/png;base64,iVBORw0KGgo=",
+  });
+  expect(await chats.readHtmlPreviewLink("folder", "site/a.html", "b%20c.html#end")).toMatchObject({
+    content: "B",
+    fragment: "end",
+  });
+  expect(await chats.files("cloud://harbour", "b c")).toEqual(["site/b c.html"]);
+});

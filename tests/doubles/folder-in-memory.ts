@@ -1,0 +1,40 @@
+/** A folder of the browser's own file storage, for pages without a browser. */
+export class FolderInMemory {
+  readonly entries = new Map<string, FolderInMemory | Blob>();
+
+  async getDirectoryHandle(name: string): Promise<FolderInMemory> {
+    const found = this.entries.get(name) ?? new FolderInMemory();
+    if (!(found instanceof FolderInMemory)) throw new DOMException("A file", "TypeMismatchError");
+    this.entries.set(name, found);
+    return found;
+  }
+
+  async getFileHandle(name: string) {
+    const { entries } = this;
+    if (!entries.has(name)) entries.set(name, new Blob());
+    return {
+      createWritable: async () => {
+        const parts: BlobPart[] = [];
+        return {
+          write: async (part: BlobPart) => void parts.push(new Blob([part])),
+          close: async () => void entries.set(name, new Blob(parts)),
+          abort: async () => undefined,
+        };
+      },
+      getFile: async () => entries.get(name),
+    };
+  }
+
+  async removeEntry(name: string): Promise<void> {
+    if (!this.entries.delete(name)) throw new DOMException("Not there", "NotFoundError");
+  }
+
+  async *keys(): AsyncGenerator<string> {
+    yield* this.entries.keys();
+  }
+
+  /** Of all files, also in folders. */
+  get size(): number {
+    return [...this.entries.values()].reduce((sum, { size }) => sum + size, 0);
+  }
+}
