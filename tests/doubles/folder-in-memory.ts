@@ -11,12 +11,12 @@ export class FolderInMemory {
 
   async getFileHandle(name: string) {
     const { entries } = this;
-    if (!entries.has(name)) entries.set(name, new Blob());
+    if (!entries.has(name)) entries.set(name, new Blob([]));
     return {
       createWritable: async () => {
-        const parts: BlobPart[] = [];
+        const parts: Blob[] = [];
         return {
-          write: async (part: BlobPart) => void parts.push(new Blob([part])),
+          write: async (part: Uint8Array<ArrayBuffer>) => void parts.push(new Blob([part])),
           close: async () => void entries.set(name, new Blob(parts)),
           abort: async () => undefined,
         };
