@@ -53,10 +53,14 @@ export class UnfinishedUpdates {
   /** Forgets a tool that is back, or that the user has removed since. */
   settle(installation: Installation): void {
     const { launcher } = installation;
-    const isLost = launcher !== null && !isExecutable(launcher) && isHalfThere(installation);
-    if (isLost) return;
-    const others = this.#allBut(installation);
-    if (others.length < this.all().length) atomicJson(this.#path, others);
+    if (launcher !== null && !isExecutable(launcher) && isHalfThere(installation)) return;
+    try {
+      const others = this.#allBut(installation);
+      if (others.length < this.all().length) atomicJson(this.#path, others);
+    } catch (error) {
+      // On a full disk it is looked at once more by the next run.
+      this.#onProblem(error);
+    }
   }
 
   #allBut({ id }: Installation): Installation[] {
