@@ -93,11 +93,9 @@ export function messageOf(entry: DraftEntry | null | undefined): string {
 export const isOnItsWay = ({ key, pending }: DraftEntry): boolean =>
   pending === true && key.includes(":pending-");
 
-const isRecovered = (key: string) => key.includes(":recovered-");
-
 /** The draft of a chat has one place, on whichever device it is written. */
 export const belongsToChat = ({ key, selected }: Pick<DraftEntry, "key" | "selected">): boolean =>
-  selected !== null && !isRecovered(key);
+  selected !== null && key.endsWith(`:${selected}`);
 
 export const chatCellId = (key: string): Promise<string> => sha256(`chat/${key}`);
 

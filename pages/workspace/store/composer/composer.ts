@@ -187,7 +187,12 @@ export class Composer {
       if (session && (entry || session.selected !== null)) {
         this.change(session, { draft, attachments });
       } else if (session) this.#sessions.delete(session);
-      else if (entry) this.#sessions.add(restoredSession(entry), false);
+      else if (entry) {
+        // Under another key it would be taken for a new one, there and here.
+        const { storageKey: _own, ...added } = restoredSession(entry);
+        const isUsual = key === draftKey(entry);
+        this.#sessions.add({ ...added, ...(!isUsual && { storageKey: key }) }, false);
+      }
     }
     void this.#options.drafts.persistDrafts();
   };
