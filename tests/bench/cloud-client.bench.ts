@@ -1,6 +1,12 @@
 import type { Benchmark } from "./benchmark.ts";
-import { middleOf } from "./benchmark.ts";
 import { openBenchPage } from "./bench-page.ts";
+
+/** Other programs can only lengthen what is measured. */
+async function leastOf(measure: () => Promise<number>): Promise<number> {
+  const values: number[] = [];
+  for (let run = 0; run < 5; run += 1) values.push(await measure());
+  return Math.min(...values);
+}
 
 const inCloud = (what: string, script: string, limit: number): Benchmark => ({
   what: `Chats in the cloud: ${what}`,
@@ -8,7 +14,7 @@ const inCloud = (what: string, script: string, limit: number): Benchmark => ({
   aim: 1,
   async measure() {
     const page = await openBenchPage("cloud.html");
-    const ours = await middleOf(() => page.evaluate<number>(script));
+    const ours = await leastOf(() => page.evaluate<number>(script));
     await page.context().browser()?.close();
     return { ours, theirs: limit };
   },

@@ -1,4 +1,5 @@
 import type { ChatActionOptions, RequestAnswer } from "@zundra/protocol/records/chat-input";
+import type { ChatListRow } from "@zundra/protocol/records/chat";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import {
   type SessionDocument,
@@ -28,6 +29,9 @@ export interface ChatsOptions {
   news: ChatNews;
   onEvent: NonNullable<ChatsGroup["onEvent"]>;
 }
+
+/** Between so many rows, everything else has its turn. */
+const rowsAtOnce = 1000;
 
 const pathOf = (chatId: string) => `/v1/sessions/${encodeURIComponent(chatId)}`;
 
@@ -93,14 +97,18 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
       for (const change of waiting) {
         byChat.set(change.chatId, [...(byChat.get(change.chatId) ?? []), change]);
       }
-      return summaries
-        .filter((summary) => archived || !summary.archived)
-        .map((summary) =>
-          rowView(summary, {
-            live: client.documents.live(summary.id),
-            waiting: byChat.get(summary.id) ?? [],
-          }),
-        );
+      const wanted = summaries.filter((summary) => archived || !summary.archived);
+      const rows: ChatListRow[] = [];
+      while (rows.length < wanted.length) {
+        if (rows.length > 0) await new Promise((resolve) => void setTimeout(resolve));
+        for (const summary of wanted.slice(rows.length, rows.length + rowsAtOnce)) {
+          const { id } = summary;
+          const live = client.documents.live(id);
+          rows.push(rowView(summary, { live, waiting: byChat.get(id) ?? [] }));
+        }
+      }
+      ensureCurrent();
+      return rows;
     },
 
     async get(chatId, options) {
