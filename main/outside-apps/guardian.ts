@@ -1,15 +1,24 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { join } from "node:path";
 import { t } from "@zundra/localization/strings";
+import { markVariable } from "@zundra/system/launch-mark";
+import { withLimits } from "@zundra/system/limits";
 import { programFolder } from "@zundra/system/program-folder";
+import * as z from "zod/mini";
+import { withoutModelKeys } from "../workbench/agent-environment.ts";
+import type { DaemonStart } from "./daemon-keeper.ts";
 
-/** How long it may take to begin, in milliseconds. */
+/** How long it may take to begin, and to answer, in milliseconds. */
 const startLimit = 5000;
+const answerLimit = 10_000;
+
+const replySchema = z.object({ id: z.number(), error: z.optional(z.string()) });
 
 /** Holds the watchdog, which gives outside apps their settings back when this program is killed. */
 export class Guardian {
   readonly #journal: string;
   #child: ChildProcess | undefined;
+  #lastRequest = 0;
 
   constructor(journal: string) {
     this.#journal = journal;
@@ -19,10 +28,10 @@ export class Guardian {
   async start(): Promise<void> {
     if (this.#child) return;
     const program = join(programFolder, "dist/main/watchdog.mjs");
-    // It must outlive this program, and needs none of its keys.
+    // It must outlive this program, and needs none of its keys. The Codex app's engines get the same.
     const child = spawn(process.execPath, [program, this.#journal, String(process.pid)], {
       detached: true,
-      env: { SystemRoot: process.env.SystemRoot },
+      env: { ...withoutModelKeys(process.env), [markVariable]: undefined },
       stdio: ["ignore", "ignore", "ignore", "ipc"],
       windowsHide: true,
     });
@@ -36,12 +45,50 @@ export class Guardian {
     this.#child = child;
   }
 
+  get isThere(): boolean {
+    return this.#child?.connected === true;
+  }
+
+  /** Asks for something about the Codex app's server; fails with the reason that it gives. */
+  async request(type: "start" | "disable", more: Partial<DaemonStart> = {}): Promise<void> {
+    const child = this.#child;
+    if (!child?.connected) throw new Error(t("error.recoveryUnavailable"));
+    this.#lastRequest += 1;
+    const id = this.#lastRequest;
+    const limits = { timeoutMs: answerLimit, timeoutMessage: t("error.daemonTimeout") };
+    const reply = withLimits(limits, (signal) => replyTo(id, child, signal));
+    child.send({ ...more, id, type }, () => {});
+    const { error } = await reply;
+    if (error !== undefined) throw new Error(error);
+  }
+
   /** There is nothing to be given back any more. */
   disarm(): void {
     const child = this.#child;
     this.#child = undefined;
     if (child?.connected) child.send("disarm", () => {});
   }
+}
+
+function replyTo(
+  id: number,
+  child: ChildProcess,
+  signal: AbortSignal,
+): Promise<z.infer<typeof replySchema>> {
+  return new Promise((resolve, reject) => {
+    const take = (message: unknown) => {
+      const reply = replySchema.safeParse(message).data;
+      if (reply?.id === id) end(() => resolve(reply));
+    };
+    const fail = () => end(() => reject(new Error(t("error.recoveryUnavailable"))));
+    const end = (settle: () => void) => {
+      child.off("message", take).off("disconnect", fail);
+      signal.removeEventListener("abort", fail);
+      settle();
+    };
+    child.on("message", take).once("disconnect", fail);
+    signal.addEventListener("abort", fail, { once: true });
+  });
 }
 
 function isReady(child: ChildProcess): Promise<void> {

@@ -26,7 +26,7 @@ function openApps() {
     restore: () => step(`restore ${id}`),
   });
   const apps = new OutsideApps({
-    adapters: new Map(["claude", "codex"].map((id) => [id, adapter(id)])),
+    adapters: new Map(["claude", "codex", "codex-app"].map((id) => [id, adapter(id)])),
     lease: { restore: () => step("lease") },
     gateways: {
       ports: { claude: 1, codex: 2 },
@@ -36,6 +36,7 @@ function openApps() {
       },
       stop: () => step("close"),
     },
+    codexDaemon: { enable: () => step("serve"), disable: () => step("unserve") },
     guardian: { start: () => step("guard"), disarm: () => void steps.push("disarm") },
     inspect: async (id) => ({
       ...verified,
@@ -55,7 +56,11 @@ test("an app is connected once, and everything ends with the last one", async ()
   await apps.apply("codex");
   await apps.restoreSurface("claude");
   taken();
-  expect((await apps.statuses()).map(({ state }) => state)).toEqual(["inactive", "active"]);
+  expect((await apps.statuses()).map(({ state }) => state)).toEqual([
+    "inactive",
+    "active",
+    "inactive",
+  ]);
   await apps.restoreSurface("codex");
   expect(taken()).toBe("restore codex, lease, disarm, close");
 });
@@ -73,6 +78,18 @@ test.each([
   await expect(apps.apply("claude")).rejects.toThrow(reason);
   expect([taken(), apps.active.size]).toEqual([steps, 0]);
   await expect(apps.apply("another")).rejects.toThrow("Unknown integration.");
+});
+
+test("the Codex app is served before it counts as connected, and no more before its settings change", async () => {
+  const { apps, refusing, taken } = openApps();
+  await apps.apply("claude");
+  refusing.add("serve");
+  taken();
+  await expect(apps.apply("codex-app")).rejects.toThrow("no serve");
+  expect(taken()).toBe("gateways, guard, apply codex-app, unserve, restore codex-app");
+  await apps.apply("codex-app");
+  await apps.restoreSurface("codex-app");
+  expect(taken()).toBe("gateways, guard, apply codex-app, serve, unserve, restore codex-app");
 });
 
 test("a restoration that fails goes on where it ended, and gateways stay until all is done", async () => {

@@ -3,6 +3,7 @@ import type { SurfaceAdapter } from "@zundra/gateway/surfaces/adapters";
 import type { inspectSurface } from "@zundra/gateway/surfaces/inspect";
 import { t } from "@zundra/localization/strings";
 import type { SurfaceStatus } from "@zundra/protocol/records/agents";
+import type { CodexDaemon } from "./codex-daemon.ts";
 import type { Guardian } from "./guardian.ts";
 import type { GatewayPorts, LocalGateways } from "./local-gateways.ts";
 
@@ -11,6 +12,7 @@ export interface OutsideAppsOptions {
   lease: Pick<SessionLease, "restore">;
   gateways: Pick<LocalGateways, "start" | "stop" | "ports">;
   guardian: Pick<Guardian, "start" | "disarm">;
+  codexDaemon: Pick<CodexDaemon, "enable" | "disable">;
   inspect: typeof inspectSurface;
   /** Whether an app is being replaced by a newer version. */
   isBeingUpdated?: (id: string) => boolean;
@@ -47,7 +49,7 @@ export class OutsideApps {
 
   /** Points an app at the program. After a failure it is as it was. */
   async apply(id: string): Promise<{ ok: true; changedFiles: string[] }> {
-    const { adapters, gateways, guardian, inspect, isBeingUpdated } = this.#options;
+    const { adapters, gateways, guardian, codexDaemon, inspect, isBeingUpdated } = this.#options;
     const adapter = adapters.get(id);
     if (!adapter) throw new Error(t("error.unknownIntegration"));
     if (isBeingUpdated?.(id)) {
@@ -66,10 +68,11 @@ export class OutsideApps {
       await guardian.start();
       this.#holdsSettings = true;
       const result = await adapter.apply({ gatewayUrl: gatewayUrlFor(id, gateways.ports), token });
+      if (id === "codex-app") await codexDaemon.enable();
       this.active.add(id);
       return result;
     } catch (error) {
-      if (this.#holdsSettings) await adapter.restore();
+      if (this.#holdsSettings) await this.#giveBack(id);
       if (this.active.size === 0) await this.#end();
       throw error;
     }
@@ -78,7 +81,7 @@ export class OutsideApps {
   /** Gives an app its own settings back. After a failure it still counts as connected. */
   async restoreSurface(id: string): Promise<void> {
     if (this.active.has(id)) {
-      await this.#options.adapters.get(id)?.restore();
+      await this.#giveBack(id);
       this.active.delete(id);
     }
     if (this.active.size === 0) await this.#end();
@@ -88,6 +91,12 @@ export class OutsideApps {
   async restoreAll(): Promise<void> {
     for (const id of this.active) await this.restoreSurface(id);
     await this.#end();
+  }
+
+  async #giveBack(id: string): Promise<void> {
+    const { adapters, codexDaemon } = this.#options;
+    if (id === "codex-app") await codexDaemon.disable();
+    await adapters.get(id)?.restore();
   }
 
   /**

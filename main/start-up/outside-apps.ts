@@ -5,6 +5,7 @@ import { gatewayDistPath } from "@zundra/gateway/home";
 import { createOpenAIProviderGateway } from "@zundra/gateway/openai-gateway";
 import { SessionLease } from "@zundra/gateway/session-lease";
 import { createAdapters } from "@zundra/gateway/surfaces/adapters";
+import { findDesktopApp } from "@zundra/gateway/surfaces/desktop-apps";
 import { inspectSurface } from "@zundra/gateway/surfaces/inspect";
 import { t } from "@zundra/localization/strings";
 import type { IdentityState } from "@zundra/protocol/records/identity";
@@ -13,6 +14,7 @@ import {
   type GatewayUsageOptions,
   recordExternalGatewayUsage,
 } from "../outside-apps/gateway-usage.ts";
+import { CodexDaemon } from "../outside-apps/codex-daemon.ts";
 import { Guardian } from "../outside-apps/guardian.ts";
 import { type GatewayPorts, LocalGateways } from "../outside-apps/local-gateways.ts";
 import { OutsideApps } from "../outside-apps/outside-apps.ts";
@@ -45,11 +47,17 @@ export function openOutsideApps(options: OutsideAppsStart) {
   const journal = join(home, "session.json");
   const lease = new SessionLease(journal);
   const gateways = openGateways(options);
+  const guardian = new Guardian(journal);
   const apps = new OutsideApps({
     adapters: createAdapters({ lease, codexModelCatalog: readCodexModels }),
     lease,
     gateways,
-    guardian: new Guardian(journal),
+    guardian,
+    codexDaemon: new CodexDaemon({
+      guardian,
+      lease,
+      findCodexBinary: () => findDesktopApp("codex-app")?.engine,
+    }),
     inspect: inspectSurface,
     isBeingUpdated: (id) => options.later().isBeingUpdated(id),
   });

@@ -31,10 +31,11 @@ const gitSettings: readonly (readonly [name: string, value: string])[] = [
  * What an agent needs besides, such as a key of its own, is added to the result.
  */
 export function agentChildEnvironment(extra: Environment = {}): Environment {
-  const env: Environment = { ...process.env, ...extra };
-  for (const name of Object.keys(env)) if (keys.has(name.toUpperCase())) delete env[name];
-  return withGitSettings(env);
+  return withGitSettings(withoutModelKeys({ ...process.env, ...extra }));
 }
+
+export const withoutModelKeys = (environment: Environment): Environment =>
+  Object.fromEntries(Object.entries(environment).filter(([name]) => !keys.has(name.toUpperCase())));
 
 /** Tells every git that gets the environment to start no foreign programs, and to obey `more` settings. */
 export function withGitSettings(

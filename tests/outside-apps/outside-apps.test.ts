@@ -97,7 +97,9 @@ test("the user's own tools work on Gemini while connected, and as before when th
     );
   expect(await states()).toEqual([
     ["claude-code-cli", true, "inactive"],
+    ["claude-app", false, "inactive"],
     ["codex-cli", true, "inactive"],
+    ["codex-app", false, "inactive"],
   ]);
   await program.inPage('zundra.surfaces.apply("claude-code-cli")');
   await program.inPage('zundra.surfaces.apply("codex-cli")');

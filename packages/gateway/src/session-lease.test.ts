@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import {
   chmodSync,
   existsSync,
@@ -12,6 +13,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -29,6 +31,7 @@ beforeEach(() => {
   for (const name of ["codex", "claude", "elsewhere"]) mkdirSync(join(folder, name));
   config = join(folder, "codex", "config.toml");
   settings = join(folder, "claude", "settings.json");
+  vi.stubEnv("HOME", folder);
   vi.stubEnv("CODEX_HOME", join(folder, "codex"));
   vi.stubEnv("CLAUDE_CONFIG_DIR", join(folder, "claude"));
 });
@@ -39,10 +42,13 @@ afterEach(() => {
 
 const gateway = { gatewayUrl: "http://127.0.0.1:1", token: "secret" };
 
-/** Connects both tools, as one run of the program does. */
+/** Connects the tools and apps, as one run of the program does. */
 async function connect() {
   const lease = new SessionLease(journal);
-  const adapters = createAdapters({ lease, codexModelCatalog: () => "{}" });
+  const adapters = createAdapters({
+    lease,
+    codexModelCatalog: () => "{}",
+  });
   for (const adapter of adapters.values()) await adapter.apply(gateway);
   return { lease, adapters };
 }
@@ -70,11 +76,13 @@ test("untouched settings come back byte for byte, and files of ours go", async (
     "gemini-4-argon.config.toml",
     "zundra-models.json",
   ]);
-  for (const adapter of adapters.values()) {
-    expect((await adapter.status()).state).toBe("external");
-    await adapter.restore();
-    expect((await adapter.status()).state).toBe("inactive");
-  }
+  const states = () =>
+    Promise.all([...adapters.values()].map(async (one) => (await one.status()).state));
+  expect(await states()).toEqual(["external", "inactive", "external", "external"]);
+  await adapters.get("codex-cli")!.restore();
+  expect(readFileSync(config, "utf8")).toContain("secret");
+  for (const adapter of adapters.values()) await adapter.restore();
+  expect(new Set(await states())).toEqual(new Set(["inactive"]));
   expect([readFileSync(config, "utf8"), readFileSync(settings, "utf8")]).toEqual([
     ownConfig,
     ownSettings,
@@ -170,19 +178,73 @@ test.each([
   },
 );
 
+test("the Claude app's library loses nothing of what was added to it meanwhile", async () => {
+  const library = join(folder, "Library/Application Support/Claude-3p/configLibrary");
+  const index = join(library, "_meta.json");
+  const read = () => JSON.parse(readFileSync(index, "utf8")) as Library;
+  interface Library {
+    appliedId?: string;
+    entries: { id: string; name: string }[];
+  }
+  const own = { id: "1", name: "Mine" };
+  mkdirSync(library, { recursive: true });
+  writeFileSync(index, JSON.stringify({ entries: [own] }));
+  const { adapters } = await connect();
+  const { appliedId, entries } = read();
+  const entry = JSON.parse(readFileSync(join(library, `${appliedId}.json`), "utf8")) as object;
+  expect(entry).toMatchObject({ inferenceGatewayBaseUrl: gateway.gatewayUrl });
+  const later = { id: "2", name: "Later" };
+  writeFileSync(index, JSON.stringify({ appliedId: "2", entries: [...entries, later] }));
+  expect((await adapters.get("claude-app")!.status()).state).toBe("external");
+  await new SessionLease(journal).restore();
+  expect(read()).toEqual({ appliedId: "2", entries: [own, later] });
+  expect(readdirSync(library)).toEqual(["_meta.json"]);
+});
+
+test("apps find their server only while it is ours, also after a kill", async () => {
+  const name = "CODEX_APP_SERVER_USE_LOCAL_DAEMON";
+  const variables = new Map<string, string | null>([[name, "0"]]);
+  const environment = {
+    get: (key: string) => variables.get(key) ?? null,
+    set: (key: string, value: string | null) => void variables.set(key, value),
+  };
+  const socket = join(folder, "daemon.sock");
+  const server = createServer().listen(socket);
+  await once(server, "listening");
+  const open = () => new SessionLease(journal, process.pid, environment);
+  await open().enableEnvironment();
+  await open().ownSocket(socket);
+  expect(variables.get(name)).toBe("1");
+  await open().recoverIfStale();
+  expect([variables.get(name), existsSync(socket), existsSync(journal)]).toEqual([
+    "0",
+    false,
+    false,
+  ]);
+  server.close();
+
+  await open().enableEnvironment();
+  variables.set(name, "2");
+  await open().restoreEnvironment();
+  expect([variables.get(name), existsSync(journal)]).toEqual(["2", false]);
+});
+
 test("what was never given back leaves with the next connection", async () => {
   const own = '{"model": "opus"}';
   writeFileSync(config, ownConfig);
   writeFileSync(settings, own);
   const { adapters } = await connect();
   rmSync(journal);
-  for (const adapter of adapters.values()) {
+  for (const id of ["claude-code-cli", "codex-cli"]) {
+    const adapter = adapters.get(id)!;
     expect((await adapter.status("http://127.0.0.1:2")).state).toBe("external");
     expect((await adapter.status(gateway.gatewayUrl)).state).toBe("inactive");
     await adapter.apply({ ...gateway, token: "another" });
     await adapter.restore();
   }
   expect([readFileSync(config, "utf8"), readFileSync(settings, "utf8")]).toEqual([ownConfig, own]);
+  await adapters.get("codex-app")!.apply(gateway);
+  await adapters.get("codex-app")!.restore();
   expect(readdirSync(join(folder, "codex"))).toEqual(["config.toml"]);
 });
 

@@ -8,6 +8,7 @@ import {
   replaceFile,
 } from "@zundra/system/replace-file";
 import * as z from "zod/mini";
+import { type LaunchEnvironment, systemLaunchEnvironment } from "./surfaces/launch-environment.ts";
 import {
   ownSettingsSchema,
   type SettingsChange,
@@ -30,12 +31,23 @@ const heldFileSchema = z.object({
 });
 type HeldFile = z.infer<typeof heldFileSchema>;
 
-const journalSchema = z.object({
+const holdSchema = z.object({
+  files: z.array(heldFileSchema),
+  /** What the desktop gives to apps that are started meanwhile. */
+  variable: z.optional(z.object({ value: z.string(), before: z.nullable(z.string()) })),
+  /** Where the guardian serves the Codex app. */
+  socket: z.optional(z.object({ path: z.string(), identity: z.string() })),
+});
+type Hold = z.infer<typeof holdSchema>;
+
+const journalSchema = z.extend(holdSchema, {
   format: z.literal(1),
   /** The process that has connected the apps. */
   owner: z.number(),
-  files: z.array(heldFileSchema),
 });
+
+/** Makes the Codex app look for a server that runs already. */
+const daemonVariable = "CODEX_APP_SERVER_USE_LOCAL_DAEMON";
 
 /**
  * The hold on outside apps' settings while they are pointed at the program. Its journal is written before
@@ -44,18 +56,20 @@ const journalSchema = z.object({
 export class SessionLease {
   readonly path: string;
   readonly #owner: number;
+  readonly #environment: LaunchEnvironment;
 
   /** `owner` is the process that connects the apps, also for who watches over it. */
-  constructor(journal: string, owner = process.pid) {
+  constructor(journal: string, owner = process.pid, environment?: LaunchEnvironment) {
     this.path = journal;
     this.#owner = owner;
+    this.#environment = environment ?? systemLaunchEnvironment;
   }
 
   /** Changes settings of an app. After a failure some may be changed, and `giveBack` has to follow. */
   take(surface: string, changes: readonly SettingsChange[]): Promise<void> {
     return this.#locked(() => {
       const held = changes.map((change) => holdOn(surface, change));
-      this.#write([...this.#read(), ...held]);
+      this.#write({ files: [...this.#read().files, ...held] });
       for (const [index, { path, place, after, mode }] of held.entries()) {
         try {
           makeParentFolders(place);
@@ -74,9 +88,39 @@ export class SessionLease {
     return this.#locked(() => this.#giveBack((held) => held.surface === surface));
   }
 
+  /** Leads the Codex app to the guardian's server from its next start on. */
+  enableEnvironment(): Promise<void> {
+    return this.#locked(() => {
+      const value = "1";
+      const before = this.#environment.get(daemonVariable);
+      if (before === value) return;
+      this.#write({ variable: { value, before } });
+      this.#environment.set(daemonVariable, value);
+    });
+  }
+
+  restoreEnvironment(): Promise<void> {
+    return this.#locked(() => this.#restoreEnvironment());
+  }
+
+  /** From now on its file is removed with the rest, should its server be killed. */
+  ownSocket(path: string): Promise<void> {
+    return this.#locked(() => {
+      const identity = socketIdentity(path);
+      if (identity) this.#write({ socket: { path, identity } });
+    });
+  }
+
+  /** Clients go on using it. */
+  detachSocket(): Promise<void> {
+    return this.#locked(() => {
+      if (this.#read().socket) this.#write({ socket: undefined });
+    });
+  }
+
   /** Gives all apps theirs back. After a failure the journal keeps what is left for another try. */
   async restore(): Promise<void> {
-    if (existsSync(this.path)) await this.#locked(() => this.#giveBack(() => true));
+    if (existsSync(this.path)) await this.#locked(() => this.#restoreAll());
   }
 
   /** Puts back what an earlier run has left changed. */
@@ -87,7 +131,7 @@ export class SessionLease {
   /** The same for who watches over the owner, unless another run has taken over meanwhile. */
   restoreOwn(): Promise<void> {
     return this.#locked(() => {
-      if (this.#load()?.owner === this.#owner) this.#giveBack(() => true);
+      if (this.#load()?.owner === this.#owner) this.#restoreAll();
     });
   }
 
@@ -100,12 +144,39 @@ export class SessionLease {
     });
   }
 
+  #restoreAll(): void {
+    try {
+      this.#restoreEnvironment();
+    } finally {
+      this.#giveBack(() => true);
+      const { socket } = this.#read();
+      if (socket) {
+        if (socketIdentity(socket.path) === socket.identity) rmSync(socket.path);
+        this.#write({ socket: undefined });
+      }
+    }
+  }
+
+  #restoreEnvironment(): void {
+    const { variable } = this.#read();
+    if (!variable) return;
+    const isOurs = this.#environment.get(daemonVariable) === variable.value;
+    if (isOurs) this.#environment.set(daemonVariable, variable.before);
+    this.#write({ variable: undefined });
+  }
+
   #giveBack(isMeant: (held: HeldFile) => boolean): void {
-    const files = this.#read();
+    const { files } = this.#read();
     const failures: unknown[] = [];
     // What was changed last is put back first.
     const left = files.toReversed().filter((held) => {
       if (!isMeant(held)) return true;
+      const other = files.find((one) => !isMeant(one) && isSameHold(one, held));
+      if (other) {
+        // The last of them gives back what was there before the first.
+        if (files.indexOf(held) < files.indexOf(other)) other.mode = held.mode;
+        return false;
+      }
       try {
         for (const place of new Set([held.place, placeOf(held.path)])) putBack(place, held);
         return false;
@@ -116,16 +187,20 @@ export class SessionLease {
         return true;
       }
     });
-    if (left.length < files.length) this.#write(left.toReversed());
+    if (left.length < files.length) this.#write({ files: left.toReversed() });
     if (failures.length > 0) throw failures[0];
   }
 
-  #write(files: readonly HeldFile[]): void {
-    if (files.length === 0) rmSync(this.path, { force: true });
-    else atomicJson(this.path, { format: 1, owner: this.#owner, files });
+  #write(change: Partial<Hold>): void {
+    const hold = { ...this.#read(), ...change };
+    if (hold.files.length === 0 && !hold.variable && !hold.socket) {
+      rmSync(this.path, { force: true });
+    } else {
+      atomicJson(this.path, { ...hold, format: 1, owner: this.#owner });
+    }
   }
 
-  #read = (): HeldFile[] => this.#load()?.files ?? [];
+  #read = (): Hold => this.#load() ?? { files: [] };
 
   #load(): z.infer<typeof journalSchema> | undefined {
     if (!existsSync(this.path)) return undefined;
@@ -142,6 +217,16 @@ export class SessionLease {
       );
     }
   }
+}
+
+/** Two apps of one maker may share a file, and what is ours in it. */
+const isSameHold = (one: HeldFile, other: HeldFile) =>
+  one.place === other.place && JSON.stringify(one.own) === JSON.stringify(other.own);
+
+/** Nothing for what is no socket, or not there. */
+function socketIdentity(path: string): string | undefined {
+  const found = lstatSync(path, { throwIfNoEntry: false });
+  return found?.isSocket() ? `${found.dev}:${found.ino}` : undefined;
 }
 
 function holdOn(surface: string, change: SettingsChange): HeldFile {

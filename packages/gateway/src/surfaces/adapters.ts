@@ -1,6 +1,7 @@
 import type { SessionLease } from "../session-lease.ts";
+import { claudeAppSetup } from "./claude-app-settings.ts";
 import { claudeSetup } from "./claude-settings.ts";
-import { codexSetup } from "./codex-settings.ts";
+import { codexAppSetup, codexSetup } from "./codex-settings.ts";
 import type { GatewayAddress, SurfaceSetup, SurfaceState } from "./surface-setup.ts";
 
 /** Points an outside agent app at our local gateways, and back. */
@@ -25,7 +26,9 @@ export function createAdapters(options: AdapterOptions): ReadonlyMap<string, Sur
     [id, new SettingsAdapter(id, displayName, setup, lease)] as const;
   return new Map([
     adapter("claude-code-cli", "Claude Code CLI", claudeSetup),
+    adapter("claude-app", "Claude", claudeAppSetup),
     adapter("codex-cli", "Codex CLI", codexSetup(codexModelCatalog)),
+    adapter("codex-app", "Codex", codexAppSetup(codexModelCatalog)),
   ]);
 }
 

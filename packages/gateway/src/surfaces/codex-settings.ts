@@ -1,17 +1,25 @@
 import { join } from "node:path";
-import { codexProfileOf, gatewayModelIds } from "@zundra/protocol/models";
+import { codexProfileOf, defaultModelId, gatewayModelIds } from "@zundra/protocol/models";
 import { isRecord } from "@zundra/protocol/values";
 import { parse } from "smol-toml";
 import { codexHome } from "../codex-config.ts";
 import type { SettingsChange } from "./own-settings.ts";
-import { changeOf, readSettings } from "./settings-file.ts";
+import { changeOf, ownFile, readSettings } from "./settings-file.ts";
 import type { SurfaceSetup, SurfaceState } from "./surface-setup.ts";
 import { type TomlTables, withoutTomlKeys, withTomlKeys } from "./toml-settings.ts";
 
 const provider = "zundra";
 
+const features = {
+  // A Gemini model that sets itself goals would begin turns without end.
+  goals: false,
+  // Without this program the tool would wait for ever.
+  unbounded_connection_retries: false,
+};
+
 const profilePath = (modelId: string) =>
   join(codexHome(), `${codexProfileOf(modelId)}.config.toml`);
+export const codexCatalogPath = () => join(codexHome(), "zundra-models.json");
 const configPath = () => join(codexHome(), "config.toml");
 
 /**
@@ -21,11 +29,9 @@ const configPath = () => join(codexHome(), "config.toml");
 export function codexSetup(modelCatalog: () => string): SurfaceSetup {
   return {
     status(gatewayUrl): SurfaceState {
-      const { model_providers: providers, profiles } = settingsIn(configPath());
-      const found = isRecord(providers) ? providers[provider] : undefined;
-      const isLeft = isRecord(found) && found.base_url === gatewayUrl;
+      const { profiles } = settingsIn(configPath());
       const isSet =
-        (found !== undefined && !isLeft) ||
+        hasOtherProvider(gatewayUrl) ||
         gatewayModelIds.some((id) => {
           const profile = settingsIn(profilePath(id));
           const isOurs = gatewayUrl !== undefined && profile.model_provider === provider;
@@ -37,34 +43,63 @@ export function codexSetup(modelCatalog: () => string): SurfaceSetup {
       return { state: isSet ? "external" : "inactive" };
     },
     changes({ gatewayUrl, token }): SettingsChange[] {
-      const catalogPath = join(codexHome(), "zundra-models.json");
+      const catalogPath = codexCatalogPath();
       const profiles = gatewayModelIds.map((id) =>
         withKeys(profilePath(id), {
           "": { model: id, model_provider: provider, model_catalog_json: catalogPath },
-          features: {
-            // A Gemini model that sets itself goals would begin turns without end.
-            goals: false,
-            // Without this program the tool would wait for ever.
-            unbounded_connection_retries: false,
-          },
+          features,
         }),
       );
-      const main = withKeys(configPath(), {
-        [`model_providers.${provider}`]: {
-          name: "Zundra",
-          base_url: gatewayUrl,
-          experimental_bearer_token: token,
-        },
-      });
-      const catalog = changeOf(
-        catalogPath,
-        () => ({ after: modelCatalog(), own: { form: "file" } }),
-        () => "",
-      );
-      return [catalog, ...profiles, main];
+      return [ownFile(catalogPath, modelCatalog()), ...profiles, withProvider(gatewayUrl, token)];
     },
   };
 }
+
+/**
+ * The app works on the same settings as the tool. Its server gives each engine the rest: an engine works with
+ * one provider only, and refuses the chats of others.
+ */
+export function codexAppSetup(modelCatalog: () => string): SurfaceSetup {
+  return {
+    status: (gatewayUrl) => ({ state: hasOtherProvider(gatewayUrl) ? "external" : "inactive" }),
+    changes: ({ gatewayUrl, token }) => [
+      ownFile(codexCatalogPath(), modelCatalog()),
+      withProvider(gatewayUrl, token),
+    ],
+  };
+}
+
+/** Starts an engine of the app on Gemini. */
+export function codexAppArguments(catalogPath: string): string[] {
+  const settings = {
+    model: defaultModelId,
+    model_provider: provider,
+    model_catalog_json: catalogPath,
+    "features.goals": features.goals,
+    "features.unbounded_connection_retries": features.unbounded_connection_retries,
+  };
+  const options = Object.entries(settings).flatMap(([name, value]) => [
+    "-c",
+    `${name}=${JSON.stringify(value)}`,
+  ]);
+  return [...options, "app-server"];
+}
+
+/** Whether somebody else has set one of our name. */
+function hasOtherProvider(gatewayUrl: string | undefined): boolean {
+  const { model_providers: providers } = settingsIn(configPath());
+  const found = isRecord(providers) ? providers[provider] : undefined;
+  return found !== undefined && !(isRecord(found) && found.base_url === gatewayUrl);
+}
+
+const withProvider = (gatewayUrl: string, token: string): SettingsChange =>
+  withKeys(configPath(), {
+    [`model_providers.${provider}`]: {
+      name: "Zundra",
+      base_url: gatewayUrl,
+      experimental_bearer_token: token,
+    },
+  });
 
 function withKeys(path: string, tables: TomlTables): SettingsChange {
   const names = Object.fromEntries(

@@ -1,9 +1,13 @@
 import { type Compatibility, compatibilityFor } from "../compatibility.ts";
+import { findDesktopApp } from "./desktop-apps.ts";
 import { fileIdentity, findTool, readBinaryVersion } from "../executables.ts";
 
 export interface InspectedSurface {
   installed: boolean;
   version: string | null;
+  /** Of the desktop app around it. */
+  hostVersion?: string | null;
+  hostBuild?: string | null;
   compatibility: Compatibility;
 }
 
@@ -18,6 +22,23 @@ const versions = new Map<string, Promise<string>>();
 
 /** Whether an outside app is installed, and known to work with the program. */
 export async function inspectSurface(id: string): Promise<InspectedSurface> {
+  return id.endsWith("-app") ? inspectApp(id) : inspectTool(id);
+}
+
+async function inspectApp(id: string): Promise<InspectedSurface> {
+  const app = findDesktopApp(id);
+  if (!app) return { installed: false, version: null, compatibility: compatibilityFor(id, null) };
+  const version = app.engine === undefined ? app.version : await versionOf(app.engine);
+  return {
+    installed: true,
+    version,
+    hostVersion: app.version,
+    hostBuild: app.build,
+    compatibility: compatibilityFor(id, version),
+  };
+}
+
+async function inspectTool(id: string): Promise<InspectedSurface> {
   const executable = findTool(commands[id] ?? id);
   const version = executable === undefined ? null : await versionOf(executable);
   return {

@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import { withoutMembers } from "./json-settings.ts";
+import { withoutEntry } from "./library-settings.ts";
 import { withoutTomlKeys } from "./toml-settings.ts";
 
 /** What of a settings file is ours while its app is connected. */
@@ -16,6 +17,8 @@ export const ownSettingsSchema = z.discriminatedUnion("form", [
       }),
     ),
   }),
+  /** One entry of a library's index. */
+  z.object({ form: z.literal("library"), id: z.string() }),
   z.object({ form: z.literal("toml"), tables: z.record(z.string(), z.array(z.string())) }),
 ]);
 export type OwnSettings = z.infer<typeof ownSettingsSchema>;
@@ -37,12 +40,15 @@ export function withoutOwnSettings(
   { before, after, own }: Pick<SettingsChange, "before" | "after" | "own">,
 ) {
   if (own.form === "file") return before;
-  const rest =
-    own.form === "toml"
-      ? withoutTomlKeys(text, own.tables, after)
-      : withoutMembers(text, own.members);
+  const rest = withoutOwn(text, own, after);
   if (before !== null) return rest;
   return isEmpty(rest) ? null : rest.trimStart();
+}
+
+function withoutOwn(text: string, own: Exclude<OwnSettings, { form: "file" }>, after: string) {
+  if (own.form === "toml") return withoutTomlKeys(text, own.tables, after);
+  if (own.form === "library") return withoutEntry(text, own.id);
+  return withoutMembers(text, own.members);
 }
 
 /** Whether a settings file says nothing. */

@@ -59,3 +59,11 @@ export function changeOf(
     throw new SettingsFileError(path, problem, cause);
   }
 }
+
+/** A file that nobody but us needs. */
+export const ownFile = (path: string, after: string): SettingsChange =>
+  changeOf(
+    path,
+    () => ({ after, own: { form: "file" } }),
+    () => "",
+  );
