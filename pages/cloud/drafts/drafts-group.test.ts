@@ -92,6 +92,28 @@ test("of two texts for one chat that were written without a network, none is los
   expect(later.getSnapshot().draft).toBe("Two");
 });
 
+test("a message that came back, and may have arrived, stands once on the other device", async () => {
+  const { id } = all.ada.chats.add({ title: "Harbour" });
+  const atHome = await home.open();
+  const { agent, config } = atHome.getSnapshot();
+  const place = { module: "work", selected: id, stagedChatId: null, projectId: null } as const;
+  const sent = { clientMessageId: crypto.randomUUID(), submissionChatId: id };
+  const entry = {
+    ...place,
+    ...sent,
+    agent,
+    config,
+    key: `work:${id}`,
+    draft: "Two",
+    attachments: [],
+  };
+  const cell = { id: "a".repeat(64), key: entry.key, entry };
+  all.ada.drafts.change("elsewhere", [cell]);
+  await soon(() => expect(atHome.composer.sessionOf("work", id)?.draft).toBe("Two"));
+  for (let round = 0; round < 5; round += 1) await soon(() => undefined);
+  expect(home.program.draftsOf(home.main).filter(({ draft }) => draft)).toHaveLength(1);
+});
+
 test("what is too large for the service is told, and holds up nothing else", async () => {
   const store = await office.open();
   const told: object[] = [];
