@@ -126,3 +126,20 @@ test("a command and a helper are read, told something and stopped while they wor
   );
   expect(bench.engine.faults()).toEqual([]);
 });
+
+test("a helper's command that waits for the user's answer is shown once", async () => {
+  const bench = await engineWorkbench({}, { version: "1.5.27" });
+  const { gemini, workbench } = bench;
+  gemini.script("Delegate", [{ calls: [invoke("Scout", "Make rain")] }, { text: "Soon." }]);
+  const touch = { name: "run_command", args: { CommandLine: "touch rain" } };
+  gemini.script("Make rain", [{ calls: [touch] }, { text: "It rains." }]);
+  const ended = bench.take(bench.chat({ permission: "ask" }).id, "Delegate");
+  await workbench.requests.answer((await bench.asked()).id, { decision: "accept" });
+  const { id, chatId, params } = await bench.asked();
+  const steps = () => workbench.store.get(chatId).turns[0]?.items.find(isHelper)?.items;
+  // The engine's own record of it has come.
+  await vi.waitUntil(() => steps()?.[0]?.command === "touch rain");
+  expect(steps()).toMatchObject([{ id: params.itemId }]);
+  await workbench.requests.answer(id, { decision: "accept" });
+  expect((await ended).status).toBe("completed");
+});

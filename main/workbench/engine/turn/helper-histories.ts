@@ -4,6 +4,7 @@ import { zundraTaskItems } from "../history/step-items.ts";
 import { within } from "../history/step-results.ts";
 import { ZUNDRA_ACP_DIRECT_MCP_VERSION } from "../versions.ts";
 import type { EngineWork } from "./engine-work.ts";
+import { toolItemId } from "./tool-item.ts";
 
 type Fields = Record<string, unknown>;
 
@@ -103,7 +104,8 @@ export class HelperHistories {
 
   /** Its steps in their order, each with all that is known of it, and what the records don't have yet. */
   #itemsOf(conversationId: string): TurnItem[] {
-    const { calls, helpers } = this.#work;
+    const { calls, helpers, input } = this.#work;
+    const { turnId } = input;
     const known = new Map(
       calls
         .shown()
@@ -113,7 +115,9 @@ export class HelperHistories {
     const steps = (this.#steps.get(conversationId) ?? []).map((step) => {
       const earlier = known.get(step.callId);
       known.delete(step.callId);
-      return earlier ? merged(earlier, step) : step;
+      if (earlier) return merged(earlier, step);
+      // The engine may record a step before the program hears of its call, and asks about it by this name.
+      return step.callId ? { ...step, id: toolItemId(turnId, step.callId) } : step;
     });
     return [...steps, ...known.values()].map((item) => {
       const started = helpers.startedBy(item.callId ?? "");
