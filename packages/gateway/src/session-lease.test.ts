@@ -151,6 +151,20 @@ test.each([
   );
 });
 
+test("an editor that writes the same in other ways keeps nothing of ours", async () => {
+  writeFileSync(config, ownConfig);
+  await connect();
+  const edit = (path: string, change: (text: string) => string) =>
+    writeFileSync(path, change(readFileSync(path, "utf8")));
+  edit(config, (text) => text.replaceAll(" = ", "=").replaceAll("\n", "\r\n"));
+  edit(settings, (text) => text.replaceAll("/", "\\/"));
+  await new SessionLease(journal).restore();
+  expect(readFileSync(config, "utf8")).toBe(
+    ownConfig.replaceAll(" = ", "=").replaceAll("\n", "\r\n"),
+  );
+  expect(existsSync(settings)).toBe(false);
+});
+
 test("linked settings are changed where they lie, and their link stays", async () => {
   const dotfile = join(folder, "elsewhere", "settings.json");
   writeFileSync(dotfile, ownSettings);

@@ -43,12 +43,20 @@ export function withoutMembers(text: string, members: readonly OwnMember[]): str
     const member = memberAt(rest, path);
     if (!member) return rest;
     const now = rest.slice(member.valueStart, member.end);
-    const isOurs =
-      typeof value === "string" ? now === JSON.stringify(value) : /^\{\s*\}$/.test(now);
+    const isOurs = typeof value === "string" ? isText(now, value) : /^\{\s*\}$/.test(now);
     if (!isOurs) return rest;
     if (before === undefined) return withoutPiece(rest, member.start, member.end);
     return rest.slice(0, member.valueStart) + JSON.stringify(before) + rest.slice(member.end);
   }, text);
+}
+
+/** There are several ways to write the same text. */
+function isText(json: string, text: string): boolean {
+  try {
+    return JSON.parse(json) === text;
+  } catch {
+    return false;
+  }
 }
 
 function withMember(text: string, path: readonly string[], value: unknown): string {

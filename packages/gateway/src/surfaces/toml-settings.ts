@@ -32,7 +32,7 @@ export function withoutTomlKeys(
   tables: Readonly<Record<string, readonly string[]>>,
   written: string,
 ): string {
-  const ours = new Set(written.split("\n"));
+  const ours = new Set(written.split("\n").map(withoutSpace));
   let lines = text.split("\n");
   for (const [name, keys] of Object.entries(tables)) {
     const read = readLines(lines);
@@ -40,13 +40,16 @@ export function withoutTomlKeys(
       const { table, key } = read[index]!;
       return table === name && key !== undefined && keys.includes(key);
     };
-    if (!lines.some((line, index) => isKey(index) && ours.has(line))) continue;
+    if (!lines.some((line, index) => isKey(index) && ours.has(withoutSpace(line)))) continue;
     lines = lines.filter((_line, index) => !isKey(index));
     if (name !== "") removeEmptyTable(lines, name);
     else if (lines[0]?.trim() === "") lines.shift();
   }
   return lines.join("\n");
 }
+
+/** An editor may have other line ends, or align what it saves. */
+const withoutSpace = (line: string): string => line.replaceAll(/\s/g, "");
 
 /** With the blank line before it. */
 function removeEmptyTable(lines: string[], name: string): void {
