@@ -41,6 +41,7 @@ export class DaemonKeeper {
     await this.#closing;
     const { socket } = request;
     if (this.#served?.socket !== socket) {
+      if (!this.#served) await this.#lease.removeSocket();
       if (this.#served || lstatSync(socket, { throwIfNoEntry: false })) {
         throw new Error("Codex's daemon socket is already in use.");
       }

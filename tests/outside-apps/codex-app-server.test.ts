@@ -5,9 +5,11 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { codexDaemonSocketPath } from "@zundra/gateway/codex-daemon";
@@ -105,7 +107,8 @@ test("the Codex app works on Gemini until it is given back, and keeps the engine
   const request = { socket, codexBin: executable, catalogPath, hostInfo };
   await keeper.start(request);
   await keeper.start(request);
-  await expect(new DaemonKeeper(lease).start(request)).rejects.toThrow("already in use");
+  const other = new DaemonKeeper(new SessionLease(join(home, "other.json")));
+  await expect(other.start(request)).rejects.toThrow("already in use");
 
   const client = await openClient(socket);
   expect(await client.answer()).toBe("Gemini");
@@ -137,6 +140,12 @@ test("the guardian serves the Codex app, and ends once it is of no use", async (
   await expect(daemon.enable()).rejects.toThrow("already in use");
   await daemon.disable();
   rmSync(socket);
+  // What a killed guardian leaves.
+  const killed = createServer().listen(`${socket}.1`);
+  await once(killed, "listening");
+  renameSync(`${socket}.1`, socket);
+  await lease.ownSocket(socket);
+  killed.close();
 
   await daemon.enable();
   expect([...variables.values()]).toEqual(["1"]);

@@ -151,11 +151,12 @@ test.each([
   );
 });
 
+const edit = (path: string, change: (text: string) => string) =>
+  writeFileSync(path, change(readFileSync(path, "utf8")));
+
 test("an editor that writes the same in other ways keeps nothing of ours", async () => {
   writeFileSync(config, ownConfig);
   await connect();
-  const edit = (path: string, change: (text: string) => string) =>
-    writeFileSync(path, change(readFileSync(path, "utf8")));
   edit(config, (text) => text.replaceAll(" = ", "=").replaceAll("\n", "\r\n"));
   edit(settings, (text) => text.replaceAll("/", "\\/"));
   await new SessionLease(journal).restore();

@@ -111,6 +111,11 @@ export class SessionLease {
     });
   }
 
+  /** For a new server: the last one was killed, or it would have given its socket up. */
+  removeSocket(): Promise<void> {
+    return this.#locked(() => this.#removeSocket());
+  }
+
   /** Clients go on using it. */
   detachSocket(): Promise<void> {
     return this.#locked(() => {
@@ -149,12 +154,15 @@ export class SessionLease {
       this.#restoreEnvironment();
     } finally {
       this.#giveBack(() => true);
-      const { socket } = this.#read();
-      if (socket) {
-        if (socketIdentity(socket.path) === socket.identity) rmSync(socket.path);
-        this.#write({ socket: undefined });
-      }
+      this.#removeSocket();
     }
+  }
+
+  #removeSocket(): void {
+    const { socket } = this.#read();
+    if (!socket) return;
+    if (socketIdentity(socket.path) === socket.identity) rmSync(socket.path);
+    this.#write({ socket: undefined });
   }
 
   #restoreEnvironment(): void {
