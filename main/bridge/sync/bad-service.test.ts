@@ -56,3 +56,28 @@ test("a commit whose answer is lost is no conflict, though the folder has change
   for (const device of [one, two]) await device.sync();
   expect([one.read("a.txt"), two.read("a.txt")]).toEqual(["second", "second"]);
 });
+
+test("a service that has gone back to an older state takes nothing from the devices", async () => {
+  const { one, two, cloud } = all;
+  const { workspaceId } = one;
+  const { manifests } = cloud.ada;
+  const old = manifests.headOf(workspaceId) ?? "";
+  for (const text of ["newer", "newest"]) {
+    one.write("a.txt", text);
+    one.write(`${text}.txt`, text);
+    for (const device of [one, two]) await device.sync();
+  }
+  manifests.goBack(workspaceId, old);
+  await expect(one.sync()).rejects.toThrow("sync_conflict");
+  const files = one.conflicts.at(-1)?.files ?? [];
+  expect(files.map(({ path }) => path)).toEqual(["a.txt"]);
+  await one.bridge.sync.review(workspaceId, files, "local");
+  await two.sync();
+  for (const device of [one, two]) {
+    expect(["a.txt", "newer.txt", "newest.txt"].map((name) => device.read(name))).toEqual([
+      "newest",
+      "newer",
+      "newest",
+    ]);
+  }
+});

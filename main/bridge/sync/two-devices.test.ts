@@ -88,9 +88,14 @@ test("a commit on one device brings the other one's branch along", async () => {
   expect(two.git("status", "--porcelain")).toBe("");
   expect(two.git("rev-parse", "main")).toBe(one.git("rev-parse", "main"));
 
+  one.write("first", "for the next commit");
+  one.git("add", "first");
+  one.write("first", "first");
   commit(two, "second");
   for (const device of [two, one]) await device.sync();
   expect(one.git("log", "--format=%s")).toBe("second\nfirst");
+  expect(one.git("show", ":first")).toBe("for the next commit");
+  one.git("reset", "-q");
   expect(one.git("status", "--porcelain")).toBe("");
   const before = proposals();
   for (const device of [one, two]) await device.sync();

@@ -175,8 +175,24 @@ async function syncOnce(
   }
 }
 
-/** What both sides had in common last, also where the answer that told it was lost. */
-async function findAgreement(
+/** What both sides had in common last. */
+export async function findAgreement(
+  folder: SyncedFolder,
+  head: CloudHead,
+): Promise<Agreement | undefined> {
+  const agreement = await findLastAgreement(folder, head);
+  const { manifest } = head;
+  const isNext = !agreement?.base || manifest?.baseRevision === agreement.base;
+  if (!manifest || isNext || agreement.base === head.revision) return agreement;
+  if (await readOlder(folder, agreement.base)) return agreement;
+  // The service has gone back to an older state. What is missing there, nobody has taken out.
+  const theirs = byPath(manifest.entries);
+  const entries = agreement.entries.filter((entry) => sameEntry(entry, theirs.get(entry.relPath)));
+  return { base: agreement.base, entries };
+}
+
+/** Also where the answer that told it was lost. */
+async function findLastAgreement(
   folder: SyncedFolder,
   head: CloudHead,
 ): Promise<Agreement | undefined> {
@@ -187,14 +203,20 @@ async function findAgreement(
   }
   const revision = folder.state.proposed;
   if (revision === undefined || known?.base === head.revision) return known;
+  const manifest = await readOlder(folder, revision);
+  return manifest ? { base: revision, entries: manifest.entries, history: known?.history } : known;
+}
+
+/** Nothing for a revision that the cloud doesn't have. */
+async function readOlder(
+  folder: SyncedFolder,
+  revision: string,
+): Promise<CasManifest | undefined> {
   try {
-    const { manifest } = await readHead(folder, revision);
-    return manifest
-      ? { base: revision, entries: manifest.entries, history: known?.history }
-      : known;
+    return (await readHead(folder, revision)).manifest;
   } catch (error) {
     const isLost = error instanceof BridgeError && /not_found|404/.test(error.code);
-    if (isLost) return known;
+    if (isLost) return undefined;
     throw error;
   }
 }

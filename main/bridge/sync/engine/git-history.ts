@@ -16,6 +16,7 @@ export const bundlePath = ".git.bundle";
 /** Where the cloud's branches are found when they can't be put together with those of this device. */
 const cloudRefs = "refs/remotes/zundra/";
 const removedRefs = "refs/zundra/removed/";
+const stagedRefs = "refs/zundra/staged/";
 
 export const gitStateIdentity = (state: GitState | null | undefined): string =>
   state ? (state.stateSha256 ?? JSON.stringify([state.branch, state.headCommit])) : "";
@@ -215,6 +216,7 @@ function moveTo(repository: GitRepository, own: History, next: History): void {
   const names = new Set([...Object.keys(own.refs), ...Object.keys(next.refs)]);
   const changes = Array.from(names, (ref) => ({ ref, from: own.refs[ref], to: next.refs[ref] }));
   const moved = changes.filter(({ from, to }) => from !== to);
+  if (next.head && next.head !== own.head) moveIndex(repository, own.head, next.head);
   // Whoever misses a branch that went elsewhere finds it there.
   for (const { ref, from, to } of moved) {
     if (from && !to) repository.run("update-ref", removedRefs + ref.slice("refs/".length), from);
@@ -227,6 +229,16 @@ function moveTo(repository: GitRepository, own: History, next: History): void {
   } else if (next.branch === null && next.head && next.head !== own.head) {
     repository.run("update-ref", "--no-deref", "HEAD", next.head);
   }
-  // What has been committed isn't a change any more. The files themselves stay as they are.
-  if (next.head && next.head !== own.head) repository.run("read-tree", next.head);
+}
+
+/**
+ * What others have committed isn't a change here; what the user has put aside for their next commit stays so. The files
+ * themselves stay as they are.
+ */
+function moveIndex(repository: GitRepository, from: string | null, to: string): void {
+  if (from && repository.try("read-tree", "-i", "-m", from, to) !== undefined) return;
+  // Both have the same file in it. The user's one can still be found.
+  const staged = repository.try("ls-files") && repository.try("write-tree");
+  if (staged) repository.run("update-ref", `${stagedRefs}${staged}`, staged);
+  repository.run("read-tree", to);
 }

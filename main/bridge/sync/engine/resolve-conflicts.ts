@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { SyncConflict } from "@zundra/protocol/records/device-bridge";
 import { BridgeError } from "../../context.ts";
 import { changeEntry, withApplied } from "./apply-merge.ts";
-import { contentOf, readHead, type SyncedFolder } from "./cloud-pass.ts";
+import { contentOf, findAgreement, readHead, type SyncedFolder } from "./cloud-pass.ts";
 import { byPath, entryIdentity, isFile } from "./entries.ts";
 import { takeSnapshot } from "./snapshot.ts";
 
@@ -22,7 +22,7 @@ export async function resolveConflicts(
   const { manifest } = head;
   if (!manifest) throw new BridgeError("conflict");
   const cloud = byPath(manifest.entries);
-  const agreement = state.agreement ?? { base: null, entries: [] };
+  const agreement = (await findAgreement(folder, head)) ?? { base: null, entries: [] };
   const former = byPath(agreement.entries);
   const { entries } = takeSnapshot({ ...folder, known: state.known, former });
   const content = contentOf(folder, { ...head, manifest });

@@ -85,6 +85,15 @@ export class Manifests {
     return revision;
   }
 
+  /** As after a restored backup: whatever came later is gone. */
+  goBack(workspaceId: string, revision: string): void {
+    const folder = this.#of(workspaceId);
+    const all = [...folder.revisions.keys()];
+    for (const later of all.slice(all.indexOf(revision) + 1)) folder.revisions.delete(later);
+    folder.head = revision;
+    this.#bridges.tellRevision(workspaceId);
+  }
+
   addKey(workspaceId: string, { id, ...key }: z.infer<typeof fileKey>): object {
     this.#workspaces.expectShared(workspaceId);
     const { keys } = this.#of(workspaceId);
