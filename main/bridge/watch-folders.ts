@@ -86,8 +86,7 @@ class FolderWatchers {
   /** An entry has come, gone or been replaced. */
   #look(path: string, name: string): void {
     if (this.#watchers.has(path)) this.#forget(path);
-    const status = lstatSync(join(this.#root, path), { throwIfNoEntry: false });
-    if (status?.isDirectory() && !isExcludedName(name)) inBackground(this.#watch(path));
+    if (!isExcludedName(name) && isFolder(join(this.#root, path))) inBackground(this.#watch(path));
   }
 
   #forget(path: string): void {
@@ -96,5 +95,14 @@ class FolderWatchers {
       watcher.close();
       this.#watchers.delete(known);
     }
+  }
+}
+
+function isFolder(path: string): boolean {
+  try {
+    return lstatSync(path).isDirectory();
+  } catch {
+    // It has gone, or the folder around it is something else by now.
+    return false;
   }
 }

@@ -50,6 +50,30 @@ test("what changes on one device changes on the other, and then both are quiet",
   expect(proposals()).toBe(before);
 });
 
+test("a file, a link and a folder take each other's place", async () => {
+  const { one, two } = all;
+  const kinds: Record<string, (name: string) => void> = {
+    file: (name) => one.write(name, name),
+    link: (name) => symlinkSync("file-link", join(one.folder, name)),
+    empty: (name) => mkdirSync(join(one.folder, name)),
+    folder: (name) => one.write(`${name}/${name}`, name),
+  };
+  const names = Object.keys(kinds);
+  const pairs = names.flatMap((from) => names.map((to) => [from, to] as const));
+  for (const [from, to] of pairs) kinds[from]!(`${from}-${to}`);
+  await all.share();
+  for (const [from, to] of pairs) {
+    rmSync(join(one.folder, `${from}-${to}`), { recursive: true });
+    kinds[to]!(`${from}-${to}`);
+  }
+  for (const device of [one, two]) await device.sync();
+  const listed = ({ folder }: Device) =>
+    readdirSync(folder, { recursive: true, withFileTypes: true })
+      .map((entry) => `${entry.name} ${entry.isFile()} ${entry.isSymbolicLink()}`)
+      .toSorted();
+  expect(listed(two)).toEqual(listed(one));
+});
+
 test("what both have changed is shown, stays as it is, and is settled by a choice", async () => {
   for (const name of ["a.txt", "b.txt"]) all.one.write(name, "start");
   await all.share();

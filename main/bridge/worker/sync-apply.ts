@@ -67,8 +67,7 @@ function applyOther(
   const isFolder = status?.isDirectory() ?? false;
 
   if (before?.tier === "D" && isFolder && after === null) {
-    // Fails while something is in it.
-    rmdirSync(name);
+    removeEmpty(name);
     return { deleted: true };
   }
   if (before === null || before.tier === "D") {
@@ -89,6 +88,16 @@ function applyOther(
     return { deleted: true };
   }
   return replaceLink(commit, name, after.target, isOld);
+}
+
+function removeEmpty(name: string): void {
+  try {
+    rmdirSync(name);
+  } catch (error) {
+    const code = (error as NodeJS.ErrnoException).code ?? "";
+    // Something is in it that stays on this computer.
+    throw code === "ENOTEMPTY" || code === "EEXIST" ? new BridgeError("conflict") : error;
+  }
 }
 
 function makeFolder(name: string, mode: number): ApplyResult {

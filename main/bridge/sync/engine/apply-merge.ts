@@ -53,6 +53,8 @@ export function expectedEntry(entry: FolderEntry | undefined): ManifestEntry | n
     : { ...facts, tier: "D", size: 0 };
 }
 
+const kindOf = (entry: FolderEntry) => (isFile(entry) ? "file" : entry.tier);
+
 /** Changes one entry, and keeps what was there. Fails with "conflict" if it isn't `before` any more. */
 export function changeEntry(
   { mount, commit, backups, isNew }: FolderToChange,
@@ -71,7 +73,11 @@ export function changeEntry(
     name === "before" || name === "destination" ? name : `${name}.before`,
   );
   const change = { path, before: expectedEntry(before), after: expectedEntry(after) };
-  syncApply(commit, mount, { ...change, staged: staged ?? null, backup });
+  const content = { staged: staged ?? null, backup };
+  if (before && after && kindOf(before) !== kindOf(after)) {
+    syncApply(commit, mount, { ...change, after: null, staged: null, backup });
+    syncApply(commit, mount, { ...change, before: null, ...content });
+  } else syncApply(commit, mount, { ...change, ...content });
   if (isNew) return;
   const kept = JSON.stringify({ path, before: before ?? null, after: after ?? null });
   writeFileSync(`${backup}.json`, kept, { flag: "wx", mode: 0o600 });
@@ -166,7 +172,8 @@ export async function applyMerge(folder: FolderToChange, merge: MergeToApply): P
     else attempt(path, undefined);
   }
   for (const path of [...emptied].toSorted((a, b) => b.length - a.length)) {
-    if (!held.has(path) && !files.has(path)) removeIfEmpty(folder.mount, path);
+    const isWanted = held.has(path) || files.get(path)?.entry.tier === "D";
+    if (!isWanted) removeIfEmpty(folder.mount, path);
   }
   for (const [path, merged, staged] of late) put(path, merged, staged);
   return isComplete;

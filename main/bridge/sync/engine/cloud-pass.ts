@@ -208,17 +208,17 @@ async function findLastAgreement(
 }
 
 /** Nothing for a revision that the cloud doesn't have. */
-async function readOlder(
-  folder: SyncedFolder,
-  revision: string,
-): Promise<CasManifest | undefined> {
+async function readOlder(folder: SyncedFolder, revision: string): Promise<CasManifest | undefined> {
   try {
     return (await readHead(folder, revision)).manifest;
   } catch (error) {
-    const isLost = error instanceof BridgeError && /not_found|404/.test(error.code);
-    if (isLost) return undefined;
-    throw error;
+    return nothingIfMissing(error);
   }
+}
+
+function nothingIfMissing(error: unknown): undefined {
+  if (error instanceof BridgeError && /not_found|404/.test(error.code)) return undefined;
+  throw error;
 }
 
 interface Comparison {
@@ -266,7 +266,8 @@ async function bringHome(
     if (side === "local") return content.readWhole(entry);
     const known = side === "cloud" ? theirs.get(entry.relPath) : base.get(entry.relPath);
     if (!known) return undefined;
-    return side === "cloud" ? cloud.read(known) : readBase(known);
+    // Without the text that both began with, only the user can say what counts.
+    return side === "cloud" ? cloud.read(known) : readBase(known).catch(nothingIfMissing);
   };
   const merged = await mergeFolders({ base, local: snapshot.entries, cloud: theirs, read });
   expectNoConflict({ merged, base, local: snapshot.entries, cloud: theirs }, snapshot);
