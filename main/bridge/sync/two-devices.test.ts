@@ -22,6 +22,11 @@ const commit = (device: Device, name: string) => {
   device.git("commit", "-qm", name);
 };
 
+const listed = ({ folder }: Device) =>
+  readdirSync(folder, { recursive: true, withFileTypes: true })
+    .map((entry) => `${entry.name} ${entry.isFile()} ${entry.isSymbolicLink()}`)
+    .toSorted();
+
 test("what changes on one device changes on the other, and then both are quiet", async () => {
   const { one, two } = all;
   one.write("notes/today.txt", "one\ntwo\nthree\n");
@@ -67,10 +72,6 @@ test("a file, a link and a folder take each other's place", async () => {
     kinds[to]!(`${from}-${to}`);
   }
   for (const device of [one, two]) await device.sync();
-  const listed = ({ folder }: Device) =>
-    readdirSync(folder, { recursive: true, withFileTypes: true })
-      .map((entry) => `${entry.name} ${entry.isFile()} ${entry.isSymbolicLink()}`)
-      .toSorted();
   expect(listed(two)).toEqual(listed(one));
 });
 

@@ -182,8 +182,8 @@ export async function findAgreement(
 ): Promise<Agreement | undefined> {
   const agreement = await findLastAgreement(folder, head);
   const { manifest } = head;
-  const isNext = !agreement?.base || manifest?.baseRevision === agreement.base;
-  if (!manifest || isNext || agreement.base === head.revision) return agreement;
+  if (!agreement?.base || !manifest || agreement.base === head.revision) return agreement;
+  if (manifest.baseRevision === agreement.base) return agreement;
   if (await readOlder(folder, agreement.base)) return agreement;
   // The service has gone back to an older state. What is missing there, nobody has taken out.
   const theirs = byPath(manifest.entries);
