@@ -2,6 +2,7 @@ import type { CloudServiceAddresses } from "@zundra/protocol/page-api/groups/wor
 import type { WorkspaceApi, WorkspaceEvent } from "../workspace/store/workspace-api.ts";
 import { Accounts } from "./accounts.ts";
 import { agentTasksGroup } from "./chats/agent-tasks-group.ts";
+import { billingGroup } from "./billing/billing-group.ts";
 import { ChatsOfThisDevice } from "./chats/chat-additions.ts";
 import { ChatNews } from "./chats/chat-news.ts";
 import { chatView } from "./chats/chat-view.ts";
@@ -70,6 +71,7 @@ const groups: readonly FacadeGroups[] = [
   gitGroup,
   chatDirectoriesGroup,
   usageGroup,
+  billingGroup,
 ];
 
 export interface CloudWorkspaceOptions {

@@ -8,6 +8,7 @@ import {
   type TurnSubmission,
 } from "@zundra/protocol/session";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
+import { contextReferences } from "../attachments/context-references.ts";
 import type { OutboxEntry } from "../cache/outbox-entry.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
@@ -70,11 +71,13 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
     } satisfies TurnSubmission;
   };
 
+  const files = filesOfChats(context);
   return {
     ...(pathForFile && { pathForFile }),
     ...(hasClipboardImage && { hasClipboardImage }),
     ...chatFiles(context),
-    ...filesOfChats(context),
+    ...files,
+    ...contextReferences(context, files.readFile),
     ...(host.localBridge?.choose && {
       async chooseFolder() {
         const mount = await host.localBridge?.choose?.(account().uid);

@@ -15,10 +15,8 @@ import { readAttachmentImage, readStagedImage } from "./read-attachment-image.ts
 import { StagedFiles } from "./staged-files.ts";
 
 type ChatsGroup = NonNullable<WorkspaceApi["chats"]>;
-type FileMembers = Pick<
-  ChatsGroup,
-  "files" | "image" | "media" | "readFile" | "readHtmlPreviewLink" | "reveal"
->;
+type FileMember = "files" | "image" | "media" | "readFile" | "readHtmlPreviewLink" | "reveal";
+type FileMembers = { [Name in FileMember]: NonNullable<ChatsGroup[Name]> };
 
 const mostPaths = 60;
 const attachment = /^zundra-attachment:([\da-f-]{36})$/i;

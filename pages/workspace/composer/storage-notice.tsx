@@ -1,8 +1,8 @@
+import type { CloudStorageStatus } from "@zundra/protocol/records/billing";
 import { useEffect, useState } from "react";
 import { useLocalBridgeStatus } from "../kit/devices/bridge-status.ts";
 import { chatOrConfig } from "../layout-rules.ts";
 import { useTranslation } from "../store/language.tsx";
-import type { CloudStorageStatus } from "../store/workspace-api.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { ComposerNotice } from "./composer-notice.tsx";
 

@@ -1,5 +1,6 @@
 import type { PageApi } from "@zundra/protocol/page-api/types";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import type { BillingCatalog, CloudStorageStatus } from "@zundra/protocol/records/billing";
 import type { ChatOptions } from "@zundra/protocol/records/chat-input";
 import type { ChatListRow, ChatRecord } from "@zundra/protocol/records/chat";
 import type { DraftEntry } from "@zundra/protocol/records/drafts";
@@ -131,12 +132,18 @@ interface AccountDevices {
   readonly remove: (deviceId: string) => Promise<void>;
 }
 
-/** How much room the account's files have. */
-export interface CloudStorageStatus {
-  /** There is none left: files can only be read. */
-  readOnly: boolean;
-  /** Until when they can. */
-  graceEndsAt?: string | undefined;
+/** Plans and credits. Paying happens in the browser. */
+interface BillingApi {
+  readonly catalog: () => Promise<BillingCatalog>;
+  readonly checkout: (sku: string) => Promise<void>;
+  /** Opens the page on which to change what was bought. */
+  readonly portal: () => Promise<void>;
+}
+
+interface CloudStorageApi {
+  readonly status: () => Promise<CloudStorageStatus>;
+  readonly catalog: () => Promise<unknown>;
+  readonly checkout: (plan: string) => Promise<void>;
 }
 
 /** An account's workspace as it was last time. */
@@ -161,7 +168,8 @@ interface CloudMembers {
   >;
   readonly cloudDevices?: CloudDeviceApi;
   readonly devices?: Partial<AccountDevices>;
-  readonly cloudStorage?: { readonly status?: () => Promise<CloudStorageStatus> };
+  readonly billing?: Partial<BillingApi>;
+  readonly cloudStorage?: Partial<CloudStorageApi>;
   readonly browserExtension?: BrowserExtensionApi;
   /** Keeps the page's settings with the account. */
   readonly workspaceStorage?: Pick<Storage, "getItem" | "setItem">;

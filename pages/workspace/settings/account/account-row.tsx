@@ -1,4 +1,4 @@
-import type { EntitlementSummary } from "@zundra/protocol/entitlements";
+import { useState } from "react";
 import { AccountAvatar } from "../../frame/account-avatar.tsx";
 import { useAccountProfile } from "../../frame/account-profile.ts";
 import { IconButton } from "../../kit/icon-button.tsx";
@@ -7,21 +7,52 @@ import { Badge } from "../../kit/page-pieces.tsx";
 import { SettingsRow } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
+import { AccountResources } from "./account-resources.tsx";
+import { PurchaseDialog, type PurchaseKind } from "./purchase-dialog.tsx";
+import { useBilling } from "./use-billing.ts";
+import { usePurchase } from "./use-purchase.ts";
 
-/** Who uses the program, and what their plan gives them. */
+/** Who uses the program, what their plan gives them, and how to get more. */
 export function AccountRow() {
   const { store, snapshot } = useWorkspace();
   const { t } = useTranslation();
   const { openMenu } = useMenuHost();
-  const { name, email, plan, credits, prototype } = useAccountProfile();
+  const { name, email, plan, prototype } = useAccountProfile();
+  const billing = useBilling();
+  const purchase = usePurchase();
+  const isAsked = snapshot.settingsSection === "zundra-plans";
+  const [wasAsked, setAsked] = useState(isAsked);
+  const [offered, setOffered] = useState<PurchaseKind | undefined>(isAsked ? "plans" : undefined);
+  if (isAsked !== wasAsked) {
+    setAsked(isAsked);
+    if (isAsked) setOffered("plans");
+  }
+  // Nobody is signed in, and the profile is a sample.
+  if (prototype) return null;
+
+  const { billing: payments, identity } = store.api ?? {};
   const isOnPlan = snapshot.identity.entitlements !== undefined;
-  const signOut = {
+  const manage = billing.state?.catalog?.canManage &&
+    payments?.portal && {
+      id: "account:billing",
+      label: t("billing.manageBilling"),
+      action: () => void purchase.manage(),
+    };
+  const leave = identity?.signOut && {
     id: "account:sign-out",
     label: t("general.signOut"),
     action: store.account.signOut,
   };
-  // Nobody is signed in, and the profile is a sample.
-  if (prototype) return null;
+  const actions = [manage, leave].filter((action) => action !== undefined && action !== false);
+  const offer = (kind: PurchaseKind) => {
+    purchase.forget();
+    setOffered(kind);
+  };
+  const close = () => {
+    setOffered(undefined);
+    if (isAsked) store.ui.setUi({ settingsSection: null });
+  };
+
   return (
     <div id="zundra-account" className="card">
       <SettingsRow
@@ -29,50 +60,52 @@ export function AccountRow() {
         title={
           <>
             {name}
-            {isOnPlan && <Badge tone={plan === "Free" ? "" : "accent"}>{plan}</Badge>}
+            {isOnPlan && (
+              <Badge tone={plan === "Free" ? "" : "accent"}>{plan.replace(/^Zundra /, "")}</Badge>
+            )}
           </>
         }
         description={email}
         control={
-          store.api?.identity?.signOut && (
-            <IconButton
-              id="accountMoreMenu"
-              icon="more"
-              label={t("billing.accountActions")}
-              aria-haspopup="menu"
-              aria-expanded="false"
-              onClick={(event) => openMenu(event.currentTarget, [signOut], false, true)}
-            />
-          )
+          <>
+            {payments?.checkout && (
+              <button
+                type="button"
+                className={plan === "Free" ? "button primary" : "button"}
+                aria-haspopup="dialog"
+                onClick={() => offer("plans")}
+              >
+                {t("billing.upgrade")}
+              </button>
+            )}
+            {actions.length > 0 && (
+              <IconButton
+                id="accountMoreMenu"
+                icon="more"
+                label={t("billing.accountActions")}
+                aria-haspopup="menu"
+                aria-expanded="false"
+                disabled={purchase.isBusy}
+                onClick={(event) => openMenu(event.currentTarget, actions, false, true)}
+              />
+            )}
+          </>
         }
       />
-      {credits && <CreditsRow credits={credits} />}
+      <AccountResources billing={billing} offer={payments?.checkout && offer} />
+      {purchase.hasFailed && !offered && (
+        <p className="settings-error account-error" role="alert">
+          {t("billing.unavailable")}
+        </p>
+      )}
+      {offered && payments && (
+        <PurchaseDialog
+          kind={offered}
+          billing={billing.state}
+          purchase={purchase}
+          onClose={close}
+        />
+      )}
     </div>
-  );
-}
-
-const buckets = [
-  ["welcome", "billing.welcome"],
-  ["subscription", "billing.subscription"],
-  ["addon", "billing.addon"],
-] as const;
-
-function CreditsRow({ credits }: { credits: EntitlementSummary["credits"] }) {
-  const { t, locale } = useTranslation();
-  // Who has a little left has not nothing.
-  const figure = (value: number) =>
-    (value > 0 ? Math.max(1, Math.floor(value)) : 0).toLocaleString(locale);
-  const parts = buckets.map(([name, label]) => {
-    const bucket = credits.buckets[name];
-    const left = bucket ? `${figure(bucket.balance)} / ${figure(bucket.totalGranted)}` : "—";
-    return `${t(label)} ${left}`;
-  });
-  return (
-    <SettingsRow
-      id="zundra-credits"
-      title={t("billing.credits")}
-      description={parts.join(" · ")}
-      control={<span className="settings-figure">{figure(credits.balance)}</span>}
-    />
   );
 }

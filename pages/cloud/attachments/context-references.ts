@@ -1,0 +1,167 @@
+import { validateContextReference } from "@zundra/protocol/context-references";
+import { parseLineQuery, rankPathMatch } from "@zundra/protocol/mentions";
+import { isAbsolutePath, isDevicePath, pathBaseName } from "@zundra/protocol/paths";
+import type { ChatAttachment, ContextReference } from "@zundra/protocol/records/attachment";
+import type { MountStatus } from "@zundra/protocol/records/device-bridge";
+import type { ContextCandidate, FilePreview } from "@zundra/protocol/records/files";
+import { portablePathSchema } from "@zundra/protocol/schemas";
+import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
+import { toBase64 } from "../bytes.ts";
+import type { CloudAccount, FacadeContext } from "../facade-context.ts";
+import { listFolderOfChat } from "../files/folder-files.ts";
+import { forUser } from "../for-user.ts";
+import { mountOfChat } from "../projects/mount-of-chat.ts";
+import { sendBrowserFile } from "./send-browser-file.ts";
+
+type Members = Pick<NonNullable<WorkspaceApi["chats"]>, "contextCandidates" | "contextReference">;
+
+const mostItems = 40;
+const longestName = 180;
+/** Windows has devices under these names, whatever follows the dot. */
+const deviceName = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
+
+/** Texts that stand for something else in a message: files, folders, other chats, projects. */
+export function contextReferences(
+  context: FacadeContext,
+  readFile: (chatId: string, path: string) => Promise<FilePreview>,
+): Members {
+  const { host, account } = context;
+
+  /** Files as this computer knows them, where the folder lies here. */
+  const findHere = async (folder: string | undefined, query: string) => {
+    const find = host.chats?.contextCandidates;
+    if (!find || !folder || !isDevicePath(folder)) return undefined;
+    const found = await find({ query, cwd: folder }).catch(() => undefined);
+    // It also knows the chats that are no part of the account's workspace.
+    return found?.items.filter(({ kind }) => kind === "file" || kind === "folder");
+  };
+
+  const attachLocal = async (
+    { uid }: CloudAccount,
+    chatId: string,
+    candidate: ContextCandidate,
+    { kind }: ContextReference,
+    mount: MountStatus | undefined,
+  ): Promise<ChatAttachment> => {
+    const { pickAttachments, pickContextFolder } = host.workspaceCloud ?? {};
+    const { path } = candidate;
+    if (!path || !mount || !pickAttachments) {
+      throw forUser("Choose the reference on the device hosting this local project.");
+    }
+    const whole = isAbsolutePath(path) ? path : `${mount.cwd}/${portablePathSchema.parse(path)}`;
+    const pick = kind === "folder" ? pickContextFolder : pickAttachments;
+    if (!pick) throw forUser("This app version cannot attach local folders.");
+    const [attachment] = await pick(uid, chatId, whole);
+    if (!attachment) throw forUser("The reference was not authorized.");
+    return attachment;
+  };
+
+  const textOf = async (
+    chatId: string,
+    { label, path }: ContextCandidate,
+    { kind, startLine, endLine }: ContextReference,
+    mount: MountStatus | undefined,
+  ): Promise<string> => {
+    const isRead = kind === "file" && path;
+    const file = isRead ? await readFile(chatId, pathInside(path, mount)) : undefined;
+    const content = file?.kind === "text" ? file.content : "";
+    const lines = startLine ? content.split("\n").slice(startLine - 1, endLine) : [content];
+    const text = lines.join("\n");
+    return text.trim() ? text : `Context reference: ${label || kind}`;
+  };
+
+  const upload = ({ uid, client }: CloudAccount, chatId: string, label: string, text: string) => {
+    const name = `${fileNameOf(label)}.txt`;
+    const mimeType = "text/plain";
+    const bytes = new TextEncoder().encode(text);
+    const send = host.workspaceCloud?.uploadContent;
+    if (send && client.isOnline) {
+      return send(uid, chatId, { name, mimeType, dataBase64: toBase64(bytes) });
+    }
+    return sendBrowserFile(client, { chatId, name, mimeType, blob: new Blob([bytes]) });
+  };
+
+  return {
+    async contextCandidates({ chatId, cwd, query: asked }) {
+      const from = account();
+      const { query } = parseLineQuery(asked.trim());
+      const mount = chatId ? await mountOfChat(context, chatId).catch(() => undefined) : undefined;
+      const files = (await findHere(mount?.cwd ?? cwd, query)) ?? (await filesOf(chatId));
+      const chats = (await from.client.documents.summaries())
+        .filter(({ id, archived }) => id !== chatId && !archived)
+        .slice(0, mostItems)
+        .map(({ id, title, cwd: detail }): ContextCandidate => ({
+          id,
+          kind: "conversation",
+          label: title || "New chat",
+          ...(detail && { detail }),
+        }));
+      from.ensureCurrent();
+      const found = [...files, ...chats]
+        .map((candidate) => ({ candidate, rank: rankPathMatch(candidate.label, query) }))
+        .filter(({ rank }) => Number.isFinite(rank))
+        .toSorted((a, b) => a.rank - b.rank);
+      const items = found.slice(0, mostItems).map(({ candidate }) => candidate);
+      return { items, partial: found.length > mostItems };
+
+      async function filesOf(id: string | undefined): Promise<ContextCandidate[]> {
+        const document = id && (await from.client.documents.get(id).catch(() => undefined));
+        if (!id || !document || document.chat.scope !== "folder") return [];
+        const entries = await listFolderOfChat(context, id);
+        return entries.map(({ path, kind }) => ({ id: path, kind, label: path, path }));
+      }
+    },
+
+    async contextReference(chatId, candidate, given) {
+      const from = account();
+      const reference = validateContextReference(given);
+      const sourceId = reference.sourceId ?? candidate.id;
+      const { kind } = reference;
+      const { label } = candidate;
+      if (["conversation", "project", "device"].includes(kind)) {
+        return {
+          id: `context-ref:${crypto.randomUUID()}`,
+          name: label,
+          path: `zundra-context-reference:${kind}/${sourceId}`,
+          kind: kind === "project" ? "folder" : "file",
+          size: 0,
+          reference: { ...reference, sourceId },
+        };
+      }
+      await from.client.outbox.ensureCreated(chatId);
+      const { chat } = await from.client.documents.get(chatId);
+      const mount = await mountOfChat(context, chatId);
+      if (chat.storageMode === "local") {
+        const attached = await attachLocal(from, chatId, candidate, reference, mount);
+        from.ensureCurrent();
+        const own = attached.reference?.sourceId;
+        return { ...attached, reference: { ...reference, ...(own && { sourceId: own }) } };
+      }
+      const text = await textOf(chatId, candidate, reference, mount);
+      from.ensureCurrent();
+      const attached = await upload(from, chatId, label, text);
+      from.ensureCurrent();
+      return { ...attached, name: label || attached.name, reference: { ...reference, sourceId } };
+    },
+  };
+}
+
+/** As the cloud knows the file of a folder that is here as well. */
+function pathInside(path: string, mount: MountStatus | undefined): string {
+  const folder = mount && `${mount.cwd.replace(/[\\/]+$/, "")}/`;
+  const plain = path.replaceAll("\\", "/");
+  const root = folder?.replaceAll("\\", "/");
+  return root && plain.startsWith(root) ? plain.slice(root.length) : path;
+}
+
+/** A name that every system takes for a file. */
+function fileNameOf(label: string): string {
+  const name = pathBaseName(label)
+    // oxlint-disable-next-line no-control-regex -- no file may have them in its name
+    .replace(/[<>:"\\|?*\u0000-\u001f\u007f]/g, " ")
+    .replace(/\s+/g, " ")
+    .replace(/^[. ]+|[. ]+$/g, "")
+    .slice(0, longestName)
+    .replace(/[. ]+$/, "");
+  return name === "" || deviceName.test(name) ? "context" : name;
+}
