@@ -36,13 +36,20 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
+const plan = (sku: string, interval: string, amount: number) => ({
+  kind: "membership",
+  sku,
+  name: "Plus",
+  interval,
+  amount,
+  currency: "usd",
+  credits: 1900,
+  storageBytes: 50 * 1024 ** 3,
+});
+
 test("the account shows its plans and storage, and no foreign page is opened to pay", async () => {
   const here = await start("here");
   const ada = await accountOfAda();
-  const plan = (sku: string, interval: string, amount: number) => ({
-    ...{ kind: "membership", sku, name: "Plus", interval, amount, currency: "usd" },
-    ...{ credits: 1900, storageBytes: 50 * 1024 ** 3 },
-  });
   const plans = [
     plan("plus", "month", 900),
     plan("pro_1", "month", 2400),
