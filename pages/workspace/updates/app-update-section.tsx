@@ -1,17 +1,20 @@
 import type { Translate } from "@zundra/localization/strings";
 import { useState } from "react";
+import { lateView } from "../canvas/late-view.tsx";
 import { Switch } from "../kit/page-pieces.tsx";
 import { SettingsRow } from "../kit/settings-rows.tsx";
+import { isWebClient } from "../settings/is-web-client.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
+import { isPreview } from "./is-preview.ts";
 import { type Updates, useUpdates } from "./use-updates.ts";
 
 /** What happened to what the user asked for here. */
 type Asked = "nothing" | "working" | "checked" | "failed";
 
-/** Served while they are worked on, pages show each change by themselves. */
-const isPreview = () =>
-  location.protocol === "http:" && ["localhost", "127.0.0.1", "[::1]"].includes(location.hostname);
+const WebUpdateSection = lateView(
+  async () => (await import("./web/web-update-section.tsx")).WebUpdateSection,
+);
 
 /** Tells how the program and its pages are kept up to date. Nothing on systems where they can't be. */
 export function AppUpdateSection() {
@@ -21,6 +24,7 @@ export function AppUpdateSection() {
   const [asked, setAsked] = useState<Asked>("nothing");
   const { pages, program, whyNoProgram, isBlocked } = updates;
   if (!pages && !program) {
+    if (isWebClient(store)) return <WebUpdateSection isBlocked={isBlocked} />;
     const [title, reason] = isPreview()
       ? [t("appUpdate.preview"), t("appUpdate.previewDescription")]
       : [t("appUpdate.notAvailable"), whyNoProgram];

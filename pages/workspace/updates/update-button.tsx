@@ -1,8 +1,14 @@
 import { useState } from "react";
+import { lateView } from "../canvas/late-view.tsx";
 import { IconButton } from "../kit/icon-button.tsx";
+import { isWebClient } from "../settings/is-web-client.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { useUpdates } from "./use-updates.ts";
+
+const WebUpdateButton = lateView(
+  async () => (await import("./web/web-update-button.tsx")).WebUpdateButton,
+);
 
 /** Stands in the sidebar while an update waits and nothing else is going on. */
 export function UpdateButton() {
@@ -10,6 +16,7 @@ export function UpdateButton() {
   const { t } = useTranslation();
   const { pages, program, isBlocked, setPages } = useUpdates();
   const [isWorking, setIsWorking] = useState(false);
+  if (!pages && !program && isWebClient(store)) return <WebUpdateButton isBlocked={isBlocked} />;
   const needsRestart = program?.phase === "ready";
   if (isBlocked || !(needsRestart || pages?.prepared)) return null;
 
