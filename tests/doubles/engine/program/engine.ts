@@ -1,4 +1,5 @@
 import { writeFileSync } from "node:fs";
+import { AccountSession, accountMethods, checkAccountHome, isForAccount } from "./account.ts";
 import { checkHome, unpackSkills } from "./home.ts";
 import { endGroup } from "./process-group.ts";
 import { unlucky } from "./luck/waiting.ts";
@@ -14,15 +15,32 @@ const setting = readSetting();
 const ofWorker = argumentsOfWorker(process.argv.slice(2));
 const given = ofWorker ?? process.argv.slice(2);
 
-/** What the program can be started for. More ways come with the sign-in and the terminal. */
+/** What the program can be started for. More ways come with the terminal. */
 const starts: Record<string, () => void> = {
   "--version": () => process.stdout.write(`agy ${setting.version}\n`),
   update: () => {
     const version = setting.newerVersion ?? setting.version;
     writeFileSync(settingFile, JSON.stringify({ ...setting, version }));
   },
-  acp: serveTurn,
+  acp: () => (isForAccount(given) ? serveAccount() : serveTurn()),
 };
+
+function serveAccount(): void {
+  checkGroup();
+  const account = new AccountSession(checkAccountHome(setting.version), setting, () => wire);
+  const wire: Wire = new Wire({
+    methods: accountMethods,
+    onRequest: (method, params) => account.request(method, params),
+    onNotification: (method) => {
+      throw new Fault(`${method} has no meaning for an account`);
+    },
+    onEnd: (status) => {
+      note("end", { status });
+      process.exit(status);
+    },
+  });
+  wire.start();
+}
 
 function serveTurn(): void {
   const flags = turnFlags(given);

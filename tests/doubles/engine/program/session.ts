@@ -14,6 +14,7 @@ import {
   hasControl,
   type SessionParameters,
 } from "./expectations.ts";
+import { useCredential } from "./credential.ts";
 import type { EngineSettings, TurnFlags } from "./home.ts";
 import { Journal } from "./journal.ts";
 import { startLanguageService } from "./language-service.ts";
@@ -156,6 +157,7 @@ export class Session {
     const offered = offeredBy(setting.version, this.#capabilities);
     const instruction = checkSession(session, offered, flags.hasWorker, settings.modelProvider);
     if (unlucky("signedOut")) throw new RpcError(-32000, "nobody is signed in");
+    if (settings.modelProvider === "") useCredential(home);
     const tools = await this.#servers.start(session.mcpServers);
     const journal = new Journal(setting.version === "1.5.27");
     this.#tree = {

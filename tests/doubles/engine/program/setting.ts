@@ -44,6 +44,8 @@ export interface Setting {
   certificates: string[];
   /** Between `mcp`, the server's name and the tool's. */
   toolSeparator: "_" | "__";
+  /** Who signs in with Google, and with which plan. */
+  account: { email: string; tier: string | { name: string } };
 }
 
 export const programFolder = dirname(process.execPath);
@@ -62,6 +64,7 @@ export function readSetting(): Setting {
     luck: [],
     certificates: [],
     toolSeparator: "_",
+    account: { email: "ana@example.com", tier: "g1-pro-tier" },
     ...given,
   };
 }

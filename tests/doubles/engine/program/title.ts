@@ -9,13 +9,14 @@ const instruction =
 
 /** A new conversation gets a name from a small model. Without one it stays nameless. */
 export async function nameConversation(
-  { setting, signal }: Tree,
+  { setting, settings, signal }: Tree,
   root: Conversation,
   parts: Part[],
 ): Promise<void> {
   const text = parts.map((part) => part.text ?? "").join("\n");
   let title = "A Scripted Conversation";
-  if (!setting.scripts.some(({ prompt, steps }) => steps && text.includes(prompt))) {
+  const isScripted = setting.scripts.some(({ prompt, steps }) => steps && text.includes(prompt));
+  if (!isScripted && settings.modelProvider !== "") {
     const body = {
       contents: [{ role: "user", parts: [{ text: `Name this conversation: ${text}` }] }],
       systemInstruction: { parts: [{ text: instruction }] },

@@ -1,0 +1,86 @@
+import { lstatSync, realpathSync, rmSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { isRecord } from "@zundra/protocol/values";
+import { readCheckedFile } from "@zundra/system/read-file";
+import { replaceFile } from "@zundra/system/replace-file";
+import { isInside } from "../../../files/inside.ts";
+import { credentialFolders, credentialName } from "./credential-store.ts";
+
+interface Registry {
+  format: 1;
+  paths: unknown[];
+}
+
+const largestRegistry = 16 * 1024 * 1024;
+const unknownFormat = "The Google session registry uses an unknown format.";
+
+/** Lists every copy of the credential that was ever handed out, so that a disconnect finds them all. */
+export class CopyRegistry {
+  readonly #path: string;
+  /** Homes of turns, and of the program's own services. */
+  readonly #trees: { turns: string; services: string };
+
+  constructor(root: string) {
+    this.#path = join(root, "google-account-sessions.json");
+    const runtime = join(root, "runtime", "zundra");
+    this.#trees = { turns: join(runtime, "acp"), services: join(runtime, "services") };
+  }
+
+  /** Where the credential lies in a session's home. */
+  targetIn(home: string, isService: boolean): string {
+    const target = join(realpathSync(home), ...credentialFolders, credentialName);
+    if (!isInside(isService ? this.#trees.services : this.#trees.turns, target)) {
+      throw new Error("Invalid private Google session destination.");
+    }
+    return target;
+  }
+
+  add(target: string): void {
+    const registry = this.#read();
+    const before = registry?.paths ?? [];
+    const isKept = (path: unknown) => path === target || !this.#isCopy(path) || exists(path);
+    const paths = before.filter(isKept);
+    if (!paths.includes(target)) paths.push(target);
+    const isSame = registry && paths.length === before.length && before.includes(target);
+    if (!isSame) replaceFile(this.#path, JSON.stringify({ format: 1, ...registry, paths }));
+  }
+
+  /** Removes all copies, and then the list. One of an unknown format stays, and fails. */
+  removeAll(): void {
+    const registry = this.#read();
+    if (!registry) return;
+    for (const path of registry.paths) {
+      if (this.#isCopy(path) && isPlainFile(path) && realpathSync(path) === path) rmSync(path);
+    }
+    rmSync(this.#path);
+  }
+
+  #read(): Registry | undefined {
+    const status = lstatSync(this.#path, { throwIfNoEntry: false });
+    if (!status) return undefined;
+    if (!status.isFile()) throw new Error("The Google session registry was redirected.");
+    const { bytes } = readCheckedFile(this.#path, { maximumBytes: largestRegistry });
+    let content: unknown;
+    try {
+      content = JSON.parse(bytes.toString());
+    } catch (cause) {
+      throw new Error(unknownFormat, { cause });
+    }
+    if (!isRecord(content) || content.format !== 1 || !Array.isArray(content.paths)) {
+      throw new Error(unknownFormat);
+    }
+    return content as unknown as Registry;
+  }
+
+  #isCopy(path: unknown): path is string {
+    return (
+      typeof path === "string" &&
+      Object.values(this.#trees).some((tree) => isInside(tree, path)) &&
+      basename(path) === credentialName &&
+      basename(dirname(path)) === credentialFolders.at(-1)
+    );
+  }
+}
+
+const exists = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+const isPlainFile = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isFile() === true;

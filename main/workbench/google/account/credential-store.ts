@@ -1,0 +1,130 @@
+import { lstatSync, realpathSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { privateRuntimeDirectory } from "@zundra/system/private-folders";
+import { replaceFile } from "@zundra/system/replace-file";
+import {
+  ZUNDRA_ACP_DIRECT_MCP_VERSION,
+  ZUNDRA_ACP_SUBSCRIPTION_BASELINE,
+} from "../../engine/versions.ts";
+import { type CredentialSnapshot, readAccountCredential } from "./credential.ts";
+
+export const credentialFolders = [".gemini", "antigravity-cli"] as const;
+export const credentialName = "antigravity-oauth-token";
+
+/**
+ * The credential that the engine has got for the user, in a private home for each version of the engine. Some
+ * versions share one: that of their canonical home holds, and the others get copies.
+ */
+export class CredentialStore {
+  readonly #root: string;
+  readonly #remembered: () => void;
+  /**
+   * What was last taken over, and the time of the file it came from: the canonical file itself is newer than its
+   * content.
+   */
+  #known = { digest: "", originMtimeMs: 0 };
+
+  /** `remembered` hears that a credential has been found good. */
+  constructor(root: string, remembered: () => void) {
+    this.#root = root;
+    this.#remembered = remembered;
+  }
+
+  home(version: string): string {
+    return join(this.#root, ...homeFolders(version));
+  }
+
+  /** Makes what the engine needs to run there. */
+  prepareHome(version: string): string {
+    const folders = homeFolders(version);
+    privateRuntimeDirectory(this.#root, [...folders, "tmp"]);
+    privateRuntimeDirectory(this.#root, [...folders, ...credentialFolders]);
+    return this.home(version);
+  }
+
+  hasOwnCredential(version: string): boolean {
+    return canonicalVersion(version) === version;
+  }
+
+  /** The one that holds. */
+  read(version: string): CredentialSnapshot | undefined {
+    return this.readOwn(canonicalVersion(version));
+  }
+
+  /** For when an unsafe file only means that the account must be looked at again. */
+  readIfSafe(version: string): CredentialSnapshot | undefined {
+    try {
+      return this.read(version);
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** What lies in the version's own home. */
+  readOwn(version: string): CredentialSnapshot | undefined {
+    return readAccountCredential(this.#path(version));
+  }
+
+  writeOwn(version: string, credential: CredentialSnapshot): void {
+    privateRuntimeDirectory(this.#root, [...homeFolders(version), ...credentialFolders]);
+    const path = this.#path(version);
+    const status = lstatSync(path, { throwIfNoEntry: false });
+    if (status && (!status.isFile() || status.nlink !== 1)) {
+      throw new Error("The Google account profile was redirected.");
+    }
+    if (status && this.readOwn(version)?.digest === credential.digest) return;
+    replaceFile(path, credential.bytes);
+  }
+
+  write(version: string, credential: CredentialSnapshot): void {
+    this.writeOwn(canonicalVersion(version), credential);
+    this.remember(credential);
+  }
+
+  remember(credential: CredentialSnapshot): void {
+    this.#known = { digest: credential.digest, originMtimeMs: credential.mtimeMs };
+    this.#remembered();
+  }
+
+  /** Somebody else has changed the canonical file: from now on others are measured by it. */
+  adopt(credential: CredentialSnapshot): void {
+    if (credential.digest === this.#known.digest) return;
+    this.#known = { digest: credential.digest, originMtimeMs: credential.mtimeMs };
+  }
+
+  isNewer(candidate: CredentialSnapshot, current: CredentialSnapshot): boolean {
+    if (candidate.digest === current.digest) return false;
+    const [expiry, currentExpiry] = [candidate.expiresAtMs, current.expiresAtMs];
+    if (expiry !== undefined && currentExpiry !== undefined && expiry !== currentExpiry) {
+      return expiry > currentExpiry;
+    }
+    const { digest, originMtimeMs } = this.#known;
+    return candidate.mtimeMs >= (current.digest === digest ? originMtimeMs : current.mtimeMs);
+  }
+
+  /** Removes what is surely ours. */
+  remove(versions: Iterable<string | undefined>): void {
+    this.#known = { digest: "", originMtimeMs: 0 };
+    const all = [ZUNDRA_ACP_SUBSCRIPTION_BASELINE, ZUNDRA_ACP_DIRECT_MCP_VERSION, ...versions];
+    for (const version of new Set(all)) {
+      if (version !== undefined) removeOwnFile(this.#path(version));
+    }
+  }
+
+  #path(version: string): string {
+    return join(this.home(version), ...credentialFolders, credentialName);
+  }
+}
+
+const homeFolders = (version: string) => ["runtime", "zundra-terminal", version, "google-account"];
+
+const canonicalVersion = (version: string) =>
+  version === ZUNDRA_ACP_DIRECT_MCP_VERSION ? ZUNDRA_ACP_SUBSCRIPTION_BASELINE : version;
+
+/** Leaves whatever a link leads to, or another user owns. */
+export function removeOwnFile(path: string): void {
+  const status = lstatSync(path, { throwIfNoEntry: false });
+  const isOwn = process.platform === "win32" || status?.uid === process.getuid?.();
+  if (!status?.isFile() || status.nlink !== 1 || !isOwn || realpathSync(path) !== path) return;
+  rmSync(path);
+}

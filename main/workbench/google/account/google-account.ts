@@ -1,0 +1,484 @@
+import { EventEmitter } from "node:events";
+import { lstatSync } from "node:fs";
+import type {
+  GoogleAccountState,
+  GoogleUsageRecord,
+} from "@zundra/protocol/records/google-account";
+import { type Clock, systemClock } from "@zundra/system/clock";
+import { privateRuntimeDirectory } from "@zundra/system/private-folders";
+import { oneByOne } from "../../../one-by-one.ts";
+import type { EngineProgram } from "../../engine/host.ts";
+import { googlePlanLabel } from "../google-usage.ts";
+import { AccountConnection } from "./account-connection.ts";
+import { accountIdForEmail, type CredentialSnapshot } from "./credential.ts";
+import { CredentialStore } from "./credential-store.ts";
+import { deviceRuntimeHome } from "./device-runtime-home.ts";
+import { type AccountStanding, SessionCopies } from "./session-copies.ts";
+import { GoogleUsageCache } from "./usage-cache.ts";
+
+export interface GoogleAccountOptions {
+  /** The program's own folder. */
+  root: string;
+  /** Whether the engine may hold a Google credential on this system. */
+  isSupported: boolean;
+  /** The engine to run; nothing while none is installed. */
+  resolve: () => Promise<EngineProgram | undefined>;
+  /** The browser has done its part, and the user should come back. */
+  onAuthenticated?: (() => void) | undefined;
+  clock?: Clock;
+}
+
+const minuteMs = 60_000;
+const checkHoldsMs = { connected: 55 * minuteMs, disconnected: minuteMs };
+/** A credential that ends so soon is renewed before it is used. */
+const expirySkewMs = 2 * minuteMs;
+/** The same credential isn't renewed more often. */
+const expiryRefreshMs = 5 * minuteMs;
+
+/** Somebody has disconnected or stopped the account while a check was under way. */
+class CheckCancelled extends Error {
+  override name = "CheckCancelled";
+}
+
+interface Check {
+  kind: "inspect" | "connect";
+  outcome: Promise<GoogleAccountState>;
+}
+
+/**
+ * The user's Google account, whose AI plan can pay for the engine's work. The engine signs in by itself; here is
+ * only known whose account it is, what its plan has left, and which engines hold a copy of its credential.
+ */
+export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountState] }> {
+  readonly #options: GoogleAccountOptions;
+  readonly #clock: Clock;
+  readonly #root: string;
+  readonly #credentials: CredentialStore;
+  readonly #usage: GoogleUsageCache;
+  readonly #copies: SessionCopies;
+  readonly #serialize = oneByOne();
+
+  #state: GoogleAccountState = { connected: false };
+  #check: Check | undefined;
+  /** Goes on after a sign-in, until the plan is known. */
+  #hydration: Promise<void> | undefined;
+  #connection: AccountConnection | undefined;
+  #leaving: Promise<void> | undefined;
+  /** 0 asks for a check at once. */
+  #checkedAt = 0;
+  #lastVersion: string | undefined;
+  /** A plan that Google itself has told. */
+  #provenTier: { accountId: string; tier: string } | undefined;
+  #generation = 0;
+  /** The user has disconnected, and no account has been found good since. */
+  #isDisconnected = false;
+  #isPaused = false;
+  #lastRefresh = { digest: "", at: 0 };
+
+  constructor(options: GoogleAccountOptions) {
+    super();
+    this.#options = options;
+    this.#clock = options.clock ?? systemClock;
+    this.#root = privateRuntimeDirectory(options.root, []);
+    this.#credentials = new CredentialStore(this.#root, () => this.#noteCheck());
+    this.#usage = new GoogleUsageCache(this.#root, () => this.#clock.now());
+    this.#copies = new SessionCopies({
+      root: this.#root,
+      credentials: this.#credentials,
+      serialize: this.#serialize,
+      standing: () => this.#standing(),
+      inspect: async () => {
+        const engine = await options.resolve();
+        const { connected } = await this.inspect();
+        return connected ? engine : undefined;
+      },
+      accountChanged: () => {
+        this.#checkedAt = 0;
+        const detail = "The Google account changed. Refresh its connection before continuing.";
+        this.#publish({ connected: false, detail });
+      },
+    });
+  }
+
+  snapshot(): GoogleAccountState {
+    return { ...this.#state };
+  }
+
+  /** The id by which everything else names the account; nothing while it isn't connected. */
+  identity(): string | undefined {
+    const { connected, email } = this.#state;
+    return connected && email ? accountIdForEmail(email) : undefined;
+  }
+
+  /** Looks whether the account is still good, unless that is known. */
+  async inspect(): Promise<GoogleAccountState> {
+    if (this.#isPaused) return this.snapshot();
+    if (this.#check) return this.#check.outcome;
+    if (!this.#isCheckFresh()) return this.#begin("inspect", () => this.#look(false));
+    if (!this.#state.connected || !this.#lastVersion) return this.snapshot();
+    const version = this.#lastVersion;
+    const credential = this.#credentials.readIfSafe(version);
+    if (!credential) return this.#begin("inspect", () => this.#look(false));
+    if (!this.#mustRefresh(credential)) return this.snapshot();
+    return this.#begin("inspect", () => this.#refresh(version, credential));
+  }
+
+  /** The same for settings, which must not wait for an engine where the answer lies on disk. */
+  async readSettingsState(): Promise<GoogleAccountState> {
+    // A sign-in takes as long as the user does.
+    if (this.#isPaused || this.#check?.kind === "connect") return this.snapshot();
+    if (this.#isCheckFresh()) {
+      if (!this.#state.connected || !this.#lastVersion) return this.snapshot();
+      const credential = this.#credentials.readIfSafe(this.#lastVersion);
+      if (credential && !(this.#isOwn(credential) && this.#expiresSoon(credential))) {
+        return this.snapshot();
+      }
+    }
+    return (await this.#readStored().catch(() => undefined)) ?? this.inspect();
+  }
+
+  /** Has the user sign in, unless the account is there already. */
+  async connect(): Promise<GoogleAccountState> {
+    await this.#leaving?.catch(() => {});
+    if (this.#check?.kind === "inspect") {
+      await this.#check.outcome.catch(() => {});
+      if (this.#state.connected && !this.#isPaused) return this.snapshot();
+    }
+    if (this.#check?.kind === "connect") return this.#check.outcome;
+    this.#isPaused = false;
+    return this.#begin("connect", () => this.#look(true));
+  }
+
+  async waitForHydration(): Promise<void> {
+    await this.#hydration;
+  }
+
+  /** The quotas as last seen; nothing when they are too old. */
+  readCachedUsage(accountId?: string, email?: string): GoogleUsageRecord | undefined {
+    return this.#usage.read(accountId, email);
+  }
+
+  recordUsage(accountId: string, email: string, usage: GoogleUsageRecord): void {
+    this.#usage.save(accountId, email, usage);
+    if (this.identity() !== accountId) return;
+    const { tier: _old, ...state } = this.#state;
+    this.#publish({ ...state, ...this.#tierOf(accountId, usage.tier), usage });
+  }
+
+  noteTier(accountId: string, value: unknown): void {
+    const tier = googlePlanLabel(value);
+    if (!tier || this.identity() !== accountId) return;
+    this.#provenTier = { accountId, tier };
+    this.#publish({ ...this.#state, tier });
+  }
+
+  /** A turn on the account has ended well, which proves as much as a check. */
+  noteVerifiedActivity(accountId: string): void {
+    if (this.identity() === accountId) this.#noteCheck();
+  }
+
+  /** Lets the engine of this home use the account until the function that comes back is called. */
+  prepareSession(
+    home: string,
+    accountId: string,
+    version: string,
+    isService = false,
+  ): Promise<() => Promise<boolean>> {
+    return this.#copies.prepare(home, accountId, version, isService);
+  }
+
+  /** Takes over a copy that the engine of this home has renewed. */
+  syncSession(
+    home: string,
+    accountId: string,
+    version: string,
+    isService = false,
+    generation = this.#generation,
+  ): Promise<boolean> {
+    return this.#copies.takeBack({ home, accountId, version, isService, generation });
+  }
+
+  deviceRuntimeHome(ownerRoot: string): string {
+    return deviceRuntimeHome(this.#root, ownerRoot);
+  }
+
+  /** From now on nobody gets the account, until the user connects it again. */
+  pauseAdmission(): void {
+    this.#isPaused = true;
+    this.#generation += 1;
+    this.#publish({ connected: false });
+  }
+
+  /** Removes the account and every copy of its credential. */
+  disconnect(): Promise<void> {
+    this.#leaving ??= this.#leave().finally(() => (this.#leaving = undefined));
+    return this.#leaving;
+  }
+
+  /** Ends checks, a sign-in too. The account stays. */
+  async stop(): Promise<void> {
+    this.#generation += 1;
+    await this.#connection?.stop().catch(() => {});
+    await this.#check?.outcome.catch(() => {});
+    await this.#hydration;
+  }
+
+  async #leave(): Promise<void> {
+    this.pauseAdmission();
+    await this.stop();
+    const engine = await this.#options.resolve().catch(() => undefined);
+    await this.#serialize(() => {
+      this.#copies.forgetSeeds();
+      this.#lastRefresh = { digest: "", at: 0 };
+      this.#isDisconnected = true;
+      this.#provenTier = undefined;
+      try {
+        // What can't be read is told, but holds nothing else back.
+        this.#copies.removeAll();
+      } finally {
+        this.#credentials.remove([this.#lastVersion, engine?.version]);
+        this.#usage.forget();
+      }
+    });
+    this.#noteCheck();
+    this.#publish({ connected: false });
+  }
+
+  #begin(
+    kind: Check["kind"],
+    work: () => Promise<GoogleAccountState>,
+  ): Promise<GoogleAccountState> {
+    const outcome = work().finally(() => {
+      if (this.#check === check) this.#check = undefined;
+    });
+    const check: Check = { kind, outcome };
+    this.#check = check;
+    return outcome;
+  }
+
+  /** Has the engine prove the account. Whatever goes wrong is told by the state alone. */
+  async #look(isSignIn: boolean): Promise<GoogleAccountState> {
+    const generation = this.#generation;
+    // Only what is under way when this returns is ended here: a sign-in leaves its engine to the hydration.
+    const engine: { connection?: AccountConnection | undefined } = {};
+    const wait = async <Value>(step: Promise<Value>): Promise<Value> => {
+      const value = await step;
+      if (generation !== this.#generation) throw new CheckCancelled();
+      return value;
+    };
+    try {
+      return await this.#prove(isSignIn, wait, engine);
+    } catch {
+      if (generation !== this.#generation) {
+        return this.#publish({ ...this.#state, signingIn: false, checking: false });
+      }
+      this.#noteCheck();
+      return this.#publish({ connected: false, detail: isSignIn ? texts.signIn : texts.check });
+    } finally {
+      await this.#end(engine.connection);
+    }
+  }
+
+  async #prove(
+    isSignIn: boolean,
+    wait: <Value>(step: Promise<Value>) => Promise<Value>,
+    engine: { connection?: AccountConnection | undefined },
+  ): Promise<GoogleAccountState> {
+    if (isSignIn) this.#publish({ ...this.#state, checking: false, signingIn: true });
+    const program = await wait(this.#options.resolve());
+    if (!program) return this.#settle(isSignIn ? { detail: texts.noEngine } : {});
+    const { version } = program;
+    const credentials = this.#credentials;
+    this.#lastVersion = version;
+    const canonical = credentials.read(version);
+    if (!isSignIn && !canonical) return this.#settle({});
+
+    const home = credentials.prepareHome(version);
+    if (!isSignIn && canonical) {
+      if (!credentials.hasOwnCredential(version)) credentials.writeOwn(version, canonical);
+      if (!this.#state.connected) {
+        this.#publish({ ...this.#state, checking: true, signingIn: false });
+      }
+    }
+    if (!this.#options.isSupported) throw new Error(texts.platform);
+    const connection = new AccountConnection(program.binary, home);
+    engine.connection = connection;
+    this.#connection = connection;
+    await wait(connection.greet());
+
+    if (isSignIn) {
+      await wait(connection.signIn());
+      this.#options.onAuthenticated?.();
+      const credential = credentials.readOwn(version);
+      if (credential) {
+        this.#takeOver(version, credential);
+        const state = this.#connected(credential.email);
+        engine.connection = undefined;
+        this.#hydration = this.#hydrate(connection, version, credential.email);
+        return state;
+      }
+    }
+    const { sessionId, tier } = await wait(connection.openSession());
+    const first = credentials.readOwn(version);
+    await wait(connection.closeSession(sessionId));
+    const credential = credentials.readOwn(version) ?? first;
+    if (!credential) throw new Error("The Zundra engine has no Google credential.");
+    this.#takeOverChecked(version, credential, isSignIn);
+    if (tier) this.#provenTier = { accountId: accountIdForEmail(credential.email), tier };
+    return this.#connected(credential.email, tier);
+  }
+
+  #takeOver(version: string, credential: CredentialSnapshot): void {
+    if (this.#credentials.hasOwnCredential(version)) this.#credentials.remember(credential);
+    else this.#credentials.write(version, credential);
+  }
+
+  #takeOverChecked(version: string, credential: CredentialSnapshot, isSignIn: boolean): void {
+    const credentials = this.#credentials;
+    if (isSignIn || credentials.hasOwnCredential(version)) {
+      this.#takeOver(version, credential);
+      return;
+    }
+    const canonical = credentials.read(version);
+    if (!canonical || canonical.email.toLowerCase() !== credential.email.toLowerCase()) {
+      throw new Error("The Google account changed during its check.");
+    }
+    if (credentials.isNewer(credential, canonical)) credentials.write(version, credential);
+    else credentials.remember(canonical);
+  }
+
+  /** Learns the plan after a sign-in, on which nobody has to wait. */
+  async #hydrate(connection: AccountConnection, version: string, email: string): Promise<void> {
+    const generation = this.#generation;
+    const accountId = accountIdForEmail(email);
+    const isCurrent = () => generation === this.#generation && this.identity() === accountId;
+    try {
+      const { sessionId, tier } = await connection.openSession();
+      if (!isCurrent()) return;
+      await this.#serialize(() => {
+        const credential = isCurrent() ? this.#credentials.readOwn(version) : undefined;
+        if (credential && accountIdForEmail(credential.email) === accountId) {
+          this.#takeOverChecked(version, credential, false);
+        }
+      });
+      this.noteTier(accountId, tier);
+      await connection.closeSession(sessionId);
+    } catch {
+      // The account works with what the sign-in has brought.
+    } finally {
+      await this.#end(connection).catch(() => {});
+    }
+  }
+
+  async #end(connection: AccountConnection | undefined): Promise<void> {
+    if (!connection) return;
+    try {
+      await connection.stop();
+    } finally {
+      if (this.#connection === connection) this.#connection = undefined;
+    }
+  }
+
+  /** A credential that ends soon may have been renewed by a running turn. Only else the engine is started. */
+  async #refresh(version: string, known: CredentialSnapshot): Promise<GoogleAccountState> {
+    const engine = await this.#options.resolve();
+    if (!engine || !lstatSync(engine.binary, { throwIfNoEntry: false })?.isFile()) {
+      return this.snapshot();
+    }
+    const found = await this.#serialize(() => {
+      const credential = this.#credentials.read(version);
+      if (!credential || !this.#isOwn(credential)) return credential;
+      this.#credentials.adopt(credential);
+      return this.#copies.harvest(version, accountIdForEmail(credential.email), credential);
+    });
+    if (found?.expiresAtMs !== undefined && !this.#expiresSoon(found)) {
+      this.#noteCheck();
+      return this.snapshot();
+    }
+    this.#lastRefresh = { digest: (found ?? known).digest, at: this.#clock.now() };
+    return this.#look(false);
+  }
+
+  async #readStored(): Promise<GoogleAccountState | undefined> {
+    const engine = await this.#options.resolve();
+    if (!engine || this.#isPaused) return undefined;
+    const credential = this.#credentials.read(engine.version);
+    if (!credential) {
+      this.#lastVersion = engine.version;
+      return this.#settle({});
+    }
+    const { email } = credential;
+    const accountId = accountIdForEmail(email);
+    const usage = this.#usage.read(accountId, email);
+    if (!usage) return undefined;
+    const state = { connected: true, email, ...this.#tierOf(accountId, usage.tier) };
+    // Not told to anybody: the check that begins now does that.
+    if (!this.#state.connected) this.#state = state;
+    this.inspect().catch(() => {});
+    return { ...state, usage };
+  }
+
+  #connected(email: string, proven?: string): GoogleAccountState {
+    const accountId = accountIdForEmail(email);
+    const usage = this.#usage.read(accountId, email);
+    this.#isDisconnected = false;
+    this.#noteCheck();
+    const tier = this.#tierOf(accountId, proven ?? usage?.tier);
+    return this.#publish({ connected: true, email, ...tier, ...(usage && { usage }) });
+  }
+
+  #settle(more: { detail?: string }): GoogleAccountState {
+    this.#noteCheck();
+    return this.#publish({ connected: false, ...more });
+  }
+
+  #tierOf(accountId: string, candidate: unknown): { tier?: string } {
+    const proven = this.#provenTier?.accountId === accountId ? this.#provenTier.tier : undefined;
+    const tier = googlePlanLabel(candidate) ?? proven;
+    return tier ? { tier } : {};
+  }
+
+  #standing(): AccountStanding {
+    return {
+      accountId: this.identity(),
+      generation: this.#generation,
+      isPaused: this.#isPaused,
+      isDisconnected: this.#isDisconnected,
+    };
+  }
+
+  #isCheckFresh(): boolean {
+    const holds = this.#state.connected ? checkHoldsMs.connected : checkHoldsMs.disconnected;
+    return this.#checkedAt > 0 && this.#clock.now() - this.#checkedAt < holds;
+  }
+
+  #isOwn = ({ email }: CredentialSnapshot) => accountIdForEmail(email) === this.identity();
+
+  #expiresSoon({ expiresAtMs }: CredentialSnapshot): boolean {
+    return expiresAtMs !== undefined && expiresAtMs <= this.#clock.now() + expirySkewMs;
+  }
+
+  #mustRefresh(credential: CredentialSnapshot): boolean {
+    const { digest, at } = this.#lastRefresh;
+    const isNew = credential.digest !== digest || this.#clock.now() - at >= expiryRefreshMs;
+    return this.#isOwn(credential) && this.#expiresSoon(credential) && isNew;
+  }
+
+  #noteCheck(): void {
+    this.#checkedAt = this.#clock.now();
+  }
+
+  #publish(state: GoogleAccountState): GoogleAccountState {
+    const isNew = JSON.stringify(state) !== JSON.stringify(this.#state);
+    this.#state = state;
+    if (isNew) this.emit("changed", this.snapshot());
+    return this.snapshot();
+  }
+}
+
+const texts = {
+  noEngine: "Set up the Zundra runtime before connecting a Google account.",
+  signIn: "Google sign-in could not complete. Retry the official login.",
+  check: "Google AI subscription is unavailable. Reconnect to restore access.",
+  platform: "Google subscription credential isolation is not qualified on this platform.",
+};
