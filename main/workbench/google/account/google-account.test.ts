@@ -44,8 +44,9 @@ beforeEach(() => {
 });
 afterEach(async () => {
   await Promise.all(accounts.map((account) => account.stop()));
-  expect(engine.faults()).toEqual([]);
   rmSync(folder, { recursive: true, force: true });
+  const faults = engine.faults();
+  if (faults.length > 0) throw new Error(JSON.stringify(faults));
 });
 
 const install = (version: string) => installEngineDouble(join(programs, version), { version });

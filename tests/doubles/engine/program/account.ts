@@ -112,7 +112,7 @@ export class AccountSession {
     if (slow) await sleep(Number(slow.value ?? 60_000));
     if (unlucky("signInRefused")) throw new RpcError(-32000, "the user has refused");
     const other = unlucky("otherAccount");
-    const email = other ? String(other.value ?? "other@example.com") : this.#account.email;
+    const email = other ? `other-${this.#account.email}` : this.#account.email;
     const isExpired = unlucky("expired") !== undefined;
     if (!unlucky("noCredential")) writeCredential(this.#home, email, isExpired ? -1000 : undefined);
     return {};
