@@ -116,6 +116,11 @@ export class ProgramChats {
     return true;
   }
 
+  /** Somebody deletes it elsewhere. */
+  remove(chatId: string): void {
+    this.delete(chatId);
+  }
+
   /** What a page sends to a chat that has just begun another turn waits for its end. */
   sendOrQueue(chatId: string, message: SendInput): ChatSummary {
     const { clientMessageId, text, attachments = [] } = message;

@@ -114,6 +114,8 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
       return rows;
     },
 
+    catchUp: () => account().client.index.refreshIndex(),
+
     async get(chatId, options) {
       const from = account();
       const document = await from.client.documents.get(chatId);

@@ -71,6 +71,8 @@ interface CloudChats {
     clientMessageId: string,
   ) => Promise<"queued" | "accepted" | "absent">;
   onEvent: (listener: (event: WorkspaceEvent) => void) => () => void;
+  /** From then on `list` has what was done on other devices until now. */
+  catchUp: () => Promise<void>;
   /** The chat as the service has it now, without opening it. */
   inspect: (chatId: string) => Promise<{ chat: ChatRecord; requests: PendingRequest[] }>;
   /** Messages that waited for the service, and that it doesn't take. */

@@ -18,14 +18,18 @@ async function verifyIdToken(token: string): Promise<{ uid: string }> {
   return { uid: token };
 }
 
+/** Whoever starts it closes it. */
+export async function startServiceForTests(): Promise<ServiceForTests> {
+  const clock = new ManualClock("2027-03-01T08:30:00Z");
+  const service = await startWorkspaceService({ clock, verifyIdToken });
+  return { clock, service, ada: service.account("ada"), client: new PlainClient(service, "ada") };
+}
+
 /** A new service for each test of a file. A test in which somebody broke a rule fails. */
 export function serviceForTests(): ServiceForTests {
   const all = {} as ServiceForTests;
   beforeEach(async () => {
-    all.clock = new ManualClock("2027-03-01T08:30:00Z");
-    all.service = await startWorkspaceService({ clock: all.clock, verifyIdToken });
-    all.ada = all.service.account("ada");
-    all.client = new PlainClient(all.service, "ada");
+    Object.assign(all, await startServiceForTests());
     all.ada.chats.add({ id: "chat" });
   });
   afterEach(() => all.service.close());

@@ -192,7 +192,10 @@ export class ChatList {
 
   /** Whether there is such a chat. Where the page knows of none it asks; rejects when nobody can tell. */
   readonly isThere = async (chatId: string): Promise<boolean> => {
-    if (!this.#rows.get(chatId) && !this.isGone(chatId)) await this.refreshList();
+    if (!this.#rows.get(chatId) && !this.isGone(chatId)) {
+      await this.#options.api?.chats?.catchUp?.();
+      await this.refreshList();
+    }
     return this.#rows.get(chatId) !== undefined && !this.#deleting.has(chatId);
   };
 

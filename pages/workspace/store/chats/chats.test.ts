@@ -1,9 +1,14 @@
 import { expect, test } from "vitest";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
-import { openPageStore } from "../../../../tests/doubles/page-store.ts";
+import {
+  openPageStore,
+  openPageStoreOver,
+  overBoth,
+  type Place,
+} from "../../../../tests/doubles/page-store.ts";
 
 const turnOf = (place: number) => ({
-  id: `turn ${place}`,
+  id: `turn-${place}`,
   status: "completed" as const,
   startedAt: new Date(place * 1000).toISOString(),
   items: [],
@@ -16,27 +21,38 @@ async function openWithChats(...titles: string[]) {
   return { ...opened, ids: ids as [string, string] };
 }
 
-test("the chat that was chosen last is shown, whichever answer comes first", async () => {
-  const { program, store, ids } = await openWithChats("Tides", "Moon");
-  const release = program.hold("chats:get");
-  const first = store.chats.selectChat(ids[0]);
-  expect(store.getSnapshot()).toMatchObject({ chatLoading: true, chat: { title: "Tides" } });
-  const second = store.chats.selectChat(ids[1]);
-  release();
-  await Promise.all([first, second]);
-  const { chat, chatLoading, selected } = store.getSnapshot();
-  expect([chat?.title, chat?.turns.length, chatLoading, selected]).toEqual([
-    "Moon",
-    1,
-    false,
-    ids[1],
-  ]);
-  expect(store.records.get(ids[0])?.turns).toHaveLength(1);
-});
+/** The same, with the chats kept in either place. */
+async function openOver(place: Place, ...titles: string[]) {
+  const opened = await openPageStoreOver(place);
+  const ids = titles.map((title) => opened.chats.add({ title, turns: [turnOf(1)] }).id);
+  await opened.listed(...ids);
+  return { ...opened, ids: ids as [string, string] };
+}
 
-test("a chat that can't be read says so and keeps what is known of it", async () => {
-  const { program, store, ids } = await openWithChats("Tides", "Moon");
-  program.next("chats:get", "refused");
+overBoth(
+  "from %s, the chat that was chosen last is shown, whichever answer comes first",
+  async (place) => {
+    const { hold, store, ids } = await openOver(place, "Tides", "Moon");
+    const release = hold("get");
+    const first = store.chats.selectChat(ids[0]);
+    expect(store.getSnapshot()).toMatchObject({ chatLoading: true, chat: { title: "Tides" } });
+    const second = store.chats.selectChat(ids[1]);
+    release();
+    await Promise.all([first, second]);
+    const { chat, chatLoading, selected } = store.getSnapshot();
+    expect([chat?.title, chat?.turns.length, chatLoading, selected]).toEqual([
+      "Moon",
+      1,
+      false,
+      ids[1],
+    ]);
+    expect(store.records.get(ids[0])?.turns).toHaveLength(1);
+  },
+);
+
+overBoth("a chat of %s that can't be read says so and keeps what is known of it", async (place) => {
+  const { next, store, ids } = await openOver(place, "Tides", "Moon");
+  next("get", "refused");
   await store.chats.selectChat(ids[0]);
   expect(store.getSnapshot()).toMatchObject({
     chatLoadFailed: true,
@@ -46,33 +62,36 @@ test("a chat that can't be read says so and keeps what is known of it", async ()
   });
 });
 
-test("what was begun stays where it was begun, and new chats don't replace each other", async () => {
-  const { main, program, store, ids } = await openWithChats("Tides", "Moon");
-  const write = (text: string) => store.composer.setDraft(text);
-  write("new");
-  await store.chats.selectChat(ids[0]);
-  write("tides");
-  store.agents.setWorkflowMode("review");
-  await store.chats.selectChat(ids[1]);
-  expect(store.getSnapshot()).toMatchObject({ draft: "", workflowMode: null });
-  store.chats.stepNavigation(-1);
-  const tides = { draft: "tides", workflowMode: "review", selected: ids[0] };
-  expect(store.getSnapshot()).toMatchObject(tides);
-  store.chats.stepNavigation(-1);
-  expect(store.getSnapshot()).toMatchObject({ draft: "new", selected: null });
-  store.chats.stepNavigation(-1);
-  store.chats.newChat();
-  write("newer");
-  await settled();
-  const drafts = program.draftsOf(main).map(({ draft }) => draft);
-  expect(drafts.toSorted()).toEqual(["new", "newer", "tides"]);
+overBoth(
+  "in %s, what was begun stays where it was begun, and new chats don't replace each other",
+  async (place) => {
+    const { main, program, store, ids } = await openOver(place, "Tides", "Moon");
+    const write = (text: string) => store.composer.setDraft(text);
+    write("new");
+    await store.chats.selectChat(ids[0]);
+    write("tides");
+    store.agents.setWorkflowMode("review");
+    await store.chats.selectChat(ids[1]);
+    expect(store.getSnapshot()).toMatchObject({ draft: "", workflowMode: null });
+    store.chats.stepNavigation(-1);
+    const tides = { draft: "tides", workflowMode: "review", selected: ids[0] };
+    expect(store.getSnapshot()).toMatchObject(tides);
+    store.chats.stepNavigation(-1);
+    expect(store.getSnapshot()).toMatchObject({ draft: "new", selected: null });
+    store.chats.stepNavigation(-1);
+    store.chats.newChat();
+    write("newer");
+    await settled();
+    const drafts = program.draftsOf(main).map(({ draft }) => draft);
+    expect(drafts.toSorted()).toEqual(["new", "newer", "tides"]);
 
-  const saved = program.draftsOf(main).find(({ draft }) => draft === "new");
-  await store.chats.restoreDraft(saved?.key ?? "");
-  expect(store.getSnapshot()).toMatchObject({ draft: "new", selected: null });
-  await settled();
-  expect(program.draftsOf(main)).toHaveLength(3);
-});
+    const saved = program.draftsOf(main).find(({ draft }) => draft === "new");
+    await store.chats.restoreDraft(saved?.key ?? "");
+    expect(store.getSnapshot()).toMatchObject({ draft: "new", selected: null });
+    await settled();
+    expect(program.draftsOf(main)).toHaveLength(3);
+  },
+);
 
 test("a first message makes its chat, with the files and settings of the composer", async () => {
   const { main, program, store } = await openPageStore();
@@ -90,14 +109,17 @@ test("a first message makes its chat, with the files and settings of the compose
   expect(main.howOften("chats:create")).toBe(1);
 });
 
-test("a chat that another window deletes leaves what was written for it", async () => {
-  const { program, store, ids } = await openWithChats("Tides", "Moon");
-  await store.chats.selectChat(ids[0]);
-  store.composer.setDraft("Why?");
-  program.chats.delete(ids[0]);
-  await program.told();
-  expect(store.getSnapshot()).toMatchObject({ selected: null, chat: null, draft: "Why?" });
-});
+overBoth(
+  "a chat of %s that another window deletes leaves what was written for it",
+  async (place) => {
+    const { chats, store, ids, soon } = await openOver(place, "Tides", "Moon");
+    await store.chats.selectChat(ids[0]);
+    store.composer.setDraft("Why?");
+    chats.remove(ids[0]);
+    const left = { selected: null, chat: null, draft: "Why?" };
+    await soon(() => expect(store.getSnapshot()).toMatchObject(left));
+  },
+);
 
 test.each(["written", "sent"])(
   "what was just %s for a chat that went while the page was closed is a new message",
@@ -117,19 +139,24 @@ test.each(["written", "sent"])(
   },
 );
 
-test("a search result is gone to however old it is, unless another was chosen since", async () => {
-  const { program, store, ids } = await openWithChats("Tides", "Moon");
-  program.chats.get(ids[0]).turns = Array.from({ length: 90 }, (_, place) => turnOf(place));
-  const open = (chatId: string, turnId: string) =>
-    store.chats.openSearchResult({ kind: "message", chatId, turnId });
-  await open(ids[0], "turn 3");
-  expect(store.getSnapshot()).toMatchObject({
-    turnTarget: { chatId: ids[0], turnId: "turn 3" },
-    visibleTurns: 87,
-  });
-  await Promise.all([open(ids[0], "turn 4"), open(ids[1], "turn 1")]);
-  expect(store.getSnapshot().turnTarget).toMatchObject({ chatId: ids[1] });
-});
+overBoth(
+  "in %s, a search result is gone to however old it is, unless another was chosen since",
+  async (place) => {
+    const { chats, store, ids, listed } = await openOver(place, "Tides", "Moon");
+    const turns = Array.from({ length: 90 }, (_, at) => turnOf(at));
+    const { id: long } = chats.add({ title: "Sun", turns });
+    await listed(long);
+    const open = (chatId: string, turnId: string) =>
+      store.chats.openSearchResult({ kind: "message", chatId, turnId });
+    await open(long, "turn-3");
+    expect(store.getSnapshot()).toMatchObject({
+      turnTarget: { chatId: long, turnId: "turn-3" },
+      visibleTurns: 87,
+    });
+    await Promise.all([open(long, "turn-4"), open(ids[1], "turn-1")]);
+    expect(store.getSnapshot().turnTarget).toMatchObject({ chatId: ids[1] });
+  },
+);
 
 test("the queue that is shown is that of the chat, as it was told last", async () => {
   const { program, store, ids } = await openWithChats("Tides", "Moon");
@@ -148,12 +175,11 @@ test("the queue that is shown is that of the chat, as it was told last", async (
   expect(texts()).toEqual([]);
 });
 
-test("the way back leads past chats that are gone", async () => {
-  const { program, store, ids } = await openWithChats("Tides", "Moon");
-  const { id: third } = program.chats.add({ title: "Sun", turns: [turnOf(1)] });
-  for (const id of [ids[0], ids[1], third]) await store.chats.selectChat(id);
-  program.chats.delete(ids[1]);
-  await program.told();
+overBoth("in %s, the way back leads past chats that are gone", async (place) => {
+  const { chats, store, ids, soon } = await openOver(place, "Tides", "Moon", "Sun");
+  for (const id of ids) await store.chats.selectChat(id);
+  chats.remove(ids[1]);
+  await soon(() => expect(store.getSnapshot().chats).toHaveLength(2));
   store.chats.stepNavigation(-1);
   expect(store.getSnapshot()).toMatchObject({ selected: ids[0], notice: null });
 });
@@ -161,11 +187,11 @@ test("the way back leads past chats that are gone", async () => {
 test("a window that a notice has opened leads to what the notice is about", async () => {
   const { main, program, reopen } = await openPageStore();
   const { id } = program.chats.add({ title: "Tides", turns: [turnOf(1), turnOf(2)] });
-  const targets = [{ chatId: id, turnId: "turn 1" }];
+  const targets = [{ chatId: id, turnId: "turn-1" }];
   main.answer({ "notifications:take-target": () => (targets.pop() as never) ?? null });
   const store = await reopen();
   await settled();
-  expect(store.getSnapshot().turnTarget).toMatchObject({ chatId: id, turnId: "turn 1" });
+  expect(store.getSnapshot().turnTarget).toMatchObject({ chatId: id, turnId: "turn-1" });
 });
 
 test("what was begun with a model that has been put away goes on with one that is offered", async () => {
@@ -179,32 +205,38 @@ test("what was begun with a model that has been put away goes on with one that i
   expect([draft, config.model]).toEqual(["Why?", "gemini-4-hydrogen"]);
 });
 
-test("a link that comes before anybody has signed in is followed afterwards", async () => {
-  const { main, program, store, ids } = await openWithChats("Tides", "Moon");
-  const followLater = async (link: Parameters<typeof main.tell<"app:deep-link">>[1]) => {
-    await program.signOut();
-    await main.tell("app:deep-link", link);
-    await program.signIn();
-    await settled();
-    return store.getSnapshot();
-  };
-  const shown = await followLater({ kind: "chat", chatId: ids[1] });
-  expect(shown).toMatchObject({ selected: ids[1], notice: null });
-  const settings = await followLater({ kind: "settings", tab: "models" });
-  expect(settings).toMatchObject({ settingsOpen: true, settingsTab: "models" });
-});
+overBoth(
+  "in %s, a link that comes before anybody has signed in is followed afterwards",
+  async (place) => {
+    const { main, program, store, ids, soon } = await openOver(place, "Tides", "Moon");
+    const followLater = async (
+      link: Parameters<typeof main.tell<"app:deep-link">>[1],
+      shown: object,
+    ) => {
+      await program.signOut();
+      await main.tell("app:deep-link", link);
+      await program.signIn();
+      await soon(() => expect(store.getSnapshot()).toMatchObject(shown));
+    };
+    await followLater({ kind: "chat", chatId: ids[1] }, { selected: ids[1], notice: null });
+    const settings = { settingsOpen: true, settingsTab: "models" };
+    await followLater({ kind: "settings", tab: "models" }, settings);
+  },
+);
 
-test("a link to a chat that is gone says so, and everything stays as it was", async () => {
-  const { main, program, store, ids } = await openWithChats("Tides");
-  await store.chats.selectChat(ids[0]);
-  store.composer.setDraft("Why?");
-  await main.tell("app:deep-link", { kind: "chat", chatId: "gone" });
-  await settled();
-  const notice = { message: "error.chatNotFound", error: true };
-  expect(store.getSnapshot()).toMatchObject({ selected: ids[0], draft: "Why?", notice });
-  // One that the page hasn't heard of yet is there all the same.
-  const { id } = program.chats.add({ title: "Moon", turns: [turnOf(1)] });
-  await main.tell("app:deep-link", { kind: "chat", chatId: id });
-  await settled();
-  expect(store.getSnapshot()).toMatchObject({ selected: id, notice: null });
-});
+overBoth(
+  "a link to a chat that is gone from %s says so, and everything stays as it was",
+  async (place) => {
+    const { main, chats, store, ids, soon } = await openOver(place, "Tides");
+    await store.chats.selectChat(ids[0]);
+    store.composer.setDraft("Why?");
+    await main.tell("app:deep-link", { kind: "chat", chatId: "gone" });
+    const notice = { message: "error.chatNotFound", error: true };
+    const asBefore = { selected: ids[0], draft: "Why?", notice };
+    await soon(() => expect(store.getSnapshot()).toMatchObject(asBefore));
+    // One that the page hasn't heard of yet is there all the same.
+    const { id } = chats.add({ title: "Moon", turns: [turnOf(1)] });
+    await main.tell("app:deep-link", { kind: "chat", chatId: id });
+    await soon(() => expect(store.getSnapshot()).toMatchObject({ selected: id, notice: null }));
+  },
+);

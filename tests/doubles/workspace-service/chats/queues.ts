@@ -47,6 +47,11 @@ export class Queues {
     };
   }
 
+  /** What waits for a chat, for tests to read. */
+  texts(chatId: string): string[] {
+    return this.#of(chatId).items.map(({ submission }) => submission.text);
+  }
+
   /** As clients read it. */
   state(chatId: string): object {
     const { items, pauseReason } = this.#of(chatId);
