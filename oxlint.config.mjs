@@ -55,6 +55,7 @@ export default {
     "no-shadow": "off",
     "no-underscore-dangle": "off",
     "no-await-in-loop": "off",
+    "vitest/no-standalone-expect": ["error", { additionalTestBlockFunctions: ["overBoth"] }],
     eqeqeq: ["error", "smart"],
     "prefer-const": "error",
   },

@@ -32,6 +32,5 @@ export class Devices {
 
   forgetAccount(): void {
     this.#reads.overtake();
-    this.#options.state.commit({ devices: undefined, offlineRelay: null });
   }
 }

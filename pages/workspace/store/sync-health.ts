@@ -26,7 +26,6 @@ export class SyncHealth {
 
   forgetAccount(): void {
     this.#issues.clear();
-    this.#show();
   }
 
   #show(): void {
