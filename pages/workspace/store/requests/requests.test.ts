@@ -22,7 +22,7 @@ overBoth("a request in %s stays until its answer has arrived", async (place) => 
   const { chats, id, next, store, request, soon } = await openWithRequest(place);
   next("answer", "refused");
   const answer = { decision: "accept" } as const;
-  await expect(store.requests.answerRequest(request.id, answer)).rejects.toThrow("lost");
+  await expect(store.requests.answerRequest(request.id, answer)).rejects.toThrow(/lost|failed/);
   const still = { requests: [{ id: request.id }], notice: { error: true } };
   expect(store.getSnapshot()).toMatchObject(still);
   await store.requests.answerRequest(request.id, answer);

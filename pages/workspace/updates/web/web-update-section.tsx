@@ -30,9 +30,12 @@ function PagesRow({ isBlocked }: { isBlocked: boolean }) {
   const isBusy = isReloading || isChecking;
 
   const press = () => {
-    if (!isReady) return void checkWebUpdate(true);
-    setIsReloading(true);
-    activateWebUpdate();
+    if (isReady) {
+      setIsReloading(true);
+      activateWebUpdate();
+    } else {
+      void checkWebUpdate(true);
+    }
   };
   const titleKey = isBusy ? "checking" : hasFailed ? "failed" : isReady ? "ready" : "idle";
   const descriptionKey = !isReady ? "webAutomaticDesc" : isBlocked ? "blocked" : "webReadyDesc";

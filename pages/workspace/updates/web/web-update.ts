@@ -54,6 +54,10 @@ export async function checkWebUpdate(isAsked = false): Promise<void> {
   if (isAsked) change({ isChecking: false, hasFailed });
 }
 
+function checkIfSeen(): void {
+  if (document.visibilityState === "visible") void checkWebUpdate();
+}
+
 /** For as long as the page lives. */
 function watch(container: ServiceWorkerContainer): void {
   let isControlled = container.controller !== null;
@@ -77,9 +81,6 @@ function watch(container: ServiceWorkerContainer): void {
   // Comes also where the first worker is still to be installed.
   container.ready.then(follow, () => {});
 
-  const checkIfSeen = () => {
-    if (document.visibilityState === "visible") void checkWebUpdate();
-  };
   setTimeout(checkIfSeen, firstCheckMs);
   setInterval(checkIfSeen, checkEveryMs);
   document.addEventListener("visibilitychange", checkIfSeen);
@@ -100,12 +101,17 @@ function subscribe(listener: () => void): () => void {
 /** Newer pages, looked for from the first use on. */
 export const useWebUpdate = (): WebUpdate => useSyncExternalStore(subscribe, () => state);
 
+const reload = () => location.reload();
+
 /** Loads the page anew, with the newer version. */
 export function activateWebUpdate(): void {
-  const reload = () => location.reload();
-  if (!state.waiting) return reload();
+  const { waiting } = state;
+  if (!waiting) {
+    reload();
+    return;
+  }
   // Loaded before the worker has taken over, the page would be the old one again.
   workers?.addEventListener("controllerchange", reload, { once: true });
   setTimeout(reload, takeOverMs);
-  state.waiting.postMessage({ type: "SKIP_WAITING" });
+  waiting.postMessage({ type: "SKIP_WAITING" }, []);
 }
