@@ -152,7 +152,12 @@ test("what lies above a page keeps its place, and a site can be let through the 
 
   // A dialog leaves nothing of the page in reach.
   await page.keyboard.press("Control+,");
-  const { x: left, y: top, width, height } = pages.last("browser:layout")[0] as Record<string, number>;
+  const {
+    x: left,
+    y: top,
+    width,
+    height,
+  } = pages.last("browser:layout")[0] as Record<string, number>;
   await expect.poll(covered).toMatchObject([{ x: left, y: top, width, height }]);
   await page.keyboard.press("Escape");
   await expect.poll(covered).toEqual([]);
