@@ -56,6 +56,15 @@ export class InstalledPages {
     throw new Error("Installed UI integrity failed");
   }
 
+  async #goodArchive(version: string): Promise<Buffer | undefined> {
+    try {
+      await this.checked(version);
+      return this.archiveOf(version);
+    } catch {
+      return undefined;
+    }
+  }
+
   #manifestOf(version: string): OtaManifest {
     const text = this.#read(version, "manifest.json", longestManifest).toString();
     const manifest = verifyManifest(JSON.parse(text), this.#source);
@@ -97,12 +106,13 @@ export class InstalledPages {
       for (const folder of folders) await syncFolder(folder);
       const { bundleVersion } = manifest;
       const place = join(this.#root, bundleVersion);
-      if (existsSync(place)) {
-        await this.checked(bundleVersion);
-        if (!isArchiveOf(manifest, this.archiveOf(bundleVersion))) {
-          throw new Error("Conflicting UI release version");
-        }
-      } else {
+      const earlier = existsSync(place) && (await this.#goodArchive(bundleVersion));
+      if (earlier && !isArchiveOf(manifest, earlier)) {
+        throw new Error("Conflicting UI release version");
+      }
+      if (!earlier) {
+        // What a program left that was ended before it could tell of them may be damaged by now.
+        await rm(place, { recursive: true, force: true });
         await rename(staging, place);
         await syncFolder(this.#root);
       }

@@ -1,5 +1,5 @@
 import { generateKeyPairSync } from "node:crypto";
-import { appendFileSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { OtaManifest } from "@zundra/protocol/ui-bundle";
@@ -295,4 +295,26 @@ test("waiting pages are shown at once when nothing is at work", async () => {
   expect(await manager.activatePrepared(() => true)).toBeUndefined();
   expect((await manager.activatePrepared(() => false))?.version).toBe("1.1.0");
   expect(manager.prepared).toBeNull();
+});
+
+test("damaged pages that nobody has shown yet are fetched again, and never taken for new ones", async () => {
+  await confirm("1.1.0");
+  publish("1.2.0");
+  const state = join(home, "ui-bundles/current.json");
+  const before = readFileSync(state);
+  const { manager } = newRun();
+  await manager.choose();
+  await manager.check();
+  const page = join(home, "ui-bundles/1.2.0/renderer/index.html");
+  appendFileSync(page, "x");
+  // As if the program had been killed before it could tell of them.
+  writeFileSync(state, before);
+  expect((await manager.check()).status).toBe("ready");
+  expect(readFileSync(page, "utf8")).toBe("<p>1.2.0</p>");
+
+  appendFileSync(page, "x");
+  const rolledBack = vi.fn<() => void>();
+  manager.onRolledBack(rolledBack);
+  expect((await manager.activatePrepared(() => false))?.version).toBe("1.1.0");
+  expect(rolledBack).toHaveBeenCalledOnce();
 });

@@ -101,9 +101,19 @@ export class PageBundleManager implements PageBundles {
   /** Turns this run to the pages that wait. Nothing when there are none, or something is at work. */
   activatePrepared(isBusy: () => boolean): Promise<PageBundle | undefined> {
     return this.#inTurn(async () => {
-      if (isBusy() || this.prepared === null) return undefined;
+      const { prepared } = this;
+      if (isBusy() || prepared === null) return undefined;
+      const shown = this.#entry;
       this.#entry = undefined;
-      return this.#choose(true);
+      try {
+        const bundle = await this.#choose(true);
+        if (this.#state.read().broken.includes(prepared)) this.#rolledBack.emit();
+        return bundle;
+      } catch (error) {
+        // All windows go on with the same pages.
+        this.#entry = shown;
+        throw error;
+      }
     });
   }
 
@@ -201,17 +211,19 @@ export class PageBundleManager implements PageBundles {
         this.#condemn(version);
         continue;
       }
-      try {
-        const bundle = await this.#installed.checked(version);
-        if (trial?.process !== this.#run) {
-          this.#state.save(withTrial(this.#state.read(), version, this.#run, Date.now()));
-        }
-        this.#options.serve(version, this.#installed.folderOf(version));
-        this.#entry = bundle;
-      } catch (error) {
+      const bundle = await this.#installed.checked(version).catch((error: unknown) => {
         console.error(`The pages of version ${version} can't be used:`, error);
+      });
+      if (!bundle) {
         this.#condemn(version);
+        continue;
       }
+      // A full disk is no fault of the pages: this fails, and they are tried again by the next run.
+      if (trial?.process !== this.#run) {
+        this.#state.save(withTrial(this.#state.read(), version, this.#run, Date.now()));
+      }
+      this.#options.serve(version, this.#installed.folderOf(version));
+      this.#entry = bundle;
     }
     return (this.#entry ??= this.#factory);
   }
