@@ -1,3 +1,4 @@
+import { ATTACHMENT_MIME } from "@zundra/protocol/attachment-types";
 import { DownloadSource } from "@zundra/protocol/downloads";
 import { type FilePreview, filePreviewSchema } from "@zundra/protocol/records/files";
 import * as z from "zod/mini";
@@ -8,24 +9,6 @@ import type { StagedFile } from "./staged-files.ts";
 const MiB = 1024 * 1024;
 const limits = { data: 36 * MiB, office: 16 * MiB, text: MiB, lookedAt: 8192 } as const;
 
-const media: Readonly<Record<string, string>> = {
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".gif": "image/gif",
-  ".webp": "image/webp",
-  ".avif": "image/avif",
-  ".svg": "image/svg+xml",
-  ".wav": "audio/wav",
-  ".mp3": "audio/mpeg",
-  ".ogg": "audio/ogg",
-  ".flac": "audio/flac",
-  ".m4a": "audio/mp4",
-  ".mp4": "video/mp4",
-  ".webm": "video/webm",
-  ".mov": "video/quicktime",
-  ".pdf": "application/pdf",
-};
 const offices = [".docx", ".xlsx", ".pptx"];
 
 const answerSchema = z.looseObject({
@@ -37,6 +20,12 @@ const answerSchema = z.looseObject({
   download: z.optional(z.unknown()),
 });
 
+/** Of what a page shows from its bytes alone; other documents are read first. */
+function mediaTypeOf(ext: string): string | undefined {
+  const type = ATTACHMENT_MIME[ext];
+  return type && /^(?:image|audio|video)\/|\/pdf$/.test(type) ? type : undefined;
+}
+
 /** Completes what the service says of a file with its content, which lies elsewhere. */
 export async function openPreview(
   answer: unknown,
@@ -45,7 +34,7 @@ export async function openPreview(
 ): Promise<FilePreview> {
   const { download, ...preview } = answerSchema.parse(answer);
   if (download === undefined || preview.kind === "binary") return filePreviewSchema.parse(preview);
-  const type = media[preview.ext];
+  const type = mediaTypeOf(preview.ext);
   const staged = await stage(DownloadSource.parse(download), type ?? "application/octet-stream");
   if (type && /^(?:audio|video)/.test(type)) {
     return filePreviewSchema.parse({ ...preview, dataUrl: staged.address });
