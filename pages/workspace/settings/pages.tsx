@@ -105,6 +105,7 @@ const pages: readonly Offer[] = [
     titleKey: "settings.usage",
     introKey: "usage.webIntro",
     keywords: "usage quota tokens activity 用量 额度 统计",
+    textKeys: ["ui.b3d579bcd88b"],
     isOffered: isWebClient,
     endsGroup: true,
     Page: UsagePage,

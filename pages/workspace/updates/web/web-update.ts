@@ -27,7 +27,8 @@ let state: WebUpdate = { isReady: false, isChecking: false, hasFailed: false };
 const listeners = new Set<() => void>();
 
 function change(changes: Partial<WebUpdate>): void {
-  state = { ...state, ...changes };
+  // What has been found makes good an earlier failure.
+  state = { ...state, ...(changes.isReady && { hasFailed: false }), ...changes };
   for (const listener of listeners) listener();
 }
 
