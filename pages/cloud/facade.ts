@@ -1,6 +1,7 @@
 import type { CloudServiceAddresses } from "@zundra/protocol/page-api/groups/workspace-cloud";
 import type { WorkspaceApi, WorkspaceEvent } from "../workspace/store/workspace-api.ts";
 import { Accounts } from "./accounts.ts";
+import { assistantsGroup } from "./assistants/assistants-group.ts";
 import { agentTasksGroup } from "./chats/agent-tasks-group.ts";
 import { billingGroup } from "./billing/billing-group.ts";
 import { ChatsOfThisDevice } from "./chats/chat-additions.ts";
@@ -72,6 +73,7 @@ const groups: readonly FacadeGroups[] = [
   chatDirectoriesGroup,
   usageGroup,
   billingGroup,
+  assistantsGroup,
 ];
 
 export interface CloudWorkspaceOptions {

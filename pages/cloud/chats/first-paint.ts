@@ -1,4 +1,5 @@
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
+import { keptAssistants } from "../assistants/assistants-group.ts";
 import type { Configuration } from "../settings/configuration.ts";
 import { withDeviceAccounts, withDeviceStatus } from "../settings/merge-configuration.ts";
 import { isConfiguration } from "../settings/workspace-configuration.ts";
@@ -54,6 +55,7 @@ export function firstPaint({
     const hasState = stored.settings.googleSubscription?.online !== undefined;
     const now = googleAccount && hasState ? withDeviceAccounts(stored, { googleAccount }) : stored;
     configuration.take(now, from);
+    const assistants = keptAssistants(view.personalBots);
     return {
       chat: chatView(document, { waiting }),
       requests: requestsView(document.requests),
@@ -62,6 +64,7 @@ export function firstPaint({
       projects: now.projects,
       devices: now.devices ?? [],
       hasKey: now.key.hasKey,
+      ...(assistants && { personalBots: assistants }),
     };
   };
 }

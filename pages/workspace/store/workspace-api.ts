@@ -1,5 +1,6 @@
 import type { PageApi } from "@zundra/protocol/page-api/types";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { BillingCatalog, CloudStorageStatus } from "@zundra/protocol/records/billing";
 import type { ChatOptions } from "@zundra/protocol/records/chat-input";
 import type { ChatListRow, ChatRecord } from "@zundra/protocol/records/chat";
@@ -11,6 +12,7 @@ import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { UsageSummary, UsageSummaryOptions } from "@zundra/protocol/records/usage";
 import type { DevicePresence } from "@zundra/protocol/session";
 import type { DeviceRow } from "../kit/devices/device-rows.ts";
+import type { PersonalBotsApi } from "./assistants/personal-bots-api.ts";
 import type { CloudEvent } from "./cloud-events.ts";
 import type { CloudProjects } from "./projects/cloud-projects.ts";
 
@@ -157,6 +159,7 @@ export interface KeptWorkspace {
   readonly projects: readonly ProjectRecord[];
   readonly settings: SettingsSnapshot;
   readonly hasKey: boolean;
+  readonly personalBots?: readonly PersonalBot[];
 }
 
 /** What only the client of a cloud workspace adds. */
@@ -172,6 +175,10 @@ interface CloudMembers {
   readonly devices?: Partial<AccountDevices>;
   readonly billing?: Partial<BillingApi>;
   readonly cloudStorage?: Partial<CloudStorageApi>;
+  /** Of whoever is signed in. */
+  readonly personalBots?: Partial<PersonalBotsApi>;
+  /** Every call fails once another account is signed in. */
+  readonly personalBotsForAccount?: (uid: string) => Partial<PersonalBotsApi>;
   readonly browserExtension?: BrowserExtensionApi;
   /** Keeps the page's settings with the account. */
   readonly workspaceStorage?: Pick<Storage, "getItem" | "setItem">;
