@@ -10,6 +10,7 @@ import { chatView } from "./chats/chat-view.ts";
 import { chatsGroup } from "./chats/chats-group.ts";
 import { codeSearchGroup } from "./chats/code-search.ts";
 import { goalsGroup } from "./chats/goals-group.ts";
+import { handoversGroup } from "./chats/handovers-group.ts";
 import { schedulesGroup } from "./chats/schedules-group.ts";
 import { firstPaint } from "./chats/first-paint.ts";
 import { extensionsGroup } from "./extensions/extensions-group.ts";
@@ -74,6 +75,7 @@ const groups: readonly FacadeGroups[] = [
   usageGroup,
   billingGroup,
   assistantsGroup,
+  handoversGroup,
 ];
 
 export interface CloudWorkspaceOptions {

@@ -1,5 +1,6 @@
 import { ChatDetailsPanel } from "../conversation/chat-details-panel.tsx";
 import { OfflineComposerNotice } from "../devices/offline-composer-notice.tsx";
+import { HandoverCards } from "../handovers/handover-cards.tsx";
 import { InlineRequests } from "../requests/inline-requests.tsx";
 import { CloudConflictNotice } from "./cloud-conflict-notice.tsx";
 import { CodeSearchPanel } from "./code-search-panel.tsx";
@@ -22,6 +23,7 @@ export function Composer() {
         <GoalBar />
         <AgentTasksPanel />
         <InlineRequests />
+        <HandoverCards />
         <StorageNotice />
         <CloudConflictNotice />
         <ReplicaNotice />

@@ -1,6 +1,7 @@
 import { changedFileCounts } from "@zundra/protocol/changed-files";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { useEffect, useMemo, useRef, useState } from "react";
+import { HandoverReceipts } from "../handovers/handover-receipts.tsx";
 import { KeptUntilPainted } from "../kit/kept-until-painted.ts";
 import { chatViewState } from "../layout-rules.ts";
 import { useTranslation } from "../store/language.tsx";
@@ -124,6 +125,7 @@ export function ConversationView() {
                 </WhileChatIsOpen>
               </div>
             </KeptUntilPainted>
+            <HandoverReceipts />
           </div>
         </FollowBottomContext>
       </section>

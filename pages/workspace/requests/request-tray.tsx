@@ -1,7 +1,7 @@
 import { textStart } from "@zundra/protocol/values";
 import { useId, useLayoutEffect, useRef, useState } from "react";
 import type { FormEvent, MouseEvent, ReactNode } from "react";
-import { Icon } from "../kit/icons/icon.tsx";
+import { Icon, type IconName } from "../kit/icons/icon.tsx";
 import { ReadingText } from "../kit/reading/reading-text.tsx";
 import { guardUnasked } from "../kit/unasked.ts";
 import { useTranslation } from "../store/language.tsx";
@@ -10,10 +10,11 @@ import { useTranslation } from "../store/language.tsx";
 const longestReason = 280;
 
 interface RequestTrayProps {
+  icon?: IconName;
   title: string;
   /** Why it is asked. */
   reason: string;
-  children: ReactNode;
+  children?: ReactNode;
   error: string;
   /** Stands before the buttons. */
   note?: ReactNode;
@@ -23,7 +24,7 @@ interface RequestTrayProps {
 
 /** The frame of everything that waits for the user above the composer. */
 export function RequestTray(props: RequestTrayProps) {
-  const { title, reason, children, error, note, buttons, onSubmit } = props;
+  const { icon, title, reason, children, error, note, buttons, onSubmit } = props;
   const titleId = useId();
   const form = useRef<HTMLFormElement>(null);
   useLayoutEffect(() => {
@@ -37,6 +38,7 @@ export function RequestTray(props: RequestTrayProps) {
   return (
     <article ref={guardUnasked} className="request-card" aria-labelledby={titleId}>
       <header>
+        {icon && <Icon name={icon} />}
         <h2 id={titleId}>{title}</h2>
         {reason && <Reason text={reason} />}
       </header>

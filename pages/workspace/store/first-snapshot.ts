@@ -93,6 +93,8 @@ export function firstSnapshot(
     runtimePreparations: {},
     runtimePreparationDetails: {},
     accountConnections: {},
+    browserHandovers: [],
+    computerHandovers: [],
 
     settings: { preferences, models: [] },
     hasKey: false,

@@ -13,6 +13,7 @@ type Family =
   | "chats"
   | "canvas"
   | "browser"
+  | "handovers"
   | "sideQuestions"
   | "sharedFolders";
 
@@ -31,7 +32,7 @@ export function listen(
 ): (() => void)[] {
   const { settings, agents, ui, notices, composer, chats, canvas, browser, sideQuestions } =
     families;
-  const { sharedFolders } = families;
+  const { handovers, sharedFolders } = families;
   const isSignedIn = () => !identity || state.getSnapshot().identity.status === "signed-in";
   const subscriptions = [
     runtime?.onChange?.(startUp.runtimeChanged),
@@ -46,6 +47,8 @@ export function listen(
     api.browser?.onOpenTab?.(browser.tabRequested),
     api.browser?.onQuote?.(browser.pageQuoted),
     api.browser?.onShortcut?.(browser.shortcutPressed),
+    api.browser?.onHandover?.((asked) => handovers.syncBrowserHandovers([asked])),
+    api.computer?.onHandover?.((asked) => handovers.syncComputerHandovers([asked])),
     api.localBridge?.onConflicts?.(sharedFolders.conflictsFound),
     api.localBridge?.onStatus?.(sharedFolders.statusChanged),
     drafts?.onOpen?.(() => ui.setUi({ draftsShown: true })),

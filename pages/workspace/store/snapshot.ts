@@ -1,5 +1,7 @@
 import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
 import type { AgentModel, RuntimeSetup, SurfaceStatus } from "@zundra/protocol/records/agents";
+import type { BrowserHandover } from "@zundra/protocol/records/browser";
+import type { ComputerHandover } from "@zundra/protocol/records/computer";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ChatListRow, ChatRecord } from "@zundra/protocol/records/chat";
 import type { ChatAgent, ChatModule } from "@zundra/protocol/records/choices";
@@ -194,6 +196,9 @@ interface AgentState {
   runtimePreparations: Readonly<Record<string, string>>;
   runtimePreparationDetails: Readonly<Record<string, RuntimePreparation>>;
   accountConnections: Readonly<Record<string, AccountConnection>>;
+  /** Steps that agents have left to the user, of all chats. */
+  browserHandovers: readonly BrowserHandover[];
+  computerHandovers: readonly ComputerHandover[];
 }
 
 export interface SideMessage {

@@ -2,6 +2,8 @@ import type { PageApi } from "@zundra/protocol/page-api/types";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { BillingCatalog, CloudStorageStatus } from "@zundra/protocol/records/billing";
+import type { BrowserHandover, HandoverDecision } from "@zundra/protocol/records/browser";
+import type { ComputerHandover } from "@zundra/protocol/records/computer";
 import type { ChatOptions } from "@zundra/protocol/records/chat-input";
 import type { ChatListRow, ChatRecord } from "@zundra/protocol/records/chat";
 import type { DraftEntry } from "@zundra/protocol/records/drafts";
@@ -45,6 +47,7 @@ export interface BrowserExtensionApi {
   openSite: (address: string) => Promise<unknown>;
   focusTab: (tabId: number) => Promise<unknown>;
   stopTab: (tabId: number) => Promise<unknown>;
+  revealHandover: (chatId: string, id: string) => Promise<boolean>;
   onChange: (listener: (status: BridgeStatus) => void) => () => void;
 }
 
@@ -136,6 +139,16 @@ interface AccountDevices {
   readonly remove: (deviceId: string) => Promise<void>;
 }
 
+/** Steps that agents have left to the user, on whichever device. */
+interface HandoversApi<Handover> {
+  readonly list: (chatId: string) => Promise<{ readonly items: readonly Handover[] }>;
+  readonly answer: (
+    chatId: string,
+    id: string,
+    decision: HandoverDecision,
+  ) => Promise<{ readonly accepted: boolean }>;
+}
+
 /** Plans and credits. Paying happens in the browser. */
 interface BillingApi {
   readonly catalog: () => Promise<BillingCatalog>;
@@ -180,6 +193,8 @@ interface CloudMembers {
   /** Every call fails once another account is signed in. */
   readonly personalBotsForAccount?: (uid: string) => Partial<PersonalBotsApi>;
   readonly browserExtension?: BrowserExtensionApi;
+  readonly browserHandovers?: HandoversApi<BrowserHandover>;
+  readonly computerHandovers?: HandoversApi<ComputerHandover>;
   /** Keeps the page's settings with the account. */
   readonly workspaceStorage?: Pick<Storage, "getItem" | "setItem">;
   /** The account's workspace as it was last time, for a first paint without the network. */

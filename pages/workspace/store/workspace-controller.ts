@@ -12,6 +12,7 @@ import { Composer } from "./composer/composer.ts";
 import { Devices } from "./devices.ts";
 import { Drafts } from "./drafts/drafts.ts";
 import { Extensions } from "./extensions/extensions.ts";
+import { Handovers } from "./handovers/handovers.ts";
 import { firstSnapshot, rememberedLayout } from "./first-snapshot.ts";
 import { Goals } from "./goals/goals.ts";
 import { Links } from "./links.ts";
@@ -70,7 +71,7 @@ export interface WorkspaceControllerOptions {
  * - `chatList`: the rows of all chats and what the user changes in them; `chats`: which one is shown
  * - `projects`: where chats work; `agents`: who answers
  * - `requests`: approvals and questions; `canvas`: what is open beside the chat; `previews`: projects that run there,
- *   `browser`: pages of the web
+ *   `browser`: pages of the web, `handovers`: what agents leave to the user there
  * - `schedules`: work that begins by itself
  * - `turns`: stopping, editing and repeating; `goals`, `sideQuestions`; `sending`: new messages, commands; `waking`: those for a device that is away
  *
@@ -104,6 +105,7 @@ export class WorkspaceController {
   readonly canvas: Canvas;
   readonly previews: Previews;
   readonly browser: Browser;
+  readonly handovers: Handovers;
   readonly schedules: Schedules;
   readonly turns: Turns;
   readonly goals: Goals;
@@ -221,6 +223,7 @@ export class WorkspaceController {
       pageClosed: (item) => this.browser.closePage(this.browser.browserTabIdFor(item)),
     }));
     this.browser = new Browser({ ...common, canvas });
+    this.handovers = new Handovers({ api, state, canvas });
 
     const schedules = (this.schedules = new Schedules({
       ...common,

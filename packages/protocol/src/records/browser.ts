@@ -53,6 +53,10 @@ export type ViewBounds = z.infer<typeof viewBoundsSchema>;
 export const viewCoverSchema = z.extend(viewBoundsSchema, { radius: z.optional(z.number()) });
 export type ViewCover = z.infer<typeof viewCoverSchema>;
 
+/** What the user says to a step that an agent has left to them. */
+export const handoverDecisionSchema = z.enum(["continue", "cancel"]);
+export type HandoverDecision = z.infer<typeof handoverDecisionSchema>;
+
 /** An agent needs the user in the browser. */
 export const browserHandoverSchema = record({
   id: z.string(),
@@ -63,9 +67,11 @@ export const browserHandoverSchema = record({
   /** Such as "login_required". */
   reason: z.string(),
   summary: z.string(),
-  /** The step was done without an answer. */
-  resolved: z.optional(z.literal("continue")),
+  /** Nobody is asked any more. */
+  resolved: z.optional(handoverDecisionSchema),
+  /** Where the page is, and what that device is called. */
   deviceId: z.optional(z.string()),
+  deviceName: z.optional(z.string()),
 });
 export type BrowserHandover = z.infer<typeof browserHandoverSchema>;
 

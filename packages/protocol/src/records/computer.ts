@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import { handoverDecisionSchema } from "./browser.ts";
 import { record } from "./record.ts";
 
 const grantSchema = z.enum(["granted", "denied", "not-applicable"]);
@@ -48,6 +49,8 @@ export const computerHandoverSchema = record({
   /** Such as "permission_required". */
   reason: z.string(),
   summary: z.string(),
+  /** Nobody is asked any more. */
+  resolved: z.optional(handoverDecisionSchema),
   deviceId: z.optional(z.string()),
 });
 export type ComputerHandover = z.infer<typeof computerHandoverSchema>;

@@ -111,9 +111,10 @@ export class Canvas {
     this.resetLayout = layout.resetLayout;
   }
 
-  readonly openCanvas = (item: CanvasItem, viewMode?: CanvasViewMode): void =>
+  /** `automatic`: nobody has asked for it. */
+  readonly openCanvas = (item: CanvasItem, viewMode?: CanvasViewMode, automatic?: boolean): void =>
     // Nobody waits for its file any more, since something else was shown or the canvas was closed.
-    this.#open(item.loading ? { ...item, needsReading: true } : item, viewMode);
+    this.#open(item.loading ? { ...item, needsReading: true } : item, viewMode, { automatic });
 
   /** Opens a tab again, or what a chat has made: a file as it is now. */
   readonly openCanvasEntry = (entry: CanvasItem, viewMode?: CanvasViewMode): void => {

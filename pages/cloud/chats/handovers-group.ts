@@ -1,0 +1,26 @@
+import { browserHandoverSchema } from "@zundra/protocol/records/browser";
+import { computerHandoverSchema } from "@zundra/protocol/records/computer";
+import * as z from "zod/mini";
+import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
+import type { FacadeContext } from "../facade-context.ts";
+
+const answerSchema = z.object({ accepted: z.boolean() });
+
+/** Steps that agents have left to the user, on whichever of the account's devices. */
+export function handoversGroup({
+  request,
+}: FacadeContext): Pick<WorkspaceApi, "browserHandovers" | "computerHandovers"> {
+  const groupOf = <Handover>(place: string, handover: z.ZodMiniType<Handover>) => {
+    const items = z.object({ items: z.array(handover) });
+    const pathOf = (chatId: string) => `/v1/sessions/${encodeURIComponent(chatId)}/${place}`;
+    return {
+      list: async (chatId: string) => items.parse(await request(pathOf(chatId))),
+      answer: async (chatId: string, id: string, decision: string) =>
+        answerSchema.parse(await request(pathOf(chatId), "POST", { id, decision })),
+    };
+  };
+  return {
+    browserHandovers: groupOf("browser-handovers", browserHandoverSchema),
+    computerHandovers: groupOf("computer-handovers", computerHandoverSchema),
+  };
+}

@@ -1,0 +1,142 @@
+import type { BrowserHandover, HandoverDecision } from "@zundra/protocol/records/browser";
+import type { ComputerHandover } from "@zundra/protocol/records/computer";
+import { parseAddress } from "@zundra/protocol/addresses";
+import type { Canvas } from "../canvas/canvas.ts";
+import { keepUnchanged } from "../keep-unchanged.ts";
+import type { WorkspaceApi } from "../workspace-api.ts";
+import type { WorkspaceState } from "../workspace-state.ts";
+import { browserHandoverTarget } from "./handover-target.ts";
+
+interface HandoversOptions {
+  api: WorkspaceApi | undefined;
+  state: WorkspaceState;
+  canvas: Pick<Canvas, "openCanvas">;
+}
+
+const mostKept = 100;
+
+/** An answer that was given is not taken back by older news. */
+function merge<Handover extends { id: string; resolved?: HandoverDecision | undefined }>(
+  before: readonly Handover[],
+  told: readonly Handover[],
+): readonly Handover[] {
+  const known = new Map(before.map((handover) => [handover.id, handover]));
+  for (const handover of told) {
+    const { resolved = handover.resolved } = known.get(handover.id) ?? {};
+    known.set(handover.id, { ...handover, ...(resolved && { resolved }) });
+  }
+  return keepUnchanged(before, [...known.values()].slice(-mostKept));
+}
+
+/** Steps that agents leave to the user: signing in, paying, a yes to what can't be undone. */
+export class Handovers {
+  readonly #options: HandoversOptions;
+
+  constructor(options: HandoversOptions) {
+    this.#options = options;
+  }
+
+  /** A page of the open chat that begins to wait is shown. */
+  readonly syncBrowserHandovers = (told: readonly BrowserHandover[]): void => {
+    const { state } = this.#options;
+    const { browserHandovers: before, selected } = state.getSnapshot();
+    const browserHandovers = merge(before, told);
+    if (browserHandovers === before) return;
+    state.commit({ browserHandovers });
+    const isKnown = (id: string) => before.some((handover) => handover.id === id);
+    const next = told.find(
+      ({ id, chatId, resolved }) => !resolved && chatId === selected && !isKnown(id),
+    );
+    if (next) this.revealBrowserHandover(next, true).catch(() => undefined);
+  };
+
+  readonly syncComputerHandovers = (told: readonly ComputerHandover[]): void => {
+    const { state } = this.#options;
+    const { computerHandovers: before } = state.getSnapshot();
+    const computerHandovers = merge(before, told);
+    if (computerHandovers !== before) state.commit({ computerHandovers });
+  };
+
+  /** False when the page isn't on this device, or waits no longer. */
+  readonly revealBrowserHandover = async (
+    handover: BrowserHandover,
+    isAutomatic = false,
+  ): Promise<boolean> => {
+    const { api, state, canvas } = this.#options;
+    const { id, chatId, turnId, tabId, url, resolved } = handover;
+    if (!api || resolved) return false;
+    const isSameAccount = state.noteAccount();
+    const isShown = () => isSameAccount() && state.getSnapshot().selected === chatId;
+    const target = await browserHandoverTarget(api, handover);
+    const known = state.getSnapshot().browserHandovers.find((other) => other.id === id);
+    if (!isShown() || known?.resolved) return false;
+    if (target === "extension" && !isAutomatic) {
+      return (await api.browserExtension?.revealHandover(chatId, id)) === true;
+    }
+    if (target !== "native") return false;
+    const isRevealed = await api.browser?.revealHandover?.(chatId, id);
+    if (!isRevealed || !isShown()) return false;
+    const page = {
+      id: `browser-use:${tabId}`,
+      browserTabId: tabId,
+      kind: "web",
+      title: parseAddress(url)?.hostname ?? url,
+      url,
+      chatId,
+      turnId,
+    } as const;
+    canvas.openCanvas(page, "preview", isAutomatic);
+    return true;
+  };
+
+  /** False when the step isn't done yet, or nobody waits for it any more. */
+  readonly answerBrowserHandover = async (
+    id: string,
+    decision: HandoverDecision,
+  ): Promise<boolean> => {
+    const { api, state } = this.#options;
+    const { browserHandovers, selected } = state.getSnapshot();
+    const handover = browserHandovers.find((other) => other.id === id);
+    if (!api || handover?.chatId !== selected) return false;
+    const isSameAccount = state.noteAccount();
+    const { browserHandovers: elsewhere, browser: here } = api;
+    const isAccepted = await answer({ handover, decision, elsewhere, here });
+    if (isAccepted && isSameAccount()) {
+      this.syncBrowserHandovers([{ ...handover, resolved: decision }]);
+    }
+    return isAccepted;
+  };
+
+  readonly answerComputerHandover = async (
+    id: string,
+    decision: HandoverDecision,
+  ): Promise<boolean> => {
+    const { api, state } = this.#options;
+    const { computerHandovers, selected } = state.getSnapshot();
+    const handover = computerHandovers.find((other) => other.id === id);
+    if (!api || handover?.chatId !== selected) return false;
+    const isSameAccount = state.noteAccount();
+    const { computerHandovers: elsewhere, computer: here } = api;
+    const isAccepted = await answer({ handover, decision, elsewhere, here });
+    if (isAccepted && isSameAccount()) {
+      this.syncComputerHandovers([{ ...handover, resolved: decision }]);
+    }
+    return isAccepted;
+  };
+}
+
+type Answer<Result> = (chatId: string, id: string, decision: HandoverDecision) => Promise<Result>;
+
+interface Answering {
+  handover: { id: string; chatId: string; deviceId?: string | undefined };
+  decision: HandoverDecision;
+  elsewhere: { answer: Answer<{ accepted: boolean }> } | undefined;
+  here: { answerHandover?: Answer<boolean> } | undefined;
+}
+
+/** The device that asks has the last word. */
+async function answer({ handover, decision, elsewhere, here }: Answering): Promise<boolean> {
+  const { id, chatId, deviceId } = handover;
+  if (deviceId && elsewhere) return (await elsewhere.answer(chatId, id, decision)).accepted;
+  return (await here?.answerHandover?.(chatId, id, decision)) === true;
+}
