@@ -11,7 +11,8 @@ export interface TurnTime {
 
 const formats = new Map<string, Intl.DateTimeFormat>();
 
-function format(date: Date, name: string, options: Intl.DateTimeFormatOptions): string {
+/** In the page's language. Each form is made once, under its name. */
+export function formatDate(date: Date, name: string, options: Intl.DateTimeFormatOptions): string {
   const language = documentLanguage();
   const key = `${language} ${name}`;
   const known = formats.get(key) ?? new Intl.DateTimeFormat(language, options);
@@ -22,18 +23,24 @@ function format(date: Date, name: string, options: Intl.DateTimeFormatOptions): 
 const clock = { hour: "2-digit", minute: "2-digit", hourCycle: "h23" } as const;
 
 /** A date without its time, as a number that counts days. */
-const dayOf = (date: Date) =>
+export const dayOf = (date: Date) =>
   Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / (24 * 60 * 60 * 1000);
+
+/** Hours and minutes alone. */
+export function formatClockTime(value: string | undefined): string {
+  const date = new Date(value || Number.NaN);
+  return Number.isNaN(date.getTime()) ? "" : formatDate(date, "clock", clock);
+}
 
 export function formatTurnTime(value: string | undefined, now = new Date()): TurnTime | undefined {
   const date = new Date(value || Number.NaN);
   if (Number.isNaN(date.getTime())) return undefined;
-  const time = format(date, "clock", clock);
+  const time = formatDate(date, "clock", clock);
   const day = shownDay(date, now);
   return {
     dateTime: date.toISOString(),
     short: day ? day + time : time,
-    full: `${format(date, "full", fullFormat)} ${zoneName(date)}`.trim(),
+    full: `${formatDate(date, "full", fullFormat)} ${zoneName(date)}`.trim(),
   };
 }
 
@@ -66,12 +73,12 @@ function shownDay(date: Date, now: Date): string {
   const distance = dayOf(now) - dayOf(date);
   if (distance === 0) return "";
   if (distance === 1) return `${yesterday()} `;
-  if (distance > 1 && distance < 7) return `${format(date, "weekday", { weekday: "short" })} `;
+  if (distance > 1 && distance < 7) return `${formatDate(date, "weekday", { weekday: "short" })} `;
   const isThisYear = date.getFullYear() === now.getFullYear();
   const day = { month: "short", day: "numeric" } as const;
   return isThisYear
-    ? `${format(date, "day", day)}, `
-    : `${format(date, "date", { year: "numeric", ...day })}, `;
+    ? `${formatDate(date, "day", day)}, `
+    : `${formatDate(date, "date", { year: "numeric", ...day })}, `;
 }
 
 function yesterday(): string {
