@@ -1,31 +1,34 @@
-import { memo, useEffect, useState } from "react";
+import { Fragment, memo, useEffect, useState } from "react";
 import type { ComponentType } from "react";
 import type { WorkspaceSnapshot } from "../store/snapshot.ts";
+import type { WorkspaceApi } from "../store/workspace-api.ts";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { LoginScreen } from "./login-screen.tsx";
 import { StartupSplash } from "./startup-splash.tsx";
 
 export type LoadShell = () => Promise<ComponentType>;
 
-/** Whoever signs in first needs neither the workspace nor its menus yet. */
-async function loadWorkspace(loadShell: LoadShell) {
-  const [{ MenuHost }, Shell] = await Promise.all([
+/** Whoever signs in first needs neither the workspace nor its menus yet; assistants need a service. */
+async function loadWorkspace(loadShell: LoadShell, api: WorkspaceApi | undefined) {
+  const [{ MenuHost }, Shell, assistants] = await Promise.all([
     import("../kit/menus/menu-host.tsx"),
     loadShell(),
+    api?.personalBots && import("../assistants/assistants-provider.tsx"),
   ]);
-  return { MenuHost, Shell };
+  return { MenuHost, Shell, AssistantsProvider: assistants?.AssistantsProvider ?? Fragment };
 }
 
 type LoadedWorkspace = Awaited<ReturnType<typeof loadWorkspace>>;
 
 /** Not by React's `lazy`: it holds back for up to 0.3 s what took the place of a start-up screen. */
 function useLoadedWorkspace(loadShell: LoadShell, isWanted: boolean): LoadedWorkspace | undefined {
+  const { store } = useWorkspace();
   const [loaded, setLoaded] = useState<LoadedWorkspace>();
   const [failure, setFailure] = useState<{ error: unknown }>();
   useEffect(() => {
     if (!isWanted) return;
-    loadWorkspace(loadShell).then(setLoaded, (error: unknown) => setFailure({ error }));
-  }, [loadShell, isWanted]);
+    loadWorkspace(loadShell, store.api).then(setLoaded, (error: unknown) => setFailure({ error }));
+  }, [store, loadShell, isWanted]);
   if (failure) throw failure.error;
   return loaded;
 }
@@ -45,7 +48,7 @@ function SlowStartSignal({ loadShell }: { loadShell: LoadShell }) {
   const { store } = useWorkspace();
   useEffect(() => {
     const tell = () =>
-      void loadWorkspace(loadShell).then(
+      void loadWorkspace(loadShell, store.api).then(
         () => store.api?.app?.ready?.(),
         () => undefined,
       );
@@ -97,10 +100,12 @@ export const WorkspaceGate = memo(function WorkspaceGate({
       </>
     );
   }
-  const { MenuHost, Shell } = workspace;
+  const { MenuHost, Shell, AssistantsProvider } = workspace;
   return (
     <MenuHost>
-      <Shell />
+      <AssistantsProvider>
+        <Shell />
+      </AssistantsProvider>
       <AppReadySignal />
     </MenuHost>
   );

@@ -72,6 +72,13 @@ export function firstSnapshot(
     restoreConflict: null,
     schedules: [],
 
+    personalBots: [],
+    personalBotsUid: null,
+    personalBotsLoaded: false,
+    personalBotsFailed: false,
+    personalBotsChiefFailed: false,
+    assistantActionReviews: [],
+
     draft: "",
     attachments: [],
     replyTarget: null,

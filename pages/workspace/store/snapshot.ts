@@ -1,4 +1,5 @@
 import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
+import type { AssistantActionReview, PersonalBot } from "@zundra/protocol/records/assistants";
 import type { AgentModel, RuntimeSetup, SurfaceStatus } from "@zundra/protocol/records/agents";
 import type { BrowserHandover } from "@zundra/protocol/records/browser";
 import type { ComputerHandover } from "@zundra/protocol/records/computer";
@@ -266,6 +267,20 @@ interface ScheduleState {
   scheduleFocusId?: string | undefined;
 }
 
+/** Assistants that remember; none without a workspace service. */
+interface AssistantsState {
+  /** Archived ones too. */
+  personalBots: readonly PersonalBot[];
+  /** Whose they are. */
+  personalBotsUid: string | null;
+  personalBotsLoaded: boolean;
+  /** The newest couldn't be read. */
+  personalBotsFailed: boolean;
+  /** Nobody is active, and the chief of staff couldn't be brought back. */
+  personalBotsChiefFailed: boolean;
+  assistantActionReviews: readonly AssistantActionReview[];
+}
+
 interface SettingsState {
   settings: Partial<Omit<SettingsSnapshot, "preferences" | "models">> & {
     preferences: Partial<Preferences>;
@@ -320,6 +335,7 @@ export interface WorkspaceSnapshot
     AgentState,
     CanvasState,
     ScheduleState,
+    AssistantsState,
     SettingsState,
     SidebarState {
   notice: Notice | null;

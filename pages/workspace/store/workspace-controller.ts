@@ -1,6 +1,7 @@
 import type { Translate } from "@zundra/localization/strings";
 import { Account } from "./account.ts";
 import { Agents } from "./agents/agents.ts";
+import { Assistants } from "./assistants/assistants.ts";
 import { Browser } from "./browser/browser.ts";
 import { Canvas } from "./canvas/canvas.ts";
 import { ChatList } from "./chat-list/chat-list.ts";
@@ -69,6 +70,7 @@ export interface WorkspaceControllerOptions {
  * - `records`: the chats that were read, and how they go on
  * - `drafts`: keeps what wasn't sent; `composer`: what is being written, for each chat
  * - `chatList`: the rows of all chats and what the user changes in them; `chats`: which one is shown
+ * - `assistants`: those of the account that are always there
  * - `projects`: where chats work; `agents`: who answers
  * - `requests`: approvals and questions; `canvas`: what is open beside the chat; `previews`: projects that run there,
  *   `browser`: pages of the web, `handovers`: what agents leave to the user there
@@ -99,6 +101,7 @@ export class WorkspaceController {
   readonly composer: Composer;
   readonly chatList: ChatList;
   readonly chats: Chats;
+  readonly assistants: Assistants;
   readonly projects: Projects;
   readonly agents: Agents;
   readonly requests: Requests;
@@ -185,6 +188,7 @@ export class WorkspaceController {
       chatList,
       useProject: (projectId) => this.projects.useProject(projectId),
     }));
+    this.assistants = new Assistants({ ...common, records });
     this.projects = new Projects({
       ...common,
       ui,
@@ -323,6 +327,7 @@ export class WorkspaceController {
       if (isSameAccount()) this.setNotice(this.#translate("drafts.loadFailed"), true);
     });
     const isShown = await this.#showKept(chat, isSameAccount);
+    void this.assistants.refreshPersonalBots({ preferCache: !isShown });
     const reads = [
       () => this.settings.refreshSettings(),
       this.chatList.refreshList,
@@ -357,6 +362,7 @@ export class WorkspaceController {
     this.settings.receive(kept.settings, { hasKey: kept.hasKey });
     this.projects.showKept(kept.projects);
     this.chatList.showKept(kept.chats);
+    this.assistants.showKept(kept.personalBots);
     requests.reading(kept.chat.id)(kept.requests);
     records.receive(kept.chat, askedAt);
     return true;
@@ -393,6 +399,7 @@ export class WorkspaceController {
     this.records.forgetAccount();
     this.chatList.forgetAccount();
     this.chats.forgetAccount();
+    this.assistants.forgetAccount();
     this.projects.forgetAccount();
     this.agents.forgetAccount();
     this.requests.forgetAccount();

@@ -1,0 +1,107 @@
+import { isBotChatId } from "@zundra/protocol/chat-list";
+import { useCallback, useEffect, useMemo, useState } from "react";
+import type { ReactNode } from "react";
+import { normaliseAssistant } from "../kit/assistants/assistant-words.ts";
+import {
+  AssistantsContext,
+  type AssistantsState,
+  usePersonalBotsApi,
+  useSignedInUid,
+} from "../kit/assistants/assistants-context.ts";
+import { assistantAvatarSrc } from "../kit/assistants/portraits.ts";
+import { byState } from "../store/assistants/assistants.ts";
+import { useWorkspace } from "../store/workspace-context.tsx";
+import { useCustomPhotos } from "./custom-photos.ts";
+
+type Own = Pick<AssistantsState, "editor" | "editorInitialTab" | "error">;
+
+const untouched: Own = { editor: null, editorInitialTab: "general", error: "" };
+
+/** What the user has open here, as long as the account stays. */
+function useOwnState(uid: string | undefined) {
+  const [own, setOwn] = useState({ uid, ...untouched });
+  const change = useCallback(
+    (patch: Partial<Own>) =>
+      setOwn((before) => ({ ...(before.uid === uid ? before : untouched), uid, ...patch })),
+    [uid],
+  );
+  return { own: own.uid === uid ? own : untouched, change };
+}
+
+/** The account's assistants as they are shown: the active ones, then the archived ones. */
+function useAssistantLists(uid: string | undefined) {
+  const { snapshot } = useWorkspace();
+  const { personalBots, personalBotsLoaded, personalBotsUid } = snapshot;
+  const isLoaded = uid !== undefined && personalBotsLoaded && personalBotsUid === uid;
+  return useMemo(() => {
+    const [bots, archivedBots] = byState(isLoaded ? personalBots.map(normaliseAssistant) : []);
+    return { bots, archivedBots, loadedUid: isLoaded ? uid : null };
+  }, [personalBots, isLoaded, uid]);
+}
+
+/** Gives every view the account's assistants. Loaded only where there is a service that keeps them. */
+export function AssistantsProvider({ children }: { children: ReactNode }) {
+  const { store, snapshot } = useWorkspace();
+  const { selected, personalBotsFailed, personalBotsChiefFailed } = snapshot;
+  const api = usePersonalBotsApi();
+  const uid = useSignedInUid();
+  const lists = useAssistantLists(uid);
+  const { own, change } = useOwnState(uid);
+  const { avatars, setAvatarUrl } = useCustomPhotos({ api, uid, lists });
+  const { refreshPersonalBots: refresh, upsert, remove } = store.assistants;
+
+  useEffect(() => {
+    if (!api) return undefined;
+    const look = () => void refresh();
+    window.addEventListener("focus", look);
+    return () => window.removeEventListener("focus", look);
+  }, [api, refresh]);
+
+  const actions = useMemo(
+    () => ({
+      refresh: () => refresh(),
+      upsertBotOptimistic: upsert,
+      removeBotOptimistic: remove,
+      setAvatarUrl,
+      setError: (error: string) => change({ error }),
+      openEditor: (editor: AssistantsState["editor"], tab = untouched.editorInitialTab) => {
+        const isKnown = editor !== null && editor !== "new";
+        change({ editor, editorInitialTab: isKnown ? tab : "general", error: "" });
+      },
+      openChat: async (chatId: string) => {
+        const isSame = () => store.getSnapshot().identity.user?.uid === uid;
+        if (!isSame()) return;
+        change({ error: "" });
+        try {
+          await store.chats.selectChat(chatId);
+        } catch {
+          const error = "Could not open the assistant chat. Try again.";
+          if (isSame()) change({ error });
+        }
+      },
+    }),
+    [store, uid, refresh, upsert, remove, setAvatarUrl, change],
+  );
+
+  const { bots, archivedBots } = lists;
+  const activeBot = useMemo(() => {
+    if (!isBotChatId(selected)) return null;
+    return [...bots, ...archivedBots].find((bot) => bot.primaryChatId === selected) ?? null;
+  }, [bots, archivedBots, selected]);
+
+  const value = useMemo<AssistantsState>(
+    () => ({
+      ...lists,
+      listFailed: personalBotsFailed,
+      chiefFailed: personalBotsChiefFailed,
+      avatars,
+      activeBot,
+      activeAvatar: activeBot && assistantAvatarSrc(activeBot, avatars),
+      ...own,
+      ...actions,
+    }),
+    [lists, personalBotsFailed, personalBotsChiefFailed, avatars, activeBot, own, actions],
+  );
+
+  return <AssistantsContext value={value}>{children}</AssistantsContext>;
+}

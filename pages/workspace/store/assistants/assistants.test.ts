@@ -1,0 +1,88 @@
+import type { PersonalBot } from "@zundra/protocol/records/assistants";
+import { expect, test, vi } from "vitest";
+import { ada, MainProcess, signedIn } from "../../../../tests/doubles/main-process.ts";
+import { createWorkspaceController } from "../workspace-controller.ts";
+import type { PersonalBotsApi } from "./personal-bots-api.ts";
+
+const assistant = (name: string, more: Partial<PersonalBot> = {}): PersonalBot => ({
+  id: `bot_${name}`,
+  slug: name,
+  name,
+  status: "active",
+  roleKind: "specialist",
+  avatar: "ink-fox",
+  soulMarkdown: "Helps.",
+  defaultAgent: "zundra",
+  defaultEffort: "high",
+  budgetPolicy: { maxStage2RunsPerHour: 12, maxDailyCredits: 100 },
+  primaryChatId: `botchat_${name}`,
+  updatedAt: "2027-01-01T00:00:00.000Z",
+  ...more,
+});
+
+async function openWith(personalBots: Partial<PersonalBotsApi>) {
+  vi.stubGlobal("document", { documentElement: { dataset: {} } });
+  const main = new MainProcess({
+    "identity:status": () => ({
+      ...signedIn(),
+      configured: true,
+      appearance: "system",
+      appVersion: "1",
+    }),
+  });
+  const store = createWorkspaceController({ ...main.pageApi(), personalBots });
+  await store.boot();
+  await vi.waitFor(() => expect(store.getSnapshot().personalBotsLoaded).toBe(true));
+  const names = () => store.getSnapshot().personalBots.map(({ name }) => name);
+  return { main, store, names };
+}
+
+test("somebody is always there: without an active assistant, the chief of staff comes back", async () => {
+  const archived = { status: "archived" } as const;
+  const chief = vi.fn<PersonalBotsApi["chief"]>();
+  chief.mockRejectedValueOnce(new Error("busy"));
+  chief.mockResolvedValue(assistant("chief"));
+  const { store, names } = await openWith({
+    list: async () => [assistant("planner", archived), assistant("chief", archived)],
+    chief,
+  });
+  expect(store.getSnapshot()).toMatchObject({
+    personalBotsUid: ada.uid,
+    personalBotsChiefFailed: true,
+    personalBots: [archived, archived],
+  });
+
+  await store.assistants.refreshPersonalBots();
+  expect(chief).toHaveBeenLastCalledWith({ restore: true });
+  expect(names()).toEqual(["planner", "chief"]);
+  expect(store.getSnapshot()).toMatchObject({
+    personalBotsChiefFailed: false,
+    personalBots: [archived, { status: "active" }],
+  });
+});
+
+test("what the user does is not undone by a list that was asked for before", async () => {
+  let answer: (bots: PersonalBot[]) => void = () => undefined;
+  const list = vi.fn<PersonalBotsApi["list"]>();
+  const old = [assistant("planner"), assistant("writer")];
+  list.mockResolvedValueOnce(old);
+  list.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  list.mockRejectedValue(new Error("offline"));
+  const { main, store, names } = await openWith({ list });
+
+  const refreshing = store.assistants.refreshPersonalBots();
+  store.assistants.upsert(assistant("cook"));
+  store.assistants.upsert(assistant("planner", { status: "archived" }));
+  store.assistants.remove("bot_writer");
+  answer(old);
+  await refreshing;
+  expect(names()).toEqual(["cook", "planner"]);
+
+  await store.assistants.refreshPersonalBots();
+  expect(names()).toEqual(["cook", "planner"]);
+  expect(store.getSnapshot().personalBotsFailed).toBe(true);
+
+  await main.tell("identity:changed", { ...signedIn({ ...ada, uid: "ben" }), configured: true });
+  store.assistants.setPersonalBots(ada.uid, old);
+  expect(names()).toEqual([]);
+});
