@@ -57,8 +57,9 @@ export function AssistantsProvider({ children }: { children: ReactNode }) {
     return () => window.removeEventListener("focus", look);
   }, [api, refresh]);
 
-  const actions = useMemo(
-    () => ({
+  const actions = useMemo(() => {
+    const hasLeft = () => store.getSnapshot().identity.user?.uid !== uid;
+    return {
       refresh: () => refresh(),
       upsertBotOptimistic: upsert,
       removeBotOptimistic: remove,
@@ -69,19 +70,17 @@ export function AssistantsProvider({ children }: { children: ReactNode }) {
         change({ editor, editorInitialTab: isKnown ? tab : "general", error: "" });
       },
       openChat: async (chatId: string) => {
-        const isSame = () => store.getSnapshot().identity.user?.uid === uid;
-        if (!isSame()) return;
+        if (hasLeft()) return;
         change({ error: "" });
         try {
           await store.chats.selectChat(chatId);
         } catch {
           const error = "Could not open the assistant chat. Try again.";
-          if (isSame()) change({ error });
+          if (!hasLeft()) change({ error });
         }
       },
-    }),
-    [store, uid, refresh, upsert, remove, setAvatarUrl, change],
-  );
+    };
+  }, [store, uid, refresh, upsert, remove, setAvatarUrl, change]);
 
   const { bots, archivedBots } = lists;
   const activeBot = useMemo(() => {

@@ -8,9 +8,9 @@ type Photos = Readonly<Record<string, string>>;
 
 const none: Photos = {};
 
-export function photoAddress({ data, mime }: AssistantPhoto): string {
-  if (!data || !mime) throw new Error("The assistant has no photo.");
-  return `data:${mime};base64,${data}`;
+export function photoAddress(photo: AssistantPhoto | undefined): string {
+  if (!photo?.data || !photo.mime) throw new Error("The assistant has no photo.");
+  return `data:${photo.mime};base64,${photo.data}`;
 }
 
 interface CustomPhotosOptions {
@@ -42,7 +42,7 @@ export function useCustomPhotos({ api, uid, lists }: CustomPhotosOptions) {
     const fetchPhoto = async (bot: PersonalBot) => {
       let address = portraitPicture(portraitOf(bot));
       try {
-        const photo = photoAddress((await api?.avatar?.(bot.id)) ?? {});
+        const photo = photoAddress(await api?.avatar?.(bot.id));
         await decodeAvatarProfile(photo);
         address = photo;
       } catch {

@@ -8,5 +8,5 @@ export function hasAgentEntitlement(snapshot: WorkspaceSnapshot): boolean {
     return false;
   }
   const entry = agent === "codex" || agent === "claude" ? agentEntry(settings, agent) : undefined;
-  return (entry?.signedIn === true && entry.ready !== false) || hasAnyGeminiAccess(snapshot);
+  return (entry?.signedIn === true && entry.ready) || hasAnyGeminiAccess(snapshot);
 }

@@ -62,11 +62,11 @@ test("somebody is always there: without an active assistant, the chief of staff 
 });
 
 test("what the user does is not undone by a list that was asked for before", async () => {
-  let answer: (bots: PersonalBot[]) => void = () => undefined;
+  const answers: ((bots: PersonalBot[]) => void)[] = [];
   const list = vi.fn<PersonalBotsApi["list"]>();
   const old = [assistant("planner"), assistant("writer")];
   list.mockResolvedValueOnce(old);
-  list.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  list.mockReturnValueOnce(new Promise((resolve) => answers.push(resolve)));
   list.mockRejectedValue(new Error("offline"));
   const { main, store, names } = await openWith({ list });
 
@@ -74,7 +74,7 @@ test("what the user does is not undone by a list that was asked for before", asy
   store.assistants.upsert(assistant("cook"));
   store.assistants.upsert(assistant("planner", { status: "archived" }));
   store.assistants.remove("bot_writer");
-  answer(old);
+  answers[0]?.(old);
   await refreshing;
   expect(names()).toEqual(["cook", "planner"]);
 
