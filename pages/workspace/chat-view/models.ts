@@ -109,8 +109,8 @@ function modelOption(snapshot: ModelSnapshot, model: ModelRecord, provider: Prov
 }
 
 /** Whether the chat is one with an assistant; those choose their models by themselves. */
-const isAssistantChat = (snapshot: AgentSnapshot) =>
-  isBotChatId(snapshot.selected ?? snapshot.chat?.id);
+export const isAssistantChat = ({ selected, chat }: Pick<AgentSnapshot, "selected" | "chat">) =>
+  isBotChatId(selected ?? chat?.id);
 
 /** The Gemini models that the agent may use; nothing when it may use all. */
 function modelRestriction(snapshot: AgentSnapshot): readonly string[] | undefined {

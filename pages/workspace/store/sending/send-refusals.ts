@@ -3,7 +3,7 @@ import { agentNameFor } from "@zundra/protocol/agents";
 import { isChatActive } from "@zundra/protocol/chat-list";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { isGeminiModelRef } from "@zundra/protocol/models";
-import { agentReadiness } from "../../chat-view/models.ts";
+import { agentReadiness, isAssistantChat } from "../../chat-view/models.ts";
 import {
   agentEntry,
   agentSignedIn,
@@ -61,7 +61,7 @@ export function decideSend(facts: Facts): SendDecision {
   if (identity.status !== "signed-in" && identity.status !== "preview") {
     return refuseWith("error.enterKey");
   }
-  if (!isAgentAvailable(agent, settings)) {
+  if (!isAssistantChat(snapshot) && !isAgentAvailable(agent, settings)) {
     return refuse({ text: "agent.unavailable", parameters: { agent: agentNameFor(agent) } });
   }
   if (isEmpty(facts) && !isReview) return { do: "nothing" };
@@ -72,7 +72,7 @@ export function decideSend(facts: Facts): SendDecision {
 /** Why the chat's agent can't begin a turn with the model that is chosen. */
 export function turnRefusal(snapshot: WorkspaceSnapshot): Refusal | undefined {
   const { agent, chat, settings, keyLoading } = snapshot;
-  if (chat && (chat.agent ?? "zundra") !== agent) {
+  if (chat && !isAssistantChat(snapshot) && (chat.agent ?? "zundra") !== agent) {
     return { text: "error.chooseModel", isError: true };
   }
   const isOwnModel = !isGeminiModelRef(chatOrConfig(snapshot).model);
@@ -93,6 +93,7 @@ function readinessRefusal(snapshot: WorkspaceSnapshot): Refusal | undefined {
       ? { text: "local.send.prepare", parameters: { agent: agentNameFor(agent) } }
       : { text: "local.send.connect" };
   }
+  if (isAssistantChat(snapshot)) return undefined;
   const { permission } = chatOrConfig(snapshot);
   const cantAsk = isZundraAgent(agent) && agentTransport(snapshot) === "cli";
   return cantAsk && permission === "ask"

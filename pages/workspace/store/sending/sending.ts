@@ -1,5 +1,5 @@
 import type { Translate } from "@zundra/localization/strings";
-import { isChatActive } from "@zundra/protocol/chat-list";
+import { isBotChatId, isChatActive } from "@zundra/protocol/chat-list";
 import type { Agents } from "../agents/agents.ts";
 import type { ChatList } from "../chat-list/chat-list.ts";
 import type { Canvas } from "../canvas/canvas.ts";
@@ -22,6 +22,7 @@ import type { WorkspaceSnapshot } from "../snapshot.ts";
 import type { Ui } from "../ui.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
+import { AssistantMessages } from "./assistant-messages.ts";
 import type { Deliveries } from "./deliveries.ts";
 import { NewTurns } from "./new-turns.ts";
 import type { Outbox } from "./outbox.ts";
@@ -68,6 +69,7 @@ export class Sending {
   readonly #newTurns: NewTurns;
   readonly #selection: SelectionCheck;
   readonly #workers: WorkerMessages;
+  readonly #assistants: AssistantMessages;
 
   /** False when the text is no command for the program, and goes to the agent. */
   readonly runSlashCommand: SlashCommands["run"];
@@ -80,6 +82,7 @@ export class Sending {
     this.#newTurns = new NewTurns(options);
     this.#selection = new SelectionCheck(options);
     this.#workers = new WorkerMessages(options);
+    this.#assistants = new AssistantMessages(options);
     const commands = new SlashCommands({
       ...options,
       startImageDraft: () => this.startImageDraft(),
@@ -185,13 +188,15 @@ export class Sending {
       notices.setNotice(translate("common.previewOnly"));
       return false;
     }
-    const isCommand = attachments.length === 0 && draft.trim().startsWith("/");
+    const isCommand =
+      attachments.length === 0 && draft.trim().startsWith("/") && !isBotChatId(capture.selected);
     const isPlain = !isCommand && capture.workflowMode === null;
     return (
       (await this.#isUnsent(capture)) &&
       (await this.#selection.isConfirmed(capture)) &&
       // The others are done where the user is.
       (isPlain || composer.isCurrent(capture)) &&
+      !(await this.#assistants.sendToAssistant(capture)) &&
       !(await this.#workers.send(capture)) &&
       !(isCommand && (await this.runSlashCommand(draft))) &&
       !(await this.#isDoneByMode(capture))
