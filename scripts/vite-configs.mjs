@@ -169,6 +169,18 @@ function sandboxPages() {
   };
 }
 
+/** Assistants' faces are chosen by name: `assets/assistants/NAME.webp`. The drawings beside them stay here. */
+const portraits = {
+  name: "portraits",
+  generateBundle() {
+    const folder = from("pages/workspace/assets/assistants");
+    for (const name of readdirSync(folder).filter((file) => file.endsWith(".webp"))) {
+      const source = readFileSync(join(folder, name));
+      this.emitFile({ type: "asset", fileName: `assets/assistants/${name}`, source });
+    }
+  },
+};
+
 /** Large parts that change seldom, each in a file of its own: a page gets them side by side. */
 const sharedParts = [
   { name: "react", test: /\/node_modules\/(?:react|react-dom|scheduler)\// },
@@ -183,7 +195,7 @@ function pagesConfig(folder, outDir) {
     root: from("pages", folder),
     base: "./",
     logLevel: "warn",
-    plugins: [react(), paintAfterScript, folder !== "sign-in" && sandboxPages()],
+    plugins: [react(), paintAfterScript, folder !== "sign-in" && [sandboxPages(), portraits]],
     build: {
       target: "chrome130",
       outDir: from("dist", outDir),
