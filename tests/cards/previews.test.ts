@@ -1,3 +1,4 @@
+import { bundleHtmlPreview } from "@zundra/protocol/html-bundle";
 import type { Browser, FrameLocator, Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { launchBrowser } from "../headless-browser.ts";
@@ -68,6 +69,26 @@ test("charts need no network, whatever their page says", async () => {
   expect(await show(source, fresh())).toBe("ready");
   await page.locator("#frame output").getByText("bar").waitFor();
   expect(await preview.locator("#e svg").count()).toBe(1);
+  expect(requests).toEqual([]);
+});
+
+test.each([{}, { autoHeight: true }])("a page runs with its own files inside %o", async (more) => {
+  const files: Readonly<Record<string, string>> = {
+    "page.html": `<!doctype html><html><body><script type="module" src="lib/a.js"></script></body></html>`,
+    "lib/a.js": `import { text } from "./b.js"; export const mark = "!";
+      const { word } = await (await fetch("data.json?now")).json();
+      document.body.append(document.compatMode + text() + word);`,
+    "lib/b.js": `import { mark } from "./a.js"; export const text = () => mark;`,
+    "data.json": `{ "word": "</script>" }`,
+  };
+  const read = async (path: string) => {
+    const ext = path.slice(path.lastIndexOf("."));
+    const content = files[path] ?? "";
+    return { kind: "text", path, name: path, ext, size: 1, content, truncated: false } as const;
+  };
+  const bundled = await bundleHtmlPreview(await read("page.html"), read);
+  await show(bundled.previewContent ?? "", { ...fresh(), ...more });
+  await preview.getByText("CSS1Compat!</script>").waitFor();
   expect(requests).toEqual([]);
 });
 

@@ -1,16 +1,17 @@
 import { basename, dirname, extname, resolve } from "node:path";
+import {
+  attributeOf,
+  cssAddress,
+  elementsOf,
+  type HtmlElement,
+  matchesOf,
+  replaceEach,
+} from "@zundra/protocol/html-elements";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { isRecord } from "@zundra/protocol/values";
 import { readSteadyFile } from "@zundra/system/read-steady-file";
 import { nextStep } from "@zundra/system/steps";
 import { type ChatScope, isWithin } from "./chat-scope.ts";
-import {
-  attributeOf,
-  elementsOf,
-  type HtmlElement,
-  matchesOf,
-  replaceEach,
-} from "./html-elements.ts";
 import { recordedFile } from "./recorded-files.ts";
 import { isSecretName } from "./secret-names.ts";
 
@@ -19,7 +20,6 @@ const deepestImport = 4;
 const mostLookups = 2000;
 const mostBytes = 64 * 1024 * 1024;
 
-const cssAddress = /url\(\s*(?:"([^"]*)"|'([^']*)'|([^()'"\s]+))\s*\)/gi;
 /** Ends at the next such word: what stands between can't be one. */
 const namedImport =
   /(\b(?:import|export)\s(?:(?!\b(?:im|ex)port\b)[\w$*,\s{}]){1,4000}?\sfrom\s*|\bimport\s*)(["'])([^"'\n]+)\2()/g;

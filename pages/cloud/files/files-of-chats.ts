@@ -1,4 +1,5 @@
 import { DownloadSource } from "@zundra/protocol/downloads";
+import { referencedPath } from "@zundra/protocol/html-bundle/page-assets";
 import { rankPathMatch } from "@zundra/protocol/mentions";
 import { isAbsolutePath, isDevicePath, pathBaseName } from "@zundra/protocol/paths";
 import { filePreviewSchema, type FilePreview } from "@zundra/protocol/records/files";
@@ -20,8 +21,6 @@ type FileMembers = { [Name in FileMember]: NonNullable<ChatsGroup[Name]> };
 
 const mostPaths = 60;
 const attachment = /^zundra-attachment:([\da-f-]{36})$/i;
-/** A place that relative links are resolved at. It is never asked. */
-const nowhere = "https://files.invalid/";
 
 /** A small file comes with the answer. */
 const inlineSchema = z.object({
@@ -99,16 +98,20 @@ export function filesOfChats(context: FacadeContext): FileMembers {
     return staged.stage(download, type);
   };
 
-  const readFile = async (
+  const readHere = (
     chatId: string,
     path: string,
     options?: { literalPath?: boolean; metadataOnly?: boolean } | null,
+  ) => {
+    const read = host.chats?.readFile;
+    return askHost(chatId, path, read && (() => read(chatId, path, options)));
+  };
+  const readInCloud = async (
+    chatId: string,
+    path: string,
+    metadataOnly = false,
   ): Promise<FilePreview> => {
     const from = account();
-    const read = host.chats?.readFile;
-    const local = await askHost(chatId, path, read && (() => read(chatId, path, options)));
-    if (local) return local;
-    const metadataOnly = options?.metadataOnly ?? false;
     const answer = await request(`${sessionPath(chatId)}/artifacts/preview`, "POST", {
       path,
       metadataOnly,
@@ -122,6 +125,19 @@ export function filesOfChats(context: FacadeContext): FileMembers {
         );
     from.ensureCurrent();
     return preview;
+  };
+
+  const readFile: FileMembers["readFile"] = async (chatId, path, options) => {
+    const metadataOnly = options?.metadataOnly ?? false;
+    const local = await readHere(chatId, path, options);
+    if (local) return local;
+    const preview = await readInCloud(chatId, path, metadataOnly);
+    if (metadataOnly || !/^\.x?html?$/.test(preview.ext)) return preview;
+    const { bundleHtmlPreview } = await import("@zundra/protocol/html-bundle");
+    return bundleHtmlPreview(
+      preview,
+      async (part) => (await readHere(chatId, part)) ?? readInCloud(chatId, part),
+    );
   };
 
   const readImage = async (from: CloudAccount, chatId: string, path: string): Promise<string> => {
@@ -152,10 +168,9 @@ export function filesOfChats(context: FacadeContext): FileMembers {
       );
       if (local) return local;
       const [target = "", ...fragment] = link.split("#");
-      const source = new URL(encodeURI(sourcePath.replace(/^\/+/, "")), nowhere);
-      const { origin, pathname } = new URL(target, source);
-      if (!nowhere.startsWith(origin)) throw new Error("This link leads out of the project.");
-      const preview = await readFile(chatId, decodeURIComponent(pathname.slice(1)));
+      const path = target ? referencedPath(target, sourcePath) : sourcePath;
+      if (path === undefined) throw new Error("This link leads out of the project.");
+      const preview = await readFile(chatId, path);
       return { ...preview, fragment: fragment.join("#") };
     },
 

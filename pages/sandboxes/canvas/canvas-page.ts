@@ -30,7 +30,7 @@ const widths = { desktop: "100%", tablet: "768px", mobile: "390px" };
  * this page and all in it have no network, also where the browser doesn't know how to refuse it whole.
  */
 const withoutNetwork =
-  "default-src 'none'; script-src 'unsafe-inline' 'unsafe-eval' data:; style-src 'unsafe-inline'; " +
+  "default-src 'none'; script-src 'unsafe-inline' 'unsafe-eval' data: blob:; style-src 'unsafe-inline'; " +
   "img-src data: blob:; font-src data:; media-src data: blob:; form-action 'none'";
 
 function leaveNetwork(): void {
