@@ -1,4 +1,5 @@
 import { isBotChatId } from "@zundra/protocol/chat-list";
+import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import { useCallback, useEffect, useMemo, useState } from "react";
 import type { ReactNode } from "react";
 import { normaliseAssistant } from "../kit/assistants/assistant-words.ts";
@@ -11,6 +12,7 @@ import {
 import { assistantAvatarSrc } from "../kit/assistants/portraits.ts";
 import { byState } from "../store/assistants/assistants.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
+import { warmDutyMemory } from "./duty-memory.ts";
 import { useCustomPhotos } from "./custom-photos.ts";
 
 type Own = Pick<AssistantsState, "editor" | "editorInitialTab" | "error">;
@@ -50,6 +52,11 @@ export function AssistantsProvider({ children }: { children: ReactNode }) {
   const { avatars, setAvatarUrl } = useCustomPhotos({ api, uid, lists });
   const { refreshPersonalBots: refresh, upsert, remove } = store.assistants;
 
+  const { bots, archivedBots } = lists;
+  useEffect(() => {
+    for (const { id } of bots) void warmDutyMemory(api, uid, id);
+  }, [api, uid, bots]);
+
   useEffect(() => {
     if (!api) return undefined;
     const look = () => void refresh();
@@ -61,8 +68,12 @@ export function AssistantsProvider({ children }: { children: ReactNode }) {
     const hasLeft = () => store.getSnapshot().identity.user?.uid !== uid;
     return {
       refresh: () => refresh(),
-      upsertBotOptimistic: upsert,
-      removeBotOptimistic: remove,
+      upsertBotOptimistic: (bot: PersonalBot) => {
+        if (!hasLeft()) upsert(bot);
+      },
+      removeBotOptimistic: (id: string) => {
+        if (!hasLeft()) remove(id);
+      },
       setAvatarUrl,
       setError: (error: string) => change({ error }),
       openEditor: (editor: AssistantsState["editor"], tab = untouched.editorInitialTab) => {
@@ -82,7 +93,6 @@ export function AssistantsProvider({ children }: { children: ReactNode }) {
     };
   }, [store, uid, refresh, upsert, remove, setAvatarUrl, change]);
 
-  const { bots, archivedBots } = lists;
   const activeBot = useMemo(() => {
     if (!isBotChatId(selected)) return null;
     return [...bots, ...archivedBots].find((bot) => bot.primaryChatId === selected) ?? null;

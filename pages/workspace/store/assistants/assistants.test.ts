@@ -1,6 +1,7 @@
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import { expect, test, vi } from "vitest";
 import { ada, MainProcess, signedIn } from "../../../../tests/doubles/main-process.ts";
+import { openPageStoreOver } from "../../../../tests/doubles/page-store.ts";
 import { createWorkspaceController } from "../workspace-controller.ts";
 import type { PersonalBotsApi } from "./personal-bots-api.ts";
 
@@ -85,4 +86,24 @@ test("what the user does is not undone by a list that was asked for before", asy
   await main.tell("identity:changed", { ...signedIn({ ...ada, uid: "ben" }), configured: true });
   store.assistants.setPersonalBots(ada.uid, old);
   expect(names()).toEqual([]);
+});
+
+test("a conversation that is cleared is empty at once, and whole again when that fails", async () => {
+  const { store, chats, soon } = await openPageStoreOver("the cloud");
+  await soon(() => expect(store.getSnapshot().personalBots).toHaveLength(1));
+  const [{ primaryChatId }] = store.getSnapshot().personalBots as [PersonalBot];
+  chats.send(primaryChatId, { text: "Good morning" });
+  chats.end(primaryChatId);
+  await store.chats.selectChat(primaryChatId);
+  const shown = () => {
+    const { chat, chats: rows } = store.getSnapshot();
+    const row = rows.find(({ id }) => id === primaryChatId);
+    return [chat?.turns.length, row?.turnCount];
+  };
+  await soon(() => expect(shown()).toEqual([1, 1]));
+
+  const undo = store.chats.clearChatOptimistic(primaryChatId);
+  expect(shown()).toEqual([0, 0]);
+  undo();
+  await soon(() => expect(shown()).toEqual([1, 1]));
 });

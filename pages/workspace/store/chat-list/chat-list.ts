@@ -1,4 +1,4 @@
-import { isChatActive } from "@zundra/protocol/chat-list";
+import { isBotChatId, isChatActive } from "@zundra/protocol/chat-list";
 import type { ChatChanges } from "@zundra/protocol/records/chat-input";
 import type { ChatSummary } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
@@ -286,7 +286,8 @@ export class ChatList {
   }
 
   #isUnstarted({ id, title, turnCount, threadId, status, ...row }: ChatRow): boolean {
-    if (turnCount > 0 || threadId || row.scheduledTaskCount > 0) return false;
+    // An assistant is there before anybody talks to it.
+    if (turnCount > 0 || threadId || row.scheduledTaskCount > 0 || isBotChatId(id)) return false;
     const isMarked = title !== newChatTitle || row.pinned || row.archived;
     return !isMarked && (status === "idle" || this.#options.isStaged(id));
   }

@@ -20,7 +20,7 @@ interface ChatRemovalOptions {
   selectChat: (chatId: string) => Promise<void>;
 }
 
-/** Deletes and archives chats. The page is done with them at once, and brings back what had to stay. */
+/** Deletes, empties and archives chats. The page is done with them at once, and brings back what had to stay. */
 export class ChatRemoval {
   readonly #options: ChatRemovalOptions;
 
@@ -71,6 +71,20 @@ export class ChatRemoval {
       reopen?.();
       throw error;
     }
+  };
+
+  /** Shows the chat without its messages; the returned function brings them back. What is being written stays. */
+  readonly clearChatOptimistic = (chatId: string): (() => void) => {
+    const { state, records, chatList } = this.#options;
+    const row = state.getSnapshot().chats.find(({ id }) => id === chatId);
+    if (!row) return () => undefined;
+    const chat = { ...row, turnCount: 0, unread: false };
+    chatList.receive(chat);
+    records.chatUpdated({ type: "chat-updated", chatId, chat });
+    return () => {
+      chatList.receive(row);
+      records.missed(chatId);
+    };
   };
 
   #isActive(chatId: string): boolean {

@@ -86,6 +86,7 @@ export class Chats {
 
   readonly deleteChat: ChatRemoval["deleteChat"];
   readonly toggleArchive: ChatRemoval["toggleArchive"];
+  readonly clearChatOptimistic: ChatRemoval["clearChatOptimistic"];
   readonly restoreDraft: DraftRestorer["restoreDraft"];
   readonly queueUpdated: QueueView["updated"];
 
@@ -105,6 +106,7 @@ export class Chats {
     });
     this.deleteChat = this.#removal.deleteChat;
     this.toggleArchive = this.#removal.toggleArchive;
+    this.clearChatOptimistic = this.#removal.clearChatOptimistic;
     this.restoreDraft = this.#restorer.restoreDraft;
     this.queueUpdated = new QueueView(options.api, options.state).updated;
   }
