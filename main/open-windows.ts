@@ -43,7 +43,10 @@ export class OpenWindows {
   readonly #windows = new Map<number, OpenWindow>();
   readonly #focused = new Listeners<[OpenWindow]>();
   readonly #closed = new Listeners<[OpenWindow]>();
+  readonly #showed = new Listeners<[OpenWindow, chatId: string]>();
   readonly onFocused = this.#focused.add;
+  /** A page has begun to show a chat: another one, or the same after it was loaded anew. */
+  readonly onChatShown = this.#showed.add;
   /** Whoever keeps something for a window ends it here. */
   readonly onClosed = this.#closed.add;
   #main: OpenWindow | undefined;
@@ -85,6 +88,11 @@ export class OpenWindows {
 
   get(contentsId: number): OpenWindow | undefined {
     return this.#windows.get(contentsId);
+  }
+
+  showChat(open: OpenWindow, chatId: string | null): void {
+    open.chatId = chatId;
+    if (chatId !== null) this.#showed.emit(open, chatId);
   }
 
   showing(chatId: string): readonly OpenWindow[] {

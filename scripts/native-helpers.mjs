@@ -36,6 +36,20 @@ const helpers = [
     flags: ["-fobjc-arc", "-framework", "AppKit"],
     stamp: (sourceSha256) => ["BUILD.json", { format: 1, sourceSha256, arch }],
   },
+  {
+    // Reads and uses the windows of other applications for agents.
+    name: "computer-control",
+    source: "resources/computer-use/computer-control.m",
+    isFor: platform === "darwin",
+    place: "dist/zundra-computer-control",
+    prefix: "ax-v1-",
+    flags: [
+      "-fobjc-arc",
+      ...["AppKit", "ApplicationServices", "Carbon"].flatMap((name) => ["-framework", name]),
+      ...["-weak_framework", "ScreenCaptureKit"],
+    ],
+    stamp: (sourceSha256) => ["BUILD.json", { format: 1, sourceSha256, arch }],
+  },
 ];
 
 const sha256Of = (path) => createHash("sha256").update(readFileSync(path)).digest("hex");

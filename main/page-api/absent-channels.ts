@@ -8,6 +8,8 @@ export interface SystemCapabilities {
   cloud: boolean;
   /** Windows that can hold pages of the web. */
   webPages: boolean;
+  /** A helper that reaches into windows of other applications. */
+  computerUse: boolean;
   /** The helper that opens and closes the agents' own desktop apps. */
   appControls: boolean;
   /** What replaces an installed program by a newer version. */
@@ -66,6 +68,15 @@ const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly Asked
     "browser:accounts",
     "browser:sign-out-account",
     "browser:clear-site",
+  ],
+  computerUse: [
+    "computer:status",
+    "computer:request-permission",
+    "computer:open-settings",
+    "computer:windows",
+    "computer:list-apps",
+    "computer:pick-app",
+    "computer:handover-answer",
   ],
   appControls: ["agent-apps:list", "agent-apps:plan", "agent-apps:execute"],
   programUpdates: ["app-updates:check", "app-updates:install"],

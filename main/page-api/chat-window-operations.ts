@@ -1,11 +1,12 @@
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { isImageCopied } from "../desktop/copied-image.ts";
-import { windowTitle } from "../open-windows.ts";
+import { type OpenWindows, windowTitle } from "../open-windows.ts";
 import { t } from "../texts.ts";
 import type { Handlers } from "./handlers.ts";
 
 export interface ChatWindowOperationsOptions {
   shell: Pick<DesktopShell, "clipboard" | "dialogs">;
+  windows: Pick<OpenWindows, "showChat">;
   hasActiveSession: () => boolean;
   titleOf: (chatId: string) => string | undefined;
 }
@@ -14,11 +15,11 @@ export interface ChatWindowOperationsOptions {
 export function chatWindowOperations(
   options: ChatWindowOperationsOptions,
 ): Handlers<"chats:shown" | "scope:choose" | "clipboard:has-image"> {
-  const { shell, hasActiveSession, titleOf } = options;
+  const { shell, windows, hasActiveSession, titleOf } = options;
   const { clipboard, dialogs } = shell;
   return {
     "chats:shown"({ window }, chatId) {
-      window.chatId = chatId;
+      windows.showChat(window, chatId);
       window.window.setTitle(windowTitle(chatId === null ? undefined : titleOf(chatId)));
     },
     async "scope:choose"({ window }) {

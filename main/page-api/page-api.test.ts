@@ -84,7 +84,9 @@ const open = (...families: PageOperations[]) =>
 test("a channel has exactly one answer, or is still to come", () => {
   const answer = { "scope:choose": () => null };
   expect(() => open(answer, answer)).toThrow('"scope:choose" has a handler already');
-  expect(() => open({ "computer:windows": () => [] })).toThrow("or is on the list");
+  expect(() => open({ "browser:save-extension": () => ({ saved: false }) })).toThrow(
+    "or is on the list",
+  );
   expect(() => open(answer)).toThrow("Nobody answers");
 });
 

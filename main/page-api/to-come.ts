@@ -28,15 +28,6 @@ export const channelsToCome = [
   "browser:handover-reveal",
   "browser:handover-answer",
   "browser:save-extension",
-
-  // computer
-  "computer:status",
-  "computer:request-permission",
-  "computer:open-settings",
-  "computer:windows",
-  "computer:list-apps",
-  "computer:pick-app",
-  "computer:handover-answer",
 ] as const satisfies readonly AskedChannel[];
 
 export type ChannelToCome = (typeof channelsToCome)[number];

@@ -6,13 +6,13 @@ import { programFolder } from "@zundra/system/program-folder";
 import { inBackground } from "../in-background.ts";
 import type { OpenWindows } from "../open-windows.ts";
 import type { HandlersOf } from "../page-api/handlers.ts";
+import { resolveMacHelper } from "../platform/mac-helper.ts";
 import type { ProgramLife } from "../program-life.ts";
 import { AgentUpdateManager } from "../workbench/updates/agents/agent-update-manager.ts";
 import { UnfinishedUpdates } from "../workbench/updates/agents/unfinished-updates.ts";
 import { Inspection } from "../workbench/updates/agents/inspection.ts";
 import { agentOf, familyOf } from "../workbench/updates/agent-families.ts";
 import { AppLifecycle } from "../workbench/updates/apps/app-lifecycle.ts";
-import { resolveAgentLifecycleHelper } from "../workbench/updates/apps/lifecycle-helper.ts";
 import { MacAppDriver } from "../workbench/updates/apps/mac-app-driver.ts";
 import type { openOutsideApps } from "./outside-apps.ts";
 import type { openWorkbench } from "./workbench.ts";
@@ -95,8 +95,10 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
     ),
   });
   const { packaged, resourcesFolder } = shell.application;
-  const helper = resolveAgentLifecycleHelper({
-    resourcesFolder,
+  const helper = resolveMacHelper({
+    name: "agent-lifecycle",
+    folder: join(resourcesFolder, "agent-lifecycle"),
+    buildPrefix: "appkit-v1-",
     developmentCache: packaged ? undefined : join(programFolder, "dist", "zundra-app-control"),
   });
   const apps = new AppLifecycle({

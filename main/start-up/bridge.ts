@@ -19,6 +19,7 @@ import { bridgeOperations } from "../page-api/bridge-operations.ts";
 import type { Agents } from "../workbench/agents/agents.ts";
 import type { Workbench } from "../workbench/workbench.ts";
 import type { openAccounts } from "./accounts.ts";
+import type { ComputerRoom } from "./computer.ts";
 import type { EndsOfWork } from "./ends-of-work.ts";
 
 export interface BridgeStart {
@@ -31,6 +32,7 @@ export interface BridgeStart {
   windows: OpenWindows;
   workbench: Workbench;
   publicAgents: Agents["publicAgents"];
+  computer: Pick<ComputerRoom, "isWaiting" | "forBridge">;
   ends: EndsOfWork;
   onProblem: (error: unknown) => void;
 }
@@ -38,12 +40,14 @@ export interface BridgeStart {
 /** Lets the account's chats elsewhere reach this computer, as far as its user allows. */
 export function openBridge(options: BridgeStart) {
   const { shell, home, service, accounts, windows, workbench, publicAgents, onProblem } = options;
+  const { computer } = options;
   const { origin, blobHostSuffix = "" } = service ?? {};
   const { identity, account } = accounts;
   const { version } = shell.application;
   const consent = new DeviceConsent(home, shell.dialogs, onProblem);
   let bridge: LocalBridge | undefined;
-  const awake = new StayAwake(shell.system, () => bridge?.isBusy ?? false, systemClock);
+  const isWorking = () => (bridge?.isBusy ?? false) && !computer.isWaiting();
+  const awake = new StayAwake(shell.system, isWorking, systemClock);
 
   /** What reaches further than mounted folders, and only for the account that is signed in. */
   function makeServices(uid: string): BridgeServices {
@@ -60,8 +64,9 @@ export function openBridge(options: BridgeStart) {
         ? ({ chatId, params }, signal) =>
             tools.deviceGoogleWorkspace(chatId, params.arguments, signal)
         : undefined,
+      computer: computer.forBridge?.(awake.check),
       nativeAgents: () => publicAgents.publicNativeAgents(),
-      // To come: browser and desktop, turns of cloud chats, the Google subscription.
+      // To come: the browser, turns of cloud chats, the Google subscription.
     };
   }
 

@@ -123,6 +123,7 @@ export function openDesktop(options: DesktopOptions) {
       }),
       chatWindowOperations({
         shell,
+        windows,
         hasActiveSession,
         titleOf: options.titleOf,
       }),

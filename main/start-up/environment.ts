@@ -26,6 +26,8 @@ export interface TestAddresses {
   google?: string | undefined;
   /** An executable in the place of our own engine. */
   engine?: string | undefined;
+  /** An executable that plays the desktop, also on a system where agents can't use it. */
+  desktop?: string | undefined;
   /** The store of the cloud's files. No resolver knows its name, and nobody trusts its certificate. */
   blobs?: { port: number; certificate: string } | undefined;
   /** Serves newer pages, signed by the other half of `key`. */
@@ -59,6 +61,7 @@ function testAddresses(env: NodeJS.ProcessEnv): TestAddresses {
     openai: env.ZUNDRA_TEST_OPENAI_URL,
     google: env.ZUNDRA_TEST_GOOGLE_URL,
     engine: env.ZUNDRA_TEST_ENGINE,
+    desktop: env.ZUNDRA_TEST_DESKTOP,
     blobs: env.ZUNDRA_TEST_BLOBS ? blobsSchema.parse(JSON.parse(env.ZUNDRA_TEST_BLOBS)) : undefined,
     releases: env.ZUNDRA_TEST_RELEASES
       ? releasesSchema.parse(JSON.parse(env.ZUNDRA_TEST_RELEASES))

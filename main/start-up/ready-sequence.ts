@@ -5,7 +5,7 @@ import { inBackground } from "../in-background.ts";
 import { type Fetch, shellManualFetch, systemFetch } from "../network/system-fetch.ts";
 import { fetchWithTestBlobs } from "../network/test-blobs.ts";
 import { sendToWindowWhenReady } from "../open-windows.ts";
-import { absentChannels } from "../page-api/absent-channels.ts";
+import { absentChannels, type SystemCapabilities } from "../page-api/absent-channels.ts";
 import { PageGuard } from "../page-api/guard.ts";
 import type { PageOperations } from "../page-api/handlers.ts";
 import { registerPageApi } from "../page-api/register.ts";
@@ -24,6 +24,7 @@ import { openBilling } from "./billing.ts";
 import { openBridge } from "./bridge.ts";
 import { openBrowser } from "./browser.ts";
 import { openCloud } from "./cloud.ts";
+import { openComputer } from "./computer.ts";
 import { openDailyVignette } from "./daily-vignette.ts";
 import { openDesktop } from "./desktop.ts";
 import { openDrafts } from "./drafts.ts";
@@ -97,6 +98,14 @@ export async function runReadySequence(
   });
   const { windows, requests } = desktop;
   const web = openBrowser({ shell, home, life, windows, preferences, onProblem });
+  const computer = await openComputer({
+    shell,
+    home,
+    windows,
+    preferences,
+    testHelper: environment.testAddresses.desktop,
+    share: (handover) => bridge.bridgeOf(account() ?? "")?.publishHandover("computer", handover),
+  });
 
   /** In the order in which they end. */
   const services: RunningService[] = [];
@@ -161,6 +170,7 @@ export async function runReadySequence(
     payment,
     notices,
     drafts,
+    computer,
     ends,
     worktreeMade: (folder, worktree) => bridge.worktreeMade(folder, worktree),
     mountedFolder: (chatId) => bridge.bridgeOf(account() ?? "")?.mounts.folderOf(chatId),
@@ -186,6 +196,7 @@ export async function runReadySequence(
     windows,
     workbench: work.workbench,
     publicAgents: work.agents.publicAgents,
+    computer,
     ends,
     onProblem,
   });
@@ -287,6 +298,7 @@ export async function runReadySequence(
     vignette,
     cloud,
     web,
+    computer,
     settingsPages,
     agentUpdates,
     programUpdates,
@@ -303,7 +315,10 @@ export async function runReadySequence(
     await chosenPages;
     life.desktopReady = true;
     if (life.quitting) return;
-    options.pageSupport.bridgeScript = pageBridge(options, agentUpdates.hasAppControls);
+    options.pageSupport.bridgeScript = pageBridge(options, {
+      appControls: agentUpdates.hasAppControls,
+      computerUse: computer.tool !== undefined,
+    });
     const first = await requests.openMainWindow(() =>
       desktop.maker.createWindow({ drafts: { latest: true } }),
     );
@@ -331,13 +346,16 @@ function prepareShell({ shell, environment, pageSupport }: ProgramStart): void {
 }
 
 /** What pages find of the program. What the windows can do is known once the browser runs. */
-function pageBridge({ shell, environment }: ProgramStart, appControls: boolean): string {
+function pageBridge(
+  { shell, environment }: ProgramStart,
+  helpers: Pick<SystemCapabilities, "appControls" | "computerUse">,
+): string {
   const service = cloudServiceOf(environment);
   const has = {
     engine: hasEngine(environment.testAddresses.engine),
     cloud: service !== undefined,
     webPages: shell.views !== undefined,
-    appControls,
+    ...helpers,
     programUpdates: shell.updater !== undefined,
   };
   return pageBridgeScript({

@@ -42,6 +42,7 @@ import { startupCheckWith } from "../workbench/provisioning/startup-check.ts";
 import { gatewayFunctions } from "../workbench/tools/gateway-functions.ts";
 import type { openAccounts } from "./accounts.ts";
 import type { openBilling } from "./billing.ts";
+import type { ComputerRoom } from "./computer.ts";
 import type { Desktop } from "./desktop.ts";
 import type { openDrafts } from "./drafts.ts";
 import type { EndsOfWork } from "./ends-of-work.ts";
@@ -60,6 +61,7 @@ export interface WorkbenchStart {
   payment: ReturnType<typeof openBilling>;
   notices: ReturnType<typeof openNotices>;
   drafts: ReturnType<typeof openDrafts>;
+  computer: Pick<ComputerRoom, "tool">;
   ends: EndsOfWork;
   /** A folder has a new worktree beside it. */
   worktreeMade: (folder: string, worktree: string) => void;
@@ -126,6 +128,7 @@ export function openWorkbench(options: WorkbenchStart) {
       shell.application.resourcesFolder,
       environment.testAddresses.google,
     ),
+    computer: options.computer.tool,
     toolGateway: gatewayFunctions(
       createResearch({
         isProxied: async (address) => {

@@ -10,6 +10,7 @@ import type { InferenceGate } from "./inference-gate.ts";
 import type { CoreEngine } from "./provisioning/core-engine.ts";
 import type { RuntimeDependencies } from "./provisioning/runtime-dependencies.ts";
 import type { GatewayFunctions } from "./tools/gateway-functions.ts";
+import type { ToolServiceOptions } from "./tools/service-options.ts";
 import type { ProgramTools } from "./tools/turn-tools.ts";
 import type { AgentRoom } from "./turns/turn-neighbours.ts";
 
@@ -85,6 +86,8 @@ export interface WorkbenchOptions {
   ownEngine?: EngineHost | undefined;
   /** Absent where the build has no client at Google. */
   googleWorkspace?: GoogleWorkspaceOptions | undefined;
+  /** Windows of other applications. Absent where agents can't use them. */
+  computer?: ToolServiceOptions["computer"];
   /** How the program's own tools reach Google and the web, where tests have another way. */
   toolGateway?: GatewayFunctions;
   /** Other agents than the real ones, for tests. */

@@ -59,6 +59,7 @@ function toolService(all: Families): ToolService {
       store: all.store,
       clock: all.options.clock ?? systemClock,
     })),
+    computer: all.options.computer,
     peers: {
       call: ({ chatId, turnId }, name, args, signal) =>
         all.peers.sessions.call(chatId, turnId, name, args, signal),

@@ -1,6 +1,7 @@
 import type { ToolDefinition } from "@zundra/gateway/tools/catalog";
 import { toolBillingLabels } from "@zundra/protocol/agents";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
+import { isWindowTool } from "@zundra/protocol/tool-names";
 import type { ToolCallResult } from "@zundra/protocol/tool-results";
 import type { GoogleClient } from "@zundra/gateway/research/google-client";
 import type {
@@ -9,6 +10,7 @@ import type {
   ToolServiceOptions,
   UsageReport,
 } from "./service-options.ts";
+import { cancelled } from "./tool-answers.ts";
 import type { ToolRequest } from "./tool-request.ts";
 
 type Fields = Record<string, unknown>;
@@ -41,6 +43,7 @@ export class Lease {
   /** The calls that run, by the id that each was given. */
   readonly requests = new Map<string, ToolRequest>();
   isActive = true;
+  mayUseWindows = true;
   /** Google has refused for want of credit, and is asked for nothing more. */
   isOutOfCredit = false;
 
@@ -65,6 +68,13 @@ export class Lease {
     this.catalog = lease.catalog;
     this.payment = lease.payment;
     this.#options = options;
+  }
+
+  leaveWindows(): void {
+    this.mayUseWindows = false;
+    for (const { tool, controller } of this.requests.values()) {
+      if (isWindowTool(tool)) controller.abort(cancelled());
+    }
   }
 
   /** As answers name whoever pays; the ledger reads it back. */

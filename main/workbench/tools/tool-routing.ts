@@ -4,6 +4,7 @@ import {
   isBrowserToolName,
   isComputerToolName,
   isPeerToolName,
+  isWindowTool,
   UNDERSTANDING_TOOLS,
 } from "@zundra/protocol/tool-names";
 import type { ToolCallResult } from "@zundra/protocol/tool-results";
@@ -23,7 +24,7 @@ import { searchImages } from "./search-images-tool.ts";
 import { searchPlaces } from "./search-places-tool.ts";
 import { searchVideo } from "./search-video-tool.ts";
 import { callBrowser, callComputer, callDelegate, callPeers } from "./service-calls.ts";
-import { failure, statusOf } from "./tool-answers.ts";
+import { cancelled, failure, statusOf } from "./tool-answers.ts";
 import {
   type CallSurroundings,
   type ExecuteOrder,
@@ -75,6 +76,7 @@ export async function execute(
 async function route(call: ToolCall): Promise<ToolCallResult> {
   const { tool, args, options } = call;
   if (isPeerToolName(tool)) return callPeers(call);
+  if (isWindowTool(tool) && !call.lease.mayUseWindows) throw cancelled();
   if (isBrowserToolName(tool)) return callBrowser(call);
   if (isComputerToolName(tool)) return callComputer(call);
   if (tool !== "read_images" && options.delegatedCall) {

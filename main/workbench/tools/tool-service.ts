@@ -32,6 +32,8 @@ export interface ToolLease {
     requestId: string,
     signal?: AbortSignal,
   ) => Promise<ToolCallResult>;
+  /** Ends the calls that work in the user's windows, and lets no other begin. */
+  leaveWindows: () => void;
   /** Settles when nothing of the turn's calls is left. */
   end: () => Promise<void>;
 }
@@ -203,6 +205,7 @@ export class ToolService {
         const { text: mail } = isGone ? noMail : this.#takeMail(lease);
         return mail ? { ...result, mail } : result;
       },
+      leaveWindows: () => lease.leaveWindows(),
       end: () => this.#endLease(digest, lease),
     };
   }

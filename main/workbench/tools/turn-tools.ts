@@ -99,6 +99,9 @@ export class ProgramTools implements TurnTools {
     );
   };
 
+  readonly leaveWindows: TurnTools["leaveWindows"] = (chatId, turnId) =>
+    this.#turns.get(keyOf(chatId, turnId))?.lease?.leaveWindows();
+
   readonly end = async (chatId: string, turnId: string): Promise<void> => {
     const key = keyOf(chatId, turnId);
     const equipped = this.#turns.get(key);

@@ -34,6 +34,11 @@ export interface TurnTools {
    * search is put on it. The caller saves and tells the turn.
    */
   complete: (chat: ChatRecord, turn: TurnRecord, item: TurnItem) => void;
+  /**
+   * The user wants the turn to stop. Its agent may take seconds for that, but moves nothing in the user's windows any
+   * more.
+   */
+  leaveWindows: (chatId: string, turnId: string) => void;
   /** The turn is over or given up: withdraws the tools and the questions of running calls. */
   end: (chatId: string, turnId: string) => Promise<void>;
 }

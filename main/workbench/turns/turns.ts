@@ -155,6 +155,7 @@ export class Turns {
   async #stop(live: LiveTurn, makesRoom: boolean): Promise<void> {
     live.makesRoom ||= makesRoom;
     live.giveUp();
+    this.#around.tools?.leaveWindows(live.chat.id, live.turn.id);
     if (live.isWithAgent && !live.outcome) await live.runtime.cancel(live.chat.id);
     // An agent that has nothing more to say may have forgotten to say so.
     await this.#end(live, { status: "interrupted" });

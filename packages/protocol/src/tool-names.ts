@@ -61,6 +61,10 @@ export function isComputerToolName(bareName: string): boolean {
   return computerToolNames.includes(bareName);
 }
 
+/** Tools whose work the user can watch in a window. */
+export const isWindowTool = (bareName: string): boolean =>
+  isBrowserToolName(bareName) || isComputerToolName(bareName);
+
 /** Tools that have a model look at files and media, and answer questions about them. */
 export const UNDERSTANDING_TOOLS: readonly string[] = [
   "inspect_images",

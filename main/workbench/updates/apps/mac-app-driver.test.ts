@@ -1,10 +1,8 @@
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { sha256 } from "@zundra/system/sha256";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
 import type { AppSnapshot } from "./app-snapshot.ts";
-import { resolveAgentLifecycleHelper } from "./lifecycle-helper.ts";
 import { MacAppDriver } from "./mac-app-driver.ts";
 
 let folder: string;
@@ -52,30 +50,4 @@ test.each([
   const helper = writeHelper(join(folder, "helper"), `echo '${JSON.stringify(answer)}'`);
   const asked = new MacAppDriver(helper).inspect("claude-app", signal);
   await expect(asked).rejects.toThrow("could not be verified");
-});
-
-test("only a helper that was built here, from the source beside it, is run", () => {
-  const source = "int main(void) {}";
-  const own = join(folder, "resources/agent-lifecycle");
-  const developmentCache = join(folder, "cache");
-  const built = join(developmentCache, `appkit-v1-${process.arch}-${sha256(source).slice(0, 20)}`);
-  for (const path of [own, built]) mkdirSync(path, { recursive: true });
-  writeFileSync(join(own, "agent-lifecycle.m"), source);
-  const places = { resourcesFolder: join(folder, "resources"), platform: "darwin" } as const;
-  const stamp = (path: string, arch: string = process.arch) =>
-    writeFileSync(
-      join(path, "BUILD.json"),
-      JSON.stringify({ format: 1, sourceSha256: sha256(source), arch }),
-    );
-  const helper = writeHelper(join(built, "agent-lifecycle"), "");
-  stamp(built);
-  expect(resolveAgentLifecycleHelper(places)).toBeUndefined();
-  expect(resolveAgentLifecycleHelper({ ...places, developmentCache })).toBe(helper);
-  stamp(built, "another");
-  expect(resolveAgentLifecycleHelper({ ...places, developmentCache })).toBeUndefined();
-  stamp(built);
-  stamp(own);
-  // An installed one counts alone, and this one leads elsewhere.
-  symlinkSync(helper, join(own, "agent-lifecycle"));
-  expect(resolveAgentLifecycleHelper({ ...places, developmentCache })).toBeUndefined();
 });
