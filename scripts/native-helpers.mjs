@@ -46,7 +46,9 @@ const helpers = [
     flags: [
       "-fobjc-arc",
       ...["AppKit", "ApplicationServices", "Carbon"].flatMap((name) => ["-framework", name]),
-      ...["-weak_framework", "ScreenCaptureKit"],
+      // Older systems lack it.
+      "-weak_framework",
+      "ScreenCaptureKit",
     ],
     stamp: (sourceSha256) => ["BUILD.json", { format: 1, sourceSha256, arch }],
   },
