@@ -78,6 +78,8 @@ export interface TurnTarget {
   kind?: NotificationTarget["kind"];
   itemId?: string;
   focus?: boolean;
+  /** In the middle of the view, to which one sees the way where it is short. */
+  isCentred?: boolean;
 }
 
 interface ChatState {

@@ -1,8 +1,6 @@
 import { expect, test } from "vitest";
 import { assistantLiveStatus } from "./live-status.ts";
 
-const words = (key: string) => key.replace("assistants.im.", "");
-
 const item = (fields: object) => ({
   id: "i",
   type: "mcpToolCall",
@@ -19,8 +17,9 @@ test.each([
   ["running", [item({ tool: "run", progressNote: "Reads a REPO" })], "reviewingProjects"],
   ["running", [item({ tool: "run" })], "workingOnRequest"],
   ["running", [item({ tool: "search", status: "completed" })], "typing"],
-  ["idle", [], ""],
+  ["idle", [], undefined],
 ])("a chat that is %s at %j tells %s", (status, items, label) => {
   const turns = [{ status: status === "idle" ? "completed" : "inProgress", items }] as const;
-  expect(assistantLiveStatus({ status, turns }, words).label).toBe(label);
+  const told = assistantLiveStatus({ status, turns })?.label;
+  expect(told).toBe(label && `assistants.im.${label}`);
 });

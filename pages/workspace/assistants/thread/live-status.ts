@@ -1,29 +1,35 @@
-import type { Translate } from "@zundra/localization/strings";
 import { isChatActive } from "@zundra/protocol/chat-list";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 
 /** What an assistant does at this moment. */
 export interface LiveStatus {
+  /** The key of a text. */
   label: string;
-  tone: "idle" | "waiting" | "typing";
+  tone: "waiting" | "typing";
 }
 
-export const idle: LiveStatus = { label: "", tone: "idle" };
+const at = (label: string, tone: LiveStatus["tone"] = "typing"): LiveStatus => ({
+  label: `assistants.im.${label}`,
+  tone,
+});
 
-const atWork = new Set(["starting", "inProgress", "in_progress"]);
+const waiting = at("waitingDecision", "waiting");
+const typing = at("typing");
+const working = at("workingOnRequest");
 
 /** The first whose words occur in what the assistant uses, or in what it says of that, decides. */
 const kinds = [
-  [/calendar|schedule|event/, "assistants.im.checkingCalendar"],
-  [/search|web|url|browser/, "assistants.im.searchingWeb"],
-  [/workspace|project|file|repo|git/, "assistants.im.reviewingProjects"],
+  [/calendar|schedule|event/, at("checkingCalendar")],
+  [/search|web|url|browser/, at("searchingWeb")],
+  [/workspace|project|file|repo|git/, at("reviewingProjects")],
 ] as const;
 
-function workKey(item: TurnItem | undefined): string {
-  if (!item || item.type === "agentMessage") return "assistants.im.typing";
+const atWork = new Set(["starting", "inProgress", "in_progress"]);
+
+function workOf(item: TurnItem | undefined): LiveStatus {
+  if (!item || item.type === "agentMessage") return typing;
   const words = `${item.tool ?? item.name ?? item.type} ${item.progressNote ?? ""}`.toLowerCase();
-  const [, key] = kinds.find(([pattern]) => pattern.test(words)) ?? [];
-  return key ?? "assistants.im.workingOnRequest";
+  return kinds.find(([pattern]) => pattern.test(words))?.[1] ?? working;
 }
 
 interface LiveChat {
@@ -31,15 +37,13 @@ interface LiveChat {
   turns: readonly Pick<TurnRecord, "status" | "items">[];
 }
 
-export function assistantLiveStatus(chat: LiveChat | null, t: Translate): LiveStatus {
-  if (!chat) return idle;
-  if (chat.status === "waiting") {
-    return { label: t("assistants.im.waitingDecision"), tone: "waiting" };
-  }
+/** The same object as long as it does the same. */
+export function assistantLiveStatus(chat: LiveChat | null): LiveStatus | undefined {
+  if (!chat) return undefined;
+  if (chat.status === "waiting") return waiting;
   const turn = chat.turns.at(-1);
-  if (!isChatActive(chat) && !atWork.has(turn?.status ?? "")) return idle;
-  const item = turn?.items.findLast(
-    ({ type, status = "" }) => type !== "userMessage" && atWork.has(status),
+  if (!isChatActive(chat) && !atWork.has(turn?.status ?? "")) return undefined;
+  return workOf(
+    turn?.items.findLast(({ type, status = "" }) => type !== "userMessage" && atWork.has(status)),
   );
-  return { label: t(workKey(item)), tone: "typing" };
 }

@@ -64,9 +64,12 @@ export function useConversationScroll(
         box.current.scrollTop +
         destination.getBoundingClientRect().top -
         box.current.getBoundingClientRect().top;
+      const room = target?.isCentred ? box.current.clientHeight - destination.offsetHeight : 0;
+      const place = top - Math.max(0, room / 2);
       const isNear = Math.abs(top - box.current.scrollTop) < farthest * box.current.clientHeight;
-      if (!target && isNear) box.current.scrollTo({ top, behavior: scrollBehaviour() });
-      else if (!target) follower.current?.moveTo(top);
+      const isWalk = !target || target.isCentred;
+      if (isWalk && isNear) box.current.scrollTo({ top: place, behavior: scrollBehaviour() });
+      else if (isWalk) follower.current?.moveTo(place);
       else follower.current?.moveTo(top - (target.kind || target.focus ? 16 : 0));
       if (target?.focus) focusQuietly(destination);
       setActiveTurn(turnId === lastTurn.current ? undefined : turnId);

@@ -1,31 +1,20 @@
 import type { TurnRecord } from "@zundra/protocol/records/turn";
-import { memo, useContext, useMemo, useState } from "react";
-import type { ReactNode } from "react";
-import { MediaResultsContext } from "../../activity/media/turn-media.ts";
-import { SourceRedirectsContext } from "../../kit/sources/use-resolved-source.ts";
-import { SourceTitlesContext } from "../../kit/sources/web-source.tsx";
-import { TurnImages } from "../media/answer-images.tsx";
-import { Showcases, unnamedShowcases } from "../media/showcases.tsx";
-import { TurnMediaContext } from "../media/turn-media-context.ts";
-import { mediaReaderOf, unnamedImages } from "../media/turn-media.ts";
-import type { TurnMedia } from "../media/turn-media.ts";
+import { memo, useMemo } from "react";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { DeviceQueueCard } from "../../devices/device-queue-card.tsx";
 import { isOfflineCode } from "../../store/sending/waking.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import { DisclosureContext, useDisclosure } from "../../transcript/disclosure.ts";
+import { DisclosureContext } from "../../transcript/disclosure.ts";
 import { useChatFacts } from "../chat-facts.ts";
 import { TurnErrorBanner } from "../items/turn-error-banner.tsx";
-import { TurnItemView } from "../items/turn-item-view.tsx";
 import { UserMessage } from "../message/user-message.tsx";
 import type { MessageEditing } from "../message/message-editing.ts";
 import { ResponseHeader } from "./response-header.tsx";
 import { TurnFactsContext, useFactsOfTurn } from "./turn-facts.ts";
 import { TurnFooter } from "./turn-footer.tsx";
-import { answerTexts, isTurnRunning, turnContentOf } from "./turn-items.ts";
-import { TurnLog } from "./turn-log.tsx";
-import { turnPieces } from "./turn-pieces.ts";
+import { TurnAnswerView, useTurnAnswer } from "./turn-answer.tsx";
+import { isTurnRunning, turnContentOf } from "./turn-items.ts";
 import { QueuedNotice, TurnStatus } from "./turn-status.tsx";
 
 interface TurnViewProps {
@@ -93,28 +82,9 @@ function Response({
   const { t } = useTranslation();
   const { store } = useWorkspace();
   const chat = useChatFacts();
-  const content = turnContentOf(turn, chat.id);
   const isRunning = isTurnRunning(turn);
-  const pieces = useMemo(
-    () => turnPieces(content, turn.status === "completed"),
-    [content, turn.status],
-  );
-
-  const [reader] = useState(() => mediaReaderOf(turn));
-  const media = reader.read(content.steps, t);
-  const answers = answerTexts(content);
-  const images = unnamedImages(media, answers);
-  const showcases = unnamedShowcases(media.showcases, answers);
-
-  const { key } = useContext(DisclosureContext);
-  const [isOpen, toggle] = useDisclosure("steps");
-  // What one opens while the agent works stays when the steps fold away.
-  const scope = useMemo(() => ({ key, expand: isOpen ? () => {} : toggle }), [key, isOpen, toggle]);
-  const hasOwn = images.length + showcases.length > 0 || pieces.some(({ kind }) => kind === "own");
-  const isFoldable = !isRunning && (content.hasAnswer || hasOwn);
-  const stepCount = isFoldable
-    ? pieces.reduce((sum, piece) => sum + (piece.kind === "log" ? piece.count : 0), 0)
-    : 0;
+  const answer = useTurnAnswer(turn);
+  const { content, media, stepCount, isOpen, toggle } = answer;
 
   // A device that is away is told by a card of its own.
   const isFailure = typeof turn.error === "string" && turn.error !== "";
@@ -133,29 +103,7 @@ function Response({
         isOpen={isOpen}
         onToggle={stepCount > 0 ? toggle : undefined}
       />
-      <TurnSources media={media}>
-        <DisclosureContext value={scope}>
-          {pieces.map((piece) =>
-            piece.kind === "log" ? (
-              <TurnLog
-                key={piece.key}
-                id={piece.key}
-                entries={piece.entries}
-                isFoldable={isFoldable}
-                isOpen={isOpen}
-              />
-            ) : (
-              <TurnItemView key={piece.key} {...piece.step} />
-            ),
-          )}
-          <Showcases showcases={showcases} />
-          {images.length > 0 && (
-            <div className="turn-images">
-              <TurnImages images={images} />
-            </div>
-          )}
-        </DisclosureContext>
-      </TurnSources>
+      <TurnAnswerView answer={answer} />
       {banner && (
         <TurnErrorBanner
           detail={banner}
@@ -179,22 +127,6 @@ function Response({
     </div>
   );
 }
-
-interface TurnSourcesProps {
-  media: TurnMedia;
-  children: ReactNode;
-}
-
-/** What the tools of a turn found out also serves its answer. */
-const TurnSources = ({ media, children }: TurnSourcesProps) => (
-  <TurnMediaContext value={media}>
-    <SourceRedirectsContext value={media.redirects}>
-      <SourceTitlesContext value={media.titles}>
-        <MediaResultsContext value={media.searches}>{children}</MediaResultsContext>
-      </SourceTitlesContext>
-    </SourceRedirectsContext>
-  </TurnMediaContext>
-);
 
 /** The agent has laid a plan, and waits to be told that it is good. */
 function ImplementPlan({ turn, hasAnswer }: { turn: TurnRecord; hasAnswer: boolean }) {

@@ -179,7 +179,8 @@ overBoth("in %s, the way back leads past chats that are gone", async (place) => 
   const { chats, store, ids, soon } = await openOver(place, "Tides", "Moon", "Sun");
   for (const id of ids) await store.chats.selectChat(id);
   chats.remove(ids[1]);
-  await soon(() => expect(store.getSnapshot().chats).toHaveLength(2));
+  const listed = () => store.getSnapshot().chats.map(({ id }) => id);
+  await soon(() => expect(listed()).not.toContain(ids[1]));
   store.chats.stepNavigation(-1);
   expect(store.getSnapshot()).toMatchObject({ selected: ids[0], notice: null });
 });
