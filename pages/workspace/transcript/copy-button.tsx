@@ -6,8 +6,11 @@ import { useWorkspace } from "../store/workspace-context.tsx";
 /** How long a button shows that something was copied, in milliseconds. */
 const copiedFor = 1600;
 
-/** Does something that copies; true for a while after it has worked. Failures become notices. */
-export function useCopied(copy: () => Promise<unknown>): [copied: boolean, run: () => void] {
+/** Does something that copies; true for a while after it has worked. Without `onFailure`, failures become notices. */
+export function useCopied(
+  copy: () => Promise<unknown>,
+  onFailure?: (error: unknown) => void,
+): [copied: boolean, run: () => void] {
   const { store } = useWorkspace();
   const [times, setTimes] = useState(0);
   useEffect(() => {
@@ -16,10 +19,7 @@ export function useCopied(copy: () => Promise<unknown>): [copied: boolean, run: 
     return () => clearTimeout(timer);
   }, [times]);
   const run = () =>
-    void copy().then(
-      () => setTimes((count) => count + 1),
-      (error: unknown) => store.notices.notifyError(error),
-    );
+    void copy().then(() => setTimes((count) => count + 1), onFailure ?? store.notices.notifyError);
   return [times > 0, run];
 }
 
