@@ -1,12 +1,8 @@
 import { CancelledError } from "@zundra/system/limits";
-import type {
-  RuntimeEvent,
-  RuntimeTurnInput,
-  SideAnswer,
-  SideQuestionInput,
-} from "../turns/runtime-contract.ts";
+import type { RuntimeEvent, SideAnswer, SideQuestionInput } from "../turns/runtime-contract.ts";
 import type { EngineRuntime } from "./engine-runtime.ts";
 import { forgetHomes } from "./home/private-files.ts";
+import { turnBeside } from "./turn-beside.ts";
 
 export interface SideQuestionListeners {
   signal: AbortSignal;
@@ -42,31 +38,15 @@ export async function answerBeside(
       } else onThoughtDelta(event.delta);
     });
   });
-  const input: RuntimeTurnInput = {
+  const input = turnBeside({
     chatId,
-    turnId: chatId,
     cwd,
     model,
     effort,
     prompt,
-    routingPrompt: prompt,
-    fullContext: () => "",
-    // Whatever a key pays for is answered without the engine.
-    billingSource: "google-subscription",
     ...(googleAccountId !== undefined && { googleAccountId }),
     toolsDisabled: true,
-    permission: "ask",
-    scope: "scratch",
-    hasWorkspaceContext: false,
-    executionMode: "default",
-    readOnly: false,
-    nativeAccount: false,
-    attachments: [],
-    extraDirs: [],
-    mcpServers: {},
-    skills: [],
-    mayWrite: Promise.resolve(),
-  };
+  });
   const cancel = () => void runtime.cancel(chatId);
   signal.addEventListener("abort", cancel, { once: true });
   try {

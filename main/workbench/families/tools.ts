@@ -1,18 +1,12 @@
-import { join } from "node:path";
-import { programFolder } from "@zundra/system/program-folder";
 import { systemClock } from "@zundra/system/clock";
 import { scheduleTools } from "../automation/schedule-tools.ts";
+import { bridgeProgram } from "../tools/bridge-program.ts";
 import { gatewayFunctions } from "../tools/gateway-functions.ts";
 import { ToolApprovals } from "../tools/tool-approvals.ts";
 import { ToolService } from "../tools/tool-service.ts";
 import { ProgramTools } from "../tools/turn-tools.ts";
 import type { Families } from "../workbench.ts";
 import type { Family } from "./family.ts";
-
-const builtBridge = () => ({
-  command: process.execPath,
-  args: [join(programFolder, "dist/main/tool-bridge.mjs")],
-});
 
 export const toolFamily: Family<"tools"> = {
   make: {
@@ -39,7 +33,7 @@ function toolService(all: Families): ToolService {
   return new ToolService({
     root,
     gateway: toolGateway ?? gatewayFunctions(),
-    bridge: engines.toolBridge ?? builtBridge(),
+    bridge: engines.toolBridge ?? bridgeProgram(),
     getKey: () => paying.getMediaKey?.() ?? paying.getKey(),
     refreshKey: paying.refreshKey,
     getApiBillingSource: paying.getApiBillingSource,

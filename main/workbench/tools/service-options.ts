@@ -33,12 +33,20 @@ export interface ToolLeaseOwner extends TurnOwner {
 
 export type UsageReport = (usage: unknown, model: string) => void;
 
+export interface SubscriptionGuard {
+  /** No other account may pay. */
+  expectedAccountId?: string | undefined;
+  /** Half an answer is none. */
+  requireCompleted?: boolean | undefined;
+}
+
 /** Asks Google on the user's subscription. */
 export interface SubscriptionClient {
   create: (
     request: InteractionRequest,
     signal: AbortSignal | undefined,
-    onUsage: UsageReport,
+    onUsage?: UsageReport,
+    guard?: SubscriptionGuard,
   ) => Promise<Interaction>;
   generateContent: (
     model: string,

@@ -308,6 +308,8 @@ export type TurnHappening =
       engineVersion?: string;
       error?: string;
       usage?: Record<string, unknown>;
+      /** Which model has answered, where the agent may have chosen another one than it was asked for. */
+      model?: string;
     };
 
 /**

@@ -125,6 +125,17 @@ export function inspectGenerateContentStepSignals(body: unknown): PromptFacts {
   };
 }
 
+/** The same for a request in steps. */
+export function inspectInteractionStepSignals(
+  steps: readonly Record<string, unknown>[],
+): Pick<PromptFacts, "promptText"> {
+  const written = steps
+    .filter(({ type }) => type === "user_input")
+    .flatMap(({ content }) => recordsIn(content))
+    .flatMap(({ text }) => textOf(text).trim() || []);
+  return { promptText: written.at(-1) };
+}
+
 /** How much text a tool's result holds, in characters, however deep it lies. */
 export function taskTextChars(value: unknown): number {
   if (typeof value === "string") return value.length;

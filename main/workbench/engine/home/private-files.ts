@@ -28,17 +28,26 @@ export const engineFolders = {
 const chatName = /^[\w-]{1,128}$/;
 const versionName = /^\d+\.\d+\.\d+$/;
 
+/** Where that home lies, whether or not it was made. */
+export function privateHomePath(root: string, place: HomePlace): string {
+  return join(root, ...foldersTo(place));
+}
+
+function foldersTo({ version, chatId, cwd, googleAccountId }: HomePlace): string[] {
+  const account = googleAccountId ? `\0google:${googleAccountId}` : "";
+  return ["acp", version, chatId, sha256(cwd + account)];
+}
+
 /**
  * The home in which the engine works for a chat, with all folders that it needs. Conversations never change
  * between versions, working folders and accounts, so each of them leads to a home of its own.
  */
 export async function privateHome(root: string, place: HomePlace): Promise<string> {
-  const { version, chatId, cwd, googleAccountId } = place;
+  const { version, chatId } = place;
   if (!chatName.test(chatId) || !versionName.test(version)) {
     throw new Error("Invalid Zundra conversation identity.");
   }
-  const account = googleAccountId ? `\0google:${googleAccountId}` : "";
-  const above = ["acp", version, chatId, sha256(cwd + account)];
+  const above = foldersTo(place);
   const home = join(root, ...above);
   const { state, config, skills, movedSkills } = engineFolders;
   const folders = [

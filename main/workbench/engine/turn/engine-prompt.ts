@@ -235,7 +235,15 @@ export class EnginePrompt implements EngineWork {
       const error = "Zundra could not fully stop the owned agent process.";
       end = { status: "failed", error };
     }
-    return { type: "completed", ...end, sessionId, engineVersion, ...(usage && { usage }) };
+    const model = this.#model && { model: this.#model.used };
+    return {
+      type: "completed",
+      ...end,
+      sessionId,
+      engineVersion,
+      ...model,
+      ...(usage && { usage }),
+    };
   }
 
   /** The engine leaves its work; if it doesn't, its process ends. */

@@ -5,6 +5,8 @@ import type { EngineSession } from "../session/engine-session.ts";
 export interface ModelChoice {
   /** What the engine offers. */
   offered: string[];
+  /** Which one answers. */
+  used: string;
   /** The model that the engine asks for in the place of one that it doesn't know. */
   carrier?: string;
 }
@@ -32,11 +34,12 @@ export async function chooseModel(
   const nearest = offered.includes(standIn) ? standIn : offered[0];
   const carrier = inference && !isOffered ? nearest : undefined;
   const replaces = !inference && takesNearest && !isOffered && offered.includes(standIn);
-  await options.select(id, "model", carrier ?? (replaces ? standIn : wanted), signal);
+  const used = replaces ? standIn : wanted;
+  await options.select(id, "model", carrier ?? used, signal);
 
   const level = levelOf(session, input, route?.thinkingLevel ?? input.effort, takesNearest);
   if (level) await options.select(id, "thought_level", level, signal);
-  return { offered, ...(carrier !== undefined && { carrier }) };
+  return { offered, used, ...(carrier !== undefined && { carrier }) };
 }
 
 const routeOf = (input: RuntimeTurnInput, availableModels: string[] | undefined) =>

@@ -325,7 +325,8 @@ export class Conversation {
 
   async #run(call: FunctionCall, tool: OfferedTool, stepIdx: number): Promise<ToolResult> {
     const { id, name, args } = call;
-    const context = { cwd: this.#tree.roots[0]!, signal: this.#tree.signal };
+    const { roots, signal } = this.#tree;
+    const context = { cwd: roots[0]!, signal, results: this.#results };
     if (name === "ask_question") {
       const answers = await askForm(this.#tree, this.stored.id, id, args);
       if (!answers) throw new Error("The user did not answer.");
@@ -343,6 +344,10 @@ export class Conversation {
     return { output: "It goes on in the background." };
   }
 
+  get #results(): string {
+    return join(stateFolder(this.#tree.home), "brain", this.stored.id);
+  }
+
   #keep(later: Promise<void>): void {
     this.#background.add(later);
     void later.finally(() => this.#background.delete(later));
@@ -353,13 +358,7 @@ export class Conversation {
     const { journal, signal, home, roots } = this.#tree;
     const { id } = this.stored;
     const taskId = `${id}:${stepIndex}`;
-    const log = join(
-      stateFolder(home),
-      "brain",
-      id,
-      ".system_generated/tasks",
-      `task-${stepIndex}.log`,
-    );
+    const log = join(this.#results, ".system_generated/tasks", `task-${stepIndex}.log`);
     mkdirSync(dirname(log), { recursive: true, mode: 0o700 });
     appendFileSync(log, "");
     const stopped = new AbortController();
@@ -373,6 +372,7 @@ export class Conversation {
     const result = await tool.run(args, {
       cwd: roots[0]!,
       signal: AbortSignal.any([signal, stopped.signal]),
+      results: this.#results,
       onOutput: (chunk) => appendFileSync(log, chunk),
     });
     const state = stopped.signal.aborted ? "CANCELED" : "DONE";

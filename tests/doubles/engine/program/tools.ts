@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, isAbsolute, join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -16,6 +17,8 @@ export interface ToolResult {
 export interface ToolContext {
   cwd: string;
   signal: AbortSignal;
+  /** Where the conversation keeps what it has made. */
+  results: string;
   /** Hears what a command prints while it runs. */
   onOutput?: (chunk: Buffer) => void;
 }
@@ -33,6 +36,12 @@ export interface Tool {
   rule?: [action: string, parameter: string];
   run: (args: Arguments, context: ToolContext) => ToolResult | Promise<ToolResult>;
 }
+
+/** One pixel. */
+const smallPicture = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==",
+  "base64",
+);
 
 const text = (value: unknown) => (typeof value === "string" ? value : "");
 
@@ -205,7 +214,18 @@ export const nativeTools: Record<string, Tool> = {
   },
   view_content_chunk: quiet("Reads on in a long page.", ["document_id", "position"], "fetch"),
   ask_question: quiet("Asks the user.", ["questions"]),
-  generate_image: quiet("Draws a picture.", ["Prompt", "ImagePaths?"]),
+  generate_image: {
+    kind: "other",
+    description: "Draws a picture.",
+    parameters: ["Prompt", "AspectRatio?", "ImageSize?", "ImagePaths?"],
+    run(args, { results }) {
+      const missing = ((args.ImagePaths ?? []) as string[]).find((path) => !existsSync(path));
+      if (missing) throw new Error(`There is no picture ${missing}.`);
+      mkdirSync(results, { recursive: true, mode: 0o700 });
+      writeFileSync(join(results, `picture-${randomUUID()}.png`), smallPicture);
+      return { output: "Done." };
+    },
+  },
   edit_image: quiet("Changes a picture.", ["Prompt", "ImagePaths"]),
   schedule: quiet("Does something later.", ["Prompt", "CronExpression?", "IsDaemon?"]),
   enter_plan_mode: quiet("Begins to plan.", []),
