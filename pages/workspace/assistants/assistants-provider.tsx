@@ -13,11 +13,12 @@ import { assistantAvatarSrc } from "../kit/assistants/portraits.ts";
 import { byState } from "../store/assistants/assistants.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { warmDutyMemory } from "./duty-memory.ts";
+import { SidebarAssistantsProvider } from "./sidebar/sidebar-provider.tsx";
 import { useCustomPhotos } from "./custom-photos.ts";
 
-type Own = Pick<AssistantsState, "editor" | "editorInitialTab" | "error">;
+type Own = Pick<AssistantsState, "editor" | "editorInitialTab">;
 
-const untouched: Own = { editor: null, editorInitialTab: "general", error: "" };
+const untouched: Own = { editor: null, editorInitialTab: "general" };
 
 /** What the user has open here, as long as the account stays. */
 function useOwnState(uid: string | undefined) {
@@ -75,20 +76,12 @@ export function AssistantsProvider({ children }: { children: ReactNode }) {
         if (!hasLeft()) remove(id);
       },
       setAvatarUrl,
-      setError: (error: string) => change({ error }),
       openEditor: (editor: AssistantsState["editor"], tab = untouched.editorInitialTab) => {
         const isKnown = editor !== null && editor !== "new";
-        change({ editor, editorInitialTab: isKnown ? tab : "general", error: "" });
+        change({ editor, editorInitialTab: isKnown ? tab : "general" });
       },
       openChat: async (chatId: string) => {
-        if (hasLeft()) return;
-        change({ error: "" });
-        try {
-          await store.chats.selectChat(chatId);
-        } catch {
-          const error = "Could not open the assistant chat. Try again.";
-          if (!hasLeft()) change({ error });
-        }
+        if (!hasLeft()) await store.chats.selectChat(chatId);
       },
     };
   }, [store, uid, refresh, upsert, remove, setAvatarUrl, change]);
@@ -112,5 +105,9 @@ export function AssistantsProvider({ children }: { children: ReactNode }) {
     [lists, personalBotsFailed, personalBotsChiefFailed, avatars, activeBot, own, actions],
   );
 
-  return <AssistantsContext value={value}>{children}</AssistantsContext>;
+  return (
+    <AssistantsContext value={value}>
+      <SidebarAssistantsProvider>{children}</SidebarAssistantsProvider>
+    </AssistantsContext>
+  );
 }

@@ -1,12 +1,14 @@
-import { memo } from "react";
+import { memo, useContext } from "react";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { HiddenAttention } from "./hidden-attention.tsx";
 import { rowFrame, type RowProps, useSidebarActions } from "./sidebar-actions.ts";
+import { SidebarAssistantsContext } from "./sidebar-assistants.ts";
 import type { SectionId, SectionRow } from "./sidebar-rows.ts";
 
 export const sectionTitles: Readonly<Record<SectionId, string>> = {
+  assistants: "assistants.title",
   pinned: "shell.pinned",
   projects: "shell.projects",
   chats: "sidebar.chats",
@@ -18,6 +20,7 @@ export const SidebarSectionRow = memo(function SidebarSectionRow(props: RowProps
   const { section, isOpen, canFold, hidden, count } = row;
   const { t } = useTranslation();
   const { menus, toggleSection } = useSidebarActions();
+  const assistants = useContext(SidebarAssistantsContext);
   const title = t(sectionTitles[section], { count });
   return (
     <div {...rowFrame(props)} className={`sidebar-group-heading${marks}`}>
@@ -35,6 +38,11 @@ export const SidebarSectionRow = memo(function SidebarSectionRow(props: RowProps
         </button>
       ) : (
         <span className="sidebar-group-toggle">{title}</span>
+      )}
+      {section === "assistants" && assistants && (
+        <span className="sidebar-actions is-shown">
+          <assistants.Action tabIndex={tabIndex} />
+        </span>
       )}
       {canFold && section === "projects" && (
         <span className="sidebar-actions">

@@ -1,4 +1,4 @@
-import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { memo, useContext, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { FocusEvent, KeyboardEvent, ReactNode, RefObject } from "react";
 import { isRightToLeft } from "../kit/direction.ts";
 import { Icon } from "../kit/icons/icon.tsx";
@@ -11,6 +11,7 @@ import { rowElement, useRowDrag } from "./row-drag.ts";
 import { useRowsInView } from "./rows-in-view.ts";
 import { sectionTitles, SidebarSectionRow } from "./section-row.tsx";
 import { rowFrame, type RowProps, useSidebarActions } from "./sidebar-actions.ts";
+import { SidebarAssistantsContext } from "./sidebar-assistants.ts";
 import type { SidebarRow } from "./sidebar-rows.ts";
 
 interface ActionProps extends RowProps<SidebarRow> {
@@ -81,6 +82,8 @@ const Row = memo(function Row(props: RowProps<SidebarRow>) {
   const { row, ...place } = props;
   const { t } = useTranslation();
   const { menus, newChat } = useSidebarActions();
+  const assistants = useContext(SidebarAssistantsContext);
+  if (row.kind === "assistant") return assistants && <assistants.Row {...place} row={row} />;
   if (row.kind === "chat") return <SidebarChatRow {...place} row={row} />;
   if (row.kind === "group") return <SidebarGroupRow {...place} row={row} />;
   if (row.kind === "device") return <SidebarDeviceRow {...place} row={row} />;
@@ -206,7 +209,7 @@ export function SidebarList({ rows }: { rows: readonly SidebarRow[] }) {
       )
     );
   };
-  const sections = [undefined, "pinned", "projects", "chats", "archived"] as const;
+  const sections = [undefined, "assistants", "pinned", "projects", "chats", "archived"] as const;
   const sectionNodes = sections.map((section): ReactNode => {
     const own = shown.filter((place) => rows[place]?.section === section);
     if (own.length === 0 || !section) return own.map(rowAt);

@@ -1,3 +1,4 @@
+import { isBotChatId } from "@zundra/protocol/chat-list";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { buildSidebarGroups, type SidebarGroup } from "@zundra/protocol/sidebar-groups";
 import type { DeviceGroup } from "../devices/project-devices.ts";
@@ -20,12 +21,13 @@ export interface SidebarLists {
 
 type Order = Pick<SidebarState, "pinnedProjects" | "pinnedOrder" | "pinSort">;
 
-/** Which chat stands where. `chats` begin with the newest. */
+/** Which chat stands where. `chats` begin with the newest. Conversations with assistants stand elsewhere. */
 export function sidebarLists(
-  chats: readonly ChatRow[],
+  all: readonly ChatRow[],
   projects: readonly ProjectRecord[],
   { pinnedProjects, pinnedOrder, pinSort }: Order,
 ): SidebarLists {
+  const chats = all.filter(({ id }) => !isBotChatId(id));
   const options = { pinnedProjects, pinnedOrder, sort: pinSort };
   const groups = buildSidebarGroups(chats, projects, "all", options);
   const hasArchived = projects.some(({ state }) => state === "archived");

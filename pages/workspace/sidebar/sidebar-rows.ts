@@ -3,9 +3,10 @@ import type { ChatRow, SidebarState } from "../store/snapshot.ts";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
 import { pinnedItems } from "./pinned-items.ts";
 import { pinnedOrders, projectOrder, type RowOrder } from "./row-order.ts";
+import type { SidebarAssistants } from "./sidebar-assistants.ts";
 import type { ProjectGroup, SidebarLists } from "./sidebar-lists.ts";
 
-export type SectionId = "pinned" | "projects" | "chats" | "archived";
+export type SectionId = "assistants" | "pinned" | "projects" | "chats" | "archived";
 
 interface Row {
   /** The same as long as it shows the same thing. */
@@ -66,11 +67,21 @@ export interface MoreRow extends Row {
   isAll: boolean;
 }
 
+/** Drawn by the assistants' own part: somebody to talk to, or a note about them. */
+export interface AssistantRow extends Row {
+  kind: "assistant";
+  /** Nothing for a note. */
+  chatId?: string;
+  /** In pixels. */
+  height: number;
+}
+
 interface PlainRow extends Row {
   kind: "new-chat" | "new-project" | "no-unread";
 }
 
-export type SidebarRow = SectionRow | GroupRow | DeviceRow | ChatEntryRow | MoreRow | PlainRow;
+export type SidebarRow =
+  SectionRow | GroupRow | DeviceRow | AssistantRow | ChatEntryRow | MoreRow | PlainRow;
 
 export interface SidebarView extends Pick<
   SidebarState,
@@ -82,7 +93,9 @@ export interface SidebarView extends Pick<
 }
 
 /** In pixels. */
-export const rowHeight = ({ kind }: SidebarRow): number => {
+export const rowHeight = (row: SidebarRow): number => {
+  const { kind } = row;
+  if (kind === "assistant") return row.height;
   // A line, and the button below it.
   if (kind === "no-unread") return 28 + 24;
   return kind === "new-chat" || kind === "new-project" ? 28 : 24;
@@ -102,6 +115,11 @@ const entry = (chat: ChatRow, isNested = false, order?: RowOrder): ChatEntryRow 
   order,
 });
 
+type AssistantRows = Pick<SidebarAssistants, "notes" | "rows" | "archived">;
+
+const chatsOf = (rows: readonly AssistantRow[]) =>
+  rows.flatMap(({ chatId }) => (chatId === undefined ? [] : [chatId]));
+
 /** The lists as the rows that one sees, one below the other. */
 export function sidebarRows(
   lists: SidebarLists,
@@ -109,10 +127,21 @@ export function sidebarRows(
   {
     store,
     projects,
-  }: { store: Pick<WorkspaceController, "chatList">; projects: readonly ProjectRecord[] },
+    assistants,
+    isAssistantWanted = false,
+  }: {
+    store: Pick<WorkspaceController, "chatList">;
+    projects: readonly ProjectRecord[];
+    assistants?: AssistantRows | undefined;
+    /** One of them wants the user. */
+    isAssistantWanted?: boolean;
+  },
 ): SidebarRow[] {
   const { unreadOnly, collapsedProjects, groupLimits } = view;
   const { pinned, recent, archivedProjects, archivedChats } = lists;
+
+  const archivedMates = assistants?.archived ?? [];
+  const archivedCount = archivedProjects.length + archivedChats.length + archivedMates.length;
 
   const section = (
     id: SectionId,
@@ -129,7 +158,7 @@ export function sidebarRows(
       isOpen,
       canFold: !unreadOnly,
       hidden: isOpen ? [] : hidden(),
-      count: archivedProjects.length + archivedChats.length,
+      count: archivedCount,
     };
     return [heading, ...(isOpen ? rows().map((row) => ({ ...row, section: id })) : [])];
   };
@@ -220,11 +249,25 @@ export function sidebarRows(
   };
 
   const isEmpty = pinned.length + groups.length + devices.length + recent.length === 0;
-  const hasArchived = archivedProjects.length + archivedChats.length > 0;
+  const withNotes = ([heading, ...rows]: SidebarRow[]): SidebarRow[] => {
+    const notes = (assistants?.notes ?? []).map(
+      (row) => ({ ...row, section: "assistants" }) as const,
+    );
+    return heading ? [heading, ...notes, ...rows] : notes;
+  };
   return [
     { kind: "new-chat", key: "new-chat" },
     ...(groups.length + devices.length === 0 && !unreadOnly && view.canAddProject
       ? [{ kind: "new-project", key: "new-project" } as const]
+      : []),
+    ...(assistants
+      ? withNotes(
+          section(
+            "assistants",
+            () => chatsOf(assistants.rows),
+            () => [...assistants.rows],
+          ),
+        )
       : []),
     ...(pinned.length > 0 ? section("pinned", () => idsOf(pinned), pinnedRows) : []),
     ...(groups.length + devices.length > 0
@@ -247,12 +290,15 @@ export function sidebarRows(
           () => recent.map((chat) => entry(chat)),
         )
       : []),
-    ...(unreadOnly && isEmpty ? [{ kind: "no-unread", key: "no-unread" } as const] : []),
-    ...(hasArchived && !unreadOnly
+    ...(unreadOnly && isEmpty && !isAssistantWanted
+      ? [{ kind: "no-unread", key: "no-unread" } as const]
+      : []),
+    ...(archivedCount > 0 && !unreadOnly
       ? section(
           "archived",
           () => [],
           () => [
+            ...archivedMates,
             ...archivedProjects.flatMap((group, index) => projectRows(group, index)),
             ...archivedChats.map((chat) => entry(chat)),
           ],

@@ -1,4 +1,5 @@
-import { useMemo, useState } from "react";
+import { isBotChatId } from "@zundra/protocol/chat-list";
+import { useContext, useMemo, useState } from "react";
 import { AccountAvatar } from "../frame/account-avatar.tsx";
 import { useAccountProfile } from "../frame/account-profile.ts";
 import { IconButton } from "../kit/icon-button.tsx";
@@ -12,6 +13,7 @@ import { UpdateButton } from "../updates/update-button.tsx";
 import { type Attention, attentionClass, attentionOf, wantsAttention } from "./attention.ts";
 import { SidebarResizer } from "./resizer.tsx";
 import { sidebarActions, SidebarActionsContext } from "./sidebar-actions.ts";
+import { SidebarAssistantsContext } from "./sidebar-assistants.ts";
 import { SidebarList } from "./sidebar-list.tsx";
 import { keepPlaces, type ProjectGroup, sidebarLists } from "./sidebar-lists.ts";
 import { sidebarRows } from "./sidebar-rows.ts";
@@ -163,12 +165,18 @@ function Chats() {
     return group && `device:${group.key}`;
   });
 
+  const assistants = useContext(SidebarAssistantsContext);
+  const isAssistantWanted = [...attention.waiting, ...attention.unread].some(isBotChatId);
   const { canAddProject } = menus;
   const rows = useMemo(() => {
     const open = activeDevice ? [...openDevices, activeDevice] : openDevices;
     const folding = { collapsedProjects, foldedSections, groupLimits, openDevices: open };
     const view = { ...folding, archived, unreadOnly };
-    return sidebarRows(lists, { ...view, canAddProject }, { store, projects });
+    return sidebarRows(
+      lists,
+      { ...view, canAddProject },
+      { store, projects, assistants, isAssistantWanted },
+    );
   }, [
     lists,
     collapsedProjects,
@@ -181,6 +189,8 @@ function Chats() {
     canAddProject,
     store,
     projects,
+    assistants,
+    isAssistantWanted,
   ]);
 
   const actions = useMemo(() => {

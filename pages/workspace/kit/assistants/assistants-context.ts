@@ -31,8 +31,6 @@ export interface AssistantsState {
   /** "" forgets the photo. */
   setAvatarUrl: (id: string, address: string) => void;
   openChat: (chatId: string) => Promise<void>;
-  error: string;
-  setError: (error: string) => void;
 }
 
 const nothing = () => undefined;
@@ -54,8 +52,6 @@ const nobody: AssistantsState = {
   removeBotOptimistic: nothing,
   setAvatarUrl: nothing,
   openChat: async () => undefined,
-  error: "",
-  setError: nothing,
 };
 
 export const AssistantsContext = createContext(nobody);

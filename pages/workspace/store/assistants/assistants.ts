@@ -2,13 +2,16 @@ import type { AssistantActionReview, PersonalBot } from "@zundra/protocol/record
 import { keepUnchanged } from "../keep-unchanged.ts";
 import { NewestRequest } from "../newest-request.ts";
 import type { Records } from "../records/records.ts";
+import type { StoredSettings } from "../stored-settings.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
+import { ReadCounts } from "./read-counts.ts";
 import type { PersonalBotsApi } from "./personal-bots-api.ts";
 
 interface AssistantsOptions {
   api: WorkspaceApi | undefined;
   state: WorkspaceState;
+  stored: StoredSettings;
   records: Pick<Records, "warmChats">;
 }
 
@@ -37,8 +40,11 @@ export class Assistants {
   readonly #options: AssistantsOptions;
   readonly #reads = new NewestRequest();
 
+  readonly readCounts: ReadCounts;
+
   constructor(options: AssistantsOptions) {
     this.#options = options;
+    this.readCounts = new ReadCounts(options);
   }
 
   /** As they were last time. */
@@ -119,6 +125,7 @@ export class Assistants {
 
   forgetAccount(): void {
     this.#reads.overtake();
+    this.readCounts.forgetAccount();
   }
 
   get #signedInUid(): string | undefined {
@@ -135,7 +142,9 @@ export class Assistants {
   #show(uid: string, bots: readonly PersonalBot[], hasChiefFailed = false): void {
     this.#commit({ uid, bots, hasChiefFailed });
     const conversations = bots.filter(isActive).map(({ primaryChatId }) => primaryChatId);
-    this.#options.records.warmChats(conversations);
+    const { records, state } = this.#options;
+    // Then everybody sees what was said last.
+    void records.warmChats(conversations).then(() => state.commit({}));
   }
 
   #commit(news: {

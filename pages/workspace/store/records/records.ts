@@ -118,14 +118,14 @@ export class Records {
     this.#held.get(chatId)?.confirm(changes);
 
   /** Reads chats that will soon be opened. What can't be read is read then. */
-  readonly warmChats = (chatIds: readonly string[]): void => {
-    for (const chatId of chatIds) {
-      if (this.#held.get(chatId) || this.#warming.has(chatId)) continue;
+  readonly warmChats = async (chatIds: readonly string[]): Promise<void> => {
+    const missing = chatIds.filter((id) => !this.#held.get(id) && !this.#warming.has(id));
+    const reads = missing.map(async (chatId) => {
       this.#warming.add(chatId);
-      void this.#ask(chatId, { newest: newestTurns })
-        .catch(() => undefined)
-        .finally(() => this.#warming.delete(chatId));
-    }
+      await this.#ask(chatId, { newest: newestTurns }).catch(() => undefined);
+      this.#warming.delete(chatId);
+    });
+    await Promise.all(reads);
   };
 
   /** `isLate`: something newer was told before. */

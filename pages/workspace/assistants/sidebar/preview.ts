@@ -1,0 +1,50 @@
+import { lastAgentText, type MessagePreview } from "@zundra/protocol/previews";
+import type { PersonalBot } from "@zundra/protocol/records/assistants";
+import type { TurnRecord } from "@zundra/protocol/records/turn";
+import { assistantSummary } from "../../kit/assistants/assistant-words.ts";
+import type { IconName } from "../../kit/icons/icon.tsx";
+import type { ChatRow } from "../../store/snapshot.ts";
+
+/** The line below an assistant's name. */
+export interface PreviewLine {
+  /** A key of the texts, or what somebody wrote. */
+  text: { key: string } | { said: string };
+  icon?: IconName;
+  tone?: "typing" | "waiting" | "failed";
+}
+
+const previews = new WeakMap<readonly TurnRecord[], MessagePreview | undefined>();
+
+/** What was said last, as far as the conversation has been read. */
+export function lastMessage(turns: readonly TurnRecord[] | undefined): MessagePreview | undefined {
+  if (!turns) return undefined;
+  if (!previews.has(turns)) previews.set(turns, lastAgentText(turns));
+  return previews.get(turns);
+}
+
+const states: Partial<Record<ChatRow["status"], PreviewLine>> = {
+  running: { text: { key: "assistants.im.typing" }, tone: "typing" },
+  waiting: { text: { key: "assistants.im.waitingDecision" }, tone: "waiting" },
+  error: { text: { key: "assistants.im.sendFailed" }, tone: "failed" },
+};
+
+export function previewLine(
+  bot: Pick<PersonalBot, "soulMarkdown" | "roleKind">,
+  status: ChatRow["status"] | undefined,
+  message: MessagePreview | undefined,
+): PreviewLine | undefined {
+  const state = status && states[status];
+  if (state) return state;
+  if (message) {
+    const { kind, role, text } = message;
+    const sent = message.status === "starting" ? "clock" : "checkDouble";
+    const icon = kind === "text" ? (role === "user" ? sent : undefined) : kind;
+    const said = text ? { said: text } : { key: "assistants.im.searchFilterMedia" };
+    return { text: said, ...(icon && { icon }) };
+  }
+  const summary = assistantSummary(bot.soulMarkdown);
+  if (summary) return { text: { said: summary } };
+  return bot.roleKind === "chief-of-staff"
+    ? { text: { key: "assistants.defaultSubtitle" } }
+    : undefined;
+}
