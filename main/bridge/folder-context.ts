@@ -7,6 +7,7 @@ import { type ChatAttachment, chatAttachmentSchema } from "@zundra/protocol/reco
 import { isDownloadAddress } from "@zundra/protocol/signed-addresses";
 import * as z from "zod/mini";
 import { askForChat, type CloudChat } from "../cloud/files/cloud-chat.ts";
+import { putObject } from "../cloud/files/put-object.ts";
 import { relayAttachmentInput } from "../cloud/files/relay-attachment.ts";
 import { BridgeError } from "./context.ts";
 import type { LocalBridge } from "./local-bridge.ts";
@@ -96,16 +97,9 @@ async function upload(chat: CloudChat, bridge: LocalBridge, path: string): Promi
       const isOwn = isDownloadAddress(url, chat) && new URL(url).pathname.includes("/cas/");
       if (!isOwn) throw new Error("invalid_context_upload");
       await chat.token();
-      const response = await fetch(url, {
-        method: "PUT",
-        headers,
-        body: await readObject(object, size),
-        redirect: "error",
-        signal: AbortSignal.timeout(uploadMs),
-      });
-      await response.body?.cancel();
-      const isThereAlready = response.status === 412;
-      if (!response.ok && !isThereAlready) throw new Error("context_upload_failed");
+      const bytes = await readObject(object, size);
+      const isTaken = await putObject({ url, headers, body: () => bytes, timeoutMs: uploadMs });
+      if (!isTaken) throw new Error("context_upload_failed");
     }
     const { revision } = plan;
     return chatAttachmentSchema.parse(await ask({ action: "context-commit", revision, ...about }));

@@ -16,6 +16,9 @@ export const fromBase64 = (text: string): Uint8Array<ArrayBuffer> =>
 export const toHex = (bytes: Uint8Array): string =>
   Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
 
+export const fromHex = (text: string): Uint8Array<ArrayBuffer> =>
+  Uint8Array.from(text.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16));
+
 /** The pieces of a stream. Whoever takes no more ends it. */
 export async function* piecesOf(
   stream: ReadableStream<Uint8Array>,

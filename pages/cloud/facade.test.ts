@@ -143,7 +143,8 @@ test("nothing of an account reaches the page of the next one", async () => {
   store.api?.chats?.onEvent?.((event) => heard.push(JSON.stringify(event)));
   ada.chats.send(id, { text: "Secret" });
   const titles = () => store.getSnapshot().chats.map(({ title }) => title);
-  await vi.waitFor(() => expect(titles()).toEqual(["Station"]));
+  await vi.waitFor(() => expect(titles()).toContain("Station"));
+  expect(titles()).not.toContain("Harbour");
   expect(heard.filter((event) => event.includes(id) || event.includes("Secret"))).toEqual([]);
   expect(store.getSnapshot().chat).toBeNull();
 });

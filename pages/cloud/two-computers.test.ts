@@ -1,3 +1,4 @@
+import { isBotChatId } from "@zundra/protocol/chat-list";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Chance, doRandomSteps, type Trial } from "../../tests/chats/random-steps.ts";
 import { CloudComputer } from "../../tests/doubles/cloud-computer.ts";
@@ -150,7 +151,8 @@ function begin(chance: Chance): Trial {
           expect(said(chat!)).toEqual(said(chats.get("chat").document));
           const { items: waiting } = queues.state("chat") as { items: object[] };
           expect(queueState?.items ?? []).toMatchObject(waiting);
-          expect(new Set(rows.map(({ id }) => id))).toEqual(ids);
+          const own = rows.filter(({ id }) => !isBotChatId(id));
+          expect(new Set(own.map(({ id }) => id))).toEqual(ids);
         }
       });
     },

@@ -9,6 +9,7 @@ import { type ChatAttachment, chatAttachmentSchema } from "@zundra/protocol/reco
 import { isAttachmentAddress } from "@zundra/protocol/signed-addresses";
 import { isRecord } from "@zundra/protocol/values";
 import { askForChat, type CloudChat, readPlace } from "./cloud-chat.ts";
+import { putObject } from "./put-object.ts";
 import { type OpenContent, relayAttachmentInput } from "./relay-attachment.ts";
 
 const MiB = 1024 * 1024;
@@ -123,20 +124,18 @@ async function send(chat: CloudChat, { plan, file, content }: Sending): Promise<
     throw new Error("Invalid scoped attachment location");
   }
   await chat.token();
+  const isTaken = await putObject({
+    url: url as string,
+    headers: expected,
+    body: () => bodyOf(content),
+    timeoutMs: uploadMs,
+  });
+  if (!isTaken) throw new Error("Attachment upload failed");
+}
+
+function bodyOf(content: OpenContent): NonNullable<RequestInit["body"]> {
   const bytes = content();
-  const body = bytes instanceof Uint8Array ? bytes : Readable.toWeb(Readable.from(bytes));
-  const answer = await fetch(
-    url as string,
-    {
-      method: "PUT",
-      headers: expected,
-      redirect: "error",
-      signal: AbortSignal.timeout(uploadMs),
-      body,
-      duplex: "half",
-    } as RequestInit,
-  );
-  await answer.body?.cancel();
-  const isThereAlready = answer.status === 412;
-  if (!answer.ok && !isThereAlready) throw new Error("Attachment upload failed");
+  if (bytes instanceof Uint8Array) return bytes;
+  // Node tells the types of its streams twice.
+  return Readable.toWeb(Readable.from(bytes)) as ReadableStream;
 }

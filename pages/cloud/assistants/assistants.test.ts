@@ -13,6 +13,7 @@ beforeEach(async () => {
   await computer.open();
   ({ api } = computer.pages[0]!);
   assistants = api.personalBots as PersonalBotsApi;
+  await vi.waitFor(async () => expect(await keptNames()).toEqual(["Chief of staff"]));
 });
 afterEach(() => {
   computer.close();
@@ -33,17 +34,14 @@ const settings = {
 const keptNames = async () => (await assistants.cachedList())?.map(({ name }) => name);
 
 test("assistants are made, changed and deleted, and this computer keeps the whole list", async () => {
-  await assistants.list();
-  expect(await keptNames()).toBeUndefined();
-  await assistants.list({ includeArchived: true });
   const made = await assistants.save(settings);
   const changed = await assistants.save({ name: "Mia" }, made);
-  expect(await keptNames()).toEqual(["Mia"]);
+  expect(await keptNames()).toEqual(["Chief of staff", "Mia"]);
   await expect(assistants.save({ name: "Ann" }, made)).rejects.toMatchObject({ status: 409 });
   await assistants.saveMemory(changed.id, { summary: ` ${"a".repeat(1500)}` });
   expect(await assistants.memories(changed.id)).toMatchObject([{ summary: "a".repeat(1000) }]);
   expect(await assistants.remove(changed.id)).toEqual({ deleted: true });
-  expect(await keptNames()).toEqual([]);
+  expect(await keptNames()).toEqual(["Chief of staff"]);
 });
 
 test("the chief of staff comes back even when the service can't restore it", async () => {
@@ -58,7 +56,7 @@ test("the chief of staff comes back even when the service can't restore it", asy
 
 test("nobody reaches the assistants of another account", async () => {
   const { uid } = (await api.identity!.status!()).user!;
-  await expect(api.personalBotsForAccount!(uid).list!()).resolves.toEqual([]);
+  await expect(api.personalBotsForAccount!(uid).list!()).resolves.toHaveLength(1);
   await expect(api.personalBotsForAccount!("eve").list!()).rejects.toThrow(
     "Workspace identity changed.",
   );
@@ -74,5 +72,5 @@ test("an assistant that a newer service writes otherwise hides no other one", as
       return JSON.stringify({ bots: [{ ...bots[0], roleKind: "pilot" }, ...bots] });
     },
   });
-  expect(await assistants.list()).toMatchObject([{ name: "Mira" }]);
+  expect(await assistants.list()).toMatchObject([{ name: "Chief of staff" }, { name: "Mira" }]);
 });

@@ -3,6 +3,8 @@ import { CloudComputer } from "../../../tests/doubles/cloud-computer.ts";
 import { fetchFrom } from "../../../tests/doubles/fetch-from.ts";
 import { serviceForTests } from "../../../tests/doubles/workspace-service/service-for-tests.ts";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
+import type { FolderEntry } from "./folder-entries.ts";
+import { packFolder } from "./pack-folder.ts";
 import { relayLocalAttachment, relayLocalFolder } from "./relay-file.ts";
 
 const all = serviceForTests();
@@ -69,6 +71,60 @@ test("a file for another device goes on where it was, and a wrong binding is cal
   const wrong = device({ path: `zundra-local-context:${uuid.replace("1", "2")}` });
   await expect(relayLocalAttachment(wrong, file)).rejects.toThrow("Invalid attachment binding");
   expect(wrong.steps.at(-1)).toBe("cancel");
+});
+
+const MiB = 1024 * 1024;
+
+/** Has the user pick a folder in a browser without the program. */
+function sendFolder(names: readonly string[]) {
+  const missing = () => Promise.reject(new DOMException("Not there", "NotFoundError"));
+  async function* values() {
+    for (const name of names)
+      yield { kind: "file", name, getFile: async () => new File([name], name) };
+  }
+  const folder = { name: "harbour", getFileHandle: missing, values };
+  vi.stubGlobal("showDirectoryPicker", async () => folder);
+  return chats.attachFolder("folder");
+}
+
+test("a folder goes up without its secrets, small files together, and each content once", async () => {
+  const zeros = (size: number) => "0".repeat(size);
+  const key = "-----BEGIN RSA PRIVATE KEY-----";
+  const found: FolderEntry[] = Object.entries({
+    "a.txt": "same",
+    "docs/b.txt": "same",
+    "c.png": "picture",
+    "empty.txt": "",
+    "large.bin": zeros(9 * MiB),
+    "note.txt": `one\n${key}`,
+    ".env.local": "KEY=1",
+  }).map(([path, text]) => ({ path, file: new File([text], path, { lastModified: 1 }) }));
+  const packed = await packFolder([...found, { path: "nothing", directory: true }]);
+  expect(packed.entries.map(({ relPath, tier }) => `${tier} ${relPath}`)).toEqual([
+    "A a.txt",
+    "A docs/b.txt",
+    "A c.png",
+    "A empty.txt",
+    "C large.bin",
+    "D nothing",
+  ]);
+  const [a, b, picture] = packed.entries;
+  expect(a).toMatchObject({ packSha256: packed.packs[0]?.sha256 });
+  expect({ ...b, relPath: "a.txt" }).toEqual(a);
+  expect(picture).not.toHaveProperty("packSha256");
+  expect(packed.packs).toMatchObject([{ codec: "zstd" }]);
+  // The archive, the picture, and the one piece that the large file repeats with its end.
+  expect(packed.objects.size).toBe(4);
+});
+
+test("a folder that a page sends is one that the service can read, also over a line that breaks", async () => {
+  all.service.strike({ name: "lineCut", at: "PUT blob", times: 1 });
+  expect(await sendFolder(["a.txt", "b.png"])).toMatchObject([{ name: "harbour", kind: "folder" }]);
+});
+
+test("a folder of more files than the cloud takes isn't sent", async () => {
+  const names = Array.from({ length: 5001 }, (_, index) => `${index}`);
+  await expect(sendFolder(names)).rejects.toThrow("up to 5,000 files");
 });
 
 test("a folder goes there without its secrets", async () => {

@@ -44,7 +44,7 @@ test("a project of the cloud is made, renamed and removed on one device, and so 
   all.ada.chats.end(id);
   await store.projects.deleteProject({ id: project.id, chatIds: [id] });
   await told(() => expect([names(store), names(elsewhere)]).toEqual([[], []]));
-  expect(elsewhere.getSnapshot().chats).toEqual([]);
+  expect(elsewhere.getSnapshot().chats.filter((one) => one.id === id)).toEqual([]);
   other.close();
 });
 

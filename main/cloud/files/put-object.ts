@@ -1,0 +1,41 @@
+import { setTimeout as wait } from "node:timers/promises";
+
+interface StoredObject {
+  /** Signed: it holds for these headers and bytes alone. */
+  url: string;
+  headers: Record<string, string>;
+  /** A new one for each attempt. */
+  body: () => NonNullable<RequestInit["body"]>;
+  timeoutMs: number;
+}
+
+/** In milliseconds: after so many, the next attempt begins. */
+const pauses = [500, 2000, 5000];
+
+/** Brings bytes to the blob store, also over a line that breaks. False when the store refuses them. */
+export async function putObject(object: StoredObject): Promise<boolean> {
+  for (const pause of pauses) {
+    try {
+      return await put(object);
+    } catch (error) {
+      // A broken line is told in no other way.
+      if (!(error instanceof TypeError)) throw error;
+      await wait(pause);
+    }
+  }
+  return put(object);
+}
+
+async function put({ url, headers, body, timeoutMs }: StoredObject): Promise<boolean> {
+  const answer = await fetch(url, {
+    method: "PUT",
+    headers,
+    redirect: "error",
+    signal: AbortSignal.timeout(timeoutMs),
+    body: body(),
+    duplex: "half",
+  } as RequestInit);
+  await answer.body?.cancel();
+  const isThereAlready = answer.status === 412;
+  return answer.ok || isThereAlready;
+}
