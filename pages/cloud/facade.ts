@@ -23,6 +23,7 @@ import { Identity } from "./identity.ts";
 import { chatDirectoriesGroup } from "./projects/chat-directories.ts";
 import { gitGroup } from "./projects/git-group.ts";
 import { projectsGroup } from "./projects/projects-group.ts";
+import { workspacePreviewGroup } from "./projects/workspace-preview.ts";
 import { searchGroup } from "./search/search-group.ts";
 import { WorkspaceSessionClient } from "./session/session-client.ts";
 import { queueGroup } from "./queue/queue-group.ts";
@@ -76,6 +77,7 @@ const groups: readonly FacadeGroups[] = [
   billingGroup,
   assistantsGroup,
   handoversGroup,
+  workspacePreviewGroup,
 ];
 
 export interface CloudWorkspaceOptions {

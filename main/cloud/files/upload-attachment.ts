@@ -135,7 +135,7 @@ async function send(chat: CloudChat, { plan, file, content }: Sending): Promise<
 
 function bodyOf(content: OpenContent): NonNullable<RequestInit["body"]> {
   const bytes = content();
-  if (bytes instanceof Uint8Array) return bytes;
+  if (bytes instanceof Uint8Array) return bytes as Uint8Array<ArrayBuffer>;
   // Node tells the types of its streams twice.
   return Readable.toWeb(Readable.from(bytes)) as ReadableStream;
 }

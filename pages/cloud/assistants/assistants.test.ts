@@ -13,7 +13,8 @@ beforeEach(async () => {
   await computer.open();
   ({ api } = computer.pages[0]!);
   assistants = api.personalBots as PersonalBotsApi;
-  await vi.waitFor(async () => expect(await keptNames()).toEqual(["Chief of staff"]));
+  // The page makes sure that the account has one.
+  await vi.waitUntil(async () => (await keptNames())?.length === 1);
 });
 afterEach(() => {
   computer.close();

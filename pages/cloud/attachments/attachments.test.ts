@@ -75,27 +75,27 @@ test("a file for another device goes on where it was, and a wrong binding is cal
 
 const MiB = 1024 * 1024;
 
+const notThere = () => Promise.reject(new DOMException("Not there", "NotFoundError"));
+
 /** Has the user pick a folder in a browser without the program. */
 function sendFolder(names: readonly string[]) {
-  const missing = () => Promise.reject(new DOMException("Not there", "NotFoundError"));
   async function* values() {
     for (const name of names)
       yield { kind: "file", name, getFile: async () => new File([name], name) };
   }
-  const folder = { name: "harbour", getFileHandle: missing, values };
+  const folder = { name: "harbour", getFileHandle: notThere, values };
   vi.stubGlobal("showDirectoryPicker", async () => folder);
   return chats.attachFolder("folder");
 }
 
 test("a folder goes up without its secrets, small files together, and each content once", async () => {
-  const zeros = (size: number) => "0".repeat(size);
   const key = "-----BEGIN RSA PRIVATE KEY-----";
   const found: FolderEntry[] = Object.entries({
     "a.txt": "same",
     "docs/b.txt": "same",
     "c.png": "picture",
     "empty.txt": "",
-    "large.bin": zeros(9 * MiB),
+    "large.bin": "0".repeat(9 * MiB),
     "note.txt": `one\n${key}`,
     ".env.local": "KEY=1",
   }).map(([path, text]) => ({ path, file: new File([text], path, { lastModified: 1 }) }));

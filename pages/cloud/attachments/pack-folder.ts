@@ -14,8 +14,6 @@ const mostBytes = 100 * MiB;
 const smallFile = 2 * MiB;
 const zstdLevel = 3;
 
-type SmallFile = Extract<ManifestEntry, { tier: "A" }>;
-
 export interface PackedFolder {
   entries: ManifestEntry[];
   packs: ManifestPack[];

@@ -35,7 +35,7 @@ function pickWith(prepare: (input: HTMLInputElement) => void): Promise<File[]> {
     try {
       input.click();
     } catch (error) {
-      reject(error as Error);
+      reject(error);
     }
   });
   return picked.finally(() => input.remove());

@@ -21,32 +21,32 @@ interface Folder {
 
 const anyType = "application/octet-stream";
 
+/** What this page has itself goes to the cloud, or to the device on which the chat lives. */
+const sendFile = async (
+  { client }: CloudAccount,
+  chatId: string,
+  file: { name: string; blob: Blob; mimeType?: string },
+): Promise<ChatAttachment> => {
+  const { chat } = await client.documents.get(chatId);
+  return chat.storageMode === "local"
+    ? relayLocalAttachment(client, { chatId, ...file })
+    : sendBrowserFile(client, { chatId, ...file });
+};
+
+const sendFolder = async (
+  { client }: CloudAccount,
+  chatId: string,
+  { name, entries }: Folder,
+): Promise<ChatAttachment> => {
+  const { chat } = await client.documents.get(chatId);
+  if (chat.storageMode === "local") return relayLocalFolder(client, { chatId, name, entries });
+  const { uploadBrowserContext } = await import("../attachments/upload-folder.ts");
+  return uploadBrowserContext(client, chatId, name, entries);
+};
+
 /** Files that the user gives to a chat of the cloud. */
 export function chatFiles({ host, account }: FacadeContext): FileMembers {
   const { pickAttachments, pickContextFolder, uploadContent } = host.workspaceCloud ?? {};
-
-  /** What this page has itself goes to the cloud, or to the device on which the chat lives. */
-  const sendFile = async (
-    { client }: CloudAccount,
-    chatId: string,
-    file: { name: string; blob: Blob; mimeType?: string },
-  ): Promise<ChatAttachment> => {
-    const { chat } = await client.documents.get(chatId);
-    return chat.storageMode === "local"
-      ? relayLocalAttachment(client, { chatId, ...file })
-      : sendBrowserFile(client, { chatId, ...file });
-  };
-
-  const sendFolder = async (
-    { client }: CloudAccount,
-    chatId: string,
-    { name, entries }: Folder,
-  ): Promise<ChatAttachment> => {
-    const { chat } = await client.documents.get(chatId);
-    if (chat.storageMode === "local") return relayLocalFolder(client, { chatId, name, entries });
-    const { uploadBrowserContext } = await import("../attachments/upload-folder.ts");
-    return uploadBrowserContext(client, chatId, name, entries);
-  };
 
   const attachOne = async (
     from: CloudAccount,

@@ -12,6 +12,7 @@ import { panelModel, type PanelModel } from "./panel-model.ts";
 import { PanelPlace } from "./panel-place.ts";
 import { PanelResizer } from "./panel-resizer.tsx";
 import { type PanelTools, PanelToolsContext, wholeView } from "./panel-tools.ts";
+import { outsideAddress } from "./remote-preview.tsx";
 import { usePanelWidth } from "./panel-width.ts";
 import { projectFilesMenu } from "./switcher-menu.ts";
 import "./view-bar.css";
@@ -111,13 +112,15 @@ function usePanelState(model: PanelModel): { tools: PanelTools; marked: MarkedLi
       openExternally:
         openExternally &&
         ((address) =>
-          void openExternally(address).catch((error: unknown) =>
-            store.notices.setNotice(canvasFileErrorText(error, t), true),
-          )),
+          void outsideAddress(store, item, address)
+            .then(openExternally)
+            .catch((error: unknown) =>
+              store.notices.setNotice(canvasFileErrorText(error, t), true),
+            )),
       openProjectFiles: (anchor) =>
         openMenu(anchor, () => projectFilesMenu(model.group, { store, t, model }), true),
     }),
-    [view, marked, shown, reloadKey, openExternally, store, t, openMenu, model],
+    [view, marked, shown, reloadKey, openExternally, store, t, openMenu, model, item],
   );
   return { tools, marked };
 }

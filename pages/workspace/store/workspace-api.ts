@@ -163,6 +163,11 @@ interface CloudStorageApi {
   readonly checkout: (plan: string) => Promise<void>;
 }
 
+interface WorkspacePreviewApi {
+  /** Gives a page that a chat's program serves on that port an address, wherever the chat works. */
+  readonly open: (chatId: string, port: number, path: string) => Promise<{ url: string }>;
+}
+
 /** An account's workspace as it was last time. */
 export interface KeptWorkspace {
   /** The one that was open. */
@@ -188,6 +193,7 @@ interface CloudMembers {
   readonly devices?: Partial<AccountDevices>;
   readonly billing?: Partial<BillingApi>;
   readonly cloudStorage?: Partial<CloudStorageApi>;
+  readonly workspacePreview?: Partial<WorkspacePreviewApi>;
   /** Of whoever is signed in. */
   readonly personalBots?: Partial<PersonalBotsApi>;
   /** Every call fails once another account is signed in. */

@@ -43,8 +43,11 @@ export function canRevealPath(
   const isElsewhere = page.client === "web" || page.shell === "mobile";
   const isCopy = isAttachmentReference(path) || path.startsWith("/tmp/zundra-cloud-lease-");
   if (!path || isElsewhere || isCopy) return false;
-  if (isAbsolutePath(path)) return true;
+  return isAbsolutePath(path) || worksHere(snapshot, chatId);
+}
 
+/** Whether a chat works in a folder of this computer. */
+export function worksHere(snapshot: RevealSnapshot, chatId: string): boolean {
   const chats = [snapshot.chat, ...(snapshot.chats ?? [])];
   const chat = chats.find((candidate) => candidate?.id === chatId);
   if (!chat) return true;
