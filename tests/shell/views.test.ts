@@ -50,6 +50,7 @@ const place = { x: 200, y: 100, width: 780, height: 580 };
 
 let server: Server;
 let site: string;
+let finishSlow: () => void;
 let running: RunningShell;
 let window: ShellWindow;
 let view: WebView;
@@ -68,6 +69,11 @@ const textOf = (selector: string) => view.run(`document.querySelector("${selecto
 
 beforeAll(async () => {
   server = createServer(({ url = "", headers }, response) => {
+    if (url === "/slow") {
+      response.writeHead(200, { "content-type": "text/html" }).write("<!doctype html>");
+      finishSlow = () => response.end("<title>Slow</title><p>There it is.");
+      return;
+    }
     const { body, headers: own } = answer(url);
     response.writeHead(url === "/editor" ? 302 : 200, {
       ...(url === "/editor" && { location: "editor:open" }),
@@ -183,6 +189,29 @@ test("keys that a browser uses for itself close nothing, and a search marks what
   view.find("shop");
   expect(await found).toEqual({ active: 1, matches: 1 });
   view.endFind();
+});
+
+test("keys that are pressed while one page replaces another reach the program", async () => {
+  const pressed: string[] = [];
+  const stop = view.on("key", (event) => {
+    pressed.push(event.key);
+    event.preventDefault();
+  });
+  await click("#name");
+  await until(() => view.focused);
+  // Another site has a process of its own, and this one is never drawn unless it is finished.
+  await view.load(`${site.replace("127.0.0.1", "localhost")}/slow`);
+  await until(() => view.address.endsWith("/slow"));
+  xdotool("key", "ctrl+w", "ctrl+t");
+  await until(() => pressed.length === 2);
+  finishSlow();
+  await until(() => view.run("document.hasFocus()"));
+  xdotool("key", "ctrl+f");
+  await until(() => pressed.length === 3);
+  stop();
+  expect(pressed).toEqual(["w", "t", "f"]);
+  await view.load(site);
+  await until(() => view.title === "Shop" && !view.loading);
 });
 
 test("a page goes where it is led, and no further than its program lets it", async () => {

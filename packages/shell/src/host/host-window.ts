@@ -155,6 +155,12 @@ export class HostWindow {
     else this.#leaving = setTimeout(() => this.#focus.emit(false), focusMove).unref();
   }
 
+  /** Another page of the window may have got the keyboard meanwhile. */
+  async returnKeys(frame: number): Promise<void> {
+    const other = [...this.#focused].find((id) => id !== frame);
+    await this.call("returnKeys", frame, other ?? frame).catch(() => {});
+  }
+
   focusProgram(): void {
     this.#before = undefined;
     this.tell("act", this.#program, { name: "focus" });

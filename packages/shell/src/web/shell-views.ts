@@ -154,7 +154,9 @@ export class ShellViews implements Views {
       const target = outsideTarget(held);
       // The page that is there stays, in the place of the browser's own about an unknown address.
       if (target === undefined || (page?.mayLoad(target, frameId, true) ?? true)) {
-        browser?.tell("Fetch.continueRequest", { requestId });
+        const go = () => browser?.tell("Fetch.continueRequest", { requestId });
+        if (page?.guestId === frameId) void page.keepKeys().then(go);
+        else go();
       } else browser?.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
       return;
     }

@@ -46,6 +46,9 @@ interface NavigatedFrame {
   parentId?: string;
 }
 
+/** How long a document may take to be drawn after loading has ended, in milliseconds. */
+const drawTime = 1000;
+
 /** How long after the user's click or key a page may open windows, in milliseconds. */
 const activeTime = 1000;
 
@@ -72,6 +75,9 @@ export class FramePage implements WebPage {
   #title = "";
   #loading = false;
   #focused = false;
+  /** Where the page's keys go to the host page: the next document is on its way, or isn't drawn yet. */
+  #keyless: "coming" | "undrawn" | undefined;
+  #drawLimit: NodeJS.Timeout | undefined;
   #destroyed = false;
   /** Nothing but the empty page was there yet. */
   #isFirst = true;
@@ -263,6 +269,7 @@ export class FramePage implements WebPage {
   end(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;
+    clearTimeout(this.#drawLimit);
     this.#stopFollowing();
     if (this.#focused) this.options.host.focusMoved(this.options.frame, false);
     for (const popup of this.#popups) popup.close();
@@ -293,6 +300,14 @@ export class FramePage implements WebPage {
     this.#arriving.push(targetId);
   }
 
+  /** Without it the browser would use keys itself until the next document is drawn. */
+  async keepKeys(): Promise<void> {
+    if (!this.focused) return;
+    clearTimeout(this.#drawLimit);
+    this.#keyless = "coming";
+    await this.options.host.call("keepKeys", this.options.frame).catch(() => {});
+  }
+
   /** What the host page tells of the frame. */
   observe(message: FrameMessage): void {
     switch (message.type) {
@@ -312,6 +327,12 @@ export class FramePage implements WebPage {
         }
         this.emit("dialog", { type: message.kind, message: message.message });
         break;
+      case "key": {
+        const event = Object.assign(cancellableEvent(), message.key);
+        this.emit("key", event);
+        if (!event.defaultPrevented) this.options.useKeys(this.window, message.press);
+        break;
+      }
       case "insists":
         this.session.tell("Page.crash");
         break;
@@ -351,6 +372,9 @@ export class FramePage implements WebPage {
       case "focus-changed":
         void this.#checkFocus();
         break;
+      case "drawn":
+        if (place.isMain && this.#keyless === "undrawn") this.#returnKeys();
+        break;
       case "input":
         if (this.#protocol.sendsInput) break;
         this.#lastInput = performance.now();
@@ -376,6 +400,13 @@ export class FramePage implements WebPage {
         this.emit("context-menu", message.request);
         break;
     }
+  }
+
+  #returnKeys(): void {
+    clearTimeout(this.#drawLimit);
+    if (!this.#keyless) return;
+    this.#keyless = undefined;
+    void this.options.host.returnKeys(this.options.frame).then(() => this.#checkFocus());
   }
 
   /** Whether the user has just clicked or pressed a key. One click opens one window. */
@@ -459,6 +490,9 @@ export class FramePage implements WebPage {
       case "Page.loadEventFired":
         if (!this.#isFirst) this.emit("loaded", undefined);
         break;
+      case "Page.downloadWillBegin":
+        if (isMainFrame && this.#keyless === "coming") this.#returnKeys();
+        break;
       case "Page.frameStartedLoading":
       case "Page.frameStoppedLoading":
         if (isMainFrame && !this.#isFirst) void this.#followLoading(method);
@@ -466,6 +500,7 @@ export class FramePage implements WebPage {
       case "Inspector.targetCrashed":
         this.options.connection.abandon(this.options.guest.sessionId);
         this.#isGone = true;
+        this.#returnKeys();
         this.#load(false);
         this.emit("gone", { reason: "crashed" });
         break;
@@ -486,6 +521,7 @@ export class FramePage implements WebPage {
     if (this.#isFirst && url === "about:blank") return;
     this.#isFirst = false;
     this.#isGone = false;
+    if (this.#keyless) this.#keyless = "undrawn";
     this.#address = unreachableUrl ?? url + urlFragment;
     this.options.host.tell("setAddress", this.options.frame, this.#address);
     if (unreachableUrl === undefined) {
@@ -501,6 +537,9 @@ export class FramePage implements WebPage {
       if (this.#isNew) this.session.tell("Page.resetNavigationHistory");
       this.#isNew = false;
       await this.#readHistory();
+      // No document may have come, or an empty one, which is never drawn.
+      clearTimeout(this.#drawLimit);
+      this.#drawLimit = setTimeout(() => this.#returnKeys(), drawTime).unref();
     }
     this.#load(method === "Page.frameStartedLoading");
   }
@@ -527,7 +566,7 @@ export class FramePage implements WebPage {
   /** A page has the focus, too, while one of its frames has it. */
   async #checkFocus(): Promise<void> {
     const focused = await this.run("document.hasFocus()").catch(() => false);
-    if (focused === this.#focused) return;
+    if (focused === this.#focused || this.#keyless) return;
     this.#focused = focused === true;
     this.options.host.focusMoved(this.options.frame, this.#focused);
     this.emit("focus", { focused: this.#focused });

@@ -11,6 +11,7 @@ import type {
   PermissionEvent,
 } from "./controlled-frame.ts";
 import { openParts, pathAround } from "./holes.ts";
+import { isModifier, pressOf, webKeyOf } from "../key-press.ts";
 import type { Area, CoveredArea, FrameKind, FramePlace, FromHost, HostCalls } from "./messages.ts";
 import { askQuestion, makePopup, useWords, type PopupPanel, type Question } from "./panels.ts";
 
@@ -43,6 +44,8 @@ const pressingTime = 1000;
 const frames = new Map<number, Frame>();
 /** What has the keyboard when the window has it. */
 let focused: ControlledFrame | undefined;
+/** The frame whose keys come here. */
+let keyless: number | undefined;
 let scale = 1;
 let nextScale = 1;
 /** Menus and dialogs of the shell, which lie in the program's page. */
@@ -281,6 +284,7 @@ const host: HostCalls = {
     question?.close();
     const hadKeyboard = focused === element || popup?.root.contains(document.activeElement);
     frames.delete(id);
+    if (keyless === id) keyless = undefined;
     (popup?.root ?? element).remove();
     cutHole();
     if (!hadKeyboard) return;
@@ -297,8 +301,10 @@ const host: HostCalls = {
       frame.zoom = act.value;
       void element.setZoom(act.value);
     } else if (act.name === "setAudioMuted") element.setAudioMuted(act.value);
-    else if (act.name === "focus") giveFocus(element);
-    else void element[act.name]();
+    else if (act.name === "focus") {
+      if (id === keyless) host.keepKeys(id);
+      else giveFocus(element);
+    } else void element[act.name]();
   },
   focusQuestion(id) {
     frameOf(id).question?.focus();
@@ -308,6 +314,16 @@ const host: HostCalls = {
   },
   wasUsed(id) {
     frameOf(id).asked = 0;
+  },
+  keepKeys(id) {
+    keyless = id;
+    // Whichever it was, a focus that had still to come would take them back.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  },
+  returnKeys(id, to) {
+    if (keyless !== id) return;
+    keyless = undefined;
+    giveFocus(frameOf(to).element);
   },
   place(id, place) {
     useScale();
@@ -372,11 +388,16 @@ if (location.protocol === "isolated-app:") {
   // The browser asks before it closes the window, and the main process answers.
   window.addEventListener("beforeunload", (event) => event.preventDefault());
   window.addEventListener("focus", () => {
-    if (document.activeElement === document.body) focused?.focus();
+    if (keyless === undefined && document.activeElement === document.body) focused?.focus();
   });
   window.addEventListener("contextmenu", (event) => event.preventDefault());
   // While somebody answers a question here, the browser would close the window, or search in all of it.
-  window.addEventListener("keydown", (event) => isBrowserChord(event) && event.preventDefault());
+  window.addEventListener("keydown", (event) => {
+    const isChord = !isModifier(event) && isBrowserChord(event);
+    if (isChord) event.preventDefault();
+    if (keyless === undefined || !(isChord || event.key === "Escape")) return;
+    tell({ type: "key", frame: keyless, key: webKeyOf(event), press: pressOf(event) });
+  });
   const changed = () => tell({ type: "changed" });
   window.addEventListener("resize", () => {
     layOutAll();

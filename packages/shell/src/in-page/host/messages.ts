@@ -1,3 +1,5 @@
+import type { WebKey } from "../../views.ts";
+import type { KeyPress } from "../overlay/menu-keys.ts";
 import type { TitleBar } from "../messages.ts";
 
 /** In the window, from the upper left corner of the program's page. */
@@ -51,6 +53,10 @@ export interface HostCalls {
   dismiss(id: number): void;
   /** The user's hand was on the page after it had asked something. */
   wasUsed(id: number): void;
+  /** Another document is about to come into the frame, and takes no keys before it is drawn. */
+  keepKeys(id: number): void;
+  /** `to` is another frame if that has got the keyboard meanwhile. */
+  returnKeys(id: number, to: number): void;
   place(id: number, place: FramePlace): void;
   /** What of the program's page the shell's own menus and dialogs lie on. */
   cover(areas: readonly CoveredArea[]): void;
@@ -111,6 +117,8 @@ export type FromHost =
   | { type: "dialog"; frame: number; kind: "alert" | "confirm" | "prompt"; message: string }
   /** The page asks without end, and does nothing else. */
   | { type: "insists"; frame: number }
+  /** The user pressed it while the frame had no document for it. */
+  | { type: "key"; frame: number; key: WebKey; press: KeyPress }
   /** The user closes a pop-up, or its page does. */
   | { type: "closed"; frame: number }
   | WindowQuestion

@@ -7,6 +7,8 @@ export type FromWeb =
   | { type: "icons"; addresses: readonly string[] }
   /** The focus came, went, or moved between the frames. */
   | { type: "focus-changed" }
+  /** The document has been drawn for the first time, and gets keys from now on. */
+  | { type: "drawn" }
   | { type: "full-screen"; fullScreen: boolean }
   | { type: "input"; by: "mouse" | "key" }
   /** The page leads to another program. */

@@ -3,7 +3,7 @@
  * for itself, and tells what the user does.
  */
 import { isBrowserChord } from "../browser-chords.ts";
-import type { KeyPress } from "../overlay/menu-keys.ts";
+import { isModifier, pressOf, webKeyOf } from "../key-press.ts";
 import { describeMenu, listenLast } from "../page-guard.ts";
 import { watchTitle } from "../watch-title.ts";
 import { endFind, find, isFinding } from "./find.ts";
@@ -13,21 +13,14 @@ declare const tellShell: (json: string) => void;
 
 const tell = (message: FromWeb) => tellShell(JSON.stringify(message));
 
-const pressOf = (event: KeyboardEvent): KeyPress => {
-  const { key, code, keyCode, ctrlKey, shiftKey, altKey, metaKey } = event;
-  return { key, code, keyCode, ctrlKey, shiftKey, altKey, metaKey };
-};
-
 let lastKey = 0;
 /** Keys that the page hasn't got yet. */
 const held = new Map<number, { event: KeyboardEvent; target: EventTarget }>();
 
-const modifiers = new Set(["Alt", "AltGraph", "Control", "Meta", "Shift"]);
-
 function takeKey(event: KeyboardEvent): void {
   if (!event.isTrusted) return;
   const isEscape = event.key === "Escape" && !event.isComposing;
-  const isHeld = isEscape ? isFinding() : !modifiers.has(event.key) && isBrowserChord(event);
+  const isHeld = isEscape ? isFinding() : !isModifier(event) && isBrowserChord(event);
   if (!isEscape && !isHeld) return;
   const id = ++lastKey;
   if (isHeld) {
@@ -36,15 +29,7 @@ function takeKey(event: KeyboardEvent): void {
     const [target = document] = event.composedPath();
     held.set(id, { event, target });
   }
-  const { key, code, ctrlKey, shiftKey, altKey, metaKey, repeat, isComposing } = event;
-  const told = { ctrl: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey };
-  tell({
-    type: "key",
-    id,
-    isHeld,
-    key: { type: "down", key, code, ...told, repeat, composing: isComposing },
-    press: pressOf(event),
-  });
+  tell({ type: "key", id, isHeld, key: webKeyOf(event), press: pressOf(event) });
 }
 
 function tellIcons(): void {
@@ -118,4 +103,8 @@ if (window === window.top) {
   });
   watchTitle((title) => tell({ type: "title", title }));
   document.addEventListener("DOMContentLoaded", tellIcons);
+  new PerformanceObserver((_, observer) => {
+    observer.disconnect();
+    tell({ type: "drawn" });
+  }).observe({ type: "paint", buffered: true });
 }
