@@ -92,8 +92,10 @@ test("a link opens beside the chat, and its page is used as in a browser", async
   const address = page.getByRole("textbox", { name: "Web address" });
   const command = () => pages.last("browser:command");
   expect(await address.inputValue()).toBe(link);
+  await expect.poll(command).toEqual(["focus"]);
   await address.fill("moon.example");
   await page.keyboard.press("Enter");
+  await expect.poll(() => pages.tabs.get(id)?.url).toBe("moon.example");
   // What is typed next, perhaps a password, is meant for the page and not for the chat.
   await expect.poll(command).toEqual(["focus"]);
   await pages.tell(id, { url: link });

@@ -2,6 +2,7 @@ import { t } from "@zundra/localization/strings";
 import { isGroundingRedirectHost } from "@zundra/protocol/addresses";
 import { useCallback } from "react";
 import { projectPreviewItem } from "../canvas/canvas-items.ts";
+import { goOnInPage } from "../canvas/web/go-on-in-page.ts";
 import { sourceHostName } from "../kit/sources/source-labels.ts";
 import { resolveSourceUrl } from "../kit/sources/source-redirects.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
@@ -59,6 +60,7 @@ async function openWebsite(address: string, { store, chatId, title }: Opening): 
     content: "",
     chatId,
   });
+  goOnInPage(store);
 }
 
 async function openAddress(address: string, opening: Opening): Promise<void> {

@@ -1,3 +1,4 @@
+import { goOnInPage } from "../../canvas/web/go-on-in-page.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { parseSiteAddress } from "./browser-sites.ts";
 
@@ -19,6 +20,7 @@ export function useSiteOpener(): (address: string) => boolean {
       },
       "preview",
     );
+    goOnInPage(store);
     return true;
   };
 }
