@@ -51,6 +51,10 @@ export interface FacadeContext {
   readonly onAccount: (begin: (account: CloudAccount) => void) => void;
   /** The sign-out waits for this work for a moment. */
   readonly beforeSignOut: (work: () => Promise<void>) => void;
+  /** Has the work done before the user goes to a page of somebody else's, from which this one may not come back. */
+  readonly beforeLeaving: (work: () => Promise<unknown>) => void;
+  /** Ends when that work has, well or not. */
+  readonly prepareToLeave: () => Promise<void>;
   /** Is called once, when the page ends. */
   readonly onDispose: (end: () => void) => void;
 

@@ -4,6 +4,7 @@ import { Accounts } from "./accounts.ts";
 import { assistantsGroup } from "./assistants/assistants-group.ts";
 import { agentTasksGroup } from "./chats/agent-tasks-group.ts";
 import { billingGroup } from "./billing/billing-group.ts";
+import { googleAccountGroup } from "./billing/google-account-group.ts";
 import { ChatsOfThisDevice } from "./chats/chat-additions.ts";
 import { ChatNews } from "./chats/chat-news.ts";
 import { chatView } from "./chats/chat-view.ts";
@@ -49,7 +50,6 @@ const ofTheHost = [
   "uiUpdates",
   "updates",
   "account",
-  "googleAccount",
   "localBridge",
   "deviceHistory",
   "projectPreviews",
@@ -75,6 +75,7 @@ const groups: readonly FacadeGroups[] = [
   chatDirectoriesGroup,
   usageGroup,
   billingGroup,
+  googleAccountGroup,
   assistantsGroup,
   handoversGroup,
   workspacePreviewGroup,
@@ -103,6 +104,7 @@ export function createCloudWorkspaceApi(options: CloudWorkspaceOptions): Workspa
   const listeners = new Set<(event: WorkspaceEvent) => void>();
   const disposers: (() => void)[] = [];
   const beforeSignOut: (() => Promise<void>)[] = [];
+  const beforeLeaving: (() => Promise<unknown>)[] = [];
   const accounts = new Accounts({
     chatId: pageChat,
     connect: (uid) =>
@@ -133,6 +135,10 @@ export function createCloudWorkspaceApi(options: CloudWorkspaceOptions): Workspa
     onAccount: accounts.onAccount,
     onDispose: (end: () => void) => void disposers.push(end),
     beforeSignOut: (work: () => Promise<void>) => void beforeSignOut.push(work),
+    beforeLeaving: (work: () => Promise<unknown>) => void beforeLeaving.push(work),
+    prepareToLeave: async () => {
+      await Promise.allSettled(beforeLeaving.map((work) => work()));
+    },
     emit,
     synced: (source: string) => emit({ type: "workspace-sync-state", source, state: "synced" }),
     unavailable: (source: string, message: string) =>

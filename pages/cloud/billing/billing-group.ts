@@ -17,12 +17,14 @@ const storagePlans: Readonly<Record<string, string>> = {
 export function billingGroup({
   host,
   account,
+  prepareToLeave,
 }: FacadeContext): Pick<WorkspaceApi, "billing" | "cloudStorage"> {
   const openPage = async (
     place: "checkout" | "portal",
     { body, origins, problem }: { body: object; origins: readonly string[]; problem: string },
   ) => {
     const from = account();
+    await prepareToLeave();
     const path = `/v1/workspace/billing/${place}`;
     const key = place === "checkout" ? crypto.randomUUID() : undefined;
     const answer = await from.client.request(path, "POST", body, key);

@@ -31,6 +31,26 @@ test("plans are paid for on the payment provider's pages", async () => {
   ]);
 });
 
+test("what was written is saved before somebody else's page opens", async () => {
+  const { store } = computer.pages[0]!;
+  const saved = vi.fn<(changes: unknown) => void>();
+  computer.main.answer({
+    "drafts:save": async (changes) => {
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      saved(changes);
+      return { saved: true };
+    },
+  });
+  opened.mockImplementationOnce(() => {
+    expect(saved).toHaveBeenCalled();
+    return undefined;
+  });
+  store.composer.setDraft("Half a thought");
+  await vi.waitUntil(() => store.getSnapshot().draft === "Half a thought");
+  await api.billing?.checkout?.("credits_100");
+  expect(opened).toHaveBeenCalled();
+});
+
 test.each([
   "https://checkout.stripe.com.example.org/pay",
   "https://checkout.stripe.com@example.org/pay",

@@ -38,6 +38,7 @@ export function draftsGroup(context: FacadeContext): Pick<WorkspaceApi, "drafts"
   const listeners = new Set<(news: readonly DraftNews[]) => void>();
   const restoring = new Set<(key: string) => void>();
   let shared: Shared | undefined;
+  let saving: Promise<unknown> | undefined;
 
   const tell = (news: readonly DraftNews[]) => {
     const usable = news.map(({ key, entry }) => ({ key, entry: entry && withAvailability(entry) }));
@@ -97,6 +98,10 @@ export function draftsGroup(context: FacadeContext): Pick<WorkspaceApi, "drafts"
     restoring.clear();
   });
   context.beforeSignOut(async () => shared?.loop.flush());
+  context.beforeLeaving(() => {
+    shared?.loop.flush().catch(() => undefined);
+    return saving ?? Promise.resolve();
+  });
   onAccount(({ client }) => {
     client.onChange(({ type }) => {
       if (type === "workspace" || type === "reconnected") shared?.loop.schedule(newsPause);
@@ -135,10 +140,10 @@ export function draftsGroup(context: FacadeContext): Pick<WorkspaceApi, "drafts"
         const { drafts, loop, origin } = shared ?? {};
         drafts?.edited(changes);
         loop?.schedule();
-        if (!shared || !origin) return kept.save!(changes);
         const fields = { ...changes.fields, [originField]: JSON.stringify(origin) };
-        const saved = kept.save!({ ...changes, fields });
-        void originSaved(shared, saved);
+        const saved = kept.save!(shared && origin ? { ...changes, fields } : changes);
+        saving = saved;
+        if (shared && origin) void originSaved(shared, saved);
         return saved;
       },
       async list() {

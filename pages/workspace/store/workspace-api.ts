@@ -9,6 +9,7 @@ import type { ChatListRow, ChatRecord } from "@zundra/protocol/records/chat";
 import type { DraftEntry } from "@zundra/protocol/records/drafts";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { SettingsSnapshot } from "@zundra/protocol/records/preferences";
+import type { GoogleAccountState } from "@zundra/protocol/records/google-account";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { UsageSummary, UsageSummaryOptions } from "@zundra/protocol/records/usage";
@@ -149,6 +150,20 @@ interface HandoversApi<Handover> {
   ) => Promise<{ readonly accepted: boolean }>;
 }
 
+/** With a cloud workspace, one device of the account pays with its Google subscription for all. */
+interface SubscriptionPairing {
+  /** Whether this computer can be that device. */
+  readonly nativeDevice: boolean;
+  /** Without a subscription here: gives the code to be entered where there is one. */
+  readonly connect: () => Promise<
+    Awaited<ReturnType<PageApi["googleAccount"]["connect"]>> & { pairCode?: string }
+  >;
+  /** From now on this computer is the one. */
+  readonly useThisDevice: () => Promise<GoogleAccountState>;
+  /** The same, with a code that another device shows. */
+  readonly pairDevice: (code: string) => Promise<GoogleAccountState>;
+}
+
 /** Plans and credits. Paying happens in the browser. */
 interface BillingApi {
   readonly catalog: () => Promise<BillingCatalog>;
@@ -189,6 +204,9 @@ interface CloudMembers {
   readonly usage?: Partial<
     PageApi["usage"] & { peek: (options: UsageSummaryOptions) => UsageSummary | undefined }
   >;
+  readonly googleAccount?: Partial<
+    Omit<PageApi["googleAccount"], keyof SubscriptionPairing> & SubscriptionPairing
+  >;
   readonly cloudDevices?: CloudDeviceApi;
   readonly devices?: Partial<AccountDevices>;
   readonly billing?: Partial<BillingApi>;
@@ -214,7 +232,7 @@ interface CloudMembers {
  * of it. Any member may be missing; whoever calls one looks first.
  */
 export type WorkspaceApi = {
-  readonly [Name in Exclude<keyof PageApi, "chats" | "drafts" | "projects" | "usage">]?: Members<
-    PageApi[Name]
-  >;
+  readonly [
+    Name in Exclude<keyof PageApi, "chats" | "drafts" | "googleAccount" | "projects" | "usage">
+  ]?: Members<PageApi[Name]>;
 } & CloudMembers;
