@@ -19,14 +19,14 @@ const runLocal = vi.fn<LocalTurns["run"]>();
 const runPaid = vi.fn<SubscriptionTurns["run"]>();
 const control = vi.fn<LocalTurns["control"]>();
 
-const nothing = { before: async () => {}, after: async () => {} };
+const notRecorded = async () => async () => {};
 const localTurns: LocalTurns = {
   busy: false,
   run: runLocal,
   control,
   notice: () => {},
-  fileChange: nothing,
-  command: nothing,
+  fileChange: notRecorded,
+  command: notRecorded,
 };
 const subscription: SubscriptionTurns = { email: async () => "ada@x.test", run: runPaid };
 

@@ -187,11 +187,9 @@ export class MountRequests {
     const recorder = this.#options.services()?.localTurns?.fileChange;
     const changes = method === "bridge.fs.write" || method === "bridge.fs.remove";
     if (!changes || !recorder || policy !== "local") return work();
-    const path = textOf(params.path);
-    await recorder.before(chatId, turnId, root, path);
+    const changed = await recorder({ chatId, turnId, root, path: textOf(params.path) });
     const result = await work();
-    const kind = method === "bridge.fs.write" ? "write" : "remove";
-    await recorder.after(chatId, turnId, root, path, kind);
+    await changed();
     return result;
   }
 
@@ -208,11 +206,11 @@ export class MountRequests {
     const isCommand = request.method === "bridge.exec.run";
     if (!isCommand || !recorder || record.policy !== "local") return work();
     const { chatId, turnId } = request;
-    await recorder.before(chatId, turnId, record.root);
+    const changed = await recorder({ chatId, turnId, root: record.root });
     try {
       return await work();
     } finally {
-      await recorder.after(chatId, turnId, record.root);
+      await changed();
     }
   }
 

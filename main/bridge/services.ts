@@ -12,7 +12,7 @@ export type RequestService = (request: BridgeRequest, signal: AbortSignal) => Pr
 /** Takes what the user adds to a running turn. */
 export type Steer = (text: string) => Promise<unknown>;
 
-interface TurnCallbacks {
+export interface TurnCallbacks {
   /** With nothing, the turn takes no more. */
   control: (steer: Steer | undefined) => void;
   item: (item: TurnItem) => void;
@@ -31,14 +31,19 @@ export interface LocalTurns {
   /** A message for the chat has come; the turn takes it at its next pause. */
   notice(chatId: string, turnId: string): void;
   /** Note what requests change in a folder, so that it can be taken back with the turn. */
-  readonly fileChange: ChangeRecorder<[path: string], [path: string, kind: "write" | "remove"]>;
-  readonly command: ChangeRecorder<[], []>;
+  readonly fileChange: (change: FolderChange & { path: string }) => Promise<ChangeMade>;
+  readonly command: (change: FolderChange) => Promise<ChangeMade>;
 }
 
-interface ChangeRecorder<Before extends unknown[], After extends unknown[]> {
-  before(chatId: string, turnId: string | undefined, root: string, ...more: Before): Promise<void>;
-  after(chatId: string, turnId: string | undefined, root: string, ...more: After): Promise<void>;
+/** Something is about to change in a chat's folder. */
+export interface FolderChange {
+  chatId: string;
+  turnId: string | undefined;
+  root: string;
 }
+
+/** To be called once the change is made. */
+export type ChangeMade = () => Promise<void>;
 
 /** Works on turns that this device's Google subscription pays for. */
 export interface SubscriptionTurns {

@@ -79,6 +79,7 @@ export class Ending {
       const failures = await failuresOf(this.#families.map(({ stop }) => stop?.()));
       // Whoever could not end a turn is gone by now.
       await turns.abandon(isAny);
+      turns.leaveAgents();
       reports.stop();
       await checkpoints.stop();
       failures.push(...(await failuresOf([store.flush(), usage.flush()])));

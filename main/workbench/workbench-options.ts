@@ -2,6 +2,7 @@ import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { Clock } from "@zundra/system/clock";
 import type { ChatStore } from "./chats/chat-store.ts";
+import type { CloudSide } from "./cloud-side.ts";
 import type { EngineHost } from "./engine/host.ts";
 import type { ZundraCustomizations } from "./extensions/customizations/customizations.ts";
 import type { Extensions } from "./extensions/extensions.ts";
@@ -88,6 +89,8 @@ export interface WorkbenchOptions {
   googleWorkspace?: GoogleWorkspaceOptions | undefined;
   /** Windows of other applications. Absent where agents can't use them. */
   computer?: ToolServiceOptions["computer"];
+  /** Where the chats belong to the cloud, and are only worked on here. */
+  cloud?: CloudSide | undefined;
   /** How the program's own tools reach Google and the web, where tests have another way. */
   toolGateway?: GatewayFunctions;
   /** Other agents than the real ones, for tests. */

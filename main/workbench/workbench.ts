@@ -68,6 +68,8 @@ export interface Workbench {
   steering: Steering;
   /** What waits for the user. */
   requests: Requests;
+  /** Records which files turns change, and puts them back. */
+  checkpoints: CheckpointStore;
   /** Work on whole chats. */
   actions: ChatActions;
   /** Helpers of agents, and commands that go on beside them. */
@@ -133,7 +135,6 @@ export interface Families extends Workbench {
   /** Where new chats get their folders. */
   workspaceDirectory: string;
 
-  checkpoints: CheckpointStore;
   projectStore: ProjectStore;
   scheduledRuns: ScheduledRuns;
   usageRecorder: UsageRecorder;

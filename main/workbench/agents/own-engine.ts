@@ -12,7 +12,7 @@ export function makeEngineRuntime({
   options,
   customizations,
 }: Pick<AgentSurroundings, "options" | "customizations">): EngineRuntime | undefined {
-  const { root, ownEngine, paying, engines } = options;
+  const { root, ownEngine, paying, engines, cloud } = options;
   if (!ownEngine?.isSupported) return undefined;
   const { probe } = ownEngine;
   const settings = new ZundraLocalSettings(root);
@@ -24,7 +24,7 @@ export function makeEngineRuntime({
     probe,
     startInference: (additions) => startInference({ ...paying, ...additions, probe }),
     getCapabilities: paying.getCapabilities,
-    getPermissionRules: () => settings.read().permissions,
+    getPermissionRules: cloud?.permissionRules ?? (() => settings.read().permissions),
     engineEnv: engines.engineEnv,
     prepareCustomizations: (home) => customizations.apply(home),
     hasMediaKey: () => Boolean(paying.getMediaKey?.() ?? paying.getKey()),

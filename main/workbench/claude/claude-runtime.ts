@@ -155,7 +155,9 @@ export class ClaudeRuntime implements AgentRuntime {
     active: ActiveTurn,
     contextCarried = false,
   ): Promise<ClaudeTurn> {
-    const { launcher, peerBoundary, instructions } = this.#options;
+    const { launcher } = this.#options;
+    const { peerBoundary } = input.host ?? this.#options;
+    const { instructions } = input.host?.tools ?? this.#options;
     const { signal } = active.start;
     const context = contextCarried ? input.fullContext() : input.context;
     const claude = await launcher.open();

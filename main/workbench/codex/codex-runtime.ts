@@ -262,7 +262,7 @@ export class CodexRuntime implements AgentRuntime {
         request: (...order) => this.#engine.request(...order),
         tell: (happening) => this.#tell(active, happening),
         patienceMs: this.#patienceMs,
-        tools: this.#options.tools,
+        tools: input.host?.tools ?? this.#options.tools,
       }));
       this.#lastTurns.set(thread.id, { chatId, turnId });
       const isLost = thread.isNew && sessionId !== undefined;

@@ -33,7 +33,7 @@ export interface OpenThread {
 /** What both a thread and its turns are told. */
 type Place = Pick<RuntimeTurnInput, "cwd" | "extraDirs" | "model">;
 type Rights = Pick<RuntimeTurnInput, "permission" | "scope" | "executionMode" | "readOnly">;
-export type ThreadInput = Place & Rights & Pick<RuntimeTurnInput, "chatId" | "sessionId">;
+export type ThreadInput = Place & Rights & Pick<RuntimeTurnInput, "chatId" | "sessionId" | "host">;
 
 /** Starts the threads in which chats work, and brings them back after the tool has started anew. */
 export class CodexThreads {
@@ -120,7 +120,8 @@ export class CodexThreads {
   }
 
   async #start(input: ThreadInput): Promise<OpenThread> {
-    const { engine, tools } = this.#options;
+    const { engine } = this.#options;
+    const tools = input.host?.tools ?? this.#options.tools;
     const offered = tools?.offered() ?? [];
     const { thread } = (await engine.request(
       "thread/start",

@@ -1,4 +1,5 @@
 import { systemClock } from "@zundra/system/clock";
+import { noMail } from "../automation/peer-sessions.ts";
 import { scheduleTools } from "../automation/schedule-tools.ts";
 import { bridgeProgram } from "../tools/bridge-program.ts";
 import { gatewayFunctions } from "../tools/gateway-functions.ts";
@@ -19,6 +20,7 @@ export const toolFamily: Family<"tools"> = {
         servers: all.extensions.effectiveMcpServers,
         file: (chatId, path) => all.files.scope.file(chatId, path),
         refusal: new ToolApprovals((...question) => all.requests.ask(...question)).refusal,
+        additionalTools: all.options.cloud?.additionalTools,
         hasOwnEngine: all.options.ownEngine?.isSupported ?? false,
         emit: all.emit,
       }),
@@ -29,7 +31,7 @@ export const toolFamily: Family<"tools"> = {
 };
 
 function toolService(all: Families): ToolService {
-  const { paying, engines, root, toolGateway } = all.options;
+  const { paying, engines, root, toolGateway, cloud } = all.options;
   return new ToolService({
     root,
     gateway: toolGateway ?? gatewayFunctions(),
@@ -54,10 +56,13 @@ function toolService(all: Families): ToolService {
       clock: all.options.clock ?? systemClock,
     })),
     computer: all.options.computer,
-    peers: {
-      call: ({ chatId, turnId }, name, args, signal) =>
-        all.peers.sessions.call(chatId, turnId, name, args, signal),
-      take: ({ chatId, turnId }) => all.peers.boundaryMail(chatId, turnId),
-    },
+    peers: cloud
+      ? { call: cloud.callPeers, take: async () => ({ ...noMail, text: await cloud.takeMail() }) }
+      : {
+          call: ({ chatId, turnId }, name, args, signal) =>
+            all.peers.sessions.call(chatId, turnId, name, args, signal),
+          take: ({ chatId, turnId }) => all.peers.boundaryMail(chatId, turnId),
+        },
+    delegatedCall: cloud?.delegatedCall,
   });
 }

@@ -7,10 +7,23 @@ import { Requests } from "../turns/requests.ts";
 import { SideQuestions } from "../turns/side-questions.ts";
 import { Steering } from "../turns/steering.ts";
 import { Turns } from "../turns/turns.ts";
+import type { TurnHost } from "../turns/runtime-contract.ts";
+import type { CloudSide } from "../cloud-side.ts";
+import type { Families } from "../workbench.ts";
 import type { Family } from "./family.ts";
 
 type Members =
   "turns" | "steering" | "requests" | "actions" | "tasks" | "sideQuestions" | "checkpoints";
+
+const hostOf = ({ tools }: Families, { takeMail, instructions }: CloudSide): TurnHost => ({
+  tools: {
+    ...tools.forCodex,
+    get instructions() {
+      return [tools.forCodex.instructions, instructions()].filter(Boolean).join("\n\n");
+    },
+  },
+  peerBoundary: takeMail,
+});
 
 export const turnFamily: Family<Members> = {
   make: {
@@ -28,6 +41,7 @@ export const turnFamily: Family<Members> = {
         usage: all.usageRecorder,
         gate: all.gate,
         agents: all.agents,
+        host: all.options.cloud && hostOf(all, all.options.cloud),
         paying: all.options.paying,
         account: all.options.account,
         takeMail: (chat) => all.peers.takeMail(chat),

@@ -140,7 +140,7 @@ export interface ToolServiceOptions {
     | {
         call: ServiceCall;
         /** What other chats wrote to this one since. */
-        take: (owner: ToolLeaseOwner) => PeerMail;
+        take: (owner: ToolLeaseOwner) => PeerMail | Promise<PeerMail>;
       }
     | undefined;
   browser?: WindowService | undefined;

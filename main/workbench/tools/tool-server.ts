@@ -13,7 +13,7 @@ export interface ToolServerOptions {
   leaseFor: (token: string) => Lease | undefined;
   run: (order: CallOrder) => Promise<ToolCallResult>;
   /** Takes what other chats wrote to the lease's. */
-  takeMail: (lease: Lease) => PeerMail;
+  takeMail: (lease: Lease) => Promise<PeerMail>;
 }
 
 const bearer = /^Bearer ([\w-]{43})$/;
@@ -45,6 +45,7 @@ async function serve(
   response.once("close", () => {
     if (!response.writableFinished) mail.putBack();
   });
+  if (response.closed) mail.putBack();
   writeJson(response, status, mail.text ? { ...body, mail: mail.text } : body);
 }
 
@@ -83,7 +84,7 @@ async function answerTo(
   });
   // Mail leaves its box only for somebody who is still there to read it.
   const isGone = caller.signal.aborted || !lease.isActive;
-  return { status: 200, body: result, ...(!isGone && { mail: options.takeMail(lease) }) };
+  return { status: 200, body: result, ...(!isGone && { mail: await options.takeMail(lease) }) };
 }
 
 type Order = Record<string, unknown>;

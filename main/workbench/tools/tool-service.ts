@@ -202,7 +202,7 @@ export class ToolService {
         const result = await this.#requests.run({ lease, name, args: given, requestId, signal });
         // Mail leaves its box only for somebody who is still there to read it.
         const isGone = signal?.aborted || !lease.isActive;
-        const { text: mail } = isGone ? noMail : this.#takeMail(lease);
+        const { text: mail } = isGone ? noMail : await this.#takeMail(lease);
         return mail ? { ...result, mail } : result;
       },
       leaveWindows: () => lease.leaveWindows(),
@@ -211,9 +211,9 @@ export class ToolService {
   }
 
   /** A mailbox that can't be read is no reason to lose an answer. */
-  #takeMail(lease: Lease): PeerMail {
+  async #takeMail(lease: Lease): Promise<PeerMail> {
     try {
-      return this.#options.peers?.take(lease.owner) ?? noMail;
+      return (await this.#options.peers?.take(lease.owner)) ?? noMail;
     } catch {
       return noMail;
     }

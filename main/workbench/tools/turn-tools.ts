@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { toolTransportCatalog } from "@zundra/gateway/tools/catalog";
+import { type ToolDefinition, toolTransportCatalog } from "@zundra/gateway/tools/catalog";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
@@ -41,6 +41,8 @@ export interface TurnToolsOptions {
   file: (chatId: string, path: string) => string;
   /** Why an agent may not make a call; nothing where it may. Asks the user, where the chat wants that. */
   refusal: (equipped: EquippedTurn, tool: string, args: unknown) => Promise<string | undefined>;
+  /** Of one turn alone. */
+  additionalTools?: (() => readonly ToolDefinition[]) | undefined;
   /** The program's own engine works on the chats of "zundra". */
   hasOwnEngine: boolean;
   emit: (event: WorkbenchEvent) => void;
@@ -66,7 +68,7 @@ export class ProgramTools implements TurnTools {
   }
 
   readonly begin: TurnTools["begin"] = async (chat, turn) => {
-    const { service, servers, file } = this.#options;
+    const { service, servers, file, additionalTools } = this.#options;
     const searchOwner = randomUUID();
     const equipped: EquippedTurn = { chat, turn, searchOwner, results: new TurnResults(turn) };
     this.#turns.set(keyOf(chat.id, turn.id), equipped);
@@ -82,6 +84,7 @@ export class ProgramTools implements TurnTools {
       turnId: turn.id,
       model: turn.model ?? chat.model,
       effort: turn.effort ?? chat.effort,
+      additionalTools: additionalTools?.(),
       validateReference: (path) => file(chat.id, path),
     });
     equipped.lease = lease;

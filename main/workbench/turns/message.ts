@@ -11,6 +11,8 @@ const maximumLength = 200_000;
 export interface TurnMessage extends SendOptions {
   text: string;
   attachments?: readonly ChatAttachment[] | undefined;
+  /** What the agent must know first, and has from nowhere else. No part of the message. */
+  context?: string | undefined;
   /** The queued message that this is. */
   queueId?: string | undefined;
   /** A model for this turn alone. */

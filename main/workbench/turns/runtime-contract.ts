@@ -10,6 +10,7 @@ import type {
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
 import type { ReplyTarget, TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import type { BillingSource } from "@zundra/protocol/schemas";
+import type { CodexTools } from "../codex/dynamic-tools.ts";
 
 /**
  * What works on the turns of chats: one kind of agent. `turns/` drives all of them through this
@@ -202,6 +203,13 @@ export interface RuntimeSkill {
   enabled?: boolean;
 }
 
+/** The workbench that a turn belongs to, for an agent of another one. */
+export interface TurnHost {
+  tools: CodexTools;
+  /** What other chats want of the turn's agent, between two of its steps. */
+  peerBoundary: (chatId: string, turnId: string) => Promise<string>;
+}
+
 /** Everything that one turn needs. The runtime owns it once `send` has it. */
 export interface RuntimeTurnInput {
   chatId: string;
@@ -246,6 +254,8 @@ export interface RuntimeTurnInput {
   searchOwner?: string;
   /** Further folders that the agent may use; all exist. */
   extraDirs: readonly string[];
+  /** Where the chat is another workbench's than the agent. */
+  host?: TurnHost;
   /** By name; includes the program's own tools while the turn has a lease. */
   mcpServers: Readonly<Record<string, RuntimeToolServer>>;
   skills: readonly RuntimeSkill[];

@@ -22,7 +22,8 @@ type EventOf<Type extends RuntimeEvent["type"]> = Extract<RuntimeEvent, { type: 
 export class RuntimeEvents {
   readonly #options: RuntimeEventsOptions;
   readonly #around: TurnSurroundings;
-  readonly #heard = new WeakSet<AgentRuntime>();
+  /** What ends the listening to each. */
+  readonly #heard = new Map<AgentRuntime, () => void>();
 
   constructor(options: RuntimeEventsOptions) {
     this.#options = options;
@@ -31,8 +32,7 @@ export class RuntimeEvents {
 
   listenTo(runtime: AgentRuntime): void {
     if (this.#heard.has(runtime)) return;
-    this.#heard.add(runtime);
-    runtime.onEvent((event) => {
+    const unsubscribe = runtime.onEvent((event) => {
       try {
         this.#hear(event);
       } catch (error) {
@@ -40,6 +40,13 @@ export class RuntimeEvents {
         this.#around.onProblem(error);
       }
     });
+    this.#heard.set(runtime, unsubscribe);
+  }
+
+  /** Until somebody is listened to anew. */
+  stop(): void {
+    for (const unsubscribe of this.#heard.values()) unsubscribe();
+    this.#heard.clear();
   }
 
   #hear(event: RuntimeEvent): void {

@@ -61,6 +61,14 @@ export class Steering {
     else await this.preemptAndSend(chat, { text });
   }
 
+  /** Gives the running turn a message, or fails: no other turn begins for it. */
+  async steerRunning(chatId: string, text: string): Promise<void> {
+    const live = this.#options.turns.running(chatId);
+    if (!live) throw new Error(messages.changed);
+    if (!this.#takesMessages(live)) throw new Error(messages.closed);
+    await this.#add(live, text, false);
+  }
+
   /** Gives the running turn a queued message, or leaves it in the queue. */
   async steerQueued(chatId: string, itemId: string): Promise<void> {
     const { turns, store, queue } = this.#options;

@@ -136,8 +136,10 @@ export class TurnStart {
 
     const earlier = { turns: chat.turns.slice(0, chat.turns.indexOf(turn)) };
     const session = runtime.sessions.find(chat, readiness);
-    const context = handoffContext(earlier, session?.seenTurns);
-    if (context) turn.handoff = { turns: earlier.turns.length - (session?.seenTurns ?? 0) };
+    const news = accepted.message.context ?? "";
+    const handoff = handoffContext(earlier, session?.seenTurns);
+    if (handoff) turn.handoff = { turns: earlier.turns.length - (session?.seenTurns ?? 0) };
+    const context = joined(handoff, news);
     turn.effort = this.#effort(accepted);
     const input: RuntimeTurnInput = {
       ...this.#input(accepted, access?.directory),
@@ -147,7 +149,7 @@ export class TurnStart {
       }),
       ...(context && { context }),
       ...(googleAccountId && { googleAccountId }),
-      fullContext: () => handoffContext(earlier),
+      fullContext: () => joined(handoffContext(earlier), news),
       ...(access?.searchOwner && { searchOwner: access.searchOwner }),
       mcpServers: {
         ...this.#around.extensions?.effectiveMcpServers(),
@@ -201,6 +203,7 @@ export class TurnStart {
     const { chat, turn } = live;
     const { artifacts, extensions } = this.#around;
     const { attachments = [], text, displayText, replyTo } = message;
+    const { host } = this.#around;
     const gemini = isNativeAgent(turn) ? undefined : resolveGeminiModel(turn.model ?? "");
     const folders = [
       this.#attachmentFolder(chat),
@@ -219,6 +222,7 @@ export class TurnStart {
       readOnly: kind.readOnly,
       ...(kind.workflowKind && { workflowKind: kind.workflowKind }),
       ...(replyTo && { replyTo }),
+      ...(host && { host }),
       ...(chat.customAgent && { customAgent: chat.customAgent }),
       model: modelName(gemini, turn.model),
       effort: turn.effort ?? "medium",
@@ -282,6 +286,8 @@ function modelName(gemini: ChatModel | undefined, model = ""): string {
 }
 
 const fieldsOf = ({ turns, ...fields }: ChatRecord) => ({ ...fields, turns: [...turns] });
+
+const joined = (...texts: string[]) => texts.filter(Boolean).join("\n\n");
 
 /** Brings the chat back to what it was, in the same record. */
 function restoreFields(chat: ChatRecord, before: ChatRecord): void {

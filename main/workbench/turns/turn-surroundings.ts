@@ -12,6 +12,7 @@ import type { UsageRecorder } from "../usage/usage-recorder.ts";
 import type { AccountOptions, PayingOptions } from "../workbench-options.ts";
 import type { LiveTurn } from "./live-turn.ts";
 import type { Requests } from "./requests.ts";
+import type { TurnHost } from "./runtime-contract.ts";
 import type { AgentRoom, TurnExtensions, TurnFiles, TurnTools } from "./turn-neighbours.ts";
 
 /** Everything that turns use of the Workbench. What may be missing is not there yet, or not on this system. */
@@ -28,6 +29,8 @@ export interface TurnSurroundings {
   tools?: TurnTools | undefined;
   files?: TurnFiles | undefined;
   extensions?: TurnExtensions | undefined;
+  /** For agents of another workbench. */
+  host?: TurnHost | undefined;
   paying: PayingOptions;
   account: AccountOptions;
   /** Takes what other chats have written to this one. */

@@ -204,6 +204,11 @@ export class Turns {
     await Promise.all(live.map((left) => this.#end(left, { status: "interrupted" })));
   }
 
+  /** Agents that work for others, too, are let go of. */
+  leaveAgents(): void {
+    this.#events.stop();
+  }
+
   /** Lets no turn begin until the function that comes back is called. */
   close(): () => void {
     this.#closed += 1;

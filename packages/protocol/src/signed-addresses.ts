@@ -33,6 +33,15 @@ export function isDownloadAddress(address: unknown, owner: BlobOwner): boolean {
   return storePath(address, owner)?.includes(mine) ?? false;
 }
 
+/** Where among the account's own files an address leads that came with a turn; nothing for any other place. */
+export function placeOfTurnFile(address: unknown, owner: BlobOwner): string | undefined {
+  const path = storePath(address, owner);
+  const { host = "" } = parseAddress(address) ?? {};
+  const isHost = /^[0-9a-f]{32}$/.test(host.slice(0, -owner.blobHostSuffix.length));
+  const own = `/zundra-workspaces/tenants/${encodeURIComponent(owner.uid)}/`;
+  return isHost && path?.startsWith(own) ? path.slice(own.length) : undefined;
+}
+
 /** Whether an address leads to the blob store. */
 export const isStoreAddress = (address: unknown, blobHostSuffix: string): boolean =>
   storePath(address, { blobHostSuffix }) !== undefined;

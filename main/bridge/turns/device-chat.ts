@@ -1,0 +1,216 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { BridgeDesktopTurnStart } from "@zundra/protocol/bridge";
+import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
+import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
+import { isRecord, textOf } from "@zundra/protocol/values";
+import type { Clock } from "@zundra/system/clock";
+import { privateRuntimeDirectory } from "@zundra/system/private-folders";
+import { sha256 } from "@zundra/system/sha256";
+import type { DeviceRuntimeOptions } from "../../workbench/device-runtime.ts";
+import { stageAccountExtensions } from "../../workbench/extensions/account-extensions.ts";
+import type { Workbench } from "../../workbench/workbench.ts";
+import type { GeminiCapabilities } from "../../workbench/workbench-options.ts";
+import { BridgeError } from "../context.ts";
+import { additionalTools, cloudTools, isPaidByCloud } from "./cloud-tools.ts";
+import { localChatId, readBinding, type TurnBinding, writeBinding } from "./turn-binding.ts";
+import { DesktopTurnProxy } from "./turn-proxy.ts";
+
+/** How long a chat is kept ready that nobody works in. */
+const restMs = 3 * 60_000;
+
+export interface DeviceChatOptions {
+  /** Where the program keeps its data. */
+  home: string;
+  uid: string;
+  /** Of the workspace service. */
+  origin: string;
+  /** Whether the account is still signed in. */
+  authorize: () => boolean;
+  createRuntime: (options: DeviceRuntimeOptions) => Workbench;
+  /** The cloud's other chats, for one of its turns. */
+  peers: {
+    call: (
+      turn: BridgeDesktopTurnStart,
+      name: string,
+      args: Record<string, unknown>,
+      signal: AbortSignal,
+    ) => Promise<Record<string, unknown>>;
+    takeMail: (turn: BridgeDesktopTurnStart) => Promise<string>;
+  };
+  clock: Clock;
+  onProblem: (error: unknown) => void;
+}
+
+/** What a new copy of a chat begins with. */
+export type NewDeviceChat = Pick<ChatRecord, "agent" | "model" | "cwd" | "scope" | "module"> &
+  Partial<ChatRecord>;
+
+/** This computer's copy of a chat that belongs to the cloud, in a workbench of its own. */
+export class DeviceChat {
+  /** Of the copy. */
+  readonly id: string;
+  readonly root: string;
+  readonly workbench: Workbench;
+  readonly proxy: DesktopTurnProxy;
+  readonly binding: TurnBinding;
+  /** The cloud's turn that is worked on. */
+  turn: BridgeDesktopTurnStart | undefined;
+  /** Messages of other chats that the service has spoken of. */
+  #notices = 0;
+  /** What the runtime has by now of the account's own. */
+  #extensions = { given: "", rules: "" };
+  readonly #options: DeviceChatOptions;
+  #record: ChatRecord | undefined;
+  #stopResting: (() => void) | undefined;
+
+  constructor(cloudChatId: string, options: DeviceChatOptions, rest: () => void) {
+    const { home, uid, origin, authorize, createRuntime, peers } = options;
+    this.#options = options;
+    this.id = localChatId(cloudChatId);
+    this.root = privateRuntimeDirectory(home, folders(uid, cloudChatId));
+    this.binding = readBinding(this.root, this.id);
+    const proxy = (this.proxy = new DesktopTurnProxy(this.root, origin));
+    const key = (isMeant: (turn: BridgeDesktopTurnStart) => boolean) =>
+      this.turn && authorize() && isMeant(this.turn) ? proxy.token : null;
+    this.workbench = createRuntime({
+      root: this.root,
+      authorize,
+      paying: {
+        getKey: () => key(isPaidByCloud),
+        getMediaKey: () => key((turn) => isPaidByCloud(turn) || Boolean(turn.toolBillingSource)),
+        getGeminiBaseUrl: () => proxy.baseUrl,
+        getApiBillingSource: () =>
+          this.turn?.billingSource === "zundra-credits" ? "zundra-credits" : "google-api",
+        getCapabilities: () => capabilitiesOf(this.turn?.preferences),
+      },
+      cloud: {
+        delegatedCall: cloudTools(() => this.#running(), proxy, origin),
+        additionalTools: () => additionalTools(this.turn),
+        callPeers: (_owner, name, args, signal) => peers.call(this.#running(), name, args, signal),
+        takeMail: () => this.#takeMail(),
+        instructions: () => this.#extensions.rules,
+      },
+    });
+    this.rest = () => {
+      this.#stopResting?.();
+      this.#stopResting = options.clock.after(restMs, () => (this.isBusy ? this.rest() : rest()));
+    };
+  }
+
+  /** Whether this computer has a copy of the chat. Makes none. */
+  static exists({ home, uid }: DeviceChatOptions, cloudChatId: string): boolean {
+    const root = join(home, ...folders(uid, cloudChatId));
+    return existsSync(join(root, "chats", localChatId(cloudChatId)));
+  }
+
+  /** Something was done with it; after a while without that, it ends. */
+  readonly rest: () => void;
+
+  get isBusy(): boolean {
+    const isAtWork = this.turn !== undefined || this.workbench.previewServers.active;
+    return isAtWork || this.#record?.turns.some(({ items }) => hasBackgroundWork(items)) === true;
+  }
+
+  /** Nothing where there is no copy yet. */
+  get summary(): ChatSummary | undefined {
+    return this.workbench.store.summary(this.id);
+  }
+
+  /** Makes the copy where there is none yet. */
+  async open(fields: NewDeviceChat): Promise<ChatRecord> {
+    const { store } = this.workbench;
+    if (!this.summary) {
+      const chat = store.create({ ...fields, automaticTitle: false }, this.id);
+      chat.title = "Zundra";
+      store.changed(chat, true, false);
+    }
+    return this.read();
+  }
+
+  /** Fails where there is none. */
+  async read(): Promise<ChatRecord> {
+    this.#record = await this.workbench.store.open(this.id);
+    return this.#record;
+  }
+
+  /** This computer's turn for one of the cloud's. */
+  async turnFor(cloudTurnId: string): Promise<TurnRecord | undefined> {
+    const id = this.binding.turns.get(cloudTurnId);
+    if (id === undefined || !this.summary) return undefined;
+    return (await this.read()).turns.find((turn) => turn.id === id);
+  }
+
+  saveBinding(): void {
+    writeBinding(this.root, this.id, this.binding);
+  }
+
+  takeExtensions(extensions: unknown = []): void {
+    const given = JSON.stringify(extensions);
+    if (given === this.#extensions.given) return;
+    const rules = stageAccountExtensions(this.workbench.extensions, this.root, extensions);
+    this.#extensions = { given, rules };
+  }
+
+  /** Another chat has written to this one. */
+  notice(): void {
+    this.#notices += 1;
+  }
+
+  async close(): Promise<void> {
+    this.#stopResting?.();
+    await Promise.allSettled([this.workbench.ending.stop()]);
+    await this.proxy.close();
+  }
+
+  #running(): BridgeDesktopTurnStart {
+    if (!this.turn || !this.#options.authorize()) throw new BridgeError("inactive_desktop_turn");
+    return this.turn;
+  }
+
+  /** Asks only when there is something, and once for all that has come until then. */
+  async #takeMail(): Promise<string> {
+    const notices = this.#notices;
+    if (notices === 0) return "";
+    this.#notices = 0;
+    try {
+      return await this.#options.peers.takeMail(this.#running());
+    } catch (error) {
+      this.#notices += notices;
+      throw error;
+    }
+  }
+}
+
+const folders = (uid: string, cloudChatId: string) => [
+  "cloud-local-runtime",
+  sha256(uid),
+  sha256(cloudChatId),
+];
+
+/** What the user has switched off in the cloud is off here. */
+function capabilitiesOf(preferences: unknown): GeminiCapabilities {
+  const chosen = isRecord(preferences) ? preferences : {};
+  const isOn = (name: string) => chosen[name] !== false;
+  return {
+    ...chosen,
+    googleSearch: isOn("googleSearch"),
+    urlContext: isOn("urlContext"),
+    imageGeneration: isOn("imageGeneration"),
+    chartRendering: isOn("chartRendering"),
+  };
+}
+
+const ended = new Set(
+  "completed failed interrupted declined cancelled canceled stopped done".split(" "),
+);
+
+/** Whether agents have left something running beside their answers. */
+export function hasBackgroundWork(items: readonly TurnItem[]): boolean {
+  return items.some(
+    ({ type, status, items: inner = [] }) =>
+      ((type === "backgroundTask" || type === "collaborationAgent") &&
+        !ended.has(textOf(status))) ||
+      hasBackgroundWork(inner),
+  );
+}

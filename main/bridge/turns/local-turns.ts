@@ -1,0 +1,180 @@
+import { lstatSync, realpathSync } from "node:fs";
+import { isAbsolute, join } from "node:path";
+import type { BridgeDesktopTurnStart } from "@zundra/protocol/bridge";
+import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import type { TurnRecord } from "@zundra/protocol/records/turn";
+import { isInside } from "../../files/inside.ts";
+import { BridgeError } from "../context.ts";
+import type { ChangeMade, FolderChange, LocalTurns, TurnCallbacks } from "../services.ts";
+import { recordCommand, recordFileChange } from "./change-records.ts";
+import { controlTurn, emptyRestorePlan, payloadOf, type TurnOrder } from "./control-turn.ts";
+import { DeviceChat, type DeviceChatOptions } from "./device-chat.ts";
+import { runTurn } from "./run-turn.ts";
+
+export interface LocalTurnsOptions extends DeviceChatOptions {
+  blobHostSuffix: string;
+  /** Where the files of this computer are that a message carries. */
+  localFiles: (start: BridgeDesktopTurnStart) => readonly ChatAttachment[];
+  /** A turn of the cloud has gone on here. */
+  told: (chatId: string, turnId: string, turn: TurnRecord) => void;
+}
+
+/**
+ * Works on turns that belong to chats of the cloud: each chat has a copy here, in a workbench of its own, with the
+ * agents of this computer.
+ */
+export class DesktopLocalTurns implements LocalTurns {
+  readonly #options: LocalTurnsOptions;
+  /** By the cloud's ids. */
+  readonly #chats = new Map<string, DeviceChat>();
+  /** Those in which a turn is being worked on. */
+  readonly #running = new Map<string, Promise<unknown>>();
+  /** A chat may be wanted again while it is being put away. */
+  readonly #closing = new Map<string, Promise<void>>();
+  #isClosed = false;
+
+  constructor(options: LocalTurnsOptions) {
+    this.#options = options;
+  }
+
+  /** Whether anything goes on in the chats here. */
+  get busy(): boolean {
+    return [...this.#chats.values()].some((chat) => chat.isBusy);
+  }
+
+  async run(
+    start: BridgeDesktopTurnStart,
+    folder: string,
+    callbacks: TurnCallbacks,
+    signal: AbortSignal,
+  ): Promise<{ text: string }> {
+    const { chatId, turnId } = start;
+    if (this.#running.has(chatId)) throw new BridgeError("desktop_turn_busy");
+    if (!this.#isOpen) throw new BridgeError("desktop_device_offline");
+    const { uid, blobHostSuffix, localFiles, told, clock } = this.#options;
+    const running = this.#chat(chatId).then((chat) =>
+      runTurn({
+        chat,
+        start,
+        folder,
+        callbacks,
+        signal,
+        owner: { uid, blobHostSuffix },
+        localFiles,
+        told: (turn) => told(chatId, turnId, asCloudTurn(turn, turnId)),
+        clock,
+      }),
+    );
+    this.#running.set(chatId, running);
+    try {
+      return await running;
+    } finally {
+      this.#running.delete(chatId);
+    }
+  }
+
+  async control(
+    chatId: string,
+    turnId: string,
+    action: string,
+    payload: unknown,
+  ): Promise<unknown> {
+    const order: TurnOrder = { chatId, turnId, action, payload: payloadOf(payload) };
+    const chat = await this.#known(chatId);
+    if (!chat && action === "rollback") return emptyRestorePlan(order);
+    if (!chat && action === "checkpoint") return { accepted: true };
+    if (!chat) throw new BridgeError("scope");
+    return controlTurn(chat, order);
+  }
+
+  notice(chatId: string, turnId: string): void {
+    const chat = this.#chats.get(chatId);
+    if (chat?.turn?.turnId === turnId) chat.notice();
+  }
+
+  readonly fileChange = async (change: FolderChange & { path: string }): Promise<ChangeMade> =>
+    this.#record(change, (chat, turnId) =>
+      recordFileChange(chat, turnId, change.root, change.path),
+    );
+
+  readonly command = async (change: FolderChange): Promise<ChangeMade> =>
+    this.#record(change, (chat, turnId) => recordCommand(chat, turnId, change.root));
+
+  /** What this computer knows of a turn of the cloud; nothing of one that ran elsewhere. */
+  async snapshot(chatId: string, turnId: string): Promise<TurnRecord | undefined> {
+    const chat = await this.#known(chatId);
+    const turn = await chat?.turnFor(turnId);
+    return turn && structuredClone(asCloudTurn(turn, turnId));
+  }
+
+  /** The further folders in which the chat may work here. */
+  async localState(chatId: string): Promise<{ additionalDirectories: string[] } | undefined> {
+    const { summary } = (await this.#known(chatId)) ?? {};
+    return summary && { additionalDirectories: [...(summary.additionalDirectories ?? [])] };
+  }
+
+  /** The real path of a file that a turn of the chat has made or used here. */
+  async file(chatId: string, path: string): Promise<string | undefined> {
+    const chat = await this.#known(chatId);
+    if (!chat?.summary) return undefined;
+    await chat.read();
+    const found = chat.workbench.files.scope.tryFile(chat.id, path);
+    if (found !== undefined || !isAbsolute(path)) return found;
+    const own = [join(chat.root, "artifacts"), join(chat.root, "chats", chat.id, "attachments")];
+    const real = realpathSync(path);
+    return own.some((folder) => isInside(folder, real)) && lstatSync(real).isFile()
+      ? real
+      : undefined;
+  }
+
+  /** Ends everything that runs here for the account. */
+  async close(): Promise<void> {
+    this.#isClosed = true;
+    const chats = [...this.#chats.values()];
+    this.#chats.clear();
+    await Promise.allSettled([...chats.map((chat) => chat.close()), ...this.#closing.values()]);
+    await Promise.allSettled(this.#running.values());
+  }
+
+  get #isOpen(): boolean {
+    return !this.#isClosed && this.#options.authorize();
+  }
+
+  async #record(
+    { chatId, turnId }: FolderChange,
+    record: (chat: DeviceChat, turnId: string) => Promise<ChangeMade>,
+  ): Promise<ChangeMade> {
+    if (turnId === undefined || !this.#isOpen) return async () => {};
+    return record(await this.#chat(chatId), turnId);
+  }
+
+  /** The copy of a chat that has one. */
+  async #known(chatId: string): Promise<DeviceChat | undefined> {
+    if (!this.#isOpen) throw new BridgeError("scope");
+    const isThere = this.#chats.has(chatId) || DeviceChat.exists(this.#options, chatId);
+    return isThere ? this.#chat(chatId) : undefined;
+  }
+
+  async #chat(chatId: string): Promise<DeviceChat> {
+    await this.#closing.get(chatId);
+    if (!this.#isOpen) throw new BridgeError("desktop_device_offline");
+    const chat =
+      this.#chats.get(chatId) ?? new DeviceChat(chatId, this.#options, () => this.#rest(chatId));
+    this.#chats.set(chatId, chat);
+    chat.rest();
+    return chat;
+  }
+
+  #rest(chatId: string): void {
+    const chat = this.#chats.get(chatId);
+    if (!chat) return;
+    this.#chats.delete(chatId);
+    this.#closing.set(
+      chatId,
+      chat.close().finally(() => this.#closing.delete(chatId)),
+    );
+  }
+}
+
+/** Pages know the turn by the cloud's name. */
+const asCloudTurn = (turn: TurnRecord, id: string): TurnRecord => ({ ...turn, id });

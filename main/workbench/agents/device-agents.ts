@@ -1,0 +1,21 @@
+import type { AgentRoom } from "../turns/turn-neighbours.ts";
+import type { Agents } from "./agents.ts";
+import { isNativeAgent } from "./chat-routing.ts";
+
+/**
+ * The agents of a chat that belongs to the cloud: `own` ones where the cloud has the model, and those that the user
+ * has signed in to on this computer. Whoever lends them ends them.
+ */
+export function deviceAgents(own: Agents, lent: AgentRoom): AgentRoom {
+  return {
+    runtimeFor: (choice) => (isNativeAgent(choice) ? lent : own).runtimeFor(choice),
+    models: lent.models,
+    forgetLoaded(chatId) {
+      own.forgetLoaded(chatId);
+      if (chatId !== undefined) lent.forgetLoaded(chatId);
+    },
+    codexHomes: own.codexHomes,
+    stopInference: () => own.stopInference(),
+    stop: () => own.stop(),
+  };
+}
