@@ -8,6 +8,10 @@ import { Agents } from "../main/workbench/agents/agents.ts";
 import { ClaudeCode } from "../main/workbench/claude/claude-code.ts";
 import { ClaudeEngineHome } from "../main/workbench/claude/engine-home.ts";
 import { noCodexHomes } from "../main/workbench/extensions/extensions.ts";
+import {
+  createDeviceRuntime,
+  type DeviceRuntimeOptions,
+} from "../main/workbench/device-runtime.ts";
 import { repositoryFolder } from "../main/workbench/projects/branches.ts";
 import { pinnedPackage } from "../main/workbench/provisioning/npm-registry.ts";
 import type { RuntimeDependencies } from "../main/workbench/provisioning/runtime-dependencies.ts";
@@ -157,6 +161,9 @@ export async function openWorkbench<Maker extends LoopbackService | undefined>(
     get problems() {
       return current.problems;
     },
+    /** For a chat that belongs to the cloud. */
+    createDeviceRuntime: (runtime: DeviceRuntimeOptions) =>
+      createDeviceRuntime({ ...current, makeAgents }, runtime),
     /** Everything ends, and another program goes on with the same home. */
     async restart() {
       await current.workbench.ending.stop();

@@ -1,9 +1,11 @@
 import { existsSync } from "node:fs";
 import { accountChanged } from "@zundra/protocol/page-api/arguments";
 import type { CloudServiceAddresses } from "@zundra/protocol/page-api/groups/workspace-cloud";
+import { chatAttachmentSchema } from "@zundra/protocol/records/attachment";
 import type { BridgeStatus } from "@zundra/protocol/records/device-bridge";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { systemClock } from "@zundra/system/clock";
+import * as z from "zod/mini";
 import { DeviceConsent } from "../bridge/consent.ts";
 import { DeviceHost } from "../bridge/device-host/device-host.ts";
 import { localDeviceInfo } from "../bridge/device-info.ts";
@@ -11,16 +13,18 @@ import { LocalBridge } from "../bridge/local-bridge.ts";
 import { deriveDesktopMachineKey } from "../bridge/machine-key.ts";
 import { registryPath } from "../bridge/registry.ts";
 import type { BridgeServices } from "../bridge/services.ts";
+import { DesktopLocalTurns } from "../bridge/turns/local-turns.ts";
 import { StayAwake } from "../bridge/stay-awake.ts";
 import type { AccountToken } from "../cloud/account-token.ts";
+import type { ForwardWorkspaceRequest } from "../cloud/forward-request.ts";
+import { CloudPeers } from "../cloud/peer-mail.ts";
 import { inBackground } from "../in-background.ts";
 import type { OpenWindows } from "../open-windows.ts";
 import { bridgeOperations } from "../page-api/bridge-operations.ts";
-import type { Agents } from "../workbench/agents/agents.ts";
-import type { Workbench } from "../workbench/workbench.ts";
 import type { openAccounts } from "./accounts.ts";
 import type { ComputerRoom } from "./computer.ts";
 import type { EndsOfWork } from "./ends-of-work.ts";
+import type { openWorkbench } from "./workbench.ts";
 
 export interface BridgeStart {
   shell: Pick<DesktopShell, "application" | "dialogs" | "system">;
@@ -30,8 +34,8 @@ export interface BridgeStart {
   accounts: Awaited<ReturnType<typeof openAccounts>>;
   uploadIdentity: (uid: string) => AccountToken;
   windows: OpenWindows;
-  workbench: Workbench;
-  publicAgents: Agents["publicAgents"];
+  forward: ForwardWorkspaceRequest;
+  work: Pick<ReturnType<typeof openWorkbench>, "workbench" | "createDeviceRuntime" | "agents">;
   computer: Pick<ComputerRoom, "isWaiting" | "forBridge">;
   ends: EndsOfWork;
   onProblem: (error: unknown) => void;
@@ -39,15 +43,19 @@ export interface BridgeStart {
 
 /** Lets the account's chats elsewhere reach this computer, as far as its user allows. */
 export function openBridge(options: BridgeStart) {
-  const { shell, home, service, accounts, windows, workbench, publicAgents, onProblem } = options;
+  const { shell, home, service, accounts, windows, work, forward, onProblem } = options;
+  const { workbench, agents } = work;
+  const { publicAgents } = agents;
   const { computer } = options;
   const { origin, blobHostSuffix = "" } = service ?? {};
   const { identity, account } = accounts;
   const { version } = shell.application;
   const consent = new DeviceConsent(home, shell.dialogs, onProblem);
   let bridge: LocalBridge | undefined;
-  const isWorking = () => (bridge?.isBusy ?? false) && !computer.isWaiting();
-  const awake = new StayAwake(shell.system, isWorking, systemClock);
+  let services: BridgeServices | undefined;
+  let localTurns: DesktopLocalTurns | undefined;
+  const isBusy = () => bridge?.isBusy === true || localTurns?.busy === true;
+  const awake = new StayAwake(shell.system, () => isBusy() && !computer.isWaiting(), systemClock);
 
   /** What reaches further than mounted folders, and only for the account that is signed in. */
   function makeServices(uid: string): BridgeServices {
@@ -58,6 +66,7 @@ export function openBridge(options: BridgeStart) {
       previewPorts: (folder) => previewServers.portsForScope(folder),
       onProblem,
     });
+    localTurns = makeLocalTurns(uid);
     return {
       deviceHost: deviceHost.request,
       googleWorkspace: googleWorkspace.isOffered
@@ -66,15 +75,55 @@ export function openBridge(options: BridgeStart) {
         : undefined,
       computer: computer.forBridge?.(awake.check),
       nativeAgents: () => publicAgents.publicNativeAgents(),
-      // To come: the browser, turns of cloud chats, the Google subscription.
+      localTurns,
+      hasEngine: async () =>
+        (await agents.status()).some(({ id, ready }) => id === "zundra" && ready),
+      // To come: the browser, the Google subscription.
     };
+  }
+
+  function makeLocalTurns(uid: string): DesktopLocalTurns {
+    const peers = new CloudPeers(options.uploadIdentity(uid), forward);
+    return new DesktopLocalTurns({
+      home,
+      uid,
+      origin: origin ?? "",
+      blobHostSuffix,
+      authorize: () => account() === uid && identity.hasActiveSession,
+      createRuntime: work.createDeviceRuntime,
+      peers,
+      localFiles: ({ workspaceId, chatId, localAttachments = [] }) => {
+        if (localAttachments.length === 0) return [];
+        const files = z.array(chatAttachmentSchema).parse(localAttachments);
+        return bridgeFor(uid).grants.resolve(workspaceId, chatId, files);
+      },
+      told(chatId, turnId, turn) {
+        if (account() !== uid) return;
+        windows.broadcast("workbench:event", {
+          type: "local-turn-updated",
+          uid,
+          chatId,
+          turnId,
+          turn,
+        });
+      },
+      clock: systemClock,
+      onProblem,
+    });
+  }
+
+  /** Ends what reaches further than mounted folders. */
+  async function closeServices(): Promise<void> {
+    const closing = localTurns;
+    services = undefined;
+    localTurns = undefined;
+    await closing?.close();
   }
 
   function bridgeFor(uid: string): LocalBridge {
     if (!origin || account() !== uid) throw new Error(accountChanged);
     if (bridge?.uid === uid) return bridge;
     inBackground(closeLocalBridge());
-    let services: BridgeServices | undefined;
     bridge = new LocalBridge({
       home,
       uid,
@@ -103,7 +152,7 @@ export function openBridge(options: BridgeStart) {
     const closing = bridge;
     bridge = undefined;
     awake.check();
-    await closing?.close();
+    await Promise.all([closing?.close(), closeServices()]);
   }
 
   /** Whoever has mounted folders here, or has agreed to more, is connected as long as they are signed in. */
@@ -127,6 +176,7 @@ export function openBridge(options: BridgeStart) {
   });
   consent.onChanged((uid) => {
     follow();
+    if (!consent.given(uid)) inBackground(closeServices());
     if (bridge?.uid === uid) inBackground(bridge.followConsent());
   });
   identity.on("changed", () => {
@@ -149,7 +199,7 @@ export function openBridge(options: BridgeStart) {
   }
 
   return {
-    isBusy: () => bridge?.isBusy ?? false,
+    isBusy,
     bridgeFor,
     /** The one of the account, if it has mounted anything here. */
     bridgeOf: (uid: string) => (bridge?.uid === uid ? bridge : undefined),

@@ -33,6 +33,7 @@ import { inspectOwnEngine } from "../workbench/agents/own-engine.ts";
 import { WorkspaceSearch } from "../workbench/chats/workspace-search.ts";
 import { ClaudeCode } from "../workbench/claude/claude-code.ts";
 import { engineHost } from "../workbench/engine/host.ts";
+import { createDeviceRuntime, type DeviceRuntimeOptions } from "../workbench/device-runtime.ts";
 import { makeProbeWorkbench } from "../workbench/codex/startup-probe.ts";
 import { createWorkbench } from "../workbench/create-workbench.ts";
 import { repositoryFolder } from "../workbench/projects/branches.ts";
@@ -40,6 +41,8 @@ import { CoreEngine } from "../workbench/provisioning/core-engine.ts";
 import { RuntimeDependencies } from "../workbench/provisioning/runtime-dependencies.ts";
 import { startupCheckWith } from "../workbench/provisioning/startup-check.ts";
 import { gatewayFunctions } from "../workbench/tools/gateway-functions.ts";
+import type { Workbench } from "../workbench/workbench.ts";
+import type { AgentSurroundings, WorkbenchOptions } from "../workbench/workbench-options.ts";
 import type { openAccounts } from "./accounts.ts";
 import type { openBilling } from "./billing.ts";
 import type { ComputerRoom } from "./computer.ts";
@@ -99,7 +102,15 @@ export function openWorkbench(options: WorkbenchStart) {
     startupCheck: startupCheckWith(makeProbeWorkbench),
   });
   let agents!: Agents;
-  const workbench = createWorkbench({
+  const makeAgents = (surroundings: AgentSurroundings) =>
+    new Agents(surroundings, {
+      claude: new ClaudeCode(surroundings, {
+        peerBoundary: (chatId, turnId) => workbench.peers.peerBoundaryText(chatId, turnId),
+      }),
+      extensions: surroundings.extensions,
+      repositoryFolder,
+    });
+  const workbenchOptions: WorkbenchOptions = {
     root: home,
     paying: {
       getKey: () => billing.readKey(),
@@ -137,17 +148,11 @@ export function openWorkbench(options: WorkbenchStart) {
         },
       }),
     ),
-    makeAgents: (surroundings) =>
-      (agents = new Agents(surroundings, {
-        claude: new ClaudeCode(surroundings, {
-          peerBoundary: (chatId, turnId) => workbench.peers.peerBoundaryText(chatId, turnId),
-        }),
-        extensions: surroundings.extensions,
-        repositoryFolder,
-      })),
+    makeAgents: (surroundings) => (agents = makeAgents(surroundings)),
     pageOrigins: shownFrom(shell, environment),
     onProblem,
-  });
+  };
+  const workbench: Workbench = createWorkbench(workbenchOptions);
   const { store, chats } = workbench;
   const summaryOf = (chatId: string) => (store.summary(chatId) ? chats.summary(chatId) : undefined);
 
@@ -200,6 +205,9 @@ export function openWorkbench(options: WorkbenchStart) {
 
   return {
     workbench,
+    /** For a chat that belongs to the cloud. */
+    createDeviceRuntime: (runtime: DeviceRuntimeOptions) =>
+      createDeviceRuntime({ options: workbenchOptions, workbench, makeAgents }, runtime),
     agents: {
       core,
       status: () => agents.status(),

@@ -1,9 +1,12 @@
 import type { ToolDefinition } from "@zundra/gateway/tools/catalog";
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
 import type { ToolServiceOptions } from "./tools/service-options.ts";
+import type { TurnOwner } from "./tools/turn-artifacts.ts";
 
 /** What a workbench gets from elsewhere whose chats belong to the cloud. All of it is about the turn that runs. */
 export interface CloudSide {
+  /** The turn that is worked on, by the cloud's names. */
+  turn: () => TurnOwner;
   /** Has a tool work there, where it has to. */
   delegatedCall: NonNullable<ToolServiceOptions["delegatedCall"]>;
   additionalTools: () => readonly ToolDefinition[];

@@ -3,6 +3,7 @@ import type { Agents } from "./agents/agents.ts";
 import { deviceAgents } from "./agents/device-agents.ts";
 import type { CloudSide } from "./cloud-side.ts";
 import { createWorkbench } from "./create-workbench.ts";
+import type { TurnOwner } from "./tools/turn-artifacts.ts";
 import type { Workbench } from "./workbench.ts";
 import type { AgentSurroundings, PayingOptions, WorkbenchOptions } from "./workbench-options.ts";
 
@@ -34,6 +35,26 @@ const answersAlone = {
   webSearchSidecar: "off",
 };
 
+type ComputerTool = NonNullable<WorkbenchOptions["computer"]>;
+
+/** The user sees the cloud's chat, so what is done for it is done under that name. */
+function forTurnOf(turn: CloudSide["turn"], { tools, call, end }: ComputerTool): ComputerTool {
+  const served = new Map<string, TurnOwner>();
+  return {
+    tools,
+    call(owner, ...order) {
+      const { chatId, turnId } = turn();
+      served.set(owner.turnId, { chatId, turnId });
+      return call({ ...owner, chatId, turnId }, ...order);
+    },
+    async end({ turnId }) {
+      const theirs = served.get(turnId);
+      served.delete(turnId);
+      if (theirs) await end(theirs);
+    },
+  };
+}
+
 /**
  * A workbench of its own for a chat that belongs to the cloud, beside the program's. What the user has installed and
  * signed in to on this computer is the same in both, and so is what they allow.
@@ -53,6 +74,7 @@ export function createDeviceRuntime(
       ...googleWorkspace,
       accountToken: workbench.googleWorkspace.getGoogleAccessToken,
     },
+    computer: options.computer && forTurnOf(cloud.turn, options.computer),
     cloud: { ...cloud, permissionRules: () => workbench.permissionRules.read().permissions },
     makeAgents(surroundings) {
       const answering = { ...paying, getCapabilities: () => answersAlone };

@@ -12,6 +12,8 @@ import { scriptedAgents } from "./scripted-runtime.ts";
 export interface TestWorkbench {
   root: string;
   workbench: Workbench;
+  /** With which it was made. */
+  options: WorkbenchOptions;
   events: WorkbenchEvent[];
   problems: unknown[];
   /** The same home after the program was killed. */
@@ -34,7 +36,7 @@ export function testWorkbench(
 ): TestWorkbench {
   const events: WorkbenchEvent[] = [];
   const problems: unknown[] = [];
-  const workbench = createWorkbench({
+  const options: WorkbenchOptions = {
     root,
     paying: {
       // No title is asked for without a key for it.
@@ -51,11 +53,13 @@ export function testWorkbench(
     makeAgents: () => scriptedAgents(runtime),
     onProblem: (problem) => problems.push(problem),
     ...changes,
-  });
+  };
+  const workbench = createWorkbench(options);
   workbench.events.on("event", (event) => events.push(structuredClone(event)));
   return {
     root,
     workbench,
+    options,
     events,
     problems,
     restart: (next = runtime) => testWorkbench(next, changes, root),

@@ -85,6 +85,7 @@ export class DeviceChat {
         getCapabilities: () => capabilitiesOf(this.turn?.preferences),
       },
       cloud: {
+        turn: () => this.#running(),
         delegatedCall: cloudTools(() => this.#running(), proxy, origin),
         additionalTools: () => additionalTools(this.turn),
         callPeers: (_owner, name, args, signal) => peers.call(this.#running(), name, args, signal),

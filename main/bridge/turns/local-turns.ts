@@ -28,7 +28,7 @@ export class DesktopLocalTurns implements LocalTurns {
   /** By the cloud's ids. */
   readonly #chats = new Map<string, DeviceChat>();
   /** Those in which a turn is being worked on. */
-  readonly #running = new Map<string, Promise<unknown>>();
+  readonly #running = new Map<string, { ended: Promise<unknown>; signal: AbortSignal }>();
   /** A chat may be wanted again while it is being put away. */
   readonly #closing = new Map<string, Promise<void>>();
   #isClosed = false;
@@ -49,12 +49,15 @@ export class DesktopLocalTurns implements LocalTurns {
     signal: AbortSignal,
   ): Promise<{ text: string }> {
     const { chatId, turnId } = start;
-    if (this.#running.has(chatId)) throw new BridgeError("desktop_turn_busy");
+    const before = this.#running.get(chatId);
+    // One that was stopped there may take a moment to end here.
+    if (before && !before.signal.aborted) throw new BridgeError("desktop_turn_busy");
     if (!this.#isOpen) throw new BridgeError("desktop_device_offline");
     const { uid, blobHostSuffix, localFiles, told, clock } = this.#options;
-    const running = this.#chat(chatId).then((chat) =>
-      runTurn({
-        chat,
+    const work = async () => {
+      await before?.ended;
+      return runTurn({
+        chat: await this.#chat(chatId),
         start,
         folder,
         callbacks,
@@ -63,13 +66,15 @@ export class DesktopLocalTurns implements LocalTurns {
         localFiles,
         told: (turn) => told(chatId, turnId, asCloudTurn(turn, turnId)),
         clock,
-      }),
-    );
+      });
+    };
+    const result = work();
+    const running = { ended: result.catch(() => undefined), signal };
     this.#running.set(chatId, running);
     try {
-      return await running;
+      return await result;
     } finally {
-      this.#running.delete(chatId);
+      if (this.#running.get(chatId) === running) this.#running.delete(chatId);
     }
   }
 
@@ -133,7 +138,7 @@ export class DesktopLocalTurns implements LocalTurns {
     const chats = [...this.#chats.values()];
     this.#chats.clear();
     await Promise.allSettled([...chats.map((chat) => chat.close()), ...this.#closing.values()]);
-    await Promise.allSettled(this.#running.values());
+    await Promise.all([...this.#running.values()].map(({ ended }) => ended));
   }
 
   get #isOpen(): boolean {

@@ -25,7 +25,7 @@ test("a turn on a device hears what the user adds, answers and stops", async () 
   socket.send({ type: "bridge.mounts", ...offer });
   await expect.poll(async () => (await steer()).status).toBe(200);
   const control = { method: "bridge.turn.control", workspaceId: `ws_device_${deviceId}` };
-  const steering = { executionRequestId: requestId, action: "steer", payload: { text: "There" } };
+  const steering = { executionRequestId: turnId, action: "steer", payload: { text: "There" } };
   expect(await socket.next("bridge.request")).toMatchObject({ ...control, params: steering });
 
   const request = { id: "r", method: "item/tool/requestUserInput", params: {}, agent: "zundra" };

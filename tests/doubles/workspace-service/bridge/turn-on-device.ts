@@ -111,7 +111,7 @@ export class TurnOnDevice {
   }
 
   #control(action: string, payload: object): void {
-    const { requestId: turnId } = this.#turn;
+    const turnId = this.#turnId;
     const place = { chatId: this.#chat.id, turnId, workspaceId: this.#bridge.channel };
     const control = { executionRequestId: turnId, action, payload };
     // A device that has gone by now has ended the turn already.

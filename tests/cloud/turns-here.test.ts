@@ -1,0 +1,149 @@
+import { readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { TurnSubmission } from "@zundra/protocol/session";
+import { systemClock } from "@zundra/system/clock";
+import { beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { LocalBridge } from "../../main/bridge/local-bridge.ts";
+import { DesktopLocalTurns } from "../../main/bridge/turns/local-turns.ts";
+import { type AgentWorkbench, claudeWorkbench, codexWorkbench } from "../agent-workbench.ts";
+import { interrupt, submit } from "../doubles/workspace-service/chats/submissions.ts";
+import { message } from "../doubles/workspace-service/plain-client.ts";
+import type { ModelStep } from "../doubles/model-script.ts";
+import { startWorkspaceService } from "../doubles/workspace-service/workspace-service.ts";
+import { realClaude } from "../real-claude.ts";
+import { realCodex } from "../real-codex.ts";
+
+// Each starts a tool several times.
+vi.setConfig({ testTimeout: 60_000 });
+
+beforeAll(async () => {
+  await Promise.all([realCodex(), realClaude()]);
+}, 180_000);
+
+/** A computer that works for the account's chats elsewhere, in one mounted folder. */
+async function connect(computer: AgentWorkbench) {
+  const { gemini, root: home, folder } = computer;
+  const service = await startWorkspaceService({
+    verifyIdToken: async (uid) => ({ uid }),
+    gemini,
+  });
+  const ada = service.account("ada");
+  ada.billingSource = "google-api";
+  const localTurns = new DesktopLocalTurns({
+    home,
+    uid: "ada",
+    origin: service.url,
+    blobHostSuffix: "",
+    authorize: () => true,
+    createRuntime: computer.createDeviceRuntime,
+    peers: { call: async () => ({}), takeMail: async () => "" },
+    localFiles: () => [],
+    told: () => {},
+    clock: systemClock,
+    onProblem: console.error,
+  });
+  const bridge = new LocalBridge({
+    home,
+    uid: "ada",
+    origin: service.url,
+    appVersion: "",
+    ephemeral: false,
+    token: async () => "ada",
+    services: () => ({ localTurns }),
+    previewPorts: () => [],
+    tell: () => {},
+    tellConflicts: () => {},
+    blobHostSuffix: "",
+    workChanged: () => {},
+    onProblem: console.error,
+  });
+  onTestFinished(async () => {
+    await bridge.close();
+    await localTurns.close();
+    await service.close();
+  });
+  const { workspaceId } = bridge.mounts.mount(folder);
+  await bridge.connection.ensure();
+  const device = ada.bridges.get(bridge.deviceId);
+  return { ada, device, workspaceId, localTurns };
+}
+
+interface Place {
+  open: typeof codexWorkbench | typeof claudeWorkbench;
+  selection: Pick<TurnSubmission["selection"], "agent" | "model" | "effort">;
+  write: (path: string) => ModelStep;
+}
+
+const codex: Place = {
+  open: codexWorkbench,
+  selection: { agent: "codex", model: "gpt-5.5", effort: "medium" },
+  write: (path) => ({
+    calls: [
+      {
+        name: "apply_patch",
+        args: { input: `*** Begin Patch\n*** Add File: ${path}\n+tidy\n*** End Patch` },
+      },
+    ],
+  }),
+};
+const claude: Place = {
+  open: claudeWorkbench,
+  selection: { agent: "claude", model: "claude-sonnet-5-5", effort: "medium" },
+  write: (path) => ({ calls: [{ name: "Write", args: { file_path: path, content: "tidy\n" } }] }),
+};
+
+test.each([
+  ["Codex", codex],
+  ["Claude Code", claude],
+])(
+  "%s works on turns of the cloud, which answers, stops and takes back",
+  async (_name, { open, selection, write }) => {
+    const computer = await open();
+    const { maker, folder } = computer;
+    const { ada, device, workspaceId } = await connect(computer);
+    const place = { storageMode: "local", targetDeviceId: device.deviceId, workspaceId } as const;
+    const chat = ada.chats.add({ id: "c", ...place });
+    const say = (text: string) => {
+      const own = message(text);
+      submit(ada, "c", {
+        ...own,
+        selection: { ...own.selection, ...selection, permission: "ask" },
+      });
+      return chat.running!.id;
+    };
+    const ended = () => expect.poll(() => chat.running, { timeout: 30_000 }).toBeUndefined();
+
+    maker.script("Tidy up", [write(join(folder, "new.txt")), { text: "Done." }]);
+    const first = say("Tidy up");
+    await expect.poll(() => chat.document.requests).toHaveLength(1);
+    ada.chats.answer(chat.document.requests[0]!.id, { decision: "accept" });
+    await ended();
+    expect(readdirSync(folder)).toEqual(["new.txt"]);
+
+    maker.script("Think", [{ text: "Hm", ending: "hangs" }]);
+    say("Think");
+    await expect.poll(() => JSON.stringify(chat.running?.items)).toContain("Hm");
+    interrupt(ada, chat);
+    await ended();
+
+    maker.script("And now?", [{ text: "I know." }]);
+    say("And now?");
+    await ended();
+    expect(JSON.stringify(maker.requests.at(-1)!.body)).toContain("Done.");
+    expect(chat.document.turns.map(({ status }) => status)).toEqual([
+      "completed",
+      "interrupted",
+      "completed",
+    ]);
+
+    writeFileSync(join(folder, "own.txt"), "mine");
+    const order = { executionRequestId: first, action: "rollback", payload: {} };
+    const report = await device.request("bridge.turn.control", order, {
+      workspaceId,
+      chatId: "c",
+      turnId: first,
+    });
+    expect(report).toMatchObject({ restoredFilesCount: 1, plan: { chatId: "c", turnId: first } });
+    expect(readdirSync(folder)).toEqual(["own.txt"]);
+  },
+);
