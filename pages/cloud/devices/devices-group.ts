@@ -6,8 +6,9 @@ import { devicesOf } from "../settings/workspace-configuration.ts";
 /** The devices of the account, and this page as one of them. */
 export function devicesGroup(
   context: FacadeContext,
-): Pick<WorkspaceApi, "devices" | "cloudDevices"> {
+): Pick<WorkspaceApi, "devices" | "cloudDevices" | "liveVoice"> {
   const { deviceId, signedIn, account, request, configuration, emit, beforeSignOut } = context;
+  const own = encodeURIComponent(deviceId);
   let cleanUp: (() => Promise<unknown>) | undefined;
   beforeSignOut(async () => {
     try {
@@ -33,6 +34,19 @@ export function devicesGroup(
       beforeSignOut(hook) {
         cleanUp = hook;
       },
+      pushConfig: () => request(`/v1/devices/push-config?deviceId=${own}`),
+      async register(registration) {
+        const isOwn = registration.uid === account().uid && registration.deviceId === deviceId;
+        if (!isOwn) throw new Error("Workspace identity changed");
+        await request("/v1/devices/push-token", "POST", registration);
+      },
+      async remove() {
+        await request(`/v1/devices/push-token/${own}`, "DELETE");
+      },
+    },
+    liveVoice: {
+      status: () => request("/v1/workspace/voice"),
+      ticket: (chatId) => request("/v1/workspace/voice", "POST", chatId ? { chatId } : {}),
     },
   };
 }

@@ -127,6 +127,16 @@ interface CloudDeviceApi {
   readonly presence: (presence: DevicePresence) => void;
   /** What this device has to undo when the account leaves it. A later one takes its place. */
   readonly beforeSignOut?: (hook: () => Promise<unknown>) => void;
+  /** What the device needs to be called while no page is open. */
+  readonly pushConfig?: () => Promise<unknown>;
+  readonly register?: (registration: { uid: string; deviceId: string }) => Promise<void>;
+  readonly remove?: () => Promise<void>;
+}
+
+/** Talking with the cloud instead of writing. */
+interface LiveVoiceApi {
+  readonly status: () => Promise<unknown>;
+  readonly ticket: (chatId?: string) => Promise<unknown>;
 }
 
 /** A computer, phone or browser that belongs to the account. */
@@ -208,6 +218,7 @@ interface CloudMembers {
     Omit<PageApi["googleAccount"], keyof SubscriptionPairing> & SubscriptionPairing
   >;
   readonly cloudDevices?: CloudDeviceApi;
+  readonly liveVoice?: LiveVoiceApi;
   readonly devices?: Partial<AccountDevices>;
   readonly billing?: Partial<BillingApi>;
   readonly cloudStorage?: Partial<CloudStorageApi>;
