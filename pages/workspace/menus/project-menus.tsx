@@ -59,8 +59,17 @@ export function projectMenus(tools: MenuTools) {
 
   const projectMenuItems = (): MenuRow[] => {
     const snapshot = store.getSnapshot();
-    const groups = projectGroups(snapshot);
-    const current = groups.find((group) => isCurrentProject(snapshot, group));
+    const all = projectGroups(snapshot);
+    const current = all.find((group) => isCurrentProject(snapshot, group));
+    const pinned = snapshot.chats.filter((chat) => chat.pinned);
+    // Where the device is away, there is nothing to do in an empty one.
+    const groups = all.filter(
+      (group) =>
+        !isOfflineProject(group) ||
+        group === current ||
+        group.chats.length > 0 ||
+        pinned.some((chat) => chatInProject(chat, group)),
+    );
     const heading: MenuRow[] = [{ heading: t("shell.projects") }];
     const add: MenuRow = {
       id: "project:new",
@@ -164,7 +173,10 @@ export function projectMenus(tools: MenuTools) {
         title: t("shell.useLocalOnly"),
         message: t("shell.localPrivacy"),
         confirm: t("common.save"),
-        submit: () => keepFilesLocal?.(workspaceId),
+        submit: async () => {
+          await keepFilesLocal?.(workspaceId);
+          await store.chatList.refreshList();
+        },
       });
     const rows: (MenuRow | false)[] = [
       storageMode === "local" &&

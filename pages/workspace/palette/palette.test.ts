@@ -91,9 +91,18 @@ test.each([
   [{ kind: "message", role: "user", projectId: "p" }, "search.user · Web"],
   [{ kind: "chat", agent: "codex", scope: "scratch", cwd: "/s/1" }, "Codex"],
   [{ kind: "attachment", chatTitle: "", scope: "folder", cwd: "/home/ada/notes" }, "notes"],
+  [{ kind: "chat", projectId: "away" }, "Far · general.deviceOffline"],
+  [{ kind: "project", projectId: "away" }, "Studio · general.deviceOffline"],
 ] as const)("%j belongs to %j", (fields, meta) => {
-  const projects = [{ id: "p", name: "Web", cwd: "/web", createdAt: "" }];
-  const told = searchResultMeta({ ...result("chat", "r"), ...fields }, projects, (key) => key);
+  const far = { storageMode: "local", available: false, primaryDeviceId: "studio" } as const;
+  const places = {
+    projects: [
+      { id: "p", name: "Web", cwd: "/web", createdAt: "" },
+      { id: "away", name: "Far", cwd: "/far", createdAt: "", ...far },
+    ],
+    devices: [{ deviceId: "studio", deviceName: "Studio" }],
+  };
+  const told = searchResultMeta({ ...result("chat", "r"), ...fields }, places, (key) => key);
   expect(told).toBe(meta);
 });
 

@@ -3,13 +3,13 @@ import type { Translate } from "@zundra/localization/strings";
 import { agentNameFor } from "@zundra/protocol/agents";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { isAbsolutePath, pathBaseName, projectHasPath } from "@zundra/protocol/paths";
-import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { SearchResult } from "@zundra/protocol/records/search";
 import { projectPrimaryDevice } from "../kit/devices/project-device.ts";
 import { FileIcon } from "../kit/icons/file-icon.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { projectKindIcon } from "../projects/project-kind-icon.ts";
 import { isOfflineProject } from "../store/projects/offline-project.ts";
+import type { WorkspaceSnapshot } from "../store/snapshot.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import type { PaletteEntry } from "./palette-entries.ts";
@@ -31,9 +31,11 @@ const parentName = (path: string | undefined): string => {
   return pathBaseName(parent);
 };
 
+type Places = Pick<WorkspaceSnapshot, "projects" | "devices">;
+
 function projectPlace(
   { projectId, cwd = "" }: SearchResult,
-  projects: readonly ProjectRecord[],
+  { projects, devices }: Places,
   t: Translate,
 ): string {
   const project = projects.find(({ id }) => id === projectId);
@@ -48,27 +50,24 @@ function projectPlace(
       .slice(-2)
       .join("/");
   if (!isOfflineProject(project)) return parentName(cwd);
-  const device = projectPrimaryDevice(project as never)?.name;
+  const device = projectPrimaryDevice(project as never, devices)?.name;
   return [device, t("general.deviceOffline")].filter(Boolean).join(" · ");
 }
 
 /** Where a result belongs. */
-export function searchResultMeta(
-  result: SearchResult,
-  projects: readonly ProjectRecord[],
-  t: Translate,
-): string {
+export function searchResultMeta(result: SearchResult, places: Places, t: Translate): string {
   const { kind, cwd, scope, agent, role, projectId, chatTitle } = result;
-  if (kind === "project") return projectPlace(result, projects, t);
-  const project = projects.find((known) =>
+  if (kind === "project") return projectPlace(result, places, t);
+  const project = places.projects.find((known) =>
     projectId ? known.id === projectId : projectHasPath(known, cwd),
   );
   const folder = scope !== "scratch" && isAbsolutePath(cwd) ? pathBaseName(cwd) : "";
   const place = project?.name ?? folder;
   if (kind === "attachment") return chatTitle || place;
   const speaker = kind === "message" ? t(role === "user" ? "search.user" : "search.assistant") : "";
+  const away = isOfflineProject(project) ? t("general.deviceOffline") : "";
   const others = isZundraAgent(agent ?? "zundra") ? "" : agentNameFor(agent);
-  return [speaker, place || others].filter(Boolean).join(" · ");
+  return [speaker, place || others, place && away].filter(Boolean).join(" · ");
 }
 
 export type PaletteRow =
@@ -106,7 +105,7 @@ function ResultIcon({ kind, title, cwd }: SearchResult) {
 
 function ResultContent({ result, query }: { result: SearchResult; query: string }) {
   const { t } = useTranslation();
-  const { projects } = useWorkspace().snapshot;
+  const { projects, devices } = useWorkspace().snapshot;
   const { kind, title, snippet, archived } = result;
   return (
     <>
@@ -116,7 +115,7 @@ function ResultContent({ result, query }: { result: SearchResult; query: string 
       </span>
       <span className="search-row-meta">
         {archived && <span className="badge">{t("search.isArchived")}</span>}
-        {searchResultMeta(result, projects, t)}
+        {searchResultMeta(result, { projects, devices }, t)}
       </span>
       {kind === "message" && snippet && (
         <span className="search-row-snippet" dir="auto">
