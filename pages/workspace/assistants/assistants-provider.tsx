@@ -14,6 +14,7 @@ import { byState } from "../store/assistants/assistants.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { warmDutyMemory } from "./duty-memory.ts";
 import { SidebarAssistantsProvider } from "./sidebar/sidebar-provider.tsx";
+import { AssistantEditor } from "./editor/assistant-editor.tsx";
 import { useCustomPhotos } from "./custom-photos.ts";
 
 type Own = Pick<AssistantsState, "editor" | "editorInitialTab">;
@@ -105,9 +106,17 @@ export function AssistantsProvider({ children }: { children: ReactNode }) {
     [lists, personalBotsFailed, personalBotsChiefFailed, avatars, activeBot, own, actions],
   );
 
+  const { editor } = own;
   return (
     <AssistantsContext value={value}>
       <SidebarAssistantsProvider>{children}</SidebarAssistantsProvider>
+      {editor && api && uid && (
+        <AssistantEditor
+          key={editor === "new" ? editor : editor.id}
+          target={editor}
+          tab={own.editorInitialTab}
+        />
+      )}
     </AssistantsContext>
   );
 }

@@ -1,0 +1,118 @@
+import type { PersonalBot } from "@zundra/protocol/records/assistants";
+import { isRecord } from "@zundra/protocol/values";
+import type { PersonalBotsApi } from "../../store/assistants/personal-bots-api.ts";
+import { photoAddress } from "../custom-photos.ts";
+import { type AssistantForm, changedSettings, newSettings } from "./assistant-form.ts";
+import type { ReadPhoto } from "./read-photo.ts";
+import { withRandomEnd } from "./slug.ts";
+
+type Api = Partial<PersonalBotsApi>;
+
+/** What saving shows of itself. Nothing of it happens any more once the account has left. */
+export interface EditorDoor {
+  api: Api;
+  show: (bot: PersonalBot) => void;
+  /** "" for no photo. */
+  setPhoto: (botId: string, address: string) => void;
+  tell: (problem: string) => void;
+  /** What a failure says for the user, if anything. */
+  textOf: (error: unknown) => string;
+  /** Reads all assistants anew. */
+  refresh: () => Promise<void>;
+}
+
+const save = (api: Api, ...asked: Parameters<PersonalBotsApi["save"]>): Promise<PersonalBot> => {
+  if (!api.save) throw new Error("Assistants can't be changed here.");
+  return api.save(...asked);
+};
+
+const isSlugTaken = (error: unknown) => isRecord(error) && error.code === "bot_slug_taken";
+
+/** Makes an assistant. Its face may follow later. */
+export async function createAssistant(
+  { api, show, setPhoto, tell }: EditorDoor,
+  form: AssistantForm,
+  taken: readonly string[],
+): Promise<PersonalBot> {
+  const settings = newSettings(form, taken);
+  // Whoever tries again after a lost answer would have two of them.
+  const bot = await save(api, settings).catch((error: unknown) => {
+    if (!isSlugTaken(error)) throw error;
+    return save(api, { ...settings, slug: withRandomEnd(settings.slug ?? "") });
+  });
+  show(bot);
+  const { photo, description } = form;
+  if (photo) setPhoto(bot.id, photo.address);
+  const giveFace = async () => {
+    const face = photo
+      ? await api.saveAvatar?.(bot.id, photo.data)
+      : await api.generateAvatar?.(bot.id, description.trim());
+    setPhoto(bot.id, photoAddress(face));
+  };
+  if (photo || description.trim()) {
+    giveFace().catch(() =>
+      tell("The mate was created, but its avatar could not be updated. Retry in Settings."),
+    );
+  }
+  return bot;
+}
+
+/** Shows the changes at once, and takes them back when they can't be saved. */
+export async function saveAssistant(
+  { api, show, tell, refresh }: EditorDoor,
+  form: AssistantForm,
+  bot: PersonalBot,
+  /** Whatever was being saved before, with what came of it. */
+  earlier: Promise<PersonalBot>,
+): Promise<void> {
+  const settings = changedSettings(form, bot);
+  show({ ...bot, ...settings });
+  const base = await earlier;
+  if (base !== bot) show({ ...base, ...settings });
+  try {
+    show(await save(api, settings, base));
+  } catch {
+    show(base);
+    tell("Could not save this assistant. Check its name and try again.");
+    // It may have been changed elsewhere, and then nobody could ever save it here.
+    await refresh();
+  }
+}
+
+/** Gives an assistant that there is already the user's photo. Resolves with the newest record of it, also on failure. */
+export async function changePhoto(
+  { api, show, setPhoto, tell, textOf }: EditorDoor,
+  bot: PersonalBot,
+  photo: ReadPhoto,
+  /** The address of the photo that there was, or "". */
+  before: string,
+): Promise<PersonalBot> {
+  setPhoto(bot.id, photo.address);
+  show({ ...bot, avatar: "custom" });
+  try {
+    const stored = await api.saveAvatar?.(bot.id, photo.data);
+    const saved = await save(api, { avatar: "custom" }, bot);
+    setPhoto(bot.id, photoAddress(stored));
+    show(saved);
+    return saved;
+  } catch (error) {
+    setPhoto(bot.id, before);
+    show(bot);
+    tell(textOf(error) || "Could not update the photo.");
+    return bot;
+  }
+}
+
+/** Has a portrait made. Rejects when that fails. */
+export async function generatePortrait(
+  { api, show, setPhoto }: EditorDoor,
+  bot: PersonalBot,
+  description: string,
+): Promise<PersonalBot> {
+  const made = await api.generateAvatar?.(bot.id, description.trim());
+  const address = photoAddress(made);
+  const saved = await save(api, { avatar: "custom" }, bot);
+  setPhoto(bot.id, address);
+  show(saved);
+  return saved;
+}

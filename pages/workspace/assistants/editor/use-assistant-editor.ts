@@ -1,0 +1,146 @@
+import type { PersonalBot } from "@zundra/protocol/records/assistants";
+import { useMemo, useRef, useState } from "react";
+import {
+  type EditorTab,
+  useAssistants,
+  usePersonalBotsApi,
+} from "../../kit/assistants/assistants-context.ts";
+import { assistantErrorText } from "../../kit/assistant-error-text.ts";
+import { useTranslation } from "../../store/language.tsx";
+import { useWorkspace } from "../../store/workspace-context.tsx";
+import { type AssistantForm, formOf, isChanged } from "./assistant-form.ts";
+import {
+  changePhoto,
+  createAssistant,
+  type EditorDoor,
+  generatePortrait,
+  saveAssistant,
+} from "./editor-saving.ts";
+import { readPhoto } from "./read-photo.ts";
+
+const notSaved = "Could not save this assistant. Check its name and try again.";
+
+/** What saving needs, for as long as the account stays. */
+function useDoor(): EditorDoor {
+  const { store } = useWorkspace();
+  const { t } = useTranslation();
+  const api = usePersonalBotsApi();
+  const { upsertBotOptimistic: show, setAvatarUrl: setPhoto, refresh } = useAssistants();
+  return useMemo(() => {
+    const uidNow = () => store.getSnapshot().identity.user?.uid;
+    const uid = uidNow();
+    return {
+      api: api ?? {},
+      show,
+      setPhoto,
+      refresh,
+      textOf: (error) => assistantErrorText(error, t),
+      tell: (problem) => {
+        if (uidNow() === uid) store.setNotice(problem, true);
+      },
+    };
+  }, [store, t, api, show, setPhoto, refresh]);
+}
+
+/** The editor's form, and what its buttons do. */
+export function useAssistantEditor(target: PersonalBot | "new", firstTab: EditorTab) {
+  const { store } = useWorkspace();
+  const { bots, archivedBots, avatars, openEditor, openChat } = useAssistants();
+  const door = useDoor();
+  const [tab, setTab] = useState(firstTab);
+  const [form, setForm] = useState(() => formOf(target, bots));
+  const [error, setError] = useState("");
+  const [busy, setBusy] = useState(false);
+  const [latest, setLatest] = useState(target);
+  /** A photo or portrait that is being saved; whatever is saved next builds on it. */
+  const saving = useRef<Promise<PersonalBot>>(undefined);
+
+  const change = (patch: Partial<AssistantForm>) => setForm((before) => ({ ...before, ...patch }));
+  const close = () => openEditor(null);
+  const runBusy = async (work: () => Promise<unknown>, fallback: string) => {
+    setBusy(true);
+    setError("");
+    try {
+      await work();
+    } catch (failure) {
+      setError(door.textOf(failure) || fallback);
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  const choosePhoto = async (file: File) => {
+    if (busy) return;
+    setError("");
+    const photo = await readPhoto(file).catch((failure: unknown) => {
+      setError(door.textOf(failure) || "Could not update the photo.");
+      return undefined;
+    });
+    if (!photo) return;
+    if (latest === "new") {
+      change({ photo, avatar: "custom", description: "" });
+      return;
+    }
+    const { avatar } = form;
+    change({ avatar: "custom" });
+    const saved = changePhoto(door, latest, photo, avatars[latest.id] ?? "");
+    saving.current = saved;
+    const now = await saved;
+    setLatest(now);
+    // Taken back, since it couldn't be saved.
+    if (now === latest) change({ avatar });
+  };
+
+  const generate = async () => {
+    if (busy || latest === "new" || !form.description.trim()) return;
+    await runBusy(async () => {
+      const base = (await saving.current) ?? latest;
+      const saved = await generatePortrait(door, base, form.description);
+      setLatest(saved);
+      change({ avatar: "custom", description: "" });
+    }, "Could not generate portrait.");
+  };
+
+  const submit = async () => {
+    if (busy) return;
+    if (!form.name.trim()) {
+      setTab("general");
+      setError("Enter a name for this assistant.");
+      return;
+    }
+    if (latest === "new") {
+      const taken = [...bots, ...archivedBots].map(({ slug }) => slug);
+      setBusy(true);
+      setError("");
+      try {
+        const made = await createAssistant(door, form, taken);
+        close();
+        void openChat(made.primaryChatId);
+        void door.refresh();
+      } catch {
+        setError(notSaved);
+        setBusy(false);
+      }
+      return;
+    }
+    close();
+    const { primaryChatId } = latest;
+    if (store.getSnapshot().selected !== primaryChatId) void openChat(primaryChatId);
+    await saveAssistant(door, form, latest, saving.current ?? Promise.resolve(latest));
+  };
+
+  return {
+    tab,
+    setTab,
+    form,
+    change,
+    error,
+    busy,
+    latest,
+    hasChanges: isChanged(form, latest),
+    close,
+    choosePhoto,
+    generate,
+    submit,
+  };
+}
