@@ -37,7 +37,7 @@ beforeEach(() => {
     }),
     bridgeOf: () => bridge,
     bridgeFor: () => bridge!,
-    localFile: (_chatId, file) => (file === "here.txt" ? "/real/here.txt" : undefined),
+    localFile: async (_chatId, file) => (file === "here.txt" ? "/real/here.txt" : undefined),
   });
 });
 afterEach(() => {

@@ -23,7 +23,7 @@ export interface CloudFileOperationsOptions {
   /** The same, made where there is none yet. */
   bridgeFor: (uid: string) => LocalBridge;
   /** The real path of a file that a chat of this computer may show; nothing for any other. */
-  localFile: (chatId: string, file: string) => string | undefined;
+  localFile: (chatId: string, file: string) => Promise<string | undefined>;
 }
 
 type CloudFileChannel =
@@ -70,7 +70,7 @@ export function cloudFileOperations(
     async "zundra:export-file"({ window }, uid, chatId, file) {
       const chat = cloudChat(uid, chatId);
       await chat.token();
-      const path = localFile(chatId, file);
+      const path = await localFile(chatId, file);
       if (path !== undefined) {
         system.revealFile(path);
         return { canceled: false, path };

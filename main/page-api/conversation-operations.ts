@@ -3,6 +3,7 @@ import { textStart } from "@zundra/protocol/values";
 import type { OpenWindow, OpenWindows } from "../open-windows.ts";
 import type { Workbench } from "../workbench/workbench.ts";
 import type { WorkspaceSearch } from "../workbench/chats/workspace-search.ts";
+import type { FindChat } from "../workbench/chat-place.ts";
 import type { Handlers } from "./handlers.ts";
 import { WindowQueries } from "./window-queries.ts";
 
@@ -15,6 +16,7 @@ export interface ConversationOperationsOptions {
   search: WorkspaceSearch;
   /** Where a chat of the cloud works on this computer. */
   mountedFolder: (chatId: string) => string | undefined;
+  findChat: FindChat;
 }
 
 type ConversationChannel =
@@ -30,8 +32,8 @@ type ConversationChannel =
 export function conversationOperations(
   options: ConversationOperationsOptions,
 ): Handlers<ConversationChannel> {
-  const { workbench, windows, search, mountedFolder } = options;
-  const { store, tasks, sideQuestions } = workbench;
+  const { workbench, windows, search, mountedFolder, findChat } = options;
+  const { store, sideQuestions } = workbench;
   const codeSearches = new WindowQueries(windows);
   const searches = new WindowQueries(windows);
   /** By chat and side chat: who asked, and what ends it. */
@@ -60,11 +62,18 @@ export function conversationOperations(
         page.checkAccount(noSearch);
         return reply;
       }),
-    "agent-tasks:background": (_page, chatId, taskId, action) =>
-      tasks.background(chatId, taskId, action),
-    "agent-tasks:action": (_page, chatId, workerId, action, message) =>
-      tasks.act(chatId, workerId, action, message ?? undefined),
-    "agent-tasks:refresh": (_page, chatId) => tasks.refresh(chatId),
+    async "agent-tasks:background"(_page, name, taskId, action) {
+      const { workbench: owner, chatId } = await findChat(name);
+      return owner.tasks.background(chatId, taskId, action);
+    },
+    async "agent-tasks:action"(_page, name, workerId, action, message) {
+      const { workbench: owner, chatId } = await findChat(name);
+      await owner.tasks.act(chatId, workerId, action, message ?? undefined);
+    },
+    async "agent-tasks:refresh"(_page, name) {
+      const { workbench: owner, chatId } = await findChat(name);
+      await owner.tasks.refresh(chatId);
+    },
     async "chats:side-question"({ window }, chatId, question, history, givenId) {
       const sideQuestionId = textStart(givenId?.trim() ?? "", longestSideId) || undefined;
       const key = keyOf(chatId, sideQuestionId);

@@ -4,11 +4,10 @@ import type { DesktopShell, ShellWindow } from "@zundra/shell/desktop-shell";
 import { type FileAddress, FileAnswer } from "@zundra/shell/file-answer";
 import { sendToWindowWhenReady, type OpenWindows } from "../open-windows.ts";
 import type { ProgramLife } from "../program-life.ts";
-import type { Chats } from "../workbench/chats/chats.ts";
-import type { ChatStore } from "../workbench/chats/chat-store.ts";
 import { largestAttachment } from "../workbench/files/attachments.ts";
 import type { ChatFiles } from "../workbench/files/chat-files.ts";
 import type { FileData, LocalPreview } from "../workbench/files/previews.ts";
+import type { FindChat } from "../workbench/chat-place.ts";
 import type { Handlers, HandlersOf } from "./handlers.ts";
 import { withReadableImages } from "./pasted-images.ts";
 import type { WindowDrafts } from "./window-drafts.ts";
@@ -18,9 +17,8 @@ export interface FileOperationsOptions {
   shell: Pick<DesktopShell, "clipboard" | "images" | "dialogs" | "system">;
   life: Pick<ProgramLife, "quitting">;
   windows: OpenWindows;
-  store: Pick<ChatStore, "open">;
-  chats: Chats;
   files: ChatFiles;
+  findChat: FindChat;
   drafts: Pick<WindowDrafts, "attached">;
 }
 
@@ -40,8 +38,8 @@ const changed = "Attachment selection was cancelled because the account or appli
 export function fileOperations(
   options: FileOperationsOptions,
 ): Handlers<FileChannel> & HandlersOf<"chatDirectories"> {
-  const { shell, life, windows, store, chats } = options;
-  const { scope, attachments, references, previews } = options.files;
+  const { shell, life, windows, findChat } = options;
+  const { attachments, references } = options.files;
   const mentions = new WindowQueries(windows);
   /** A draft that can't be saved now keeps nobody from attaching. */
   const isInDraft: WindowDrafts["attached"] = (...attached) => {
@@ -80,27 +78,40 @@ export function fileOperations(
       mentions.run(window, (signal) => references.contextCandidates(query, signal)),
     "chats:context-reference": (_page, chatId, candidate, reference) =>
       references.contextReference(chatId, candidate, reference),
-    "chats:image": async (_page, chatId, path, readId) =>
-      addressOf(await previews.image(chatId, path, readId)),
-    "chats:media": async (_page, chatId, path) =>
-      addressOf(await previews.media(chatId, path), "blob"),
-    "chats:read-file": async (_page, chatId, path, how) =>
-      asPreview(await previews.readFilePreview(chatId, path, how ?? {})),
-    async "chats:read-html-preview-link"(_page, chatId, sourcePath, link) {
+    async "chats:image"(_page, name, path, readId) {
+      const { workbench, chatId } = await findChat(name);
+      return addressOf(await workbench.files.previews.image(chatId, path, readId));
+    },
+    async "chats:media"(_page, name, path) {
+      const { workbench, chatId } = await findChat(name);
+      return addressOf(await workbench.files.previews.media(chatId, path), "blob");
+    },
+    async "chats:read-file"(_page, name, path, how) {
+      const { workbench, chatId } = await findChat(name);
+      return asPreview(await workbench.files.previews.readFilePreview(chatId, path, how ?? {}));
+    },
+    async "chats:read-html-preview-link"(_page, name, sourcePath, link) {
+      const { workbench, chatId } = await findChat(name);
+      const { previews } = workbench.files;
       const preview = await previews.readHtmlPreviewLink(chatId, sourcePath, link);
       return { ...asPreview(preview), fragment: preview.fragment };
     },
-    async "chats:reveal"(_page, chatId, path) {
-      await store.open(chatId);
-      shell.system.revealFile(scope.file(chatId, path));
+    async "chats:reveal"(_page, name, path) {
+      const { workbench, chatId } = await findChat(name);
+      await workbench.store.open(chatId);
+      shell.system.revealFile(workbench.files.scope.file(chatId, path));
       return true as const;
     },
-    async "chat-directories:add"(page, chatId, given) {
+    async "chat-directories:add"(page, name, given) {
       const folder = given ?? (await chooseFolder(page.window.window));
       page.checkAccount();
-      return folder ? chats.addDirectory(chatId, folder) : store.open(chatId);
+      const { workbench, chatId } = await findChat(name);
+      return folder ? workbench.chats.addDirectory(chatId, folder) : workbench.store.open(chatId);
     },
-    "chat-directories:remove": (_page, chatId, folder) => chats.removeDirectory(chatId, folder),
+    async "chat-directories:remove"(_page, name, folder) {
+      const { workbench, chatId } = await findChat(name);
+      return workbench.chats.removeDirectory(chatId, folder);
+    },
   };
 }
 

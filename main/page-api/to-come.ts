@@ -6,10 +6,6 @@ import type { AskedChannel } from "@zundra/protocol/page-api/types";
  * must have exactly one, or the program doesn't start.
  */
 export const channelsToCome = [
-  // workspaceCloud
-  "zundra:local-turn",
-  "zundra:local-chat-state",
-
   // googleAccount
   "google-account:relay-credential",
   "google-account:linked-text",

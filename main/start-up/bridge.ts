@@ -21,6 +21,7 @@ import { CloudPeers } from "../cloud/peer-mail.ts";
 import { inBackground } from "../in-background.ts";
 import type { OpenWindows } from "../open-windows.ts";
 import { bridgeOperations } from "../page-api/bridge-operations.ts";
+import { localTurnOperations } from "../page-api/local-turn-operations.ts";
 import type { openAccounts } from "./accounts.ts";
 import type { ComputerRoom } from "./computer.ts";
 import type { EndsOfWork } from "./ends-of-work.ts";
@@ -82,6 +83,10 @@ export function openBridge(options: BridgeStart) {
     };
   }
 
+  const servicesFor = (uid: string) =>
+    account() === uid && consent.given(uid) ? (services ??= makeServices(uid)) : undefined;
+  const localTurnsFor = (uid: string) => (servicesFor(uid) ? localTurns : undefined);
+
   function makeLocalTurns(uid: string): DesktopLocalTurns {
     const peers = new CloudPeers(options.uploadIdentity(uid), forward);
     return new DesktopLocalTurns({
@@ -131,8 +136,7 @@ export function openBridge(options: BridgeStart) {
       appVersion: version,
       ephemeral: process.env.ZUNDRA_DEV_EPHEMERAL_DEVICE === "1",
       token: options.uploadIdentity(uid),
-      services: () =>
-        account() === uid && consent.given(uid) ? (services ??= makeServices(uid)) : undefined,
+      services: () => servicesFor(uid),
       previewPorts: (folder) => workbench.previewServers.portsForScope(folder),
       blobHostSuffix,
       tell: (news) => {
@@ -207,6 +211,12 @@ export function openBridge(options: BridgeStart) {
     worktreeMade(folder: string, worktree: string): void {
       if (bridge?.mounts.authorizedRoots.includes(folder)) bridge.mounts.mount(worktree);
     },
+    /** The copy of one of the account's chats in the cloud that is worked on here. */
+    async copyOf(chatId: string) {
+      const uid = account();
+      if (!origin || uid === undefined) return undefined;
+      return localTurnsFor(uid)?.copyOf(chatId, bridge?.mounts.folderOf(chatId));
+    },
     services: [{ stop: closeLocalBridge, resume: follow }],
     operations: [
       bridgeOperations({
@@ -217,6 +227,7 @@ export function openBridge(options: BridgeStart) {
         dialogs: shell.dialogs,
         reveal: (path) => shell.system.revealFile(path),
       }),
+      localTurnOperations(localTurnsFor),
     ],
   };
 }

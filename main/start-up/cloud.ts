@@ -9,6 +9,7 @@ import {
   cloudFileOperations,
   type CloudFileOperationsOptions,
 } from "../page-api/cloud-file-operations.ts";
+import type { FindChat } from "../workbench/chat-place.ts";
 import { cloudOperations } from "../page-api/cloud-operations.ts";
 import { deviceHistoryOperations } from "../page-api/device-history-operations.ts";
 import { exportOperations } from "../page-api/export-operations.ts";
@@ -23,6 +24,7 @@ export interface CloudStart {
   accounts: Awaited<ReturnType<typeof openAccounts>>;
   desktop: Desktop;
   workbench: Workbench;
+  findChat: FindChat;
   bridgeOf: CloudFileOperationsOptions["bridgeOf"];
   bridgeFor: CloudFileOperationsOptions["bridgeFor"];
 }
@@ -32,7 +34,8 @@ export interface CloudStart {
  * service pages don't find it.
  */
 export function openCloud(options: CloudStart) {
-  const { shell, home, service, accounts, desktop, workbench, bridgeOf, bridgeFor } = options;
+  const { shell, home, service, accounts, desktop, workbench, findChat, bridgeOf, bridgeFor } =
+    options;
   const { identity, account } = accounts;
   const { windows, maker } = desktop;
   const { store, files, inventory } = workbench;
@@ -81,7 +84,11 @@ export function openCloud(options: CloudStart) {
         cloudChat,
         bridgeOf,
         bridgeFor,
-        localFile: files.scope.tryFile,
+        async localFile(name, file) {
+          const { workbench: owner, chatId } = await findChat(name);
+          await owner.store.open(chatId).catch(() => undefined);
+          return owner.files.scope.tryFile(chatId, file);
+        },
       }),
       exportOperations({
         store,

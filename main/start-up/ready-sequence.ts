@@ -174,6 +174,7 @@ export async function runReadySequence(
     ends,
     worktreeMade: (folder, worktree) => bridge.worktreeMade(folder, worktree),
     mountedFolder: (chatId) => bridge.bridgeOf(account() ?? "")?.mounts.folderOf(chatId),
+    cloudCopy: (chatId) => bridge.copyOf(chatId),
     onProblem,
   });
   const cloudService = cloudServiceOf(environment);
@@ -184,6 +185,7 @@ export async function runReadySequence(
     accounts,
     desktop,
     workbench: work.workbench,
+    findChat: work.findChat,
     bridgeOf: (uid) => bridge.bridgeOf(uid),
     bridgeFor: (uid) => bridge.bridgeFor(uid),
   });

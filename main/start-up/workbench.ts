@@ -11,6 +11,7 @@ import { createAttention } from "../notifications/attention.ts";
 import { UnreadMarks } from "../notifications/unread-marks.ts";
 import { agentOperations } from "../page-api/agent-operations.ts";
 import { chatOperations } from "../page-api/chat-operations.ts";
+import type { ChatPlace, FindChat } from "../workbench/chat-place.ts";
 import { ChatOwners } from "../page-api/chat-owners.ts";
 import {
   conversationOperations,
@@ -69,6 +70,8 @@ export interface WorkbenchStart {
   /** A folder has a new worktree beside it. */
   worktreeMade: (folder: string, worktree: string) => void;
   mountedFolder: ConversationOperationsOptions["mountedFolder"];
+  /** The copy of a chat of the cloud that is worked on here; nothing for any other chat. */
+  cloudCopy: (chatId: string) => Promise<ChatPlace | undefined>;
   onProblem: (error: unknown) => void;
 }
 
@@ -154,6 +157,10 @@ export function openWorkbench(options: WorkbenchStart) {
   };
   const workbench: Workbench = createWorkbench(workbenchOptions);
   const { store, chats } = workbench;
+  const findChat: FindChat = async (chatId) => {
+    const copy = store.summary(chatId) ? undefined : await options.cloudCopy(chatId);
+    return copy ?? { workbench, chatId };
+  };
   const summaryOf = (chatId: string) => (store.summary(chatId) ? chats.summary(chatId) : undefined);
 
   const marks = new UnreadMarks({ chats: store, summaryOf, windows });
@@ -205,6 +212,7 @@ export function openWorkbench(options: WorkbenchStart) {
 
   return {
     workbench,
+    findChat,
     /** For a chat that belongs to the cloud. */
     createDeviceRuntime: (runtime: DeviceRuntimeOptions) =>
       createDeviceRuntime({ options: workbenchOptions, workbench, makeAgents }, runtime),
@@ -252,6 +260,7 @@ export function openWorkbench(options: WorkbenchStart) {
         windows,
         search: new WorkspaceSearch(store, workbench.projects),
         mountedFolder: options.mountedFolder,
+        findChat,
       }),
       extensionOperations(workbench, shell),
       permissionOperations(workbench.permissionRules),
@@ -259,9 +268,8 @@ export function openWorkbench(options: WorkbenchStart) {
         shell,
         life,
         windows,
-        store,
-        chats,
         files: workbench.files,
+        findChat,
         drafts: drafts.drafts,
       }),
       agentOperations({

@@ -1,19 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { relative, resolve, sep } from "node:path";
-import type { CheckpointFile, TurnRecord } from "@zundra/protocol/records/turn";
+import type { CheckpointFile, TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { isInside } from "../../files/inside.ts";
 import { BridgeError } from "../context.ts";
 import type { ChangeMade } from "../services.ts";
-import type { DeviceChat } from "./device-chat.ts";
-
-const newChat = {
-  agent: "zundra",
-  model: "gemini-4-hydrogen",
-  effort: "high",
-  permission: "edit",
-  scope: "folder",
-  module: "code",
-} as const;
+import { type DeviceChat, newCopy } from "./device-chat.ts";
 
 /** Notes what the cloud is about to do to a file, so that it can be taken back with its turn. */
 export async function recordFileChange(
@@ -65,6 +56,15 @@ export async function recordCommand(
   };
 }
 
+/** Whoever takes a turn back asks what in it can have written files. Nobody else sees it. */
+const workElsewhere: TurnItem = {
+  id: "work-elsewhere",
+  type: "commandExecution",
+  status: "completed",
+  command: "(files were changed from elsewhere)",
+};
+export const isShown = ({ id }: TurnItem): boolean => id !== workElsewhere.id;
+
 const isAtWork = ({ turn }: DeviceChat, turnId: string) => turn?.turnId === turnId;
 
 const newTurn = (id: string): TurnRecord => {
@@ -78,7 +78,7 @@ async function addChanges(
   root: string,
   changes: readonly CheckpointFile[],
 ): Promise<void> {
-  const record = await chat.open({ ...newChat, cwd: root });
+  const record = await chat.open({ ...newCopy, cwd: root });
   const { binding, workbench } = chat;
   const id = binding.turns.get(turnId) ?? turnId;
   let turn = record.turns.find((one) => one.id === id);
@@ -94,6 +94,7 @@ async function addChanges(
   }
   const createdAt = turn.checkpoint?.createdAt ?? new Date().toISOString();
   turn.checkpoint = { turnId: id, createdAt, files: [...files.values()] };
+  if (turn.items.every(isShown)) turn.items.push(workElsewhere);
   workbench.store.changed(record, true, false, { turn });
   binding.turns.set(turnId, id);
   chat.saveBinding();

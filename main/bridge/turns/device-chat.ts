@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { BridgeDesktopTurnStart } from "@zundra/protocol/bridge";
+import { defaultModelId } from "@zundra/protocol/models";
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord, textOf } from "@zundra/protocol/values";
@@ -41,6 +42,16 @@ export interface DeviceChatOptions {
   clock: Clock;
   onProblem: (error: unknown) => void;
 }
+
+/** Until an agent works on the chat here, which then brings its own. */
+export const newCopy = {
+  agent: "zundra",
+  model: defaultModelId,
+  effort: "high",
+  permission: "edit",
+  scope: "folder",
+  module: "code",
+} as const;
 
 /** What a new copy of a chat begins with. */
 export type NewDeviceChat = Pick<ChatRecord, "agent" | "model" | "cwd" | "scope" | "module"> &

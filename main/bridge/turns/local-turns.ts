@@ -1,14 +1,12 @@
-import { lstatSync, realpathSync } from "node:fs";
-import { isAbsolute, join } from "node:path";
 import type { BridgeDesktopTurnStart } from "@zundra/protocol/bridge";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
-import { isInside } from "../../files/inside.ts";
+import type { ChatPlace } from "../../workbench/chat-place.ts";
 import { BridgeError } from "../context.ts";
 import type { ChangeMade, FolderChange, LocalTurns, TurnCallbacks } from "../services.ts";
-import { recordCommand, recordFileChange } from "./change-records.ts";
+import { isShown, recordCommand, recordFileChange } from "./change-records.ts";
 import { controlTurn, emptyRestorePlan, payloadOf, type TurnOrder } from "./control-turn.ts";
-import { DeviceChat, type DeviceChatOptions } from "./device-chat.ts";
+import { DeviceChat, type DeviceChatOptions, newCopy } from "./device-chat.ts";
 import { runTurn } from "./run-turn.ts";
 
 export interface LocalTurnsOptions extends DeviceChatOptions {
@@ -118,18 +116,11 @@ export class DesktopLocalTurns implements LocalTurns {
     return summary && { additionalDirectories: [...(summary.additionalDirectories ?? [])] };
   }
 
-  /** The real path of a file that a turn of the chat has made or used here. */
-  async file(chatId: string, path: string): Promise<string | undefined> {
-    const chat = await this.#known(chatId);
-    if (!chat?.summary) return undefined;
-    await chat.read();
-    const found = chat.workbench.files.scope.tryFile(chat.id, path);
-    if (found !== undefined || !isAbsolute(path)) return found;
-    const own = [join(chat.root, "artifacts"), join(chat.root, "chats", chat.id, "attachments")];
-    const real = realpathSync(path);
-    return own.some((folder) => isInside(folder, real)) && lstatSync(real).isFile()
-      ? real
-      : undefined;
+  /** The copy of the chat. One that works in a mounted folder gets it now, if it has none. */
+  async copyOf(chatId: string, folder: string | undefined): Promise<ChatPlace | undefined> {
+    const chat = folder === undefined ? await this.#known(chatId) : await this.#chat(chatId);
+    if (folder !== undefined) await chat?.open({ ...newCopy, cwd: folder });
+    return chat?.summary && { workbench: chat.workbench, chatId: chat.id };
   }
 
   /** Ends everything that runs here for the account. */
@@ -182,4 +173,8 @@ export class DesktopLocalTurns implements LocalTurns {
 }
 
 /** Pages know the turn by the cloud's name. */
-const asCloudTurn = (turn: TurnRecord, id: string): TurnRecord => ({ ...turn, id });
+const asCloudTurn = (turn: TurnRecord, id: string): TurnRecord => ({
+  ...turn,
+  id,
+  items: turn.items.filter(isShown),
+});

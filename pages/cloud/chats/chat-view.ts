@@ -139,10 +139,14 @@ export const keptByCloud: ReadonlySet<string> = new Set([
   "answeredQuestion",
 ]);
 
-const withLocalItems = (items: readonly TurnItem[], local: readonly TurnItem[]): TurnItem[] => [
-  ...items.filter(({ type }) => keptByCloud.has(type)),
-  ...local.filter(({ type }) => type !== "userMessage"),
-];
+function withLocalItems(items: TurnItem[], local: readonly TurnItem[]): TurnItem[] {
+  // Only files here have changed, and the agent was elsewhere.
+  if (local.length === 0) return items;
+  return [
+    ...items.filter(({ type }) => keptByCloud.has(type)),
+    ...local.filter(({ type }) => type !== "userMessage"),
+  ];
+}
 
 /** Messages that wait to be delivered, or were refused, stand at the end. */
 function waitingTurns(
