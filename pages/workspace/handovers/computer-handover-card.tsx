@@ -8,6 +8,7 @@ const titles: Readonly<Record<string, string>> = {
   permission_required: "computer.permissionHandover",
   password_field: "computer.passwordHandover",
   user_takeover: "computer.userTakeover",
+  application_approval: "local.computer.mayUse",
 };
 
 /** What the user must have done before the agent can go on. */
@@ -21,6 +22,8 @@ export function ComputerHandoverCard({ card }: { card: ComputerHandover }) {
   const { t } = useTranslation();
   const { store } = useWorkspace();
   const { id, reason, summary, appName } = card;
+  /** Nothing is to be done but to say yes or no. */
+  const isApproval = reason === "application_approval";
   const openSettings = store.api?.computer?.openSystemSettings;
 
   const answer = (decision: HandoverDecision) => async () => {
@@ -37,7 +40,8 @@ export function ComputerHandoverCard({ card }: { card: ComputerHandover }) {
     });
   }
   if (reason !== "payment_handover") {
-    actions.push({ label: t("browser.continue"), isMain: true, act: answer("continue") });
+    const label = t(isApproval ? "computer.grantAccess" : "browser.continue");
+    actions.push({ label, isMain: true, act: answer("continue") });
   }
   return (
     <HandoverTray
@@ -45,7 +49,7 @@ export function ComputerHandoverCard({ card }: { card: ComputerHandover }) {
       title={t(titles[reason] ?? "computer.handoverTitle", {
         app: appName || t("devices.computer"),
       })}
-      text={summary}
+      text={isApproval ? t("computer.accessibilityDesc") : summary}
       actions={actions}
       failure={t("computer.handoverFailed")}
     />

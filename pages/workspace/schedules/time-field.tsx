@@ -1,14 +1,6 @@
-import {
-  type KeyboardEvent,
-  type RefObject,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from "react";
+import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { AnchoredPopover } from "../kit/anchored-popover.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
-import { placeAtAnchor } from "../kit/menus/menu-placement.ts";
-import { useOverlayLayer } from "../kit/overlay-layers.ts";
 import { useTranslation } from "../store/language.tsx";
 import { parseTimeText } from "./schedule-form.ts";
 
@@ -71,16 +63,12 @@ interface TimePopoverProps extends Pick<ScheduleTimeFieldProps, "label" | "value
 
 function TimePopover({ label, value, trigger, onChange, close }: TimePopoverProps) {
   const { t } = useTranslation();
-  const box = useRef<HTMLDialogElement>(null);
   const [text, setText] = useState(value);
   const [typedOver, setTypedOver] = useState(value);
   if (typedOver !== value) {
     setTypedOver(value);
     setText(value);
   }
-  usePlace(box, trigger);
-  useOutside(box, trigger, () => close(false));
-  useOverlayLayer(true, 1, () => close(true));
 
   const [hour = "09", minute = "00"] = value.split(":");
   const shownMinutes = minutes.filter((one) => Number(one) % 5 === 0 || one === minute);
@@ -93,21 +81,8 @@ function TimePopover({ label, value, trigger, onChange, close }: TimePopoverProp
     if (time) onChange(time);
     setText(time ?? value);
   };
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== "Escape") return;
-    event.preventDefault();
-    event.stopPropagation();
-    close(true);
-  };
   return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape closes it, wherever one is
-    <dialog
-      ref={box}
-      popover="manual"
-      className="time-popover"
-      aria-label={label}
-      onKeyDown={onKeyDown}
-    >
+    <AnchoredPopover trigger={trigger} label={label} className="time-popover" close={close}>
       <input
         className="input"
         aria-label={label}
@@ -150,7 +125,7 @@ function TimePopover({ label, value, trigger, onChange, close }: TimePopoverProp
           onChoose={(next) => choose(`${hour}:${next}`)}
         />
       </div>
-    </dialog>
+    </AnchoredPopover>
   );
 }
 
@@ -194,46 +169,4 @@ function TimeColumn({ label, options, value, onChoose }: TimeColumnProps) {
       </div>
     </fieldset>
   );
-}
-
-type Box = RefObject<HTMLElement | null>;
-
-function usePlace(box: Box, trigger: Box): void {
-  useLayoutEffect(() => {
-    const element = box.current;
-    const anchor = trigger.current;
-    if (!element || !anchor) return;
-    element.showPopover();
-    const { clientWidth: width, clientHeight: height } = document.documentElement;
-    const menu = { width: element.offsetWidth || 204, height: element.offsetHeight || 268 };
-    const anchoring = { above: false, end: false };
-    const toPlace = { window: { width, height }, menu };
-    const { left, top } = placeAtAnchor(anchor.getBoundingClientRect(), anchoring, toPlace);
-    Object.assign(element.style, { left: `${left}px`, top: `${top}px` });
-    element.querySelector<HTMLElement>("input")?.focus({ preventScroll: true });
-  }, [box, trigger]);
-}
-
-function useOutside(box: Box, trigger: Box, close: () => void): void {
-  const latest = useRef(close);
-  useLayoutEffect(() => {
-    latest.current = close;
-  });
-  useEffect(() => {
-    const onPress = ({ target }: PointerEvent) => {
-      const isInside = [box, trigger].some(
-        ({ current }) => target instanceof Node && current?.contains(target),
-      );
-      if (!isInside) latest.current();
-    };
-    const leave = () => latest.current();
-    window.addEventListener("pointerdown", onPress, true);
-    window.addEventListener("resize", leave);
-    window.addEventListener("blur", leave);
-    return () => {
-      window.removeEventListener("pointerdown", onPress, true);
-      window.removeEventListener("resize", leave);
-      window.removeEventListener("blur", leave);
-    };
-  }, [box, trigger]);
 }

@@ -9,6 +9,8 @@ import { BrowserAccountsTab } from "./browser/browser-accounts-tab.tsx";
 import { BridgePrivacy, BrowserBridgeSettings } from "./browser/browser-bridge-settings.tsx";
 import { BrowserMeshSettings } from "./browser/browser-mesh-settings.tsx";
 import { BrowserPrivacyTab } from "./browser/browser-privacy-tab.tsx";
+import { ComputerUsePage } from "./computer/computer-settings.tsx";
+import { ComputerUseWebInfo } from "./computer/computer-web-info.tsx";
 import { GeneralSettings } from "./general/general-settings.tsx";
 import { DevicesPage } from "./devices/devices-page.tsx";
 import { ModelsSettings } from "./models/models-settings.tsx";
@@ -31,6 +33,8 @@ export interface SettingsPage {
   textKeys?: readonly string[];
   /** The list goes on after a gap. */
   endsGroup?: true;
+  /** The same before it: it is there, whatever comes before. */
+  beginsGroup?: true;
   Page?: ComponentType;
   /** In its place, several pages under the same title. Links name them as they name a page. */
   views?: readonly SettingsViewEntry[];
@@ -173,7 +177,6 @@ const pages: readonly Offer[] = [
     keywords: "browser websites accounts sign in login cookies 浏览器 网站 登录 账号",
     textKeys: ["browser.accounts", "browser.otherSites"],
     isOffered: ({ api }) => Boolean(api?.browser?.sites),
-    endsGroup: true,
     views: [
       {
         view: "browser",
@@ -198,7 +201,6 @@ const pages: readonly Offer[] = [
     titleKey: "settings.browser",
     keywords: "browser extension chrome edge tabs 浏览器 扩展",
     isOffered: ({ api }) => Boolean(api?.browserExtension && !api.browser?.sites),
-    endsGroup: true,
     views: [
       {
         view: "browser",
@@ -224,11 +226,31 @@ const pages: readonly Offer[] = [
     introKey: "browser.meshIntro",
     keywords: "browser devices 浏览器 设备",
     isOffered: ({ api }) => Boolean(api?.devices && !api.browserExtension && !api.browser?.sites),
-    endsGroup: true,
     Page: BrowserMeshSettings,
   },
   {
+    tab: "computer",
+    icon: "window",
+    titleKey: "settings.computerUse",
+    introKey: "computer.settingsIntro",
+    keywords: "computer apps desktop windows control permissions 电脑 应用 桌面 控制 权限",
+    textKeys: ["computer.enableLabel", "computer.blockedAppsTitle"],
+    isOffered: ({ api }) => Boolean(api?.computer?.status),
+    Page: ComputerUsePage,
+  },
+  {
+    // Elsewhere the program itself would be needed.
+    tab: "computer",
+    icon: "window",
+    titleKey: "settings.computerUse",
+    introKey: "computer.settingsIntro",
+    keywords: "computer apps desktop 电脑 应用 桌面",
+    isOffered: (store) => isWebClient(store) && !store.api?.computer?.status,
+    Page: ComputerUseWebInfo,
+  },
+  {
     tab: "about",
+    beginsGroup: true,
     icon: "info",
     titleKey: "settings.about",
     keywords: "about version 关于 版本",

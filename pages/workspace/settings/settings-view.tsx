@@ -7,6 +7,7 @@ import { PageHeader } from "../kit/page-pieces.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { prefetchBrowserSettings } from "./browser/browser-sites.ts";
+import { prefetchComputerSettings } from "./computer/computer-apps.ts";
 import { pageForTab, type SettingsPage, settingsPages, type SettingsViewEntry } from "./pages.tsx";
 import { settingsPanelId, SettingsSubnav } from "./settings-subnav.tsx";
 import { useFreshSettings } from "./use-fresh-settings.ts";
@@ -26,7 +27,10 @@ function SettingsWindow() {
   const shown = pageForTab(pages, snapshot.settingsTab);
   useFreshSettings(shown?.tab);
   useSectionInView("settings-content", shown?.tab, snapshot.settingsSection);
-  useEffect(() => prefetchBrowserSettings(store.api?.browser), [store]);
+  useEffect(() => {
+    prefetchBrowserSettings(store.api?.browser);
+    prefetchComputerSettings(store.api?.computer);
+  }, [store]);
   const close = () => store.ui.setUi({ settingsOpen: false });
   return (
     <Dialog labelledBy="settingsTitle" className="settings" layerPriority={20} onClose={close}>
@@ -80,13 +84,14 @@ function Views({ views, active }: { views: readonly SettingsViewEntry[]; active:
 function NavEntry({ page, isShown }: { page: SettingsPage; isShown: boolean }) {
   const { store } = useWorkspace();
   const { t } = useTranslation();
-  const { tab, icon, titleKey, endsGroup } = page;
+  const { tab, icon, titleKey, beginsGroup, endsGroup } = page;
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     if (isShown) button.current?.scrollIntoView({ block: "nearest", inline: "nearest" });
   }, [isShown]);
   return (
     <>
+      {beginsGroup && <div className="settings-nav-divider" />}
       <div className="settings-nav-entry">
         <button
           ref={button}

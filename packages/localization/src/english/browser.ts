@@ -241,6 +241,7 @@ export const browser: LanguageCatalog = {
   "computer.passwordHandover": "Enter password in {app}",
   "computer.userTakeover": "You took control in {app}",
   "computer.handoverTitle": "Action needed in {app}",
+  "local.computer.mayUse": "Let the agent use {app} in this chat?",
   "computer.finishPermissionFirst":
     "Accessibility is still off. Turn it on in System Settings first.",
   "computer.finishPasswordFirst":
