@@ -2,7 +2,10 @@ import { existsSync } from "node:fs";
 import type { JsonSchema } from "@zundra/gateway/tools/definition";
 import { expect, test, vi } from "vitest";
 import { toolBench } from "../../../tests/tools/tool-bench.ts";
+import type { ToolServiceOptions } from "./service-options.ts";
 import type { ToolLease } from "./tool-service.ts";
+
+type WindowCall = NonNullable<ToolServiceOptions["computer"]>["call"];
 
 const ask = ({ connection: { endpoint, token } }: ToolLease, path: string, init?: RequestInit) =>
   fetch(endpoint + path, { headers: { authorization: `Bearer ${token}` }, ...init });
@@ -98,6 +101,25 @@ test("who leaves before the answer, or ends the turn, ends the call", async () =
   await vi.waitFor(() => expect(started).toHaveBeenCalledTimes(2));
   await lease.end();
   expect((await ended).content).toEqual([{ type: "text", text: "Media request cancelled." }]);
+});
+
+test("a turn that is to stop leaves the user's windows at once, while its other calls go on", async () => {
+  const call = vi.fn<WindowCall>(
+    (_owner, _name, _args, signal) =>
+      new Promise((_resolve, reject) => {
+        signal.addEventListener("abort", () => reject(signal.reason as Error));
+      }),
+  );
+  const tools = [{ name: "computer_act", description: "", inputSchema: {} }];
+  const { lease } = await toolBench({ computer: { tools, call, end: async () => undefined } });
+  const acting = lease.call("computer_act", {}, "1");
+  await vi.waitFor(() => expect(call).toHaveBeenCalledTimes(1));
+  lease.leaveWindows();
+  const cancelled = { content: [{ text: "Media request cancelled." }] };
+  expect(await acting).toMatchObject(cancelled);
+  expect(await lease.call("computer_act", {}, "2")).toMatchObject({ isError: true });
+  expect(call).toHaveBeenCalledTimes(1);
+  expect(await lease.call("read_images", { path: "/gone.png" }, "3")).not.toMatchObject(cancelled);
 });
 
 test("the service stops with all turns, and begins anew", async () => {

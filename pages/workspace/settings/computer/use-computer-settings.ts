@@ -110,7 +110,7 @@ export function useComputerSettings(api: ComputerApi) {
       void change({ computerUseBlockedApps: blocked.filter((other) => other !== name) }),
     reset: () => void change({ computerUseBlockedApps: [...DEFAULT_COMPUTER_BLOCKED_APPS] }),
     /** The system has a chooser of its own. */
-    async pick() {
+    pick: async () => {
       try {
         const app = await api.pickApp?.();
         if (app) block(app);
@@ -118,7 +118,7 @@ export function useComputerSettings(api: ComputerApi) {
         fail("computer.settingsFailed");
       }
     },
-    async request(kind: Permission) {
+    request: async (kind: Permission) => {
       if (asked) return;
       setAsked(kind);
       setError("");
