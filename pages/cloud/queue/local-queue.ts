@@ -30,7 +30,8 @@ export class LocalQueue {
     context.onChatAtRest((document) => void this.#rested(document));
   }
 
-  readonly add: Queue["add"] = async ({ chatId, text, attachments = [], clientMessageId }) => {
+  readonly add: Queue["add"] = async ({ attachments = [], clientMessageId, ...given }) => {
+    const { chatId, text, replyTo } = given;
     const queue = this.#kept().get(chatId);
     if (queue.items.length >= most.messages) throw new Error("Queued message limit reached.");
     check(text, attachments);
@@ -41,6 +42,7 @@ export class LocalQueue {
       chatId,
       text: text.trim(),
       attachments,
+      ...(replyTo && { replyTo }),
       status: "queued",
       createdAt: now,
       updatedAt: now,
@@ -177,11 +179,13 @@ export class LocalQueue {
     }
   }
 
-  async #send({ id, chatId, text, attachments }: QueuedMessage, from: CloudAccount): Promise<void> {
+  async #send(message: QueuedMessage, from: CloudAccount): Promise<void> {
+    const { id, chatId, text, attachments, replyTo } = message;
     const document = await from.client.documents.get(chatId);
     const submission = {
       clientMessageId: id,
       ...buildSubmission(text, attachments),
+      ...(replyTo && { replyTo }),
       originClientDeviceId: this.#context.deviceId,
       selection: selectionOf(document),
     };

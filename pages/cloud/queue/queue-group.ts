@@ -35,8 +35,13 @@ export function queueGroup(context: FacadeContext): Pick<WorkspaceApi, "messageQ
   const importAll = async (chatId: string) => {
     const from = account();
     const selection = selectionOf(await from.client.documents.get(chatId));
-    for (const { id, text, attachments } of kept().get(chatId).items) {
-      const submission = { clientMessageId: id, ...buildSubmission(text, attachments), selection };
+    for (const { id, text, attachments, replyTo } of kept().get(chatId).items) {
+      const submission = {
+        clientMessageId: id,
+        ...buildSubmission(text, attachments),
+        ...(replyTo && { replyTo }),
+        selection,
+      };
       const path = `/v1/sessions/${encodeURIComponent(chatId)}/queue`;
       await request(path, "POST", { action: "import", submission, attachments });
       from.ensureCurrent();

@@ -1,5 +1,6 @@
 import { chatAttachmentSchema } from "@zundra/protocol/records/attachment";
 import type { QueuedMessage, QueuePauseReason, QueueState } from "@zundra/protocol/records/queue";
+import { replyTargetSchema } from "@zundra/protocol/records/turn";
 import * as z from "zod/mini";
 
 const answerSchema = z.object({
@@ -10,6 +11,7 @@ const answerSchema = z.object({
         chatId: z.string(),
         text: z.string(),
         attachments: z.array(chatAttachmentSchema),
+        replyTo: z.optional(replyTargetSchema),
         createdAt: z.string(),
         status: z.enum(["queued", "sending"]),
       }),

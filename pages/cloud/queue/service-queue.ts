@@ -40,12 +40,13 @@ export function serviceQueue(
     return item;
   };
   const submissionOf = async (
-    { chatId, text, attachments }: Pick<QueuedMessage, "chatId" | "text" | "attachments">,
+    message: Pick<QueuedMessage, "chatId" | "text" | "attachments" | "replyTo">,
     clientMessageId: string,
   ) => ({
     clientMessageId,
-    ...buildSubmission(text, attachments),
-    selection: selectionOf(await account().client.documents.get(chatId)),
+    ...buildSubmission(message.text, message.attachments),
+    ...(message.replyTo && { replyTo: message.replyTo }),
+    selection: selectionOf(await account().client.documents.get(message.chatId)),
   });
   const hurry = async (action: "steer" | "interrupt", chatId: string, id: string) => {
     const { turns } = await account().client.documents.get(chatId);
@@ -74,8 +75,9 @@ export function serviceQueue(
       shown = chatId;
       return take(chatId, await request(pathOf(chatId)));
     },
-    async add({ chatId, text, attachments = [], clientMessageId = crypto.randomUUID() }) {
-      const message = { chatId, text, attachments };
+    async add({ clientMessageId = crypto.randomUUID(), attachments = [], ...given }) {
+      const { chatId, text, replyTo } = given;
+      const message = { chatId, text, attachments, ...(replyTo && { replyTo }) };
       const submission = await submissionOf(message, clientMessageId);
       const { items } = await act(chatId, { action: "add", submission, attachments });
       const now = new Date().toISOString();

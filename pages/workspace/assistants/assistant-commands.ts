@@ -75,7 +75,7 @@ export function useAssistantCommands() {
           },
         }),
       /** Asks first. Memories and automations stay. */
-      clear: (bot: PersonalBot) =>
+      clear: (bot: PersonalBot, onClear?: () => void) =>
         dialog({
           title: t("assistants.clearConversation"),
           message: t("assistants.clearKeepsMemory"),
@@ -83,6 +83,7 @@ export function useAssistantCommands() {
           tone: "warning",
           submit: () => {
             const undo = store.chats.clearChatOptimistic(bot.primaryChatId);
+            onClear?.();
             void settle(async () => api?.clearConversation?.(bot.id), undo);
           },
         }),

@@ -16,6 +16,7 @@ import { warmDutyMemory } from "./duty-memory.ts";
 import { SidebarAssistantsProvider } from "./sidebar/sidebar-provider.tsx";
 import { AssistantEditor } from "./editor/assistant-editor.tsx";
 import { useCustomPhotos } from "./custom-photos.ts";
+import { AssistantConversationProvider } from "./thread/conversation-provider.tsx";
 
 type Own = Pick<AssistantsState, "editor" | "editorInitialTab">;
 
@@ -109,7 +110,9 @@ export function AssistantsProvider({ children }: { children: ReactNode }) {
   const { editor } = own;
   return (
     <AssistantsContext value={value}>
-      <SidebarAssistantsProvider>{children}</SidebarAssistantsProvider>
+      <SidebarAssistantsProvider>
+        <AssistantConversationProvider>{children}</AssistantConversationProvider>
+      </SidebarAssistantsProvider>
       {editor && api && uid && (
         <AssistantEditor
           key={editor === "new" ? editor : editor.id}

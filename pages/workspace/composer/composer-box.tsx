@@ -1,4 +1,5 @@
 import { WakeQueue } from "../devices/wake-queue.tsx";
+import { useAssistantThread } from "../kit/assistants/thread-context.ts";
 import { useTranslation } from "../store/language.tsx";
 import { AttachmentTray } from "./attachments/attachment-tray.tsx";
 import { useAttaching } from "./attachments/use-attaching.ts";
@@ -10,17 +11,18 @@ import { MessageQueue } from "./queue/message-queue.tsx";
 /** The frame of the user's words: those that wait, and those being written. */
 export function ComposerBox() {
   const { t } = useTranslation();
+  const thread = useAssistantThread();
   const { isOver, paste } = useAttaching();
   return (
     <div className="composer-box" data-drop={isOver || undefined}>
-      <MessageQueue />
+      {!thread && <MessageQueue />}
       <WakeQueue />
-      <ModeRow />
+      {thread ? <thread.AssistantReplyBanner /> : <ModeRow />}
       <AttachmentTray />
       <PromptField
         onPaste={({ clipboardData, nativeEvent }) => paste(clipboardData, nativeEvent)}
       />
-      <ComposerTools />
+      {thread ? <thread.AssistantComposerTools /> : <ComposerTools />}
       {isOver && <div className="drop-hint">{t("composer.dropHint")}</div>}
     </div>
   );

@@ -1,7 +1,8 @@
 import { isChatActive } from "@zundra/protocol/chat-list";
 import { canonicalAgentId } from "@zundra/protocol/engine-identity";
 import { isGeminiModelRef } from "@zundra/protocol/models";
-import { agentReadiness } from "../chat-view/models.ts";
+import { agentReadiness, isAssistantChat } from "../chat-view/models.ts";
+import { hasAgentEntitlement } from "../kit/assistants/agent-entitlement.ts";
 import { chatOrConfig } from "../layout-rules.ts";
 import type { WorkspaceSnapshot } from "../store/snapshot.ts";
 
@@ -26,6 +27,8 @@ export interface ComposerState {
   /** The key of a text. */
   placeholder: string;
   isPlan: boolean;
+  /** Nothing pays for the assistant's work. */
+  isBlocked: boolean;
 }
 
 type Fields = Pick<
@@ -75,7 +78,12 @@ export function composerState(snapshot: WorkspaceSnapshot, canSchedule = false):
   const isBusy = chat !== null && isChatActive(chat);
   const { model, executionMode } = chatOrConfig(snapshot);
   const { canConfigure, canSelectModel, required } = agentReadiness(snapshot);
-  const wish = wishOf(snapshot, canSchedule && initialized);
+  // Assistants know no modes: whatever is written is for them.
+  const isAssistants = isAssistantChat(snapshot);
+  const isBlocked = isAssistants && !hasAgentEntitlement(snapshot);
+  const wish = isAssistants
+    ? wishOf({ ...snapshot, workflowMode: null }, false)
+    : wishOf(snapshot, canSchedule && initialized);
   const { isEmpty, isSchedule, isSide } = wish;
 
   const whileBusy = wish.canQueue ? "queue" : isSide ? "send" : "stop";
@@ -92,15 +100,16 @@ export function composerState(snapshot: WorkspaceSnapshot, canSchedule = false):
     isPreparing: isSchedule && busy,
     canSend:
       initialized &&
-      (canConfigure || isFree) &&
+      ((canConfigure && !isBlocked) || isFree) &&
       (isEmpty || isSchedule || required.length === 0) &&
       (!busy || isStop) &&
       (!keyLoading || isNative || isFree) &&
       (!isEmpty || isStop),
+    isBlocked,
     takesEnter: !isStop && initialized && (!keyLoading || isFree),
     canAddContext: isBusy || canConfigure,
     canSelectModel: isBusy || canSelectModel,
-    canSteer: canSteer(snapshot),
+    canSteer: !isAssistants && canSteer(snapshot),
     placeholder: placeholderOf(snapshot, hasQueue),
     isPlan: executionMode === "plan",
   };

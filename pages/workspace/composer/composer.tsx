@@ -1,6 +1,7 @@
 import { ChatDetailsPanel } from "../conversation/chat-details-panel.tsx";
 import { OfflineComposerNotice } from "../devices/offline-composer-notice.tsx";
 import { HandoverCards } from "../handovers/handover-cards.tsx";
+import { useAssistantThread } from "../kit/assistants/thread-context.ts";
 import { InlineRequests } from "../requests/inline-requests.tsx";
 import { CloudConflictNotice } from "./cloud-conflict-notice.tsx";
 import { CodeSearchPanel } from "./code-search-panel.tsx";
@@ -15,12 +16,17 @@ import "./composer.css";
 
 /** Where the user writes, with everything that docks to it. */
 export function Composer() {
+  const thread = useAssistantThread();
   return (
     <footer className="composer">
       <div className="composer-stack">
-        <ChatDetailsPanel />
-        <CodeSearchPanel />
-        <GoalBar />
+        {!thread && (
+          <>
+            <ChatDetailsPanel />
+            <CodeSearchPanel />
+            <GoalBar />
+          </>
+        )}
         <AgentTasksPanel />
         <InlineRequests />
         <HandoverCards />
@@ -29,6 +35,7 @@ export function Composer() {
         <ReplicaNotice />
         <OfflineComposerNotice />
         <DraftNotice />
+        {thread && <thread.AssistantEntitlementBanner />}
       </div>
       <ComposerBox />
       <ComposerStatus />

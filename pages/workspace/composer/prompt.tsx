@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import type { ClipboardEventHandler, KeyboardEvent } from "react";
 import { afterPaint } from "../kit/after-paint.ts";
+import { useActiveAssistant } from "../kit/assistants/assistants-context.ts";
 import { fieldReading, textDirection } from "../kit/reading/reading-script.ts";
 import { MentionBackdrop } from "../mentions/mention-backdrop.tsx";
 import type { ComposerSession } from "../store/composer/composer-session.ts";
@@ -34,7 +35,9 @@ interface PromptProps {
 
 function Prompt({ onPaste }: PromptProps) {
   const { t } = useTranslation();
-  const { placeholder, takesEnter } = useComposerState();
+  const { store } = useWorkspace();
+  const { placeholder, takesEnter, isBlocked } = useComposerState();
+  const assistant = useActiveAssistant()?.bot;
   const attachments = useWorkspaceValue((snapshot) => snapshot.attachments);
   const send = useSend();
   const text = useDraftField();
@@ -67,6 +70,10 @@ function Prompt({ onPaste }: PromptProps) {
     // The keys of an input method are its own, also the last one, which some browsers send too late.
     if (nativeEvent.isComposing || nativeEvent.keyCode === 229) return;
     if (keys.current?.onKeyDown(event) || text.onHistoryKey(event)) return;
+    if (key === "Escape" && store.getSnapshot().replyTarget) {
+      event.preventDefault();
+      store.composer.setReplyTarget(null);
+    }
     if (key !== "Enter" || shiftKey) return;
     event.preventDefault();
     if (takesEnter) send();
@@ -99,7 +106,12 @@ function Prompt({ onPaste }: PromptProps) {
           aria-autocomplete="list"
           aria-controls={isOpen ? "composer-context-options" : undefined}
           aria-activedescendant={isOpen ? activeOption : undefined}
-          placeholder={t(placeholder)}
+          disabled={isBlocked}
+          placeholder={
+            assistant
+              ? t("assistants.messagePlaceholder", { name: assistant.name })
+              : t(placeholder)
+          }
           onInput={text.onInput}
           onSelect={text.onSelect}
           onScroll={({ currentTarget }) => {

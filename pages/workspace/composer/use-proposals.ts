@@ -2,6 +2,7 @@ import { isChatActive } from "@zundra/protocol/chat-list";
 import { textMentions } from "@zundra/protocol/mentions";
 import { useEffect, useRef, useState } from "react";
 import type { MentionItem } from "../mentions/mention-items.ts";
+import { isAssistantChat } from "../chat-view/models.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { browsed, type MentionChoice, mentionChoice, typedMention } from "./mention-choice.ts";
@@ -39,7 +40,8 @@ export function useProposals({ field, draft, caret, write }: DraftField) {
   if (dismissed !== undefined && dismissed !== draft) setDismissed(undefined);
 
   const isOpen = dismissed !== draft;
-  const query = isOpen ? slashQueryOf(draft) : undefined;
+  const isAssistants = useWorkspaceValue(isAssistantChat);
+  const query = isOpen && !isAssistants ? slashQueryOf(draft) : undefined;
   const commands =
     query === undefined ? [] : slashCommandsFor(query, { t, api: store.api, isBusy });
   const isMention = isOpen && query === undefined;

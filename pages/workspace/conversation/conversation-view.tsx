@@ -2,6 +2,7 @@ import { changedFileCounts } from "@zundra/protocol/changed-files";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { HandoverReceipts } from "../handovers/handover-receipts.tsx";
+import { useAssistantThread } from "../kit/assistants/thread-context.ts";
 import { KeptUntilPainted } from "../kit/kept-until-painted.ts";
 import { chatViewState } from "../layout-rules.ts";
 import { useTranslation } from "../store/language.tsx";
@@ -44,6 +45,7 @@ export function ConversationView() {
   const { store, snapshot } = useWorkspace();
   const { chat, visibleTurns, restoreConflict } = snapshot;
   const { loading, welcome } = chatViewState(snapshot);
+  const thread = useAssistantThread();
   const turns = chat?.turns ?? noTurns;
   const facts = useFactsOf(chat);
   const box = useRef<HTMLElement>(null);
@@ -81,7 +83,7 @@ export function ConversationView() {
       <section
         ref={box}
         id="conversation"
-        className="conversation"
+        className={thread ? "conversation is-assistant-conversation" : "conversation"}
         aria-label={t("chat.conversation")}
         aria-busy={loading}
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- so that keys scroll it
@@ -93,7 +95,7 @@ export function ConversationView() {
             {t("tools.loading")}
           </output>
         )}
-        {welcome && <WelcomeBlock />}
+        {welcome && (thread ? <thread.AssistantThreadIntro /> : <WelcomeBlock />)}
         <BeforeGrowth chatId={facts.id} drawn={drawn} hold={scroll.holdPlace} />
         <FollowBottomContext value={scroll.followBottom}>
           <div ref={scroll.content} id="messages" className="messages">
@@ -111,16 +113,26 @@ export function ConversationView() {
               <div key={facts.id} className="turns" data-first={isFirst || undefined}>
                 <WhileChatIsOpen chatId={facts.id}>
                   <ChatFactsContext value={facts}>
-                    {shown.map((turn) => (
-                      <TurnView
-                        key={turnKeyOf(turn)}
-                        turn={turn}
-                        isLast={turn === lastTurn}
-                        changedFiles={changedFiles?.get(turn.id) ?? 0}
-                        editing={editing}
-                        editedMessage={current?.turnId === turn.id ? current.index : undefined}
-                      />
-                    ))}
+                    {shown.map((turn, index) =>
+                      thread ? (
+                        <thread.AssistantTurn
+                          key={turnKeyOf(turn)}
+                          turn={turn}
+                          isLast={turn === lastTurn}
+                          earlier={turns[turns.length - shown.length + index - 1]?.startedAt}
+                        />
+                      ) : (
+                        <TurnView
+                          key={turnKeyOf(turn)}
+                          turn={turn}
+                          isLast={turn === lastTurn}
+                          changedFiles={changedFiles?.get(turn.id) ?? 0}
+                          editing={editing}
+                          editedMessage={current?.turnId === turn.id ? current.index : undefined}
+                        />
+                      ),
+                    )}
+                    {thread && <thread.AssistantQueuedMessages />}
                   </ChatFactsContext>
                 </WhileChatIsOpen>
               </div>
@@ -129,7 +141,13 @@ export function ConversationView() {
           </div>
         </FollowBottomContext>
       </section>
-      {turns.length > 0 && (
+      {thread && (
+        <>
+          <thread.LatestButton key={facts.id} box={box} onFollow={() => setFollowing(true)} />
+          <thread.AssistantSelectionQuotePill containerRef={box} />
+        </>
+      )}
+      {!thread && turns.length > 0 && (
         <TurnScrubber
           turns={turns}
           cwd={facts.cwd}

@@ -6,6 +6,8 @@ import { Composer } from "../composer/composer.tsx";
 import { ConversationView } from "../conversation/conversation-view.tsx";
 import { ExportDialogHost } from "../dialogs/export-dialog.tsx";
 import { SavedDraftsHost } from "../dialogs/saved-drafts-dialog.tsx";
+import { useActiveAssistant } from "../kit/assistants/assistants-context.ts";
+import { useAssistantThread } from "../kit/assistants/thread-context.ts";
 import { afterPaint } from "../kit/after-paint.ts";
 import { useMenuHost } from "../kit/menus/menu-host.tsx";
 import { chatViewState } from "../layout-rules.ts";
@@ -25,7 +27,8 @@ import "./frame.css";
 import "./window.css";
 
 function WindowTitle() {
-  const title = useWorkspaceValue(({ chat }) => chat?.title ?? "");
+  const chatTitle = useWorkspaceValue(({ chat }) => chat?.title ?? "");
+  const title = useActiveAssistant()?.bot.name ?? chatTitle;
   // A new chat is called so in the language that was chosen last.
   useTranslation();
   const name = windowTitleFor(title);
@@ -57,9 +60,16 @@ function ChatWorkspace({ children }: { children: ReactNode }) {
   const isCovered = useWorkspaceValue(
     ({ canvasOpen, canvasItem, canvasExpanded }) => canvasOpen && !!canvasItem && canvasExpanded,
   );
-  const classes = `${isWelcome ? " empty" : ""}${isNew ? " new-conversation" : ""}`;
+  const thread = useAssistantThread();
+  const classes = `${isWelcome && !thread ? " empty" : ""}${isNew ? " new-conversation" : ""}`;
   return (
-    <section id="chatWorkspace" className={`chat-workspace${classes}`} inert={isCovered}>
+    <section
+      id="chatWorkspace"
+      className={`chat-workspace${classes}`}
+      data-assistant-im={thread ? "true" : undefined}
+      data-assistant-empty={thread && isWelcome ? "true" : undefined}
+      inert={isCovered}
+    >
       {children}
     </section>
   );
@@ -73,13 +83,14 @@ function Frame({ children }: { children: ReactNode }) {
   useSidebarFocus(sidebarCollapsed);
   const { canvasOpen, canvasItem, canvasExpanded } = snapshot;
   const hasCanvas = canvasOpen && canvasItem !== null;
+  const hasDrawer = useAssistantThread()?.isInfoOpen === true;
   return (
     <div
       id="app"
       className="app-shell"
       data-module={module}
       data-sidebar-collapsed={sidebarCollapsed || undefined}
-      data-canvas-open={hasCanvas || undefined}
+      data-canvas-open={hasCanvas || hasDrawer || undefined}
       data-canvas-expanded={(hasCanvas && canvasExpanded) || undefined}
       style={{ "--sidebar-w": `${sidebarWidth}px` } as CSSProperties}
     >
@@ -96,6 +107,25 @@ function CanvasHost() {
 function ChatCanvas() {
   const items = useWorkspaceValue(canvasItemsOfChat);
   return <CanvasPanel items={items} />;
+}
+
+/** Below the toolbar, and beside the conversation: what belongs to an assistant's. */
+function AssistantBars() {
+  const thread = useAssistantThread();
+  return (
+    thread && (
+      <>
+        <thread.AssistantSearchBar />
+        <thread.AssistantPinnedBar />
+        <thread.AssistantBriefings />
+      </>
+    )
+  );
+}
+
+function AssistantDrawer() {
+  const thread = useAssistantThread();
+  return thread && <thread.AssistantInfoDrawer />;
 }
 
 function SearchHost() {
@@ -126,12 +156,14 @@ export function DesktopWorkspaceShell() {
         <main id="main" className="main">
           <ChatWorkspace>
             <Toolbar />
+            <AssistantBars />
             <NoticeBar />
             <div className="conversation-stage">
               <ConversationView />
               <Composer />
             </div>
           </ChatWorkspace>
+          <AssistantDrawer />
           <CanvasHost />
         </main>
       </Frame>

@@ -2,6 +2,8 @@ import { itemsForChat } from "@zundra/protocol/chat-list";
 import { summarizeArtifacts } from "../canvas/artifact-groups.ts";
 import { stageItemsOfChat } from "../canvas/chat-items.ts";
 import { OfflineDeviceChip } from "../devices/offline-device-chip.tsx";
+import { useActiveAssistant } from "../kit/assistants/assistants-context.ts";
+import { useAssistantThread } from "../kit/assistants/thread-context.ts";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { hasCjkIdeographs } from "../kit/menus/menu-items.ts";
@@ -149,6 +151,8 @@ function StageButton() {
 export function Toolbar() {
   const { t } = useTranslation();
   const { title: titleOf, chatMenu } = useWorkspaceMenus();
+  const thread = useAssistantThread();
+  const isAssistants = useActiveAssistant() !== null;
   const chatId = useWorkspaceValue(({ chat }) => chat?.id);
   const title = useWorkspaceValue(({ chat }) => titleOf(chat));
   const isWaiting = useWorkspaceValue(({ chat }) => chat?.status === "waiting");
@@ -156,7 +160,8 @@ export function Toolbar() {
     <header className="toolbar">
       <div className="toolbar-start">
         <CollapsedControls />
-        {chatId && (
+        {thread && <thread.AssistantHeaderContact />}
+        {chatId && !isAssistants && (
           <>
             <ProjectLabel />
             <h1
@@ -170,12 +175,15 @@ export function Toolbar() {
         )}
       </div>
       <div className="toolbar-actions">
-        {isWaiting && <span className="status-badge waiting">{t("chat.needsInput")}</span>}
-        <OfflineDeviceChip />
+        {thread && <thread.AssistantToolbarActions />}
+        {isWaiting && !isAssistants && (
+          <span className="status-badge waiting">{t("chat.needsInput")}</span>
+        )}
+        {!isAssistants && <OfflineDeviceChip />}
         <SideChatButton />
         <ScheduleButton />
         <StageButton />
-        {chatId && (
+        {chatId && !isAssistants && (
           <IconButton
             id="chatMenuBtn"
             icon="more"

@@ -1,6 +1,7 @@
 import { agentList } from "@zundra/protocol/agents";
 import { canonicalAgentId, isZundraAgent } from "@zundra/protocol/engine-identity";
 import type { ChatPermission } from "@zundra/protocol/records/choices";
+import { isAssistantChat } from "../chat-view/models.ts";
 import { agentTransport } from "../gemini-access.ts";
 import type { MenuItem, MenuRow } from "../kit/menus/menu-items.ts";
 import { chatOrConfig } from "../layout-rules.ts";
@@ -92,6 +93,8 @@ export function composerMenus({ store, t, openMenu }: MenuTools) {
 
   const plusMenuItems = (): MenuRow[] => {
     const context = contextRows();
+    // Assistants know no modes.
+    if (isAssistantChat(store.getSnapshot())) return context;
     const separator: MenuRow[] = context.length > 0 ? [{ separator: true }] : [];
     return [...context, ...separator, ...modeRows()];
   };

@@ -1,6 +1,7 @@
 import * as z from "zod/mini";
 import { type ChatAttachment, chatAttachmentSchema } from "./attachment.ts";
 import { record, time } from "./record.ts";
+import { type ReplyTarget, replyTargetSchema } from "./turn.ts";
 
 /** A message that waits until its chat is free. */
 export const queuedMessageSchema = record({
@@ -9,6 +10,8 @@ export const queuedMessageSchema = record({
   text: z.string(),
   displayText: z.optional(z.string()),
   attachments: z.array(chatAttachmentSchema),
+  /** The message that it answers. */
+  replyTo: z.optional(replyTargetSchema),
   /** The schedule run that this message delivers. */
   schedule: z.optional(record({ taskId: z.string(), runId: z.string() })),
   status: z.enum(["queued", "paused", "sending"]),
@@ -42,4 +45,5 @@ export interface QueueInput {
   text: string;
   displayText?: string;
   attachments?: ChatAttachment[];
+  replyTo?: ReplyTarget;
 }

@@ -1,5 +1,5 @@
 import type { Translate } from "@zundra/localization/strings";
-import { dayOf, formatDate } from "../../conversation/turn/turn-time.ts";
+import { dayOf, formatClockTime, formatDate } from "../../conversation/turn/turn-time.ts";
 
 const dateOf = (time: string | undefined): Date | undefined => {
   const date = new Date(time || Number.NaN);
@@ -28,3 +28,7 @@ export function assistantDayLabel(
     ? formatDate(date, "day", day)
     : formatDate(date, "date", { year: "numeric", ...day });
 }
+
+/** The time of what happened today, else its day. */
+export const dayOrTime = (time: string, t: Translate, now = new Date()): string =>
+  isNewDay(time, now.toISOString()) ? assistantDayLabel(time, t, now) : formatClockTime(time);

@@ -23,7 +23,7 @@ export interface ThreadSearch {
   searchFilter: SearchFilter;
   setSearchFilter: (filter: SearchFilter) => void;
   /** The ids of the turns; the oldest comes first. */
-  searchMatches: readonly string[];
+  searchMatches: ReadonlySet<string>;
   searchIndex: number;
   activeSearchTurnId: string | undefined;
   /** After the last one comes the first. */
@@ -62,7 +62,7 @@ export function useThreadSearch(
       setSearchQuery: (next) => change({ query: next }),
       searchFilter: filter,
       setSearchFilter: (next) => change({ filter: next }),
-      searchMatches: matches,
+      searchMatches: new Set(matches),
       searchIndex: index,
       activeSearchTurnId: activeTurnId,
       nextSearchMatch: () => step(1),

@@ -1,4 +1,5 @@
 import { memo } from "react";
+import { useAssistantThread } from "../../kit/assistants/thread-context.ts";
 import type { ShownItem } from "../turn/turn-items.ts";
 import { AgentMessage } from "./agent-message.tsx";
 import { CommandItem } from "./command-item.tsx";
@@ -61,6 +62,8 @@ export const TurnItemView = memo(function TurnItemView(props: ItemProps) {
     case "imageView":
     case "localImage":
       return <ImageItem item={item} />;
+    case "assistantAction":
+      return <AssistantAction item={item} />;
     case "contextCompaction":
       return <Compaction item={item} />;
     case "backgroundTask":
@@ -72,6 +75,16 @@ export const TurnItemView = memo(function TurnItemView(props: ItemProps) {
       return <OtherItem item={item} />;
   }
 });
+
+/** Something that an assistant has prepared. Only its own conversation asks the user for a decision. */
+function AssistantAction({ item }: { item: ShownItem }) {
+  const thread = useAssistantThread();
+  const { botId, actionId } = item;
+  const isKnown = typeof botId === "string" && /^bot_[a-f0-9]{32}$/.test(botId);
+  if (!thread || !isKnown || typeof actionId !== "string") return null;
+  if (!/^[\w-]{1,192}$/.test(actionId)) return null;
+  return <thread.AssistantActionCard botId={botId} actionId={actionId} />;
+}
 
 const innerLog = (steps: readonly ShownItem[] = []) =>
   steps.map((step, index) => (

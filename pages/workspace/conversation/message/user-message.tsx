@@ -1,5 +1,5 @@
 import { useId, useLayoutEffect, useRef, useState } from "react";
-import type { Ref } from "react";
+import type { ReactNode, Ref } from "react";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { dominantReadingScript } from "../../kit/reading/reading-script.ts";
@@ -77,7 +77,14 @@ const isLong = (text: string) =>
 /** More characters than a folded message shows. */
 const mostFolded = 8000;
 
-function MessageText({ text, item }: { text: string; item: ShownItem }) {
+interface MessageTextProps {
+  text: string;
+  item: ShownItem;
+  /** Stands above the words. */
+  before?: ReactNode;
+}
+
+export function MessageText({ text, item, before }: MessageTextProps) {
   const { t } = useTranslation();
   const { store, snapshot } = useWorkspace();
   const { id: chatId } = useChatFacts();
@@ -86,6 +93,7 @@ function MessageText({ text, item }: { text: string; item: ShownItem }) {
   const isFolding = isLong(text);
   return (
     <div className="message-user-text" data-folded={(isFolding && !isOpen) || undefined}>
+      {before}
       <div id={textId} className="message-user-words" {...dominantReadingScript(text)}>
         {renderDraftWithMentions(isFolding && !isOpen ? text.slice(0, mostFolded) : text, {
           attachments: item.attachments ?? [],

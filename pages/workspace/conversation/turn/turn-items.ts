@@ -20,6 +20,10 @@ export interface ShownItem extends TurnItem {
   contentItems?: unknown;
   imagePath?: unknown;
   sentAt?: unknown;
+
+  /** Whose prepared action it is, and which. */
+  botId?: unknown;
+  actionId?: unknown;
 }
 
 /** A turn, taken apart into what the user said and what the agent did. */

@@ -66,6 +66,7 @@ function entryOf(step: TurnStep): LogEntry {
 
 function standsAlone({ item, isNote }: TurnStep): boolean {
   if (item.type === "agentMessage") return !isNote;
+  if (item.type === "assistantAction") return true;
   return item.type === "peerMessage" || isImageItem(item) || isAnsweredQuestion(item);
 }
 

@@ -5,7 +5,7 @@ import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useChatFacts } from "../chat-facts.ts";
 
-function retryText(retry: string, t: Translate): string {
+export function retryText(retry: string, t: Translate): string {
   const [, attempt, max] = /(\d+)\s*\/\s*(\d+)/.exec(retry) ?? [];
   if (attempt && max) return t("turn.reconnecting", { attempt, max });
   return t(retry === "Recovering" ? "turn.recovering" : "turn.retrying");

@@ -56,12 +56,13 @@ export class Deliveries {
 
   async #hand(chatId: string, outgoing: Outgoing, message: Message): Promise<void> {
     const { api } = this.#options;
-    const { text, model } = message;
+    const { text, model, replyTo } = message;
     const attachments = [...message.attachments];
     const send = api?.chats?.send;
     const queue = api?.messageQueue?.add;
     if (outgoing.waits && queue) {
-      await queue({ chatId, clientMessageId: outgoing.id, text, attachments });
+      const answered = replyTo && { replyTo };
+      await queue({ chatId, clientMessageId: outgoing.id, text, attachments, ...answered });
     } else if (send) await send(chatId, text, attachments, model, optionsOf(outgoing, message));
     else throw new Error("Messages can't be sent here.");
   }

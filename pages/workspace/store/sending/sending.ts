@@ -129,6 +129,9 @@ export class Sending {
     if (isReady) await this.#sendBeside({ text: planApproval, attachments: [] });
   };
 
+  /** What is being written stays as it is. */
+  readonly sendText = (text: string): Promise<void> => this.#sendBeside({ text, attachments: [] });
+
   readonly resendAssistantTurn = async (turnId: string): Promise<void> => {
     const { chat } = this.#options.state.getSnapshot();
     const turn = chat?.turns.find(({ id }) => id === turnId);

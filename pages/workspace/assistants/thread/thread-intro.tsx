@@ -1,0 +1,108 @@
+import type { PersonalBot } from "@zundra/protocol/records/assistants";
+import { useActiveAssistant, useAssistants } from "../../kit/assistants/assistants-context.ts";
+import { Icon, type IconName } from "../../kit/icons/icon.tsx";
+import { hasCjkIdeographs } from "../../kit/menus/menu-items.ts";
+import { focusPrompt } from "../../store/composer/prompt.ts";
+import { useTranslation } from "../../store/language.tsx";
+import { useWorkspace } from "../../store/workspace-context.tsx";
+import { AssistantAvatar } from "../portrait-avatar.tsx";
+import { AssistantBrandLogo } from "../reach/brand-logo.tsx";
+import { InboxHandleButton } from "../reach/inbox-button.tsx";
+
+const brands = ["telegram", "slack", "discord", "google"] as const;
+
+const starters: readonly { icon: IconName; title: string; prompt: string }[] = [
+  {
+    icon: "listCheck",
+    title: "Today’s priorities",
+    prompt:
+      "Create a crisp daily briefing from my current priorities, open threads, and top focus areas for today.",
+  },
+  {
+    icon: "compose",
+    title: "Draft a reply",
+    prompt: "Help me draft a clear, concise message or reply tailored to my recipient and goal.",
+  },
+  {
+    icon: "globe",
+    title: "Research a topic",
+    prompt:
+      "Research this topic thoroughly, compare the key options, and summarize the takeaways: ",
+  },
+];
+
+/** The one through whom mail reaches all of them. */
+export function isMainAssistant(bot: PersonalBot, bots: readonly PersonalBot[]): boolean {
+  const main = bots.find(({ roleKind }) => roleKind === "chief-of-staff") ?? bots[0];
+  return main ? main.id === bot.id : bot.roleKind === "chief-of-staff";
+}
+
+/** The head of a conversation in which nothing has been said. */
+export function AssistantThreadIntro() {
+  const { store } = useWorkspace();
+  const { t } = useTranslation();
+  const assistant = useActiveAssistant();
+  const { bots, avatars, openEditor, refresh } = useAssistants();
+  if (!assistant) return null;
+  const { bot, avatar } = assistant;
+  const label = t("ui.286d83d11187");
+
+  /** What is written already stays. */
+  const begin = (prompt: string) => {
+    const draft = store.getSnapshot().draft.trimEnd();
+    store.composer.setDraft(draft ? `${draft}\n${prompt}` : prompt);
+    focusPrompt();
+    requestAnimationFrame(focusPrompt);
+  };
+  return (
+    <div className="assistant-intro">
+      <button
+        type="button"
+        className="avatar-button"
+        aria-label={label}
+        data-tooltip={label}
+        onClick={() => openEditor(bot, "general")}
+      >
+        <AssistantAvatar
+          name={bot.name}
+          roleKind={bot.roleKind}
+          avatar={avatar}
+          size={76}
+          visualCenter
+          pending={bot.avatar === "custom" && !avatars[bot.id]}
+        />
+        <span className="avatar-edit">
+          <Icon name="pencil" />
+        </span>
+      </button>
+      <h2 dir="auto" data-cjk={hasCjkIdeographs(bot.name) || undefined}>
+        {bot.name}
+      </h2>
+      {isMainAssistant(bot, bots) && (
+        <InboxHandleButton bot={bot} onClaimed={() => void refresh()} />
+      )}
+      <fieldset className="starters" aria-label={t("ui.00ef0d057422")}>
+        {starters.map(({ icon, title, prompt }) => (
+          <button key={icon} type="button" onClick={() => begin(prompt)}>
+            <Icon name={icon} />
+            <span>{title}</span>
+            <Icon name="arrowUpRight" />
+          </button>
+        ))}
+      </fieldset>
+      <button
+        type="button"
+        className="intro-reach"
+        onClick={() => store.ui.setUi({ settingsOpen: true, settingsTab: "mates" })}
+      >
+        <span className="brand-marks">
+          {brands.map((brand) => (
+            <AssistantBrandLogo key={brand} brand={brand} />
+          ))}
+        </span>
+        <span>{t("ui.72f908e983b0")}</span>
+        <Icon name="chevronRight" />
+      </button>
+    </div>
+  );
+}
