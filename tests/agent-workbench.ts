@@ -30,7 +30,7 @@ export interface BenchOptions extends Pick<WorkbenchOptions, "toolGateway"> {
 }
 
 /** What an agent needs, and what is its own. */
-interface AgentSetup<Maker> extends Pick<WorkbenchOptions, "ownEngine"> {
+interface AgentSetup<Maker> extends Pick<WorkbenchOptions, "ownEngine" | "googleAccount"> {
   /** Stands in for the service of the agent's maker, where chats can work on that. */
   maker: Maker;
   engines: Partial<WorkbenchOptions["engines"]>;
@@ -110,7 +110,8 @@ export async function openWorkbench<Maker extends LoopbackService | undefined>(
   const root = testFolder("home");
   const folder = testFolder("project");
   const gemini = await startGeminiDouble();
-  const { maker, engines, ownEngine, makeAgents, sessions, chat } = await setUp(root);
+  const setup = await setUp(root);
+  const { maker, engines, ownEngine, googleAccount, makeAgents, sessions, chat } = setup;
   let current = testWorkbench(
     {} as AgentRuntime,
     {
@@ -133,6 +134,7 @@ export async function openWorkbench<Maker extends LoopbackService | undefined>(
         ...engines,
       },
       ownEngine,
+      googleAccount,
       makeAgents,
       ...more,
     },

@@ -23,6 +23,8 @@ export interface FamilyEnd {
   stop?: () => Promise<unknown>;
   /** The same for what the program's Google key pays. */
   stopInference?: () => Promise<unknown>;
+  /** The same for what the user's AI plan with Google pays. */
+  stopSubscription?: () => Promise<unknown>;
 }
 
 export interface EndingOptions {
@@ -62,6 +64,15 @@ export class Ending {
       () => (this.#stoppingInference = undefined),
     );
     return this.#stoppingInference;
+  }
+
+  /** Before the Google account is disconnected whose plan has paid. Everything else goes on. */
+  async stopSubscription(): Promise<void> {
+    const { turns } = this.#options;
+    const ends = this.#families.map(({ stopSubscription }) => stopSubscription?.());
+    const failures = await failuresOf(ends);
+    await settlesWithin(turns.stopAll(isOnSubscription), turnEndMs);
+    throwAll(failures, "One or more Google AI subscription requests failed to stop cleanly.");
   }
 
   /** Somebody has signed in, or there is another key: what was held back goes on. */
@@ -108,8 +119,9 @@ export class Ending {
 
 const isAny = () => true;
 
-const isPaidByKey = (turn: TurnRecord) =>
-  !isNativeAgent(turn) && turn.billingSource !== "google-subscription";
+const isOnSubscription = (turn: TurnRecord) => turn.billingSource === "google-subscription";
+
+const isPaidByKey = (turn: TurnRecord) => !isNativeAgent(turn) && !isOnSubscription(turn);
 
 async function failuresOf(ends: (Promise<unknown> | undefined)[]): Promise<unknown[]> {
   const results = await Promise.allSettled(ends.flatMap((end) => end ?? []));

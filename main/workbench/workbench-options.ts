@@ -6,10 +6,12 @@ import type { CloudSide } from "./cloud-side.ts";
 import type { EngineHost } from "./engine/host.ts";
 import type { ZundraCustomizations } from "./extensions/customizations/customizations.ts";
 import type { Extensions } from "./extensions/extensions.ts";
+import type { ZundraGoogleAccount } from "./google/account/google-account.ts";
 import type { GoogleWorkspaceOptions } from "./google/workspace-connection.ts";
 import type { InferenceGate } from "./inference-gate.ts";
 import type { CoreEngine } from "./provisioning/core-engine.ts";
 import type { RuntimeDependencies } from "./provisioning/runtime-dependencies.ts";
+import type { Subscription } from "./subscription/subscription.ts";
 import type { GatewayFunctions } from "./tools/gateway-functions.ts";
 import type { ToolServiceOptions } from "./tools/service-options.ts";
 import type { ProgramTools } from "./tools/turn-tools.ts";
@@ -33,6 +35,8 @@ export interface PayingOptions {
   refreshKey?: () => Promise<unknown> | undefined;
   getGeminiBaseUrl?: () => string | undefined;
   getApiBillingSource?: () => GoogleBilling;
+  /** The user wants the AI plan with Google to pay before a key or credits do. */
+  isSubscriptionPreferred?: () => boolean;
   getCapabilities: () => GeminiCapabilities;
 }
 
@@ -68,6 +72,8 @@ export interface AgentSurroundings {
   gate: InferenceGate;
   /** The program's own tools, and who hears of the searches that gateways make. */
   tools: ProgramTools;
+  /** The user's AI plan with Google. */
+  subscription?: Subscription | undefined;
   emit: (event: WorkbenchEvent) => void;
 }
 
@@ -85,6 +91,8 @@ export interface WorkbenchOptions {
   engines: EngineOptions;
   /** The program's own engine. Where this system has none, "zundra" works on the Codex tool. */
   ownEngine?: EngineHost | undefined;
+  /** The user's own account with Google, whose AI plan can pay. Absent where the engine can't hold one. */
+  googleAccount?: ZundraGoogleAccount | undefined;
   /** Absent where the build has no client at Google. */
   googleWorkspace?: GoogleWorkspaceOptions | undefined;
   /** Windows of other applications. Absent where agents can't use them. */

@@ -29,6 +29,7 @@ import type { ProjectPreviews } from "./projects/previews/previews.ts";
 import type { ProjectStore } from "./projects/project-store.ts";
 import type { Projects } from "./projects/projects.ts";
 import type { WorkingFolders } from "./projects/working-folders.ts";
+import type { Subscription } from "./subscription/subscription.ts";
 import type { ProgramTools } from "./tools/turn-tools.ts";
 import type { ChatActions } from "./turns/chat-actions.ts";
 import type { ChatTasks } from "./turns/chat-tasks.ts";
@@ -90,6 +91,9 @@ export interface Workbench {
 
   /** The user's own documents, mail and calendar at Google. */
   googleWorkspace: GoogleWorkspaceConnection;
+
+  /** The user's AI plan with Google. Missing where our own engine can't work on one. */
+  subscription: Subscription | undefined;
 
   /** What our own engine may always do, must ask for, or never does. */
   permissionRules: ZundraLocalSettings;

@@ -90,6 +90,7 @@ test("our own engine is fetched for Zundra alone, where it has a build", async (
   const found = [undefined, { binary: "/agy", version: "1.5.9" }];
   const ownEngine = {
     isSupported: true,
+    mayUseGoogleAccount: false,
     probe: undefined,
     resolve: async () => found.shift(),
   };

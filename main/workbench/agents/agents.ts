@@ -165,7 +165,7 @@ export class Agents implements AgentRoom {
 
   async stopInference(): Promise<void> {
     await allEnded([
-      this.#engine?.stop(),
+      this.#engine?.stopInference(),
       this.#codex.zundra.runtime.stop(),
       this.#parts.claude?.stopInference(),
     ]);

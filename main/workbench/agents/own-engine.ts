@@ -5,19 +5,23 @@ import { forgetSideQuestions } from "../engine/side-question.ts";
 import { startInference } from "../engine/relay/inference-relay.ts";
 import { ZundraLocalSettings } from "../permissions/local-settings.ts";
 import type { RuntimeDependencies } from "../provisioning/runtime-dependencies.ts";
+import { forgetHelperTurns } from "../subscription/helper-turn.ts";
 import type { AgentSurroundings } from "../workbench-options.ts";
 
 /** The program's own engine as an agent of chats; nothing where this system has none. */
 export function makeEngineRuntime({
   options,
   customizations,
-}: Pick<AgentSurroundings, "options" | "customizations">): EngineRuntime | undefined {
-  const { root, ownEngine, paying, engines, cloud } = options;
+  subscription,
+}: Pick<AgentSurroundings, "options" | "customizations" | "subscription">):
+  EngineRuntime | undefined {
+  const { root, ownEngine, paying, engines, googleAccount, cloud } = options;
   if (!ownEngine?.isSupported) return undefined;
   const { probe } = ownEngine;
   const settings = new ZundraLocalSettings(root);
   const home = join(root, "runtime", "zundra");
   void forgetSideQuestions(home).catch(() => undefined);
+  void forgetHelperTurns(home).catch(() => undefined);
   return new EngineRuntime({
     home,
     resolve: () => ownEngine.resolve(),
@@ -27,6 +31,8 @@ export function makeEngineRuntime({
     getPermissionRules: cloud?.permissionRules ?? (() => settings.read().permissions),
     engineEnv: engines.engineEnv,
     prepareCustomizations: (home) => customizations.apply(home),
+    googleAccount,
+    subscription,
     hasMediaKey: () => Boolean(paying.getMediaKey?.() ?? paying.getKey()),
   });
 }

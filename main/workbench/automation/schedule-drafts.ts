@@ -11,7 +11,7 @@ import type { ChatStore } from "../chats/chat-store.ts";
 import { checkAgent } from "../chats/selection-rules.ts";
 import { NoAccountError } from "../turns/runtime-contract.ts";
 import type { UsageRecorder } from "../usage/usage-recorder.ts";
-import { ScheduleModels, type ScheduleModelsOptions } from "./schedule-models.ts";
+import { type AskedModel, ScheduleModels, type ScheduleModelsOptions } from "./schedule-models.ts";
 import {
   canDraftSchedulePrompt,
   readSchedulePrompt,
@@ -54,6 +54,8 @@ interface Job {
   taskId: string | undefined;
   /** Google is asked, so a changed key ends it. */
   isGoogle: boolean;
+  /** Who writes it, once somebody was asked. */
+  asked?: AskedModel;
   controller: AbortController;
   /** Settles when nothing of it is left. */
   over: Promise<unknown>;
@@ -174,9 +176,21 @@ export class ScheduleDrafts {
   }
 
   async stop({ isGoogle = false } = {}): Promise<void> {
-    const jobs = [...this.#jobs].filter((job) => job.isGoogle || !isGoogle);
-    for (const { controller } of jobs) controller.abort();
     if (!isGoogle) this.#previews.clear();
+    await this.#end((job) => job.isGoogle || !isGoogle);
+  }
+
+  /** Ends what the user's AI plan with Google pays for, or may still come to. */
+  stopSubscription(): Promise<void> {
+    return this.#end(({ isGoogle, asked }) => {
+      const { billing = "google-subscription" } = asked ?? {};
+      return isGoogle && billing === "google-subscription";
+    });
+  }
+
+  async #end(isMeant: (job: Job) => boolean): Promise<void> {
+    const jobs = [...this.#jobs].filter(isMeant);
+    for (const { controller } of jobs) controller.abort();
     await settlesWithin(Promise.allSettled(jobs.map(({ over }) => over)), endingMs);
   }
 
@@ -189,6 +203,7 @@ export class ScheduleDrafts {
     const { signal } = job.controller;
     const startedAt = new Date().toISOString();
     const asked = this.#models.begin(choice, { system, schema, data });
+    job.asked = asked;
     let status = "failed";
     try {
       const answer = await withLimits({ signal, timeoutMs: draftMs }, (limited) => {

@@ -6,6 +6,7 @@ import { interactionsClient } from "../google/interactions-client.ts";
 import type { InferenceGate } from "../inference-gate.ts";
 import { inProbeFolder } from "../provisioning/probe-folder.ts";
 import { type DraftInput, NoAccountError } from "../turns/runtime-contract.ts";
+import type { Subscription } from "../subscription/subscription.ts";
 import type { AgentRoom } from "../turns/turn-neighbours.ts";
 import type { PayingOptions } from "../workbench-options.ts";
 
@@ -13,6 +14,7 @@ export interface ScheduleModelsOptions {
   agents: Pick<AgentRoom, "runtimeFor">;
   paying: PayingOptions;
   gate: InferenceGate;
+  subscription?: Subscription | undefined;
 }
 
 type Written = Pick<DraftInput, "system" | "schema" | "data">;
@@ -67,11 +69,14 @@ export class ScheduleModels {
     signal: AbortSignal,
     asked: AskedModel,
   ): Promise<string> {
-    const { paying, gate } = this.#options;
+    const { paying, gate, subscription } = this.#options;
     const key = paying.getMediaKey?.() ?? paying.getKey();
-    if (!key) throw new NoAccountError("There is no key for Gemini.");
+    const expectedAccountId = await subscription?.accountForRequest(Boolean(key));
+    if (!expectedAccountId && !key) throw new NoAccountError("There is no key for Gemini.");
+    signal.throwIfAborted();
     gate.assertInferenceAvailable();
-    asked.billing = paying.getApiBillingSource?.() ?? "google-api";
+    const ofKey = paying.getApiBillingSource?.() ?? "google-api";
+    asked.billing = expectedAccountId ? "google-subscription" : ofKey;
     const request = {
       model: asked.model,
       store: false,
@@ -84,8 +89,13 @@ export class ScheduleModels {
         max_output_tokens: 2048,
       },
     };
-    const result = await interactionsClient(paying, key).create(request, signal);
-    asked.usage = result.usage ?? result.usageMetadata;
+    const onUsage = (usage: unknown) => void (asked.usage = usage);
+    const guard = { expectedAccountId, requireCompleted: true };
+    const result =
+      subscription && expectedAccountId
+        ? await subscription.client.create(request, signal, onUsage, guard)
+        : await interactionsClient(paying, key ?? "").create(request, signal);
+    asked.usage ??= result.usage ?? result.usageMetadata;
     if (result.status && result.status !== "completed") {
       throw new Error("The instruction draft did not complete.");
     }

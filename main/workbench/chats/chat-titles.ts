@@ -72,8 +72,10 @@ export class ChatTitles {
     if (chat.generatedTitle || !chat.automaticTitle || !suggested.trim()) return;
     const prompt = firstMessage(chat);
     const title = cleanConversationTitle(suggested);
-    if (titleMatchesRequest(title, prompt)) this.#take(chat, title);
-    else if (!this.#naming.has(chat.id)) this.retitle(chat);
+    if (titleMatchesRequest(title, prompt)) {
+      this.#take(chat, title);
+      this.#options.requests.abortSubscription(chat.id);
+    } else if (!this.#naming.has(chat.id)) this.retitle(chat);
   }
 
   /** Asks a model for a title. Never fails; settles when the chat has it, or won't get it. */
@@ -94,7 +96,7 @@ export class ChatTitles {
   async #name(chat: ChatRecord, prompt: string): Promise<void> {
     const startedAt = new Date().toISOString();
     const { requests, rename } = this.#options;
-    const limits = { length: 1200, timeoutMs: 10_000 };
+    const limits = { length: 1200, timeoutMs: { key: 10_000, subscription: 15_000 } };
     const answer = await requests.ask({ prompt, chatId: chat.id, ...limits });
     if (answer.title && chat.automaticTitle) {
       chat.generatedTitle = true;

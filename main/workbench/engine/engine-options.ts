@@ -1,3 +1,5 @@
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
 import type { Clock } from "@zundra/system/clock";
 import type { EngineHost } from "./host.ts";
@@ -30,6 +32,15 @@ export interface EngineGoogleAccount {
   noteVerifiedActivity: (accountId: string) => void;
 }
 
+/** Whether the user's AI plan with Google pays for a chat. */
+export interface EngineSubscription {
+  paidBy: (chat: ChatRecord) => GoogleBilling | undefined;
+  /** The account that does; nothing where a key pays. */
+  accountFor: (chat: ChatRecord) => Promise<string | undefined>;
+  /** Under which the chat's record keeps its conversation on that account. */
+  sessionKey: (accountId: string) => string;
+}
+
 export interface EngineCapabilities {
   googleSearch: boolean;
   urlContext: boolean;
@@ -51,6 +62,7 @@ export interface EngineRuntimeOptions {
   engineEnv?: (() => Promise<Record<string, string>>) | undefined;
   hasMediaKey?: (() => boolean) | undefined;
   googleAccount?: EngineGoogleAccount | undefined;
+  subscription?: EngineSubscription | undefined;
   /** Writes what the user has set up for agents into a private home. */
   prepareCustomizations?: ((home: string) => Promise<void>) | undefined;
   helper?: HelperMode | undefined;

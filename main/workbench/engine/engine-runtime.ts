@@ -1,5 +1,6 @@
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import { CancelledError } from "@zundra/system/limits";
 import { agentSessions } from "../turns/agent-sessions.ts";
 import type {
@@ -26,6 +27,8 @@ import { endAfter } from "./turn/prompt-end.ts";
 
 /** From the moment in which it is sent until everybody has heard of its end. */
 interface ActiveTurn {
+  /** Not a Google account. */
+  isPaidByKey: boolean;
   start: AbortController;
   prompt?: EnginePrompt;
   /** Settles when nothing of it is left. */
@@ -53,10 +56,17 @@ export class EngineRuntime implements AgentRuntime {
     this.#options = options;
   }
 
-  async prepare(_chat: ChatRecord): Promise<AgentReadiness> {
-    const program = await this.#options.resolve();
+  paidBy(chat: ChatRecord): GoogleBilling | undefined {
+    return this.#options.subscription?.paidBy(chat);
+  }
+
+  async prepare(chat: ChatRecord): Promise<AgentReadiness> {
+    const { resolve, subscription } = this.#options;
+    const program = await resolve();
     if (!program) throw new Error("Set up Zundra in Settings to continue.");
-    return { engineVersion: program.version };
+    const googleAccountId = await subscription?.accountFor(chat);
+    const sessionKey = googleAccountId && subscription?.sessionKey(googleAccountId);
+    return { engineVersion: program.version, ...(sessionKey && { googleAccountId, sessionKey }) };
   }
 
   async send(given: RuntimeTurnInput): Promise<void> {
@@ -64,7 +74,11 @@ export class EngineRuntime implements AgentRuntime {
     checkInput(given);
     if (this.#stopping) throw new Error("The Zundra runtime is shutting down.");
     if (this.#active.has(chatId)) throw new Error("Zundra is already running in this chat.");
-    const active: ActiveTurn = { start: new AbortController(), over: Promise.resolve() };
+    const active: ActiveTurn = {
+      isPaidByKey: given.googleAccountId === undefined,
+      start: new AbortController(),
+      over: Promise.resolve(),
+    };
     this.#active.set(chatId, active);
     const begun = this.#begin(given, active);
     active.over = begun.catch(() => undefined);
@@ -152,6 +166,12 @@ export class EngineRuntime implements AgentRuntime {
   onEvent(listener: (event: RuntimeEvent) => void): () => void {
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);
+  }
+
+  /** Ends the turns that a key pays for. */
+  async stopInference(): Promise<void> {
+    const paid = [...this.#active].filter(([, { isPaidByKey }]) => isPaidByKey);
+    await Promise.all(paid.map(([chatId]) => this.cancel(chatId)));
   }
 
   stop(): Promise<void> {

@@ -1,5 +1,8 @@
 import { run } from "@zundra/system/run";
-import { zundraAcpDeliverySupportedPlatform } from "../provisioning/engine-artifacts.ts";
+import {
+  zundraAcpDeliverySupportedPlatform,
+  zundraAcpSupportedPlatform,
+} from "../provisioning/engine-artifacts.ts";
 import type { RuntimeDependencies } from "../provisioning/runtime-dependencies.ts";
 import { type ProcessProbe, systemProbe } from "./processes/process-probe.ts";
 
@@ -16,6 +19,8 @@ export interface EngineProgram {
 export interface EngineHost {
   /** There is an engine for this system, whether or not it is installed yet. Never changes while the program runs. */
   readonly isSupported: boolean;
+  /** It can keep a Google account of the user's apart from all others, and work on it. */
+  readonly mayUseGoogleAccount: boolean;
   /** Tells whose a connection is; nothing on a system that can't. */
   readonly probe: ProcessProbe | undefined;
   /** The engine to run; nothing while none is installed. */
@@ -28,20 +33,25 @@ export interface EngineHostOptions {
   testEngine?: string | undefined;
 }
 
-/** Known before anything else of the program is made. */
+/** Both are known before anything else of the program is made. */
 export const hasEngine = (testEngine: string | undefined): boolean =>
   Boolean(testEngine) || zundraAcpDeliverySupportedPlatform();
 
+export const mayUseGoogleAccount = (testEngine: string | undefined): boolean =>
+  Boolean(testEngine) || zundraAcpSupportedPlatform();
+
 export function engineHost({ dependencies, testEngine }: EngineHostOptions): EngineHost {
-  const isSupported = hasEngine(testEngine);
-  const probe = systemProbe();
+  const facts = {
+    isSupported: hasEngine(testEngine),
+    mayUseGoogleAccount: mayUseGoogleAccount(testEngine),
+    probe: systemProbe(),
+  };
   if (!testEngine) {
-    return { isSupported, probe, resolve: () => dependencies.zundraAcp.resolve() };
+    return { ...facts, resolve: () => dependencies.zundraAcp.resolve() };
   }
   let found: Promise<EngineProgram> | undefined;
   return {
-    isSupported,
-    probe,
+    ...facts,
     resolve: () => {
       found ??= readEngineVersion(testEngine).then((version) => ({ binary: testEngine, version }));
       // A failure may pass.

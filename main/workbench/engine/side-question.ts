@@ -31,6 +31,7 @@ export async function answerBeside(
   const ended = new Promise<Completed>((end) => {
     runtime.onEvent((event) => {
       if (event.type === "completed") end(event);
+      if (event.type === "session-info") answer.title = event.title;
       if (event.type !== "delta") return;
       if (event.kind === "text") {
         answer.text += event.delta;

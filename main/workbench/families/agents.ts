@@ -3,9 +3,18 @@ import type { Family } from "./family.ts";
 
 export const agentFamily: Family<"agents"> = {
   make: {
-    agents({ options, extensions, customizations, store, gate, tools, emit }) {
+    agents({ options, extensions, customizations, store, gate, tools, subscription, emit }) {
       const { makeAgents = (around) => new Agents(around) } = options;
-      return makeAgents({ options, extensions, customizations, store, gate, tools, emit });
+      return makeAgents({
+        options,
+        extensions,
+        customizations,
+        store,
+        gate,
+        tools,
+        subscription,
+        emit,
+      });
     },
   },
   join({ ending, agents, chats, store }) {

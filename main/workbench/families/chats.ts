@@ -50,7 +50,8 @@ export const chatFamily: Family<Members> = {
         onProblem,
         clock,
       }),
-    titleRequests: ({ options, gate }) => new TitleRequests(options.paying, gate),
+    titleRequests: ({ options, gate, subscription }) =>
+      new TitleRequests(options.paying, gate, subscription),
     titles: ({ reports, titleRequests, usageRecorder, agents, emit }) =>
       new ChatTitles({
         reports,
@@ -88,8 +89,12 @@ export const chatFamily: Family<Members> = {
         retitle: all.titles.retitle,
       }),
   },
-  join({ ending, titles }) {
+  join({ ending, titles, titleRequests }) {
     const stop = () => titles.stop();
-    ending.add({ stop, stopInference: stop });
+    ending.add({
+      stop,
+      stopInference: stop,
+      stopSubscription: async () => titleRequests.abortSubscription(),
+    });
   },
 };

@@ -1,7 +1,8 @@
 import { GoogleWorkspaceConnection } from "../google/workspace-connection.ts";
+import { Subscription } from "../subscription/subscription.ts";
 import type { Family } from "./family.ts";
 
-export const googleFamily: Family<"googleWorkspace"> = {
+export const googleFamily: Family<"googleWorkspace" | "subscription"> = {
   make: {
     googleWorkspace: ({ options, emit }) =>
       new GoogleWorkspaceConnection(options.googleWorkspace, {
@@ -11,8 +12,26 @@ export const googleFamily: Family<"googleWorkspace"> = {
           emit({ type: "extensions-updated" });
         },
       }),
+    subscription({ options }) {
+      const { root, googleAccount: account, ownEngine: engine, engines, paying } = options;
+      if (!account || !engine?.isSupported) return undefined;
+      return new Subscription({
+        root,
+        account,
+        engine,
+        engineEnv: engines.engineEnv,
+        bridge: engines.toolBridge,
+        isPreferred: () => paying.isSubscriptionPreferred?.() ?? true,
+      });
+    },
   },
-  join({ ending, googleWorkspace }) {
-    ending.add({ stop: () => googleWorkspace.stop() });
+  join({ ending, googleWorkspace, subscription }) {
+    ending.add({
+      stop: async () => {
+        await googleWorkspace.stop();
+        await subscription?.client.stop();
+      },
+      stopSubscription: async () => subscription?.client.abortAll(),
+    });
   },
 };

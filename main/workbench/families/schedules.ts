@@ -26,12 +26,22 @@ export const scheduleFamily: Family<Members> = {
         queue: () => all.queue,
         schedules: () => all.schedules,
       }),
-    scheduleDrafts: ({ options, store, agents, gate, usageRecorder, schedules, emit }) =>
+    scheduleDrafts: ({
+      options,
+      store,
+      agents,
+      gate,
+      subscription,
+      usageRecorder,
+      schedules,
+      emit,
+    }) =>
       new ScheduleDrafts({
         store,
         agents,
         paying: options.paying,
         gate,
+        subscription,
         usage: usageRecorder,
         isOpen: () => schedules.isOpen,
         emit,
@@ -63,6 +73,7 @@ export const scheduleFamily: Family<Members> = {
       resume: () => schedules.resume(),
       stop: () => scheduleRequests.stop(),
       stopInference: () => scheduleDrafts.stop({ isGoogle: true }),
+      stopSubscription: () => scheduleDrafts.stopSubscription(),
     });
   },
 };

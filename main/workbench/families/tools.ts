@@ -3,6 +3,7 @@ import { noMail } from "../automation/peer-sessions.ts";
 import { scheduleTools } from "../automation/schedule-tools.ts";
 import { bridgeProgram } from "../tools/bridge-program.ts";
 import { gatewayFunctions } from "../tools/gateway-functions.ts";
+import type { Subscription } from "../subscription/subscription.ts";
 import { ToolApprovals } from "../tools/tool-approvals.ts";
 import { ToolService } from "../tools/tool-service.ts";
 import { ProgramTools } from "../tools/turn-tools.ts";
@@ -26,9 +27,19 @@ export const toolFamily: Family<"tools"> = {
       }),
   },
   join({ ending, tools }) {
-    ending.add({ stop: () => tools.stop(), stopInference: () => tools.stopInference() });
+    ending.add({
+      stop: () => tools.stop(),
+      stopInference: () => tools.stopInference(),
+      stopSubscription: () => tools.stopSubscription(),
+    });
   },
 };
+
+const subscriptionTools = (subscription: Subscription) => ({
+  subscriptionClient: subscription.client,
+  isGoogleSubscriptionAvailable: () => subscription.isConnected,
+  prepareSubscription: () => subscription.refresh(),
+});
 
 function toolService(all: Families): ToolService {
   const { paying, engines, root, toolGateway, cloud } = all.options;
@@ -49,6 +60,7 @@ function toolService(all: Families): ToolService {
       const runtime = all.turns.running(chatId)?.runtime;
       return (await runtime?.takeImages?.({ chatId, turnId }, paths, images)) ?? false;
     },
+    ...(all.subscription && subscriptionTools(all.subscription)),
     schedules: scheduleTools(() => ({
       schedules: all.schedules,
       scheduleRequests: all.scheduleRequests,

@@ -58,7 +58,7 @@ export const turnFamily: Family<Members> = {
     actions: ({ options, turns, store, reports, checkpoints, agents }) =>
       new ChatActions({ turns, store, reports, checkpoints, agents, paying: options.paying }),
     tasks: ({ store, agents }) => new ChatTasks({ store, agents }),
-    sideQuestions: ({ options, store, agents, gate, titleRequests, usageRecorder }) =>
+    sideQuestions: ({ options, store, agents, gate, titleRequests, usageRecorder, subscription }) =>
       new SideQuestions({
         store,
         agents,
@@ -66,6 +66,7 @@ export const turnFamily: Family<Members> = {
         gate,
         titles: titleRequests,
         usage: usageRecorder,
+        subscription,
       }),
   },
   join({ chats, ending, store, checkpoints, agents, sideQuestions }) {
@@ -83,7 +84,8 @@ export const turnFamily: Family<Members> = {
     });
     ending.add({
       stop: () => sideQuestions.stop(),
-      stopInference: () => sideQuestions.stop({ isGoogle: true }),
+      stopInference: () => sideQuestions.stopInference(),
+      stopSubscription: () => sideQuestions.stopSubscription(),
     });
   },
 };

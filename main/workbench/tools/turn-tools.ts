@@ -172,6 +172,11 @@ export class ProgramTools implements TurnTools {
     await this.#options.service.abortGoogleRequests();
   }
 
+  /** The Google account that paid is no longer there. */
+  async stopSubscription(): Promise<void> {
+    await this.#options.service.abortGoogleSubscriptionRequests();
+  }
+
   async stop(): Promise<void> {
     this.#searches.clear();
     await this.#options.service.stop();

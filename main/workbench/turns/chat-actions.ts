@@ -105,7 +105,8 @@ export class ChatActions {
   }
 
   #requireKey(chat: ChatRecord): void {
-    if (!isNativeAgent(chat) && !this.#options.paying.getKey()) {
+    const isOnSubscription = this.#runtimeOf(chat).paidBy?.(chat) === "google-subscription";
+    if (!isNativeAgent(chat) && !isOnSubscription && !this.#options.paying.getKey()) {
       throw new Error(t("error.keyRequired"));
     }
   }

@@ -154,6 +154,8 @@ export interface SideAnswer {
   /** All of it, also when it came piece by piece. */
   text: string;
   thought?: string | undefined;
+  /** As the agent itself would name the conversation. */
+  title?: string | undefined;
   usage?: unknown;
 }
 

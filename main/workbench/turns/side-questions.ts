@@ -10,6 +10,7 @@ import type { ChatStore } from "../chats/chat-store.ts";
 import { handoffContext } from "../chats/handoff-context.ts";
 import type { TitleRequests } from "../chats/title-requests.ts";
 import type { InferenceGate } from "../inference-gate.ts";
+import type { Subscription } from "../subscription/subscription.ts";
 import type { UsageRecorder } from "../usage/usage-recorder.ts";
 import type { PayingOptions } from "../workbench-options.ts";
 import { GeminiSideAnswers } from "./gemini-side-answers.ts";
@@ -25,6 +26,7 @@ const longestQuestion = 16_000;
 const mostAtOnce = 8;
 const keptHistory = 12;
 const longestTitle = 42;
+const ownAgent = { agent: "zundra" } as const;
 
 export type SideQuestionEvent =
   | { type: "title"; title: string }
@@ -54,6 +56,7 @@ export interface SideQuestionsOptions {
   gate: InferenceGate;
   titles: TitleRequests;
   usage: Pick<UsageRecorder, "recordTurn">;
+  subscription?: Subscription | undefined;
 }
 
 /** One question while it is answered. */
@@ -63,11 +66,13 @@ interface Asked {
   history: readonly SideMessage[];
   /** Who would answer the chat's next message, or answers the running one. */
   choice: Pick<ChatRecord, "agent" | "model" | "effort">;
-  /** The chat's agent itself answers, on an account of the user's; otherwise Gemini, on the key. */
-  byAgent: boolean;
+  /** The Google account whose AI plan pays. */
+  googleAccountId: string | undefined;
   controller: AbortController;
   emit: (event: SideQuestionEvent) => void;
   title?: string;
+  /** A model has given it. */
+  isTitled?: boolean;
   billingSource: BillingSource;
   usage?: unknown;
   done: Promise<unknown>;
@@ -98,10 +103,15 @@ export class SideQuestions {
     { signal, history = [], sideQuestionId, onEvent }: SideQuestionOptions = {},
   ): Promise<SideQuestionResult> {
     signal?.throwIfAborted();
-    const { store, gate, paying } = this.#options;
+    const { store, gate, paying, subscription } = this.#options;
     gate.assertInferenceAvailable();
     const { generation } = gate;
     const chat = await store.open(chatId);
+    const choice = choiceOf(chat);
+    const googleAccountId = isNativeAgent(choice)
+      ? undefined
+      : await subscription?.accountBeside(chat, choice, Boolean(paying.getKey()));
+    signal?.throwIfAborted();
     if (chat.remoteWorkspace) throw new Error("Side questions require a local chat.");
     if (question.trim() === "" || question.length > longestQuestion) {
       throw new Error("Enter a side question within 16,000 characters.");
@@ -112,19 +122,18 @@ export class SideQuestions {
     if (this.#of(chatId).length >= mostAtOnce) {
       throw new Error("Too many side chats are running simultaneously in this conversation.");
     }
-    const choice = choiceOf(chat);
-    const billingSource = this.#billing(choice, chat);
-    const byAgent = isNativeAgent(choice) || billingSource === "google-subscription";
-    if (!byAgent && !paying.getKey()) throw new Error(t("local.send.connect"));
+    if (!isNativeAgent(choice) && !googleAccountId && !paying.getKey()) {
+      throw new Error(t("local.send.connect"));
+    }
     const asked: Asked = {
       chat,
       question,
       history: history.slice(-keptHistory),
       choice,
-      byAgent,
+      googleAccountId,
       controller: new AbortController(),
       emit: (event) => onEvent?.(event),
-      billingSource,
+      billingSource: this.#billing(choice, googleAccountId),
       done: Promise.resolve(),
     };
     const cancel = () => asked.controller.abort();
@@ -147,22 +156,30 @@ export class SideQuestions {
     await cancelAll(meant);
   }
 
-  /** `isGoogle`: only those that Google answers. */
-  async stop({ isGoogle = false } = {}): Promise<void> {
+  stop(): Promise<void> {
+    return cancelAll([...this.#running.values()]);
+  }
+
+  /** Ends those that a key of Google's pays for. */
+  stopInference(): Promise<void> {
+    return cancelAll([...this.#running.values()].filter(isPaidByKey));
+  }
+
+  /** Ends those that the user's AI plan with Google pays for. */
+  stopSubscription(): Promise<void> {
     const all = [...this.#running.values()];
-    await cancelAll(isGoogle ? all.filter(({ choice }) => !isNativeAgent(choice)) : all);
+    return cancelAll(all.filter(({ googleAccountId }) => googleAccountId !== undefined));
   }
 
   #of(chatId: string): Asked[] {
     return [...this.#running.values()].filter(({ chat }) => chat.id === chatId);
   }
 
-  #billing(choice: Asked["choice"], chat: ChatRecord): BillingSource {
+  #billing(choice: Asked["choice"], googleAccountId: string | undefined): BillingSource {
     if (isNativeCodex(choice)) return "codex-account";
     if (isNativeAgent(choice)) return "claude-account";
-    const { agents, paying } = this.#options;
-    const chosen = agents.runtimeFor(choice).paidBy?.(chat);
-    return chosen ?? paying.getApiBillingSource?.() ?? "google-api";
+    if (googleAccountId !== undefined) return "google-subscription";
+    return this.#options.paying.getApiBillingSource?.() ?? "google-api";
   }
 
   async #answer(asked: Asked, sideId: string, generation: number): Promise<SideQuestionResult> {
@@ -185,7 +202,7 @@ export class SideQuestions {
   }
 
   async #ask(asked: Asked, generation: number): Promise<SideQuestionResult> {
-    const { chat, question, history, choice, byAgent, controller, emit } = asked;
+    const { chat, question, history, choice, googleAccountId, controller, emit } = asked;
     const { gate, agents, paying } = this.#options;
     const { signal } = controller;
     const asksTitle = history.length === 0 && !paying.getKey();
@@ -210,7 +227,7 @@ export class SideQuestions {
     });
 
     if (!isNativeAgent(choice)) gate.assertInferenceAvailable(generation);
-    if (!byAgent) {
+    if (!isNativeAgent(choice) && googleAccountId === undefined) {
       const { model, ask } = this.#gemini.prepare(choice, question);
       emit({ type: "meta", billingSource: asked.billingSource, model });
       asked.usage = await ask({
@@ -223,11 +240,14 @@ export class SideQuestions {
       return finish(model);
     }
 
-    const runtime = agents.runtimeFor(choice);
+    // Only our own engine can use a Google account, whoever works on the chat.
+    const runtime = agents.runtimeFor(googleAccountId === undefined ? choice : ownAgent);
     const { model = "", effort = "medium" } = choice;
     if (!runtime.askSideQuestion) throw new Error("Claude account runtime is unavailable.");
-    const { nativeBilling, googleAccountId } = await runtime.prepare(chat);
-    if (nativeBilling) asked.billingSource = nativeBilling;
+    if (googleAccountId === undefined) {
+      const { nativeBilling } = await runtime.prepare(chat);
+      if (nativeBilling) asked.billingSource = nativeBilling;
+    }
     emit({ type: "meta", billingSource: asked.billingSource, model });
     const given = await runtime.askSideQuestion(
       {
@@ -244,6 +264,9 @@ export class SideQuestions {
     );
     asked.usage = given.usage;
     thought ||= given.thought ?? "";
+    const { title = "" } = given;
+    // Some name the program's own instruction.
+    if (!asked.isTitled && !/side question|concisely/i.test(title)) this.#offer(asked, title);
     return finish(model, given.text);
   }
 
@@ -252,9 +275,12 @@ export class SideQuestions {
     const { question, controller, emit } = asked;
     asked.title = fallbackSideChatTitle(question);
     emit({ type: "title", title: asked.title });
-    const limits = { length: 800, timeoutMs: 8000, signal: controller.signal };
+    const timeoutMs = { key: 8000, subscription: 10_000 };
+    const limits = { length: 800, timeoutMs, signal: controller.signal };
     const { title } = await this.#options.titles.ask({ prompt: question, ...limits });
-    if (title) this.#offer(asked, title);
+    if (!title) return;
+    asked.isTitled = true;
+    this.#offer(asked, title);
   }
 
   #offer(asked: Asked, offered: string): void {
@@ -292,6 +318,9 @@ export class SideQuestions {
     }
   }
 }
+
+const isPaidByKey = ({ choice, googleAccountId }: Asked) =>
+  !isNativeAgent(choice) && googleAccountId === undefined;
 
 async function cancelAll(asked: readonly Asked[]): Promise<void> {
   for (const { controller } of asked) controller.abort();

@@ -82,6 +82,7 @@ test("two pieces of an answer are one message, and nothing of the turn comes aft
     status: "completed",
     sessionId: "session",
     engineVersion: "1.5.20",
+    model: expect.any(String) as string,
     usage: { inputTokens: 3, outputTokens: 1 },
   });
   const id = expect.any(String) as string;

@@ -1,0 +1,94 @@
+import { t } from "@zundra/localization/strings";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { GoogleBilling } from "@zundra/protocol/records/choices";
+import { type AgentChoice, isZundraChat } from "../agents/chat-routing.ts";
+import type { EngineSubscription } from "../engine/engine-options.ts";
+import type { ZundraGoogleAccount } from "../google/account/google-account.ts";
+import { bridgeProgram } from "../tools/bridge-program.ts";
+import { ZundraSubscriptionInference } from "./inference/subscription-inference.ts";
+import type { SubscriptionOptions } from "./subscription-access.ts";
+import { ZundraSubscriptionToolClient } from "./tool-client.ts";
+
+export interface UsedSubscription extends SubscriptionOptions {
+  account: ZundraGoogleAccount;
+  /** The user wants the plan to pay before a key or credits do. */
+  isPreferred: () => boolean;
+  bridge?: { command: string; args: string[] } | undefined;
+}
+
+const accountKey = "zundra-acp-google-";
+const boundAccount = new RegExp(`^${accountKey}([a-f0-9]{24})$`);
+
+/** The turn that the chat's agent works on just now. */
+const runningTurn = ({ status, turns }: ChatRecord) =>
+  status === "running" || status === "waiting" ? turns.at(-1) : undefined;
+
+/** Decides when the user's Google AI plan pays, and makes what works on it. */
+export class Subscription implements EngineSubscription {
+  readonly client: ZundraSubscriptionToolClient;
+  readonly #options: UsedSubscription;
+
+  constructor(options: UsedSubscription) {
+    this.#options = options;
+    this.client = new ZundraSubscriptionToolClient(options);
+  }
+
+  /** The account is connected, as far as that is known. */
+  get isConnected(): boolean {
+    return this.#options.account.identity() !== undefined;
+  }
+
+  /** Looks whether the account is still good, for whoever has no other way to pay. */
+  async refresh(): Promise<void> {
+    await this.#options.account.inspect();
+  }
+
+  /** Who pays for the chat's next turn of our own agent, or for the one that runs. */
+  paidBy(chat: ChatRecord): GoogleBilling | undefined {
+    const running = runningTurn(chat);
+    if (running) return running.billingSource;
+    return this.#options.isPreferred() && this.isConnected ? "google-subscription" : undefined;
+  }
+
+  /** The account for that; nothing where a key pays. */
+  async accountFor(chat: ChatRecord): Promise<string | undefined> {
+    if (this.paidBy(chat) !== "google-subscription") return undefined;
+    const bound = boundAccount.exec(runningTurn(chat)?.runtimeSessionKey ?? "")?.[1];
+    const accountId = bound ?? (await this.#connected());
+    if (accountId === undefined) throw new Error(t("error.keyToSend"));
+    return accountId;
+  }
+
+  /** The account for an answer beside the chat. An agent with a key of its own never uses it. */
+  async accountBeside(
+    chat: ChatRecord,
+    choice: AgentChoice,
+    hasKey: boolean,
+  ): Promise<string | undefined> {
+    if (isZundraChat(choice, true)) return this.accountFor(chat);
+    return hasKey ? undefined : this.#connected();
+  }
+
+  /** The account for what the program itself asks; nothing where the key pays. */
+  async accountForRequest(hasKey: boolean): Promise<string | undefined> {
+    if (hasKey && !this.#options.isPreferred()) return undefined;
+    return this.#connected().catch(() => undefined);
+  }
+
+  /** Each account has conversations of its own. */
+  sessionKey(accountId: string): string {
+    return `${accountKey}${accountId}`;
+  }
+
+  /** For one turn of another agent, which belongs to the owner of the private folder. */
+  createInference(root: string): ZundraSubscriptionInference {
+    const { account, engine, engineEnv, bridge = bridgeProgram() } = this.#options;
+    return new ZundraSubscriptionInference({ root, account, engine, engineEnv, bridge });
+  }
+
+  async #connected(): Promise<string | undefined> {
+    const { account } = this.#options;
+    const { connected } = await account.inspect();
+    return connected ? account.identity() : undefined;
+  }
+}
