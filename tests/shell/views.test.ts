@@ -236,6 +236,27 @@ test("a page goes where it is led, and no further than its program lets it", asy
   judged();
 });
 
+test("a click beside an open menu closes it, and does nothing in the page", async () => {
+  const led: string[] = [];
+  const stop = view.on("navigating", (event) => {
+    event.preventDefault();
+    led.push(event.address);
+  });
+  const menuIsOpen = () =>
+    window.contents.evaluate("document.activeElement.localName === 'zundra-layer'");
+  await click("#name");
+  await until(() => view.focused);
+  void running.shell.menus.popUp(window, [{ label: "Copy" }], { x: 700, y: 500 });
+  await until(menuIsOpen);
+  await until(() => !view.focused);
+  await click("#next");
+  await until(() => view.focused);
+  expect(led).toEqual([]);
+  await click("#next");
+  await until(() => led.length > 0);
+  stop();
+});
+
 test("a page that crashes costs the others nothing, and can be loaded anew", async () => {
   const gone = new Promise((resolve) => view.on("gone", resolve));
   await view.protocol.attach();

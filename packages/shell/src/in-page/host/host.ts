@@ -63,6 +63,9 @@ function giveFocus(element: ControlledFrame): void {
   element.focus();
 }
 
+/** Nothing in this page wants the keys. */
+const hasKeyboard = () => document.hasFocus() && document.activeElement === document.body;
+
 const questions = new Map<number, (yes: boolean, text?: string) => void>();
 let lastQuestion = 0;
 
@@ -338,6 +341,11 @@ const host: HostCalls = {
   },
   cover(areas) {
     layers = areas;
+    // Beside a menu the mouse would scroll the page, and a click follow a link.
+    const style = areas.length > 0 ? "none" : "";
+    for (const { kind, element } of frames.values()) {
+      if (kind === "tab") element.style.pointerEvents = style;
+    }
     cutHole();
   },
   setScale(now) {
@@ -388,13 +396,17 @@ if (location.protocol === "isolated-app:") {
   // The browser asks before it closes the window, and the main process answers.
   window.addEventListener("beforeunload", (event) => event.preventDefault());
   window.addEventListener("focus", () => {
-    if (keyless === undefined && document.activeElement === document.body) focused?.focus();
+    // The Tab key, which leaves a page by way of this one, goes on to the next by itself.
+    setTimeout(() => {
+      if (keyless === undefined && hasKeyboard()) focused?.focus();
+    });
   });
   window.addEventListener("contextmenu", (event) => event.preventDefault());
   // While somebody answers a question here, the browser would close the window, or search in all of it.
   window.addEventListener("keydown", (event) => {
     const isChord = !isModifier(event) && isBrowserChord(event);
-    if (isChord) event.preventDefault();
+    const isLost = keyless !== undefined && hasKeyboard();
+    if (isChord || isLost) event.preventDefault();
     if (keyless === undefined || !(isChord || event.key === "Escape")) return;
     tell({ type: "key", frame: keyless, key: webKeyOf(event), press: pressOf(event) });
   });
