@@ -56,7 +56,6 @@ export class WebBrowser {
     const url = browserUrl(address);
     if (id === "" || id.length > maximumIdLength) throw new Error("Invalid browser identity.");
     const tabs = this.#tabsOf(owner);
-    if (!background) tabs.hideOthers(id);
     const there = tabs.get(id);
     const known = there instanceof Promise ? await there : there;
     if (known && !known.view.destroyed) {

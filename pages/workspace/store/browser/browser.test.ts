@@ -62,7 +62,7 @@ test("one address can have several tabs, and only a closed one loses its page", 
   store.canvas.closeCanvas();
   store.browser.shortcutPressed({ id: behind?.id ?? "", action: "close-tab" });
   await settled();
-  expect(told).toEqual([["close", behind?.id]]);
+  expect(told.filter(([name]) => name === "close")).toEqual([["close", behind?.id]]);
 });
 
 test("pages beside a chat that one leaves are silent", async () => {

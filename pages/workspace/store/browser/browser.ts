@@ -91,6 +91,7 @@ export class Browser {
     const tab = newBrowserTab(address, chatId ?? selected ?? undefined, title);
     if (background && shownItem(snapshot)) {
       state.commit({ canvasTabs: upsertCanvasTab(canvasTabs, tab, selected, projectPreviews) });
+      void this.openPage(tab.id, address);
     } else canvas.openCanvas(tab, "preview");
     return tab;
   };
