@@ -131,6 +131,10 @@ test("a link opens beside the chat, and its page is used as in a browser", async
   await page.locator("#canvasCloseBtn").click();
   await expect.poll(command).toEqual(["pause-media"]);
   expect(pages.tabs.size).toBe(1);
+
+  await page.getByRole("link", { name: "tide table" }).click();
+  await address.press("Control+w");
+  await expect.poll(() => pages.tabs.size).toBe(0);
 });
 
 test("what lies above a page keeps its place, and a site can be let through the shield", async () => {

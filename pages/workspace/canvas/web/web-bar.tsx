@@ -10,6 +10,7 @@ import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import type { CanvasItem } from "../canvas-item.ts";
 import { AddressField } from "./address-field.tsx";
+import { goOnInPage } from "./go-on-in-page.ts";
 import { shieldFacts } from "./shield-facts.ts";
 import { shieldMenu, shieldTooltip } from "./shield-menu.ts";
 
@@ -22,7 +23,7 @@ interface WebBarProps {
   setFinding: (isFinding: boolean) => void;
 }
 
-const shortcuts: Readonly<Record<string, string>> = { f: "find", l: "focus-address" };
+const shortcuts: Readonly<Record<string, string>> = { f: "find", l: "focus-address", w: "close" };
 
 /** What a browser has above its page. */
 export function WebBar({ item, tab, stageWidth, isFinding, setFinding }: WebBarProps) {
@@ -36,6 +37,10 @@ export function WebBar({ item, tab, stageWidth, isFinding, setFinding }: WebBarP
     // The keyboard is on its way from the page to this one.
     if (action === "find") setFinding(true);
     else if (action === "focus-address") address.current?.focus();
+    else if (action === "close") {
+      store.canvas.closeCanvasTab(item);
+      goOnInPage(store);
+    }
   });
   useEffect(
     () =>
@@ -48,10 +53,13 @@ export function WebBar({ item, tab, stageWidth, isFinding, setFinding }: WebBarP
   // The same keys, pressed beside the page.
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      const { ctrlKey, metaKey, altKey, shiftKey, defaultPrevented } = event;
+      const { ctrlKey, metaKey, altKey, shiftKey, defaultPrevented, target } = event;
       if (defaultPrevented || altKey || shiftKey || !(ctrlKey || metaKey)) return;
       const key = Object.keys(shortcuts).find((each) => isShortcutKey(event, each));
       if (!key || openLayers().length > 0) return;
+      const isBeside = target instanceof Element && target.closest(".canvas-panel") !== null;
+      // Elsewhere it closes the window.
+      if (key === "w" && !isBeside) return;
       event.preventDefault();
       onShortcut(shortcuts[key] ?? "");
     };
