@@ -4,7 +4,7 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { ShellWindow } from "@zundra/shell/desktop-shell";
 import type { WebPage, WebView } from "@zundra/shell/views";
 import { shownWindowOf } from "@zundra/shell/windows/shown";
@@ -58,11 +58,15 @@ let view: WebView;
 /** Uses mouse and keyboard from outside the browser. */
 const xdotool = (...args: string[]) => execFileSync("xdotool", args);
 
+/** A browser drops clicks on a page that it hasn't drawn yet. */
 async function click(selector: string): Promise<void> {
+  await until(() => view.run("performance.getEntriesByType('paint').length > 0"));
   const [x, y] = (await view.run(`(({ x, y, width, height }) => [x + width / 2, y + height / 2])(
     document.querySelector("${selector}").getBoundingClientRect())`)) as [number, number];
   const at = [bounds.x + place.x + x, bounds.y + place.y + y].map((side) => `${Math.round(side)}`);
-  xdotool("mousemove", ...at, "click", "1");
+  xdotool("mousemove", ...at);
+  await until(() => view.run(`document.querySelector("${selector}").matches(":hover")`));
+  xdotool("click", "1");
 }
 
 const textOf = (selector: string) => view.run(`document.querySelector("${selector}").textContent`);
@@ -270,8 +274,11 @@ test("a page that crashes costs the others nothing, and can be loaded anew", asy
 
 test("a page that is busy without end, or leads to other programs, can still be left", async () => {
   const outside = new Promise((resolve) => view.on("outside", resolve));
+  const later = performance.now() + 5000;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => later);
   await view.run("location = 'editor:open'; 0", { world: "page" });
   expect(await outside).toEqual({ address: "editor:open", clicked: false });
+  clock.mockRestore();
   const stop = view.on("redirect", (event) => event.preventDefault());
   const led = new Promise((resolve) => view.on("redirect", ({ address }) => resolve(address)));
   await view.run("location = '/editor'; 0", { world: "page" });

@@ -321,11 +321,7 @@ export class FramePage implements WebPage {
         this.#askForWindow(message);
         break;
       case "dialog":
-        this.#hasAsked = true;
-        if (this.#focused || performance.now() - this.#lastInput < activeTime) {
-          this.options.host.tell("focusQuestion", this.options.frame);
-        }
-        this.emit("dialog", { type: message.kind, message: message.message });
+        void this.#showQuestion(message);
         break;
       case "key": {
         const event = Object.assign(cancellableEvent(), message.key);
@@ -407,6 +403,16 @@ export class FramePage implements WebPage {
     if (!this.#keyless) return;
     this.#keyless = undefined;
     void this.options.host.returnKeys(this.options.frame).then(() => this.#checkFocus());
+  }
+
+  /** Tells of it once the user's keys answer it. */
+  async #showQuestion({ kind, message }: Extract<FrameMessage, { type: "dialog" }>): Promise<void> {
+    const { host, frame } = this.options;
+    this.#hasAsked = true;
+    if (this.#focused || performance.now() - this.#lastInput < activeTime) {
+      await host.call("focusQuestion", frame).catch(() => {});
+    }
+    this.emit("dialog", { type: kind, message });
   }
 
   /** Whether the user has just clicked or pressed a key. One click opens one window. */
