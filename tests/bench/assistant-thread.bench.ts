@@ -2,7 +2,7 @@ import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { searchThread } from "../../pages/workspace/assistants/thread/thread-search.ts";
 import { type Benchmark, medianTime } from "./benchmark.ts";
 
-const words = "The ferry leaves at nine, and the way round the island takes two hours. ";
+const words = "The **ferry** leaves at `09:15`, and the way round the island takes two hours. ";
 
 const turns = JSON.stringify(
   Array.from({ length: 2000 }, (_, index) => ({

@@ -1,3 +1,4 @@
+import { withoutMarks } from "@zundra/protocol/previews";
 import type { AssistantBriefing } from "@zundra/protocol/records/assistants";
 import { useEffect, useState } from "react";
 import { usePersonalBotsApi, useSignedInUid } from "../../kit/assistants/assistants-context.ts";
@@ -113,7 +114,7 @@ function Briefing({ briefing, botId, onReview }: BriefingProps) {
   const authorName = useThreadName();
   const { startQuoteReply } = useThreadActions();
   const { runId, brief, createdAt, actionId, handoffId } = briefing;
-  const [title] = brief.split("\n");
+  const [title = ""] = brief.split("\n");
   const reply = () =>
     startQuoteReply({
       turnId: runId,
@@ -126,7 +127,7 @@ function Briefing({ briefing, botId, onReview }: BriefingProps) {
       <summary>
         <Icon name="chevronDown" className="fold" />
         <span>{t("assistants.im.briefingTag")}</span>
-        <strong dir="auto">{title}</strong>
+        <strong dir="auto">{withoutMarks(title)}</strong>
         <time dateTime={createdAt}>{dayOrTime(createdAt, t)}</time>
       </summary>
       <div>

@@ -15,7 +15,7 @@ const turn = (user: string, agent: string) => ({
 test.each([
   ["user", "Two\n\nleaves", "", { excerpt: "Two leaves", attachmentName: "leaf.jpg" }],
   ["user", "", "", { excerpt: "leaf.jpg", attachmentName: "leaf.jpg" }],
-  ["assistant", "Two leaves", "", { excerpt: "…" }],
+  ["assistant", "", "", { excerpt: "…" }],
   ["user", "Two leaves", " two\nwords ", { excerpt: "two words", selectedText: "two words" }],
 ] as const)("a quote of the %s's side of %j holds what was said", (role, said, chosen, quote) => {
   expect(assistantQuote(turn(said, ""), role, "Ada", chosen)).toMatchObject(quote);

@@ -1,3 +1,4 @@
+import { withoutMarks } from "@zundra/protocol/previews";
 import type { ReplyTarget, TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { contentText } from "@zundra/protocol/turn-text";
 import { messageTextOf } from "../../conversation/turn/turn-items.ts";
@@ -32,11 +33,14 @@ export const assistantAgentText = ({ items }: Items): string =>
     .filter(Boolean)
     .join("\n\n");
 
+/** The same as it is read: without the marks of its Markdown. */
+export const assistantSpokenText = (turn: Items): string => withoutMarks(assistantAgentText(turn));
+
 export const inOneLine = (text: string): string => text.replace(/\s+/g, " ").trim();
 
 /** What one line tells of a turn: the answer, or what was asked. */
 export const turnSummary = (turn: Items): string =>
-  inOneLine(assistantAgentText(turn) || assistantUserText(turn));
+  inOneLine(assistantSpokenText(turn) || assistantUserText(turn));
 
 const longest = { authorName: 120, excerpt: 240, selectedText: 1000, attachmentName: 240 };
 
@@ -49,7 +53,7 @@ export function assistantQuote(
 ): ReplyTarget {
   const isUser = role === "user";
   const selected = inOneLine(selection);
-  const said = selected || inOneLine(isUser ? assistantUserText(turn) : assistantAgentText(turn));
+  const said = selected || inOneLine(isUser ? assistantUserText(turn) : assistantSpokenText(turn));
   const attachment = isUser ? userMessageOf(turn).attachments[0]?.name : undefined;
   return {
     turnId: turn.id,

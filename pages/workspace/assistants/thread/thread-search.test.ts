@@ -23,7 +23,7 @@ const chart = {
 };
 
 const turns = [
-  turn("beans", "When can the BEANS go out?", { pinned: true }),
+  turn("beans", "When can the **BEANS** go out?", { pinned: true }),
   turn("quote", "And now?", {
     replyTo: { turnId: "beans", role: "user", excerpt: "the beans" },
   }),
@@ -39,6 +39,7 @@ test.each([
   ["", "all", []],
   [" Beans", "all", ["beans", "quote"]],
   ["beans", "pinned", ["beans"]],
+  ["the beans", "all", ["beans", "quote"]],
   ["", "pinned", ["beans"]],
   ["", "media", ["leaf", "chart"]],
   ["yellow", "media", ["leaf"]],

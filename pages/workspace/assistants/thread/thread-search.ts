@@ -6,7 +6,7 @@ export type SearchFilter = "all" | "pinned" | "media";
 
 const texts = new WeakMap<TurnRecord, string>();
 
-/** All that can be found in a turn. No word that is typed goes over a line of NUL. */
+/** All that can be found in a turn. Nothing that is typed goes over a NUL. */
 function searchedText(turn: TurnRecord): string {
   const known = texts.get(turn);
   if (known !== undefined) return known;
@@ -16,6 +16,9 @@ function searchedText(turn: TurnRecord): string {
   return text;
 }
 
+/** Without the marks of Markdown within a sentence: they part no words for who reads it. */
+const asRead = (text: string): string => text.replace(/[*`~]+/g, "");
+
 /** The ids of the turns that match; the oldest comes first. */
 export function searchThread(
   turns: readonly TurnRecord[],
@@ -24,9 +27,19 @@ export function searchThread(
 ): string[] {
   const wanted = query.trim().toLowerCase();
   if (!wanted && filter === "all") return [];
+  const words = wanted.split(" ");
   return turns
     .filter((turn) => filter !== "pinned" || turn.pinned)
     .filter((turn) => filter !== "media" || turnHasMedia(turn))
-    .filter((turn) => searchedText(turn).includes(wanted))
+    .filter((turn) => {
+      const text = searchedText(turn);
+      if (text.includes(wanted)) return true;
+      // Taking out the marks costs more than all the rest, and few turns have all the words.
+      return (
+        words.length > 1 &&
+        words.every((word) => text.includes(word)) &&
+        asRead(text).includes(wanted)
+      );
+    })
     .map(({ id }) => id);
 }
