@@ -99,6 +99,11 @@ export class OpenWindows {
     return this.all.filter((open) => open.chatId === chatId);
   }
 
+  /** Where something of the chat is to be shown. */
+  forChat(chatId: string): OpenWindow | undefined {
+    return this.showing(chatId)[0] ?? this.all[0];
+  }
+
   /** Whether the user has the chat in front of them. */
   isReadingChat(chatId: string): boolean {
     return this.showing(chatId).some(({ window }) => isActiveWindow(window));

@@ -1,6 +1,6 @@
 import type { EventArguments, EventChannel } from "@zundra/protocol/page-api/types";
 import type { BrowserTabState } from "@zundra/protocol/records/browser";
-import type { Cover, WebMenuRequest, WebPage, WebView } from "@zundra/shell/views";
+import type { Cover, WebDownload, WebMenuRequest, WebPage, WebView } from "@zundra/shell/views";
 import type { Clock } from "@zundra/system/clock";
 import type { OpenWindow } from "../open-windows.ts";
 import { webAddress } from "./browser-address.ts";
@@ -60,6 +60,8 @@ export class BrowserTab {
   readonly zoom: TabZoom;
   readonly popups = new Set<WebPage>();
   readonly files = new FileAllowance();
+  /** Where the files of an agent's page go. */
+  saveTo: ((download: WebDownload) => string) | undefined;
   /** What it was opened for. */
   source = "";
   favicon: string | undefined;
@@ -123,6 +125,11 @@ export class BrowserTab {
     return this.#error !== undefined;
   }
 
+  /** On its way to a document. */
+  get loading(): boolean {
+    return !this.#ready && !this.failed;
+  }
+
   get hasDocument(): boolean {
     return this.#hasDocument;
   }
@@ -144,7 +151,7 @@ export class BrowserTab {
       url,
       automation: this.#automation,
       title: view.title,
-      loading: !this.#ready && !this.failed,
+      loading: this.loading,
       hasDocument: this.#hasDocument,
       canGoBack: view.canGoBack,
       canGoForward: view.canGoForward,
@@ -336,7 +343,7 @@ export class BrowserTab {
     const { view } = this;
     if (view.destroyed) return;
     const isSeen = this.#visible && this.#hasDocument && !this.failed;
-    const works = this.#automation || (!this.#ready && !this.failed);
+    const works = this.#automation || this.loading;
     const bounds = this.#automation && !this.#visible ? desktopSize : this.#bounds;
     view.place(bounds, isSeen ? "shown" : works ? "working" : "asleep", this.#covered);
     if (isSeen && this.#cancelFocus) {

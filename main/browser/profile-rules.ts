@@ -25,8 +25,9 @@ export class ProfileRules {
     if (this.#session === session) return;
     this.#session = session;
     session.onPermission((page, permission, origin) => this.#mayDo(page, permission, origin));
-    session.onDownload((page) => {
+    session.onDownload((page, download) => {
       const tab = this.#options.tabOf(page);
+      if (tab?.saveTo) return tab.saveTo(download);
       if (tab && !tab.automation && !tab.files.take()) return false;
       tab?.downloads();
       return undefined;

@@ -60,7 +60,8 @@ export class WebBrowser {
     const known = there instanceof Promise ? await there : there;
     if (known && !known.view.destroyed) {
       tabs.moveToEnd(known);
-      const isElsewhere = known.source !== url && known.view.address !== url;
+      // What the user has gone on to from there stays; an agent means the address itself.
+      const isElsewhere = (background || known.source !== url) && known.view.address !== url;
       // A user who looks at an agent's tab doesn't lead it away from its page.
       const mayLead = background || !known.automation;
       if (!mayLead || !(isElsewhere || known.failed)) return known.publish();

@@ -93,10 +93,10 @@ export class WindowTabs {
     }
   }
 
-  /** The program's page is loaded anew. What the user has typed waits for it. */
+  /** The program's page is loaded anew. What the user has typed waits for it, and agents work on. */
   pageLeft(): void {
     for (const tab of this.all) {
-      if (tab.isKept) tab.hide();
+      if (tab.isKept || tab.automation) tab.hide();
       else this.close(tab.id);
     }
   }

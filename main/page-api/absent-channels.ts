@@ -68,6 +68,8 @@ const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly Asked
     "browser:accounts",
     "browser:sign-out-account",
     "browser:clear-site",
+    "browser:handover-reveal",
+    "browser:handover-answer",
   ],
   computerUse: [
     "computer:status",

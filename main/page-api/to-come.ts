@@ -21,8 +21,6 @@ export const channelsToCome = [
   "chats:share-publish",
 
   // browser
-  "browser:handover-reveal",
-  "browser:handover-answer",
   "browser:save-extension",
 ] as const satisfies readonly AskedChannel[];
 

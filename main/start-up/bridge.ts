@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import type { BridgeRequest } from "@zundra/protocol/bridge";
 import { accountChanged } from "@zundra/protocol/page-api/arguments";
 import type { CloudServiceAddresses } from "@zundra/protocol/page-api/groups/workspace-cloud";
 import { chatAttachmentSchema } from "@zundra/protocol/records/attachment";
@@ -6,6 +7,7 @@ import type { BridgeStatus } from "@zundra/protocol/records/device-bridge";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { systemClock } from "@zundra/system/clock";
 import * as z from "zod/mini";
+import type { CloudBrowserHost } from "../browser/agents/cloud-browser-host.ts";
 import { DeviceConsent } from "../bridge/consent.ts";
 import { DeviceHost } from "../bridge/device-host/device-host.ts";
 import { localDeviceInfo } from "../bridge/device-info.ts";
@@ -38,6 +40,10 @@ export interface BridgeStart {
   forward: ForwardWorkspaceRequest;
   work: Pick<ReturnType<typeof openWorkbench>, "workbench" | "createDeviceRuntime" | "agents">;
   computer: Pick<ComputerRoom, "isWaiting" | "forBridge">;
+  /** For agents elsewhere that work in the browser of this computer. */
+  pages: CloudBrowserHost;
+  /** Windows can hold pages of the web, and the user wants agents to work there. */
+  offersPages: () => boolean;
   ends: EndsOfWork;
   onProblem: (error: unknown) => void;
 }
@@ -79,7 +85,12 @@ export function openBridge(options: BridgeStart) {
       localTurns,
       hasEngine: async () =>
         (await agents.status()).some(({ id, ready }) => id === "zundra" && ready),
-      // To come: the browser, the Google subscription.
+      get browser() {
+        const { pages, offersPages } = options;
+        if (!offersPages()) return undefined;
+        return (request: BridgeRequest, signal: AbortSignal) => pages.request(uid, request, signal);
+      },
+      // To come: the Google subscription.
     };
   }
 
@@ -156,7 +167,7 @@ export function openBridge(options: BridgeStart) {
     const closing = bridge;
     bridge = undefined;
     awake.check();
-    await Promise.all([closing?.close(), closeServices()]);
+    await Promise.all([closing?.close(), closeServices(), options.pages.stop()]);
   }
 
   /** Whoever has mounted folders here, or has agreed to more, is connected as long as they are signed in. */

@@ -17,6 +17,8 @@ import { browserOperations } from "../page-api/browser-operations.ts";
 import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
 import { t } from "../texts.ts";
+import { type AgentPagesStart, openAgentPages } from "./agent-pages.ts";
+import type { EndsOfWork } from "./ends-of-work.ts";
 
 const loadTimeoutMs = 20_000;
 const idleTtlMs = 5 * 60 * 1000;
@@ -27,12 +29,16 @@ export interface BrowserStart {
   life: ProgramLife;
   windows: OpenWindows;
   preferences: Pick<PreferenceStore, "current">;
+  ends: EndsOfWork;
+  account: () => string | undefined;
+  workbench: AgentPagesStart["workbench"];
+  bridge: AgentPagesStart["bridge"];
   onProblem: (error: unknown) => void;
 }
 
 /** Makes what shows pages of the web beside the chats. It costs nothing until the first one opens. */
 export function openBrowser(options: BrowserStart) {
-  const { shell, home, life, windows, preferences, onProblem } = options;
+  const { shell, home, life, windows, preferences, account, onProblem } = options;
   const { theme, menus, dialogs, application, system } = shell;
   const path = join(home, "browser-zoom.json");
   const zooms = readOrBeginAnew(path, onProblem, () => new BrowserZooms(home));
@@ -94,6 +100,14 @@ export function openBrowser(options: BrowserStart) {
       return browser.createProbe(open.window);
     },
   });
+  const { agents, cloud, tools, service } = openAgentPages({
+    ...options,
+    browser,
+    isThere: () => shell.views !== undefined,
+  });
+  // Pages of one account are not for the next.
+  const closePages = () => agents.closeAll();
+  options.ends.add({ account: closePages, signOut: closePages });
   const followPreferences = () => {
     const { browserShield, browserShieldExemptHosts, browserShieldYoutubeStrict } =
       preferences.current;
@@ -110,8 +124,14 @@ export function openBrowser(options: BrowserStart) {
   return {
     browser,
     followPreferences,
-    operations: [browserOperations({ browser, accounts, application, system })],
+    /** With which agents use pages. */
+    tools,
+    /** For agents of chats that live in the cloud. */
+    cloud,
+    chatDeleted: (chatId: string) => agents.closeChat(chatId),
+    operations: [browserOperations({ browser, agents, account, accounts, application, system })],
     services: [
+      service,
       { stop: () => accounts.stop(), resume: () => accounts.resume() },
       { stop: () => browser.stop() },
     ],

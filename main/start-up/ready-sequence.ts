@@ -97,7 +97,18 @@ export async function runReadySequence(
     onProblem,
   });
   const { windows, requests } = desktop;
-  const web = openBrowser({ shell, home, life, windows, preferences, onProblem });
+  const web = openBrowser({
+    shell,
+    home,
+    life,
+    windows,
+    preferences,
+    ends,
+    account: () => accounts.account(),
+    workbench: () => work.workbench,
+    bridge: () => bridge.bridgeOf(accounts.account() ?? ""),
+    onProblem,
+  });
   const computer = await openComputer({
     shell,
     home,
@@ -171,6 +182,7 @@ export async function runReadySequence(
     notices,
     drafts,
     computer,
+    web,
     ends,
     worktreeMade: (folder, worktree) => bridge.worktreeMade(folder, worktree),
     mountedFolder: (chatId) => bridge.bridgeOf(account() ?? "")?.mounts.folderOf(chatId),
@@ -199,6 +211,9 @@ export async function runReadySequence(
     forward: cloud.forward,
     work,
     computer,
+    pages: web.cloud,
+    offersPages: () =>
+      shell.views !== undefined && preferences.current.browserPreferredTarget === "builtin",
     ends,
     onProblem,
   });

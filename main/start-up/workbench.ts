@@ -48,6 +48,7 @@ import type { openAccounts } from "./accounts.ts";
 import type { openBilling } from "./billing.ts";
 import type { ComputerRoom } from "./computer.ts";
 import type { Desktop } from "./desktop.ts";
+import type { openBrowser } from "./browser.ts";
 import type { openDrafts } from "./drafts.ts";
 import type { EndsOfWork } from "./ends-of-work.ts";
 import type { ProgramEnvironment } from "./environment.ts";
@@ -66,6 +67,7 @@ export interface WorkbenchStart {
   notices: ReturnType<typeof openNotices>;
   drafts: ReturnType<typeof openDrafts>;
   computer: Pick<ComputerRoom, "tool">;
+  web: ReturnType<typeof openBrowser>;
   ends: EndsOfWork;
   /** A folder has a new worktree beside it. */
   worktreeMade: (folder: string, worktree: string) => void;
@@ -175,7 +177,9 @@ export function openWorkbench(options: WorkbenchStart) {
   });
   const owners = new ChatOwners(store);
   workbench.events.on("event", (event) => {
-    if (event.type === "chat-deleted") owners.forget(event.chatId);
+    if (event.type !== "chat-deleted") return;
+    owners.forget(event.chatId);
+    options.web.chatDeleted(event.chatId);
   });
   workbench.events.on(
     "event",

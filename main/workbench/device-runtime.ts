@@ -4,6 +4,7 @@ import { deviceAgents } from "./agents/device-agents.ts";
 import type { CloudSide } from "./cloud-side.ts";
 import { createWorkbench } from "./create-workbench.ts";
 import type { TurnOwner } from "./tools/turn-artifacts.ts";
+import type { WindowService } from "./tools/service-options.ts";
 import type { Workbench } from "./workbench.ts";
 import type { AgentSurroundings, PayingOptions, WorkbenchOptions } from "./workbench-options.ts";
 
@@ -35,10 +36,11 @@ const answersAlone = {
   webSearchSidecar: "off",
 };
 
-type ComputerTool = NonNullable<WorkbenchOptions["computer"]>;
-
 /** The user sees the cloud's chat, so what is done for it is done under that name. */
-function forTurnOf(turn: CloudSide["turn"], { tools, call, end }: ComputerTool): ComputerTool {
+function forTurnOf<More extends unknown[]>(
+  turn: CloudSide["turn"],
+  { tools, call, end }: WindowService<More>,
+): WindowService<More> {
   const served = new Map<string, TurnOwner>();
   return {
     tools,
@@ -74,6 +76,7 @@ export function createDeviceRuntime(
       ...googleWorkspace,
       accountToken: workbench.googleWorkspace.getGoogleAccessToken,
     },
+    browser: options.browser && forTurnOf(cloud.turn, options.browser),
     computer: options.computer && forTurnOf(cloud.turn, options.computer),
     cloud: { ...cloud, permissionRules: () => workbench.permissionRules.read().permissions },
     makeAgents(surroundings) {

@@ -101,6 +101,8 @@ export interface WorkbenchOptions {
   cloud?: CloudSide | undefined;
   /** How the program's own tools reach Google and the web, where tests have another way. */
   toolGateway?: GatewayFunctions;
+  /** With which agents use pages of the web, where windows can hold them. */
+  browser?: ToolServiceOptions["browser"];
   /** Other agents than the real ones, for tests. */
   makeAgents?: (surroundings: AgentSurroundings) => AgentRoom;
   /** Where the program's pages come from: they alone may show previews of projects in a frame. */

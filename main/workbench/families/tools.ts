@@ -67,6 +67,7 @@ function toolService(all: Families): ToolService {
       store: all.store,
       clock: all.options.clock ?? systemClock,
     })),
+    browser: all.options.browser,
     computer: all.options.computer,
     peers: cloud
       ? { call: cloud.callPeers, take: async () => ({ ...noMail, text: await cloud.takeMail() }) }

@@ -87,7 +87,7 @@ export type GroundVisualTarget = (
 ) => Promise<VisualTarget | undefined>;
 
 /** Services that work in windows end what they do for a turn when it is over. */
-interface WindowService<More extends unknown[] = []> {
+export interface WindowService<More extends unknown[] = []> {
   tools: readonly ToolDefinition[];
   call: ServiceCall<More>;
   end: (owner: ToolLeaseOwner) => Promise<void>;

@@ -44,6 +44,8 @@ export interface RequestsOptions {
 export class Requests {
   readonly #options: RequestsOptions;
   readonly #open = new Map<string, OpenRequest>();
+  /** Chats whose agents wait for the user's hand elsewhere. */
+  readonly #held: ChatRecord[] = [];
 
   constructor(options: RequestsOptions) {
     this.#options = options;
@@ -95,6 +97,20 @@ export class Requests {
     });
   }
 
+  /** The agent waits for the user's hand in a page or another program, until the returned function is called. */
+  hold(chat: ChatRecord): () => void {
+    const { reports } = this.#options;
+    this.#held.push(chat);
+    if (chat.status === "running") {
+      chat.status = "waiting";
+      reports.happened(chat);
+    }
+    return () => {
+      this.#held.splice(this.#held.indexOf(chat), 1);
+      if (this.#resume(chat)) reports.happened(chat);
+    };
+  }
+
   async answer(requestId: string, answer: RequestAnswer): Promise<void> {
     const open = this.#open.get(requestId);
     if (!open || open.isAnswered) throw new Error(t("error.requestExpired"));
@@ -139,7 +155,8 @@ export class Requests {
 
   /** The chat works on when nothing waits for the user any more. */
   #resume(chat: ChatRecord): boolean {
-    const isWaiting = chat.status === "waiting" && this.pending(chat.id).length === 0;
+    const isAsked = this.pending(chat.id).length > 0 || this.#held.includes(chat);
+    const isWaiting = chat.status === "waiting" && !isAsked;
     if (isWaiting) chat.status = "running";
     return isWaiting;
   }

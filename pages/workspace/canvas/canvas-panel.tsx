@@ -1,6 +1,7 @@
 import { type CSSProperties, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { canvasFileErrorText } from "../chat-view/error-feedback.ts";
 import { useMenuHost } from "../kit/menus/menu-host.tsx";
+import { waitsForUser } from "../store/handovers/handovers.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { CanvasBody } from "./canvas-body.tsx";
@@ -56,6 +57,7 @@ function OpenPanel({ items, item }: CanvasPanelProps & { item: CanvasItem }) {
   const { tools, marked } = usePanelState(model);
 
   const { kind } = item;
+  const isAsked = kind === "web" && waitsForUser(snapshot, store.browser.browserTabIdFor(item));
   const titles = { "side-question": "sideQuestion.title", schedule: "schedule.title" } as const;
   const label = kind === "side-question" || kind === "schedule" ? titles[kind] : "canvas.title";
   return (
@@ -68,6 +70,7 @@ function OpenPanel({ items, item }: CanvasPanelProps & { item: CanvasItem }) {
         ref={panel}
         className={model.surface === "drawer" ? "canvas-panel is-side-panel" : "canvas-panel"}
         data-panel-kind={kind}
+        data-handover={isAsked || undefined}
         data-tooltip-boundary=""
         aria-label={t(label)}
       >

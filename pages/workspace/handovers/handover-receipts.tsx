@@ -8,6 +8,7 @@ import "./handovers.css";
 interface Answered {
   chatId: string;
   turnId: string;
+  reason: string;
   resolved?: HandoverDecision | undefined;
 }
 
@@ -17,8 +18,11 @@ export function HandoverReceipts() {
   const { snapshot } = useWorkspace();
   const { browserHandovers, computerHandovers, selected, chat } = snapshot;
   const turnId = chat?.turns.at(-1)?.id;
-  const isAnswered = (card: Answered) =>
-    card.resolved !== undefined && card.chatId === selected && card.turnId === turnId;
+  const isAnswered = ({ resolved, reason, ...card }: Answered) => {
+    // Who has taken a page, and keeps it, has cancelled nothing.
+    const isKept = reason === "user_takeover" && resolved === "cancel";
+    return resolved && !isKept && card.chatId === selected && card.turnId === turnId;
+  };
   return (
     <>
       {browserHandovers.filter(isAnswered).map(({ id, url, resolved }) => (

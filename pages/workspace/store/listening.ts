@@ -47,6 +47,7 @@ export function listen(
     api.browser?.onOpenTab?.(browser.tabRequested),
     api.browser?.onQuote?.(browser.pageQuoted),
     api.browser?.onShortcut?.(browser.shortcutPressed),
+    api.browser?.onReveal?.((tab) => void handovers.tabAskedFor(tab)),
     api.browser?.onHandover?.((asked) => handovers.syncBrowserHandovers([asked])),
     api.computer?.onHandover?.((asked) => handovers.syncComputerHandovers([asked])),
     api.localBridge?.onConflicts?.(sharedFolders.conflictsFound),

@@ -227,7 +227,7 @@ export class WorkspaceController {
       pageClosed: (item) => this.browser.closePage(this.browser.browserTabIdFor(item)),
     }));
     this.browser = new Browser({ ...common, canvas });
-    this.handovers = new Handovers({ api, state, canvas });
+    this.handovers = new Handovers({ api, state, canvas, chats, browser: this.browser });
 
     const schedules = (this.schedules = new Schedules({
       ...common,

@@ -6,6 +6,7 @@ import { isShortcutKey } from "../../frame/shortcut-keys.ts";
 import { useMenuHost } from "../../kit/menus/menu-host.tsx";
 import { openLayers } from "../../kit/overlay-layers.ts";
 import { focusPrompt } from "../../store/composer/prompt.ts";
+import { waitsForUser } from "../../store/handovers/handovers.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import type { CanvasItem } from "../canvas-item.ts";
@@ -27,7 +28,7 @@ const shortcuts: Readonly<Record<string, string>> = { f: "find", l: "focus-addre
 
 /** What a browser has above its page. */
 export function WebBar({ item, tab, stageWidth, isFinding, setFinding }: WebBarProps) {
-  const { store } = useWorkspace();
+  const { store, snapshot } = useWorkspace();
   const { t } = useTranslation();
   const address = useRef<HTMLInputElement>(null);
   const { id, url, title, loading, hasDocument, canGoBack, canGoForward, automation } = tab;
@@ -101,7 +102,7 @@ export function WebBar({ item, tab, stageWidth, isFinding, setFinding }: WebBarP
         />
       </div>
       <AddressField ref={address} tab={tab} stageWidth={stageWidth} />
-      {automation && (
+      {automation && !waitsForUser(snapshot, id) && (
         <button
           type="button"
           className="canvas-agent-btn"

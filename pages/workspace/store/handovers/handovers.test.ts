@@ -1,4 +1,4 @@
-import type { BrowserHandover } from "@zundra/protocol/records/browser";
+import type { BrowserHandover, BrowserTabState } from "@zundra/protocol/records/browser";
 import { expect, test } from "vitest";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
 import { openPageStore } from "../../../../tests/doubles/page-store.ts";
@@ -15,6 +15,20 @@ const asked = (chatId: string, more: Partial<BrowserHandover> = {}): BrowserHand
   summary: "Sign in once in Canvas to continue.",
   ...more,
 });
+
+const tab: BrowserTabState = {
+  id: "tab",
+  url: "https://hire.example/sign-in",
+  title: "",
+  automation: true,
+  loading: false,
+  hasDocument: true,
+  canGoBack: false,
+  canGoForward: false,
+  audible: false,
+  muted: false,
+  zoomFactor: 1,
+};
 
 async function openWithChats() {
   const opened = await openPageStore({ missing: ["localBridge"] });
@@ -40,6 +54,11 @@ test("a page that waits for its user is shown beside its own chat alone", async 
   await main.tell("browser:handover", asked(other.id, { id: "elsewhere" }));
   await settled();
   expect(store.getSnapshot().canvasOpen).toBe(false);
+  // Another window has the page.
+  await main.tell("browser:handover", asked(shown.id, { id: "beside", tabId: "beside" }));
+  await settled();
+  expect(store.getSnapshot().canvasOpen).toBe(false);
+  store.browser.tabChanged(tab);
   await main.tell("browser:handover", asked(shown.id));
   await settled();
   const { canvasItem } = store.getSnapshot();

@@ -1,19 +1,31 @@
 import type { BrowserHandover, HandoverDecision } from "@zundra/protocol/records/browser";
 import type { ComputerHandover } from "@zundra/protocol/records/computer";
 import { parseAddress } from "@zundra/protocol/addresses";
+import type { CanvasItem } from "../../canvas/canvas-item.ts";
+import type { Browser } from "../browser/browser.ts";
 import type { Canvas } from "../canvas/canvas.ts";
+import type { Chats } from "../chats/chats.ts";
 import { keepUnchanged } from "../keep-unchanged.ts";
+import type { WorkspaceSnapshot } from "../snapshot.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
-import { browserHandoverTarget } from "./handover-target.ts";
+import { browserHandoverTarget, isThisComputer } from "./handover-target.ts";
 
 interface HandoversOptions {
   api: WorkspaceApi | undefined;
   state: WorkspaceState;
   canvas: Pick<Canvas, "openCanvas">;
+  chats: Pick<Chats, "selectChat">;
+  browser: Pick<Browser, "tabOf">;
 }
 
 const mostKept = 100;
+
+/** The agent in that tab goes on once its user has done something. */
+export const waitsForUser = (
+  { browserHandovers }: Pick<WorkspaceSnapshot, "browserHandovers">,
+  tabId: string,
+): boolean => browserHandovers.some((handover) => handover.tabId === tabId && !handover.resolved);
 
 /** An answer that was given is not taken back by older news. */
 function merge<Handover extends { id: string; resolved?: HandoverDecision | undefined }>(
@@ -62,9 +74,11 @@ export class Handovers {
     handover: BrowserHandover,
     isAutomatic = false,
   ): Promise<boolean> => {
-    const { api, state, canvas } = this.#options;
-    const { id, chatId, turnId, tabId, url, resolved } = handover;
+    const { api, state, canvas, browser } = this.#options;
+    const { id, chatId, tabId, resolved } = handover;
     if (!api || resolved) return false;
+    // Another window that shows the chat has the page, and comes forward only for who asks for it.
+    if (isAutomatic && !browser.tabOf(tabId)) return false;
     const isSameAccount = state.noteAccount();
     const isShown = () => isSameAccount() && state.getSnapshot().selected === chatId;
     const target = await browserHandoverTarget(api, handover);
@@ -76,17 +90,19 @@ export class Handovers {
     if (target !== "native") return false;
     const isRevealed = await api.browser?.revealHandover?.(chatId, id);
     if (!isRevealed || !isShown()) return false;
-    const page = {
-      id: `browser-use:${tabId}`,
-      browserTabId: tabId,
-      kind: "web",
-      title: parseAddress(url)?.hostname ?? url,
-      url,
-      chatId,
-      turnId,
-    } as const;
-    canvas.openCanvas(page, "preview", isAutomatic);
+    canvas.openCanvas(pageOf(handover), "preview", isAutomatic);
     return true;
+  };
+
+  /** Another window shows the chat, too, and its user wants the page, which is here. */
+  readonly tabAskedFor = async ({ id }: { id: string }): Promise<void> => {
+    const { state, canvas, chats } = this.#options;
+    const isMeant = ({ tabId, resolved }: BrowserHandover) => tabId === id && !resolved;
+    const handover = state.getSnapshot().browserHandovers.find(isMeant);
+    if (!handover) return;
+    const { chatId } = handover;
+    if (state.getSnapshot().selected !== chatId) await chats.selectChat(chatId);
+    if (state.getSnapshot().selected === chatId) canvas.openCanvas(pageOf(handover), "preview");
   };
 
   /** False when the step isn't done yet, or nobody waits for it any more. */
@@ -100,7 +116,7 @@ export class Handovers {
     if (!api || handover?.chatId !== selected) return false;
     const isSameAccount = state.noteAccount();
     const { browserHandovers: elsewhere, browser: here } = api;
-    const isAccepted = await answer({ handover, decision, elsewhere, here });
+    const isAccepted = await answer({ api, handover, decision, elsewhere, here });
     if (isAccepted && isSameAccount()) {
       this.syncBrowserHandovers([{ ...handover, resolved: decision }]);
     }
@@ -117,7 +133,7 @@ export class Handovers {
     if (!api || handover?.chatId !== selected) return false;
     const isSameAccount = state.noteAccount();
     const { computerHandovers: elsewhere, computer: here } = api;
-    const isAccepted = await answer({ handover, decision, elsewhere, here });
+    const isAccepted = await answer({ api, handover, decision, elsewhere, here });
     if (isAccepted && isSameAccount()) {
       this.syncComputerHandovers([{ ...handover, resolved: decision }]);
     }
@@ -125,9 +141,20 @@ export class Handovers {
   };
 }
 
+const pageOf = ({ tabId, url, chatId, turnId }: BrowserHandover): CanvasItem => ({
+  id: `browser-use:${tabId}`,
+  browserTabId: tabId,
+  kind: "web",
+  title: parseAddress(url)?.hostname ?? url,
+  url,
+  chatId,
+  turnId,
+});
+
 type Answer<Result> = (chatId: string, id: string, decision: HandoverDecision) => Promise<Result>;
 
 interface Answering {
+  api: WorkspaceApi;
   handover: { id: string; chatId: string; deviceId?: string | undefined };
   decision: HandoverDecision;
   elsewhere: { answer: Answer<{ accepted: boolean }> } | undefined;
@@ -135,8 +162,11 @@ interface Answering {
 }
 
 /** The device that asks has the last word. */
-async function answer({ handover, decision, elsewhere, here }: Answering): Promise<boolean> {
+async function answer(answering: Answering): Promise<boolean> {
+  const { api, handover, decision, elsewhere, here } = answering;
   const { id, chatId, deviceId } = handover;
-  if (deviceId && elsewhere) return (await elsewhere.answer(chatId, id, decision)).accepted;
+  if (elsewhere && !(await isThisComputer(api, deviceId))) {
+    return (await elsewhere.answer(chatId, id, decision)).accepted;
+  }
   return (await here?.answerHandover?.(chatId, id, decision)) === true;
 }

@@ -1,0 +1,253 @@
+import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { BrowserHandover } from "@zundra/protocol/records/browser";
+import { steadyClock } from "@zundra/system/clock";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { DownloadRecord } from "../../main/browser/agents/agent-downloads.ts";
+import type { BrowserScope } from "../../main/browser/agents/agent-tab.ts";
+import type { BrowserToolName } from "../../main/browser/agents/browser-tools.ts";
+import { type BrowserResult, BrowserUse } from "../../main/browser/agents/browser-use.ts";
+import { BrowserZooms } from "../../main/browser/browser-zooms.ts";
+import { PageDress } from "../../main/browser/page-dress.ts";
+import { WebBrowserShield } from "../../main/browser/shield.ts";
+import { WebBrowser } from "../../main/browser/web-browser.ts";
+import { OpenWindows } from "../../main/open-windows.ts";
+import { startShell, until, type RunningShell } from "../shell/start-shell.ts";
+
+const colours = Array.from({ length: 30 }, (_none, index) => `<option>Colour ${index}`).join("");
+const pages: Readonly<Record<string, string>> = {
+  "/": `<title>Shop</title><h1>Shop</h1>
+    <label>Name <input id="name"></label> <label>Colour <select id="colour">${colours}</select></label>
+    <button id="count" onclick="this.textContent = 'Counted ' + ++count">Count</button>
+    <button disabled>Closed</button> <button onclick="this.textContent = 'Gone'">Delete list</button>
+    <button>Pay now</button> <a href="/next?code=secret">Next</a> <a href="/list" download>List</a>
+    <input type="file" aria-label="Letter" onchange="this.files[0].text().then((text) => document.title = text)">
+    <div style="position: relative"><button>Hidden</button>
+      <div style="position: absolute; inset: 0; background: white">Above</div></div>
+    <script>let count = 0</script>`,
+  "/next": "<title>Next</title><button>Back</button>",
+  "/account": `<title>Account</title><p>Balance 12</p><form action="/next"><input type="password"></form>`,
+};
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), "zundra-agent-pages-")));
+const notices: BrowserHandover[] = [];
+const scope: BrowserScope = {
+  chatId: "chat",
+  turnId: "turn",
+  accountId: "local",
+  workspace: home,
+  validateFile: (path) => path,
+};
+let server: Server;
+let site: string;
+let running: RunningShell;
+let browser: WebBrowser;
+let agents: BrowserUse;
+
+const call = (name: BrowserToolName, args: object) =>
+  agents.callAndWait(scope, name, args, AbortSignal.timeout(30_000));
+const open = (path: string) => call("browser_open", { url: site + path, tabId: "tab" });
+const act = (...actions: object[]) => call("browser_act", { tabId: "tab", actions });
+const text = ({ snapshot }: BrowserResult) => String(snapshot);
+/** The reference of a control in what the agent has read. */
+const named = (page: BrowserResult, name: string) => {
+  const found = new RegExp(`(@e\\d+) \\[\\w+ "${name}`).exec(text(page))?.[1];
+  if (!found) throw new Error(`There is no ${name} in ${text(page)}`);
+  return found;
+};
+const isOpen = ({ resolved }: BrowserHandover) => !resolved;
+const asked = async () => {
+  await until(() => notices.some(isOpen));
+  return notices.splice(notices.findIndex(isOpen), 1)[0]!;
+};
+const answer = (notice: BrowserHandover, decision: string) =>
+  agents.handovers.resolve("chat", notice.id, decision, "local");
+
+beforeAll(async () => {
+  server = createServer(({ url = "" }, response) => {
+    const path = url.replace(/\?.*/, "");
+    const isFile = path === "/list";
+    response.writeHead(pages[path] || isFile ? 200 : 404, {
+      "content-type": isFile ? "text/plain" : "text/html",
+      ...(isFile && { "content-disposition": "attachment; filename=my:list.txt" }),
+    });
+    response.end(isFile ? "a,b" : `<!doctype html>${pages[path] ?? ""}`);
+  }).listen(0, "127.0.0.1");
+  await until(() => server.listening);
+  site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  running = await startShell(
+    { "page.html": "<!doctype html><title>Program</title>" },
+    { webPages: true },
+  );
+  const window = await running.open("page.html", {
+    bounds: { x: 50, y: 50, width: 900, height: 700 },
+  });
+  const owner = new OpenWindows().add({ window });
+  const shield = new WebBrowserShield({ folder: home, fetch });
+  shield.setConfig({ enabled: false, exemptHosts: [], youtubeStrict: false });
+  browser = new WebBrowser({
+    views: () => running.shell.views,
+    background: () => "#ffffff",
+    clock: steadyClock,
+    dress: new PageDress(shield),
+    zooms: new BrowserZooms(home),
+    loadTimeoutMs: 20_000,
+    idleTtlMs: 0,
+    tell: () => {},
+    onAccountPage: () => {},
+    onContextMenu: () => {},
+    openMail: () => {},
+    mayReadClipboard: async () => false,
+  });
+  agents = new BrowserUse({
+    browser,
+    clock: steadyClock,
+    ownerForChat: () => owner,
+    bringForward: () => {},
+    hold: () => () => {},
+    handover: (notice) => notices.push(notice),
+  });
+});
+beforeEach(async () => {
+  await agents.endTurn("chat", "turn");
+  notices.splice(0);
+});
+afterAll(async () => {
+  agents?.stop();
+  browser?.stop();
+  await running?.stop();
+  server?.close();
+  rmSync(home, { recursive: true, force: true });
+});
+
+test("an agent reads a page, fills it in and follows a link", async () => {
+  const page = await open("/");
+  expect(page).toMatchObject({ status: "ready", tabId: "tab", title: "Shop" });
+  expect(text(page)).toContain('[button "Closed"] disabled');
+  const filled = await act(
+    { action: "fill", ref: named(page, "Name"), text: "Ada" },
+    { action: "select", ref: named(page, "Colour"), value: "Colour 17" },
+    { action: "click", ref: named(page, "Count") },
+  );
+  expect(filled).toMatchObject({ status: "ready", completedActions: 3 });
+  expect(text(filled)).toMatch(/"Name"\] value="Ada"[^]*value="Colour 17"[^]*"Counted 1"/);
+  const next = await act(
+    { action: "click", ref: named(filled, "Next") },
+    { action: "click", ref: named(filled, "Count") },
+  );
+  expect(next).toMatchObject({ status: "interrupted", completedActions: 1, url: `${site}/next` });
+  expect(text(next)).not.toContain("secret");
+  await expect(act({ action: "click", ref: named(filled, "Count") })).rejects.toThrow(/stale/);
+});
+
+test("what nobody could click the agent can't click either", async () => {
+  const page = await open("/");
+  const click = (name: string) => act({ action: "click", ref: named(page, name) });
+  await expect(click("Hidden")).rejects.toThrow(/covered/);
+  await expect(click("Closed")).rejects.toThrow(/disabled/);
+  await expect(act({ action: "click", x: 5, y: 5 })).rejects.toThrow(/screenshot/);
+});
+
+test("what can't be undone waits for a yes, each time, and paying is never the agent's", async () => {
+  const page = await open("/");
+  const remove = { action: "click", ref: named(page, "Delete list") };
+  const count = { action: "click", ref: named(page, "Count") };
+  const removed = act(count, remove, count);
+  const notice = await asked();
+  expect(notice).toMatchObject({ reason: "action_approval", tabId: "tab", url: `${site}/` });
+  // Only a clear yes is one.
+  expect(await answer(notice, "perhaps")).toBe(false);
+  expect(await answer(notice, "continue")).toBe(true);
+  const after = await removed;
+  expect(after).toMatchObject({ status: "ready", completedActions: 3 });
+  expect(text(after)).toMatch(/"Counted 2"[^]*"Gone"/);
+
+  const again = act({ action: "press", key: "Tab", ref: named(after, "Gone") });
+  expect(await again).toMatchObject({ status: "ready" });
+  const paid = act({ action: "press", key: "Tab", ref: named(after, "Pay now") });
+  const payment = await asked();
+  expect(payment.reason).toBe("payment_handover");
+  expect(await answer(payment, "cancel")).toBe(true);
+  expect(await paid).toMatchObject({ status: "canceled", completedActions: 0 });
+});
+
+test("nothing of a page with a password is told until the user has signed in", async () => {
+  const waiting = open("/account");
+  const notice = await asked();
+  expect(notice.reason).toBe("login_required");
+  expect(await answer(notice, "continue")).toBe(false);
+  const { tabId } = notice;
+  const seen = await agents.call(
+    scope,
+    "browser_snapshot",
+    { tabId, includeScreenshot: true },
+    AbortSignal.timeout(30_000),
+  );
+  expect(seen).toMatchObject({ status: "handover_required", reason: "login_required" });
+  expect(JSON.stringify(seen)).not.toMatch(/Balance|screenshot"/);
+  // The user signs in; nobody has to say so.
+  await browser.tabs[0]?.view.run("document.forms[0].submit()");
+  expect(await waiting).toMatchObject({ status: "ready", title: "Next" });
+  expect(notices.at(-1)).toMatchObject({ id: notice.id, resolved: "continue" });
+});
+
+test("files go in after a yes, and come out into the chat's folder", async () => {
+  const letter = join(home, "letter.txt");
+  writeFileSync(letter, "Dear shop");
+  const page = await open("/");
+  const ref = named(page, "Letter");
+  const sent = call("browser_upload", { tabId: "tab", ref, paths: [letter] });
+  const notice = await asked();
+  expect(notice.summary).toBe(`Upload 1 file(s) to ${new URL(site).hostname}?`);
+  await answer(notice, "continue");
+  expect(await sent).toMatchObject({ status: "ready" });
+  await until(() => browser.tabs[0]?.view.title === "Dear shop");
+
+  let seen = await act({ action: "click", ref: named(page, "List") });
+  // A busy server takes its time.
+  while (!seen.downloads) seen = await act({ action: "wait", milliseconds: 100 });
+  const [file] = seen.downloads as DownloadRecord[];
+  expect(file).toMatchObject({ fileName: "my_list.txt", size: 3, mimeType: "text/plain" });
+  expect(readFileSync(file!.workspacePath, "utf8")).toBe("a,b");
+  expect(file!.workspacePath.startsWith(join(home, "downloads"))).toBe(true);
+  expect(await act({ action: "wait", milliseconds: 0 })).not.toHaveProperty("downloads");
+});
+
+test("with a picture the controls are marked, and the page is as it was", async () => {
+  await open("/");
+  const seen = await call("browser_snapshot", { tabId: "tab", setOfMarks: true });
+  const { data, ...size } = seen.screenshot as Record<string, unknown>;
+  expect(size).toEqual({
+    mimeType: "image/png",
+    width: 1280,
+    height: 800,
+    cssWidth: 1280,
+    cssHeight: 800,
+  });
+  expect(String(data).length).toBeGreaterThan(1000);
+  expect(await browser.tabs[0]?.view.run("document.documentElement.children.length")).toBe(2);
+  // Whoever has seen the picture may name a place on it, and is asked what it is for.
+  const clicked = act({ action: "click", x: 5, y: 5 });
+  await answer(await asked(), "continue");
+  expect(await clicked).toMatchObject({ status: "ready" });
+});
+
+test("a turn that ends gives its pages back, and another chat never gets them", async () => {
+  const waiting = open("/account");
+  await asked();
+  const other = { ...scope, chatId: "other" };
+  const signal = AbortSignal.timeout(30_000);
+  const taken = agents.call(other, "browser_snapshot", { tabId: "tab" }, signal);
+  await expect(taken).rejects.toThrow(/does not belong/);
+  const later = { ...scope, turnId: "later" };
+  const early = agents.call(later, "browser_snapshot", { tabId: "tab" }, signal);
+  await expect(early).rejects.toThrow(/previous turn/);
+  await agents.endTurn("chat", "turn");
+  expect(await waiting).toMatchObject({ status: "canceled" });
+  expect(browser.tabs[0]?.automation).toBe(false);
+  const next = { tabId: "tab", url: `${site}/next` };
+  expect(await agents.call(later, "browser_open", next, signal)).toMatchObject({ title: "Next" });
+});
