@@ -17,6 +17,7 @@ test.each<[MentionItem, query: string, text: string, reference?: object]>([
   [{ kind: "folder", id: "s", label: "src/" }, "s", "@src ", { kind: "folder", token: "@src" }],
   [{ kind: "skill", id: "s", label: "deck" }, "d", "@skill:deck ", { kind: "skill" }],
   [{ kind: "agent", id: "0123456789", label: "Scout" }, "s", "@agent:Scout#01234567 "],
+  [{ kind: "assistant", id: "b", label: "My Fern" }, "f", '@"My Fern" '],
   [{ kind: "conversation", id: "c1", label: "Old chat" }, "o", "", { sourceId: "c1" }],
 ])("choosing %o for “%s” writes “%s”", (item, query, text, reference) => {
   const choice = mentionChoice(item, query);

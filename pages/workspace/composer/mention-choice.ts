@@ -37,7 +37,7 @@ export function browsed({ label }: MentionItem): string {
 const isSilent = (kind: MentionItem["kind"]) => kind === "conversation" || kind === "project";
 
 function labelOf({ kind, label, id }: MentionItem, lines: string): string {
-  if (isSilent(kind)) return label;
+  if (isSilent(kind) || kind === "assistant") return label;
   if (kind === "file" || kind === "folder") return withoutSlash(label) + lines;
   return kind === "agent" ? `agent:${label}#${id.slice(0, 8)}` : `${kind}:${label}`;
 }
@@ -50,7 +50,7 @@ export function mentionChoice(item: MentionItem, query: string): MentionChoice {
   const range = startLine && endLine ? { startLine, endLine } : undefined;
   const lines = range ? `#L${startLine}${endLine === startLine ? "" : `-L${endLine}`}` : "";
   const token = formatMention(labelOf(item, lines));
-  if (kind === "agent") return { text: `${token} ` };
+  if (kind === "agent" || kind === "assistant") return { text: `${token} ` };
   const candidate = {
     id,
     kind,

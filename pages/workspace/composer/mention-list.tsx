@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { KeyboardEvent, Ref } from "react";
 import { extractChatArtifacts } from "../canvas/chat-artifacts.ts";
 import { friendlyErrorFeedback } from "../chat-view/error-feedback.ts";
+import { useMates } from "../kit/assistants/assistants-context.ts";
 import { isRightToLeft } from "../kit/direction.ts";
 import { chatOrConfig } from "../layout-rules.ts";
 import type { MentionItem, MentionModel, MentionTabId } from "../mentions/mention-items.ts";
@@ -42,6 +43,7 @@ function useModel(query: string) {
   const { snapshot } = useWorkspace();
   const { chats, projects, selected, stagedChatId } = snapshot;
   const cwd = useWorkspaceValue(folderOf);
+  const mates = useMates();
   const [tab, selectTab] = useState<MentionTabId>("recent");
   const [opened, setOpened] = useState<ReadonlyMap<string, boolean>>(new Map());
   const found = useMentionCandidates({ chatId: selected ?? stagedChatId, cwd }, query);
@@ -51,6 +53,7 @@ function useModel(query: string) {
     projectExpandOverrides: opened,
     currentChatId: selected,
     chats,
+    mates,
     projects,
     mentionFiles: found.answer?.items ?? noCandidates,
     chatCanvasFiles: useDerived(changedFiles),

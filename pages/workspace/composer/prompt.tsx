@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import type { ClipboardEventHandler, KeyboardEvent } from "react";
 import { afterPaint } from "../kit/after-paint.ts";
-import { useActiveAssistant } from "../kit/assistants/assistants-context.ts";
+import { useActiveAssistant, useMates } from "../kit/assistants/assistants-context.ts";
 import { fieldReading, textDirection } from "../kit/reading/reading-script.ts";
 import { MentionBackdrop } from "../mentions/mention-backdrop.tsx";
 import type { ComposerSession } from "../store/composer/composer-session.ts";
@@ -38,6 +38,7 @@ function Prompt({ onPaste }: PromptProps) {
   const { store } = useWorkspace();
   const { placeholder, takesEnter, isBlocked } = useComposerState();
   const assistant = useActiveAssistant()?.bot;
+  const mates = useMates();
   const attachments = useWorkspaceValue((snapshot) => snapshot.attachments);
   const send = useSend();
   const text = useDraftField();
@@ -93,7 +94,12 @@ function Prompt({ onPaste }: PromptProps) {
       )}
       <div className="prompt-wrap">
         {!isLong && (
-          <MentionBackdrop draft={draft} attachments={attachments} backdropRef={backdrop} />
+          <MentionBackdrop
+            draft={draft}
+            attachments={attachments}
+            mates={mates}
+            backdropRef={backdrop}
+          />
         )}
         <textarea
           ref={field}

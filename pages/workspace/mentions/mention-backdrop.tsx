@@ -1,19 +1,20 @@
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ReactNode, Ref } from "react";
 import { dominantReadingScript } from "../kit/reading/reading-script.ts";
-import { findMentionTokens } from "./mention-tokens.ts";
+import { findMentionTokens, type Mates } from "./mention-tokens.ts";
 import "./mention-text.css";
 
 interface MentionBackdropProps {
   draft: string;
   attachments: readonly ChatAttachment[];
+  mates?: Mates | undefined;
   /** For whoever keeps it where the text field has scrolled to. */
   backdropRef?: Ref<HTMLDivElement>;
 }
 
 /** Behind the text field it marks the mentions; its own letters aren't seen. */
-export function MentionBackdrop({ draft, attachments, backdropRef }: MentionBackdropProps) {
-  const tokens = findMentionTokens(draft, attachments);
+export function MentionBackdrop({ draft, attachments, mates, backdropRef }: MentionBackdropProps) {
+  const tokens = findMentionTokens(draft, attachments, mates);
   if (tokens.length === 0) return null;
   const isGone = (token: string) =>
     attachments.some(({ reference, unavailable }) => unavailable && reference?.token === token);

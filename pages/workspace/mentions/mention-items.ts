@@ -1,16 +1,19 @@
+import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { ContextCandidate } from "@zundra/protocol/records/files";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 
 /** What a mention can stand for, as a row of the list. */
 export interface MentionItem {
   /** "attach-action": the composer's own row, which lets the user pick a file. */
-  kind: ContextCandidate["kind"] | "project" | "attach-action";
+  kind: ContextCandidate["kind"] | "project" | "assistant" | "attach-action";
   id: string;
   label: string;
   detail?: string | undefined;
   path?: string | undefined;
   timeLabel?: string | undefined;
   updatedAt?: string | undefined;
+
+  bot?: PersonalBot | undefined;
 
   /** Of a conversation. */
   projectId?: string | undefined;
@@ -24,7 +27,7 @@ export interface MentionItem {
   expanded?: boolean | undefined;
 }
 
-export type MentionTabId = "recent" | "projects" | "chats" | "files";
+export type MentionTabId = "recent" | "mates" | "projects" | "chats" | "files";
 
 export interface MentionSection {
   key: string;

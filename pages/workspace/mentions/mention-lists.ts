@@ -1,7 +1,9 @@
 import { ascending, chatActivityTime, isBotChatId, timeValue } from "@zundra/protocol/chat-list";
+import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { ContextCandidate } from "@zundra/protocol/records/files";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { ProjectFinder } from "@zundra/protocol/sidebar-groups";
+import { assistantSummary } from "../kit/assistants/assistant-words.ts";
 import type { ChangedFileEntry } from "../projects/recent-changed-files.ts";
 import type { ChatRow } from "../store/snapshot.ts";
 import type { MentionItem } from "./mention-items.ts";
@@ -59,6 +61,20 @@ export function mentionedPlaces(
     .toSorted((a, b) => newestFirst(a, b) || a.label.localeCompare(b.label));
   return { conversations, projects, byProject };
 }
+
+/** Other assistants that can be addressed. */
+export const mentionedMates = (
+  mates: readonly PersonalBot[],
+  chats: readonly ChatRow[],
+): MentionItem[] =>
+  mates
+    .map((bot): MentionItem => {
+      const chat = chats.find(({ id }) => id === bot.primaryChatId);
+      const updatedAt = (chat && chatActivityTime(chat)) || bot.updatedAt;
+      const detail = assistantSummary(bot.soulMarkdown);
+      return { kind: "assistant", id: bot.id, label: bot.name, detail, updatedAt, bot };
+    })
+    .toSorted(newestFirst);
 
 /** Two spellings of one path. */
 const fileKey = (path: string) =>

@@ -1,6 +1,7 @@
 import type { Translate } from "@zundra/localization/strings";
 import { timeValue } from "@zundra/protocol/chat-list";
 import { parseLineQuery, rankPathMatch } from "@zundra/protocol/mentions";
+import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { ContextCandidate } from "@zundra/protocol/records/files";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { useMemo } from "react";
@@ -13,6 +14,7 @@ import {
   byPlace,
   mentionedFiles,
   type MentionedFiles,
+  mentionedMates,
   mentionedPlaces,
   type MentionedPlaces,
   newestFirst,
@@ -26,6 +28,8 @@ export interface MentionInput {
   projectExpandOverrides?: ReadonlyMap<string, boolean>;
   currentChatId: string | null | undefined;
   chats: readonly ChatRow[];
+  /** Assistants that can be addressed; absent where none can. */
+  mates?: readonly PersonalBot[] | undefined;
   projects: readonly ProjectRecord[];
   /** What the program has found for the query. */
   mentionFiles: readonly ContextCandidate[];
@@ -43,11 +47,14 @@ const mostRecentFiles = 6;
 const mostMatches = 14;
 const openedByItself = 5;
 
-interface Lists extends MentionedPlaces, MentionedFiles {}
+interface Lists extends MentionedPlaces, MentionedFiles {
+  mates: readonly MentionItem[];
+}
 
 /** Words before a colon that say what is looked for. */
 const categories: readonly [RegExp, MentionTabId][] = [
   [/^(?:files|folders)$/i, "files"],
+  [/^(?:mates?|assistants?)$/i, "mates"],
   [/^(?:projects?|devices?)$/i, "projects"],
   [/^(?:chats?|conversation)$/i, "chats"],
 ];
@@ -69,8 +76,12 @@ function readQuery(typed: string): Query {
 }
 
 /** Lower is better; a match in what surrounds an item counts less than one in its own name. */
-function rankOf({ kind, label, detail, path, projectName }: MentionItem, text: string): number {
+function rankOf(
+  { kind, label, detail, path, projectName, bot }: MentionItem,
+  text: string,
+): number {
   const around = {
+    assistant: bot && rankPathMatch(bot.slug, text) + 1,
     conversation: projectName && rankPathMatch(projectName, text) + 4,
     project: path && rankPathMatch(path, text) + 3,
     file: detail && rankPathMatch(detail, text) + 2,
@@ -89,15 +100,16 @@ function matches(pool: readonly MentionItem[], text: string): MentionItem[] {
 }
 
 function searched(lists: Lists, tab: MentionTabId): readonly MentionItem[] {
-  const { conversations, projects, artifacts, files } = lists;
+  const { mates, conversations, projects, artifacts, files } = lists;
+  if (tab === "mates") return mates;
   if (tab === "files") return [...artifacts, ...files];
   if (tab === "chats") return conversations;
   if (tab === "projects") return [...projects, ...conversations.filter((item) => item.projectId)];
-  return [...projects, ...conversations, ...artifacts, ...files];
+  return [...mates, ...projects, ...conversations, ...artifacts, ...files];
 }
 
 function recentSections(lists: Lists, now: number, t: Translate): MentionSection[] {
-  const all = [...lists.projects, ...lists.conversations].toSorted(newestFirst);
+  const all = [...lists.mates, ...lists.projects, ...lists.conversations].toSorted(newestFirst);
   const fresh = all.filter(({ updatedAt }) => now - timeValue(updatedAt) <= recentWindow);
   const recent = (fresh.length >= 3 ? fresh : all).slice(0, mostRecent);
   const files = [...lists.artifacts, ...lists.files.toSorted(byPlace)].slice(0, mostRecentFiles);
@@ -149,15 +161,20 @@ type Rows = Pick<MentionModel, "sections"> & Partial<Pick<MentionModel, "expande
 
 function rowsFor(tab: MentionTabId, lists: Lists, input: MentionInput, t: Translate): Rows {
   if (tab === "projects") return projectRows(lists, input.projectExpandOverrides);
+  if (tab === "mates") return { sections: [{ key: tab, items: lists.mates.slice(0, 20) }] };
   if (tab === "files") return { sections: fileSections(lists, t) };
   if (tab === "recent") return { sections: recentSections(lists, input.now ?? Date.now(), t) };
   const alone = lists.conversations.filter(({ projectId }) => !projectId).slice(0, 20);
   return { sections: [{ key: "standalone-chats", items: alone }] };
 }
 
-function tabsOf(hasFiles: boolean, t: Translate): MentionModel["tabs"] {
+function tabsOf(
+  { hasMates, hasFiles }: Record<`has${string}`, boolean>,
+  t: Translate,
+): MentionModel["tabs"] {
   return [
     { id: "recent", label: t("mentions.recent") },
+    ...(hasMates ? [{ id: "mates" as const, label: t("assistants.title") }] : []),
     { id: "projects", label: t("shell.projects") },
     { id: "chats", label: t("sidebar.chats") },
     ...(hasFiles ? [{ id: "files" as const, label: t("composer.attachFiles") }] : []),
@@ -177,7 +194,8 @@ export function mentionModel(
 ): MentionModel {
   const { mentionQuery, selectedTab, activeCwd, now } = input;
   const { artifacts, files } = mentionedFiles(input.chatCanvasFiles, input.mentionFiles);
-  const tabs = tabsOf(!!activeCwd || artifacts.length > 0 || files.length > 0, t);
+  const hasFiles = !!activeCwd || artifacts.length > 0 || files.length > 0;
+  const tabs = tabsOf({ hasMates: (input.mates ?? []).length > 0, hasFiles }, t);
   const closed = { tabs, activeTab: "recent", expandedProjectIds: new Set<string>() } as const;
   if (mentionQuery === null) return { ...closed, sections: [], items: [], hasQuery: false };
 
@@ -185,7 +203,8 @@ export function mentionModel(
   const wanted = query.kind ? "recent" : (query.tab ?? selectedTab);
   const activeTab = tabs.some(({ id }) => id === wanted) ? wanted : "recent";
   const isOfKind = ({ kind }: MentionItem) => kind === query.kind;
-  const lists = { ...places, artifacts, files: files.filter(isOrdinary) };
+  const mates = mentionedMates(input.mates ?? [], input.chats);
+  const lists = { ...places, mates, artifacts, files: files.filter(isOrdinary) };
 
   const pool = query.kind ? files.filter(isOfKind) : searched(lists, activeTab);
   const found = { key: "matches", label: t("mentions.matches"), items: [] as MentionItem[] };

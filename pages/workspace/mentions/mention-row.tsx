@@ -1,4 +1,8 @@
+import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { MouseEvent } from "react";
+import { useAssistants } from "../kit/assistants/assistants-context.ts";
+import { AssistantCircleAvatar } from "../kit/assistants/circle-avatar.tsx";
+import { assistantAvatarSrc } from "../kit/assistants/portraits.ts";
 import { FileIcon } from "../kit/icons/file-icon.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import type { IconName } from "../kit/icons/icon.tsx";
@@ -15,7 +19,15 @@ const icons: Partial<Record<MentionItem["kind"], IconName>> = {
   agent: "bot",
 };
 
+function MateIcon({ bot }: { bot: PersonalBot }) {
+  const { avatars } = useAssistants();
+  const isPending = bot.avatar === "custom" && !avatars[bot.id];
+  const photo = assistantAvatarSrc(bot, avatars);
+  return <AssistantCircleAvatar bot={bot} avatar={photo} size={16} pending={isPending} />;
+}
+
 function ItemIcon({ item, name }: { item: MentionItem; name: string }) {
+  if (item.bot) return <MateIcon bot={item.bot} />;
   if (item.kind === "file") return <FileIcon filePath={name} />;
   if (item.kind === "project") return <Icon name={projectKindIcon(item.project)} />;
   return <Icon name={icons[item.kind] ?? "search"} />;
@@ -38,6 +50,9 @@ function useDescription(item: MentionItem, tab: MentionTabId): string | undefine
   if (kind === "project") {
     if (tab !== "projects") return joined(t("shell.projectMenu"), timeLabel);
     return expanded || !chatCount ? undefined : t("shell.projectChatsCount", { count: chatCount });
+  }
+  if (kind === "assistant") {
+    return tab === "mates" && detail ? detail : joined(t("assistants.title"), timeLabel);
   }
   if (kind !== "conversation") return detail;
   return tab === "chats" || nestedUnderProjectId ? timeLabel : joined(projectName, timeLabel);

@@ -2,15 +2,17 @@ import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { MouseEvent, ReactNode } from "react";
 import { Fragment } from "react";
+import { Icon } from "../kit/icons/icon.tsx";
 import { readingRunNodes } from "../kit/reading/reading-text.tsx";
 import { MentionIcon } from "./mention-icon.tsx";
-import { findMentionTokens, splitMentionAttachments } from "./mention-tokens.ts";
+import { findMentionTokens, type Mates, splitMentionAttachments } from "./mention-tokens.ts";
 import { lineRangeSuffix, mentionLabel, referenceChipKind } from "./references.ts";
 import "./mention-text.css";
 
 export interface MentionTextOptions {
   attachments?: readonly ChatAttachment[];
   projects?: readonly ProjectRecord[];
+  mates?: Mates;
   onOpenAttachment?: (attachment: ChatAttachment) => void;
   /** Without it, all that are there can be opened. */
   canOpenAttachment?: (attachment: ChatAttachment) => boolean;
@@ -61,16 +63,26 @@ function MentionChip({ attachment, token, ...options }: ChipProps) {
   );
 }
 
+const MateChip = ({ token }: { token: string }) => (
+  <span className="bubble-mention-hl is-assistant is-inline-ref">
+    <Icon name="bot" className="icon-xs bubble-mention-icon" />
+    <span className="bubble-mention-label" dir="auto">
+      {token}
+    </span>
+  </span>
+);
+
 /** A message with what it mentions as chips. */
 export function renderDraftWithMentions(text: string, options: MentionTextOptions = {}): ReactNode {
-  const tokens = findMentionTokens(text, options.attachments);
+  const tokens = findMentionTokens(text, options.attachments, options.mates);
   const { inlineByToken } = splitMentionAttachments(text, options.attachments);
   const nodes: ReactNode[] = [];
   let from = 0;
-  for (const { start, end, token } of tokens) {
+  for (const { start, end, token, kind } of tokens) {
     const attachment = inlineByToken.get(token);
     nodes.push(<Fragment key={from}>{readingRunNodes(text.slice(from, start))}</Fragment>);
-    if (attachment) {
+    if (kind === "assistant") nodes.push(<MateChip key={`@${start}`} token={token} />);
+    else if (attachment) {
       nodes.push(
         <MentionChip key={`@${start}`} attachment={attachment} token={token} {...options} />,
       );

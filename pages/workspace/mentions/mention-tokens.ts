@@ -1,4 +1,5 @@
-import { isMentionBoundary } from "@zundra/protocol/mentions";
+import { formatMention, isMentionBoundary } from "@zundra/protocol/mentions";
+import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ReferenceKind } from "./references.ts";
 
@@ -7,8 +8,11 @@ export interface MentionToken {
   start: number;
   end: number;
   token: string;
-  kind: ReferenceKind;
+  kind: ReferenceKind | "assistant";
 }
+
+/** Whoever can be addressed by name. */
+export type Mates = readonly Pick<PersonalBot, "name" | "slug">[];
 
 type Attachments = readonly ChatAttachment[];
 
@@ -20,12 +24,19 @@ function* occurrences(text: string, token: string): Generator<{ start: number; e
   }
 }
 
-/** The mentions of a text that stand for one of the attachments, in their order. */
-export function findMentionTokens(text: string, attachments: Attachments = []): MentionToken[] {
+/** The mentions of a text that stand for one of the attachments or assistants, in their order. */
+export function findMentionTokens(
+  text: string,
+  attachments: Attachments = [],
+  mates: Mates = [],
+): MentionToken[] {
   if (!text.includes("@")) return [];
-  const kinds = new Map<string, ReferenceKind>();
+  const kinds = new Map<string, MentionToken["kind"]>();
   for (const { reference } of attachments) {
     if (reference && /^@./.test(reference.token)) kinds.set(reference.token, reference.kind);
+  }
+  for (const { name, slug } of mates) {
+    for (const word of [name, slug]) if (word) kinds.set(formatMention(word), "assistant");
   }
   const found = [...kinds].flatMap(([token, kind]) =>
     [...occurrences(text, token)].map((place) => ({ ...place, token, kind })),

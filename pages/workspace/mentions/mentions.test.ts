@@ -1,4 +1,5 @@
 import type { ChatAttachment, ContextReference } from "@zundra/protocol/records/attachment";
+import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ChatRow } from "../store/snapshot.ts";
@@ -132,4 +133,20 @@ test("a word before a colon says what is looked for", () => {
   expect(labels(ask("skills:"))).toEqual(["pdf"]);
   expect(labels(ask("Chat:p"))).toEqual(["PDF"]);
   expect(ask("files:", { mentionFiles: [] }).activeTab).toBe("recent");
+});
+
+test("other assistants are found by their names, and marked in the text", () => {
+  const fern = {
+    id: "bot_1",
+    name: "Fern",
+    slug: "garden",
+    soulMarkdown: "# Waters",
+    updatedAt: now,
+  };
+  const mates = [fern] as unknown as PersonalBot[];
+  const found = modelOf([{ title: "Ferns" }], { mentionQuery: "mates:gar", mates });
+  expect(found.items).toMatchObject([{ kind: "assistant", label: "Fern", detail: "Waters" }]);
+  expect(modelOf([], { mentionQuery: "mates:fern" }).activeTab).toBe("recent");
+  const marked = findMentionTokens("@Fern, ask @garden.", [], mates);
+  expect(marked).toMatchObject([{ kind: "assistant" }, { token: "@garden" }]);
 });

@@ -1,5 +1,6 @@
 import { useId, useLayoutEffect, useRef, useState } from "react";
 import type { ReactNode, Ref } from "react";
+import { useMates } from "../../kit/assistants/assistants-context.ts";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { dominantReadingScript } from "../../kit/reading/reading-script.ts";
@@ -88,6 +89,7 @@ export function MessageText({ text, item, before }: MessageTextProps) {
   const { t } = useTranslation();
   const { store, snapshot } = useWorkspace();
   const { id: chatId } = useChatFacts();
+  const mates = useMates();
   const [isOpen, setOpen] = useState(false);
   const textId = useId();
   const isFolding = isLong(text);
@@ -98,6 +100,7 @@ export function MessageText({ text, item, before }: MessageTextProps) {
         {renderDraftWithMentions(isFolding && !isOpen ? text.slice(0, mostFolded) : text, {
           attachments: item.attachments ?? [],
           projects: snapshot.projects,
+          ...(mates && { mates }),
           canOpenAttachment,
           onOpenAttachment: (attachment) => openMessageAttachment(store, chatId, attachment),
           getAttachmentTooltip: (attachment) => attachmentTooltip(attachment, t),

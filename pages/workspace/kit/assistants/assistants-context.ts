@@ -76,6 +76,15 @@ export function useActiveAssistant(): ActiveAssistant | null {
   );
 }
 
+/** Whom one can mention in the conversation with an assistant; nothing in all others. */
+export function useMates(): readonly PersonalBot[] | undefined {
+  const { bots, activeBot } = useAssistants();
+  return useMemo(
+    () => (activeBot ? bots.filter(({ id }) => id !== activeBot.id) : undefined),
+    [bots, activeBot],
+  );
+}
+
 /** Of the account that is signed in; nothing without a service. */
 export function usePersonalBotsApi(): Partial<PersonalBotsApi> | undefined {
   const { store } = useWorkspace();
