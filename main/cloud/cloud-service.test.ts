@@ -19,7 +19,7 @@ const connections = (policy: string) => /connect-src ([^;]*)/.exec(policy)?.[1];
 
 test("pages connect to the stream and the files of a service that there is", () => {
   expect(connections(pagePolicy())).toBe("'self' data: blob:");
-  expect(connections(pagePolicy({ ...testSettings.cloud, origin: "" }))).toBe(
+  expect(connections(pagePolicy({ ...testSettings.cloud, calendarHost: "", origin: "" }))).toBe(
     "'self' data: blob: wss://stream.zundra.test https://*.blobs.zundra.test",
   );
 });

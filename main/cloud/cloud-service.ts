@@ -8,12 +8,20 @@ type Environment = Pick<ProgramEnvironment, "cloudUrl" | "testAddresses">;
 /** Where the cloud service answers that this program works with. Nothing where none is configured. */
 export function cloudServiceOf(environment: Environment): CloudServiceAddresses | undefined {
   const { cloudUrl, testAddresses } = environment;
-  const { cloud } = testAddresses.blobs ? testSettings : settings;
+  const { cloud, web } = testAddresses.blobs ? testSettings : settings;
   const origin = usableOrigin(cloudUrl ?? cloud.apiOrigin);
   if (!origin) return undefined;
   const { blobHostSuffix, previewOrigin, previewSandboxOrigin } = cloud;
   const streamOrigin = (!cloudUrl && usableOrigin(cloud.streamOrigin)) || origin;
-  return { origin, streamOrigin, blobHostSuffix, previewOrigin, previewSandboxOrigin };
+  const { calendarHost } = web;
+  return {
+    origin,
+    streamOrigin,
+    blobHostSuffix,
+    previewOrigin,
+    previewSandboxOrigin,
+    calendarHost,
+  };
 }
 
 /** The account's token goes there, so nobody on the way may read along. */

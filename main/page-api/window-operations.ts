@@ -1,4 +1,5 @@
 import type { SystemServices } from "@zundra/shell/desktop-shell";
+import { settings } from "@zundra/protocol/settings";
 import { webAddress } from "../browser/browser-address.ts";
 import { writeContactCard } from "../desktop/contact-cards.ts";
 import { checkedExternalAddress } from "../desktop/external-addresses.ts";
@@ -11,6 +12,8 @@ export interface WindowOperationsOptions {
   canvas: CanvasOperations;
   /** The folder for contact cards on their way to the system's address book. */
   cardFolder: string;
+  /** Serves the calendars of assistants, if there is a cloud. */
+  calendarHost: string | undefined;
   /** The user goes to a page of the web. */
   webPageOpened: () => void;
   /** A window's page is drawn and can be shown. */
@@ -19,12 +22,12 @@ export interface WindowOperationsOptions {
 
 /** What pages ask of their own window and of the desktop around it. */
 export function windowOperations(options: WindowOperationsOptions): HandlersOf<"app"> {
-  const { system, canvas, cardFolder, webPageOpened, pageReady } = options;
+  const { system, canvas, cardFolder, calendarHost = "", webPageOpened, pageReady } = options;
   return {
     "app:ready": ({ window, file }) => pageReady(window, file),
     "app:window-state": ({ window }) => ({ active: isActiveWindow(window.window) }),
     async "app:external"(_page, text) {
-      const address = checkedExternalAddress(text);
+      const address = checkedExternalAddress(text, { ...settings.web, calendarHost });
       if (webAddress(address)) webPageOpened();
       await system.openAddress(address);
     },

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { shellDataFolder } from "@zundra/gateway/home";
 import { readOrBeginAnew } from "@zundra/system/damaged-file";
+import { cloudServiceOf } from "../cloud/cloud-service.ts";
 import { followAppearance } from "../desktop/appearance.ts";
 import { buildMenu } from "../desktop/application-menu.ts";
 import { addressIn } from "../desktop/deep-links.ts";
@@ -117,6 +118,7 @@ export function openDesktop(options: DesktopOptions) {
         system: shell.system,
         canvas,
         cardFolder: join(shellDataFolder, "contact-cards"),
+        calendarHost: cloudServiceOf(environment)?.calendarHost,
         // From the next start on it opens in the program.
         webPageOpened: () => inBackground(wantWebPages(shell)),
         pageReady,

@@ -102,6 +102,7 @@ async function openPage(textLength = 0): Promise<WorkspaceApi> {
       blobHostSuffix: "",
       previewOrigin: "",
       previewSandboxOrigin: "",
+      calendarHost: "",
     },
   });
   await api.identity?.status?.();

@@ -16,7 +16,8 @@ export async function openCloudPage(
   const { cloud } = testSettings;
   const { url } = service;
   const device = new CloudDevice(service);
-  const main = new MainProcess({}, { ...cloud, origin: url, streamOrigin: url });
+  const { calendarHost } = testSettings.web;
+  const main = new MainProcess({}, { ...cloud, calendarHost, origin: url, streamOrigin: url });
   const program = new ProgramDouble(main);
   main.answer({
     "identity:status": () => ({

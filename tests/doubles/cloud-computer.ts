@@ -48,7 +48,7 @@ export class CloudComputer {
   /** The object that a page works against. */
   api(pageChat?: string): WorkspaceApi {
     Object.assign(globalThis, { indexedDB: this.#indexedDB });
-    const { cloud } = testSettings;
+    const { cloud, web } = testSettings;
     const { url } = this.#service;
     return createCloudWorkspaceApi({
       host: {
@@ -61,7 +61,7 @@ export class CloudComputer {
           selectedChat: () => undefined,
         },
       },
-      service: { ...cloud, origin: url, streamOrigin: url },
+      service: { ...cloud, ...web, origin: url, streamOrigin: url },
       pageChat,
       storage: {
         getItem: (key) => this.#storage.get(key) ?? null,

@@ -1,4 +1,4 @@
-import type { ComponentType } from "react";
+import { type ComponentType, lazy, Suspense } from "react";
 import { settingsTabFor } from "../chat-view/settings-location.ts";
 import type { IconName } from "../kit/icons/icon.tsx";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
@@ -46,6 +46,19 @@ export interface SettingsViewEntry extends SubnavItem {
   keywords: string;
   Page: ComponentType;
 }
+
+/** Loaded only where there are assistants. */
+const AssistantsSettings = lazy(async () => {
+  const { AssistantsSettings: Page } =
+    await import("../assistants/settings/assistants-settings.tsx");
+  return { default: Page };
+});
+
+const MatesPage = () => (
+  <Suspense>
+    <AssistantsSettings />
+  </Suspense>
+);
 
 type Shown = Pick<WorkspaceController, "api" | "clientProfile">;
 
@@ -113,6 +126,16 @@ const pages: readonly Offer[] = [
     isOffered: isWebClient,
     endsGroup: true,
     Page: UsagePage,
+  },
+  {
+    tab: "mates",
+    icon: "users",
+    titleKey: "assistants.title",
+    introKey: "mates.settingsIntro",
+    keywords: "mates assistants telegram slack discord email inbox calendar 助手 邮箱 日历",
+    textKeys: ["mates.sectionReach", "mates.calendarTitle"],
+    isOffered: ({ api }) => Boolean(api?.personalBots),
+    Page: MatesPage,
   },
   {
     tab: "integrations",

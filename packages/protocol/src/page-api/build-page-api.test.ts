@@ -12,6 +12,7 @@ const cloudService = {
   blobHostSuffix: ".blobs.zundra.test",
   previewOrigin: "https://preview.zundra.test",
   previewSandboxOrigin: "https://preview-sandbox.zundra.test",
+  calendarHost: "api.zundra.test",
 };
 
 /** A page's object, what it sent, and a way to send it events. */

@@ -15,6 +15,8 @@ export interface CloudServiceAddresses {
   readonly blobHostSuffix: string;
   readonly previewOrigin: string;
   readonly previewSandboxOrigin: string;
+  /** Serves the calendars of assistants. */
+  readonly calendarHost: string;
 }
 
 const tracked = { tracked: true } as const;
