@@ -28,7 +28,11 @@ const localTurns: LocalTurns = {
   fileChange: notRecorded,
   command: notRecorded,
 };
-const subscription: SubscriptionTurns = { email: async () => "ada@x.test", run: runPaid };
+const subscription: SubscriptionTurns = {
+  email: async () => "ada@x.test",
+  run: runPaid,
+  notice: () => {},
+};
 
 beforeEach(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), "turns-")));

@@ -65,7 +65,9 @@ export class CloudTurns {
   notice(requestId: string, { chatId, turnId }: TurnName): void {
     const turn = this.#running.get(requestId);
     if (turn?.chatId !== chatId || turn.turnId !== turnId) return;
-    this.#options.services()?.localTurns?.notice(chatId, turnId);
+    const { localTurns, subscription } = this.#options.services() ?? {};
+    localTurns?.notice(chatId, turnId);
+    subscription?.notice(chatId, turnId);
   }
 
   /** A turn that this device's Google subscription pays for. */

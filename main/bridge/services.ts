@@ -4,6 +4,7 @@ import type {
   BridgeRequest,
   BridgeSubscriptionTurnStart,
 } from "@zundra/protocol/bridge";
+import type { MadeFile } from "../cloud/workspace-tools.ts";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 
 /** Serves one family of requests. */
@@ -52,15 +53,19 @@ export interface SubscriptionTurns {
   run(
     start: BridgeSubscriptionTurnStart,
     folder: string | undefined,
-    callbacks: TurnCallbacks & {
-      delta: (text: string) => void;
-      thought: (text: string) => void;
-      artifact: (artifact: { relPath: string; mimeType: string; dataB64: string }) => void;
-      /** Asks the user, wherever they are. */
-      confirm: (toolName: string, input: unknown) => Promise<boolean>;
-    },
+    callbacks: SubscriptionCallbacks,
     signal: AbortSignal,
   ): Promise<{ text?: string }>;
+  /** A message for the chat has come; the turn takes it at its next pause. */
+  notice(chatId: string, turnId: string): void;
+}
+
+export interface SubscriptionCallbacks extends TurnCallbacks {
+  delta: (text: string) => void;
+  thought: (text: string) => void;
+  artifact: (file: MadeFile) => void;
+  /** Asks the user, wherever they are. */
+  confirm: (toolName: string, input: unknown) => Promise<boolean>;
 }
 
 /**

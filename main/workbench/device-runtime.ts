@@ -80,7 +80,13 @@ export function createDeviceRuntime(
     computer: options.computer && forTurnOf(cloud.turn, options.computer),
     cloud: { ...cloud, permissionRules: () => workbench.permissionRules.read().permissions },
     makeAgents(surroundings) {
-      const answering = { ...paying, getCapabilities: () => answersAlone };
+      const answering = {
+        ...paying,
+        getCapabilities: () => ({
+          ...answersAlone,
+          nativeSubscriptionReplay: paying.getGeminiFetch?.() !== undefined,
+        }),
+      };
       const around = { ...surroundings.options, paying: answering };
       return deviceAgents(makeAgents({ ...surroundings, options: around }), workbench.agents);
     },

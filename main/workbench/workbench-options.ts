@@ -34,6 +34,8 @@ export interface PayingOptions {
   /** Reads the key anew after Google refused it. */
   refreshKey?: () => Promise<unknown> | undefined;
   getGeminiBaseUrl?: () => string | undefined;
+  /** Stands in for the network where agents with a loop of their own ask the Gemini API; nothing for the network. */
+  getGeminiFetch?: () => typeof fetch | undefined;
   getApiBillingSource?: () => GoogleBilling;
   /** The user wants the AI plan with Google to pay before a key or credits do. */
   isSubscriptionPreferred?: () => boolean;

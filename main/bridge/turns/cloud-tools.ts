@@ -14,8 +14,8 @@ export const isPaidByCloud = ({ billingSource }: BridgeDesktopTurnStart): boolea
   billingSource === "google-api" || billingSource === "zundra-credits";
 
 /** Tools that the service brings for this turn alone. */
-export const additionalTools = (start: BridgeDesktopTurnStart | undefined): ToolDefinition[] =>
-  recordsIn(start?.additionalTools).flatMap(({ name, description, inputSchema }) =>
+export const additionalTools = (given: unknown): ToolDefinition[] =>
+  recordsIn(given).flatMap(({ name, description, inputSchema }) =>
     typeof name === "string" && isRecord(inputSchema)
       ? [{ name, description: textOf(description), inputSchema }]
       : [],
@@ -43,13 +43,13 @@ export function cloudTools(
       name.startsWith("mcp_") ||
       // What is planned here would be forgotten with the turn.
       name === "schedule_task" ||
-      additionalTools(turn).some((own) => own.name === name);
+      additionalTools(turn.additionalTools).some((own) => own.name === name);
     if (!isTheirs) return undefined;
     return asToolResult(await proxy.tool({ owner, name, args, requestId, signal, onProgress }));
   };
 }
 
-function asToolResult(result: unknown): ToolCallResult {
+export function asToolResult(result: unknown): ToolCallResult {
   if (isRecord(result) && Array.isArray(result.content)) return result as unknown as ToolCallResult;
   return { content: [{ type: "text", text: JSON.stringify(result ?? null) }] };
 }

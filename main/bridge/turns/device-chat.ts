@@ -10,6 +10,7 @@ import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import { sha256 } from "@zundra/system/sha256";
 import type { DeviceRuntimeOptions } from "../../workbench/device-runtime.ts";
 import { stageAccountExtensions } from "../../workbench/extensions/account-extensions.ts";
+import type { ZundraSubscriptionInference } from "../../workbench/subscription/inference/subscription-inference.ts";
 import type { Workbench } from "../../workbench/workbench.ts";
 import type { GeminiCapabilities } from "../../workbench/workbench-options.ts";
 import { BridgeError } from "../context.ts";
@@ -67,6 +68,8 @@ export class DeviceChat {
   readonly binding: TurnBinding;
   /** The cloud's turn that is worked on. */
   turn: BridgeDesktopTurnStart | undefined;
+  /** Answers for the turn's model where the user's own AI plan pays. */
+  inference: Pick<ZundraSubscriptionInference, "fetch"> | undefined;
   /** Messages of other chats that the service has spoken of. */
   #notices = 0;
   /** What the runtime has by now of the account's own. */
@@ -84,13 +87,15 @@ export class DeviceChat {
     const proxy = (this.proxy = new DesktopTurnProxy(this.root, origin));
     const key = (isMeant: (turn: BridgeDesktopTurnStart) => boolean) =>
       this.turn && authorize() && isMeant(this.turn) ? proxy.token : null;
+    const isPaidHere = () => this.inference !== undefined;
     this.workbench = createRuntime({
       root: this.root,
       authorize,
       paying: {
-        getKey: () => key(isPaidByCloud),
+        getKey: () => key((turn) => isPaidByCloud(turn) || isPaidHere()),
         getMediaKey: () => key((turn) => isPaidByCloud(turn) || Boolean(turn.toolBillingSource)),
         getGeminiBaseUrl: () => proxy.baseUrl,
+        getGeminiFetch: () => this.inference?.fetch,
         getApiBillingSource: () =>
           this.turn?.billingSource === "zundra-credits" ? "zundra-credits" : "google-api",
         getCapabilities: () => capabilitiesOf(this.turn?.preferences),
@@ -98,7 +103,7 @@ export class DeviceChat {
       cloud: {
         turn: () => this.#running(),
         delegatedCall: cloudTools(() => this.#running(), proxy, origin),
-        additionalTools: () => additionalTools(this.turn),
+        additionalTools: () => additionalTools(this.turn?.additionalTools),
         callPeers: (_owner, name, args, signal) => peers.call(this.#running(), name, args, signal),
         takeMail: () => this.#takeMail(),
         instructions: () => this.#extensions.rules,

@@ -7,12 +7,13 @@ import type { ChangeMade, FolderChange, LocalTurns, TurnCallbacks } from "../ser
 import { isShown, recordCommand, recordFileChange } from "./change-records.ts";
 import { controlTurn, emptyRestorePlan, payloadOf, type TurnOrder } from "./control-turn.ts";
 import { DeviceChat, type DeviceChatOptions, newCopy } from "./device-chat.ts";
-import { runTurn } from "./run-turn.ts";
+import { runTurn, type TurnSetting } from "./run-turn.ts";
 
 export interface LocalTurnsOptions extends DeviceChatOptions {
   blobHostSuffix: string;
   /** Where the files of this computer are that a message carries. */
   localFiles: (start: BridgeDesktopTurnStart) => readonly ChatAttachment[];
+  createInference?: TurnSetting["createInference"];
   /** A turn of the cloud has gone on here. */
   told: (chatId: string, turnId: string, turn: TurnRecord) => void;
 }
@@ -51,7 +52,7 @@ export class DesktopLocalTurns implements LocalTurns {
     // One that was stopped there may take a moment to end here.
     if (before && !before.signal.aborted) throw new BridgeError("desktop_turn_busy");
     if (!this.#isOpen) throw new BridgeError("desktop_device_offline");
-    const { uid, blobHostSuffix, localFiles, told, clock } = this.#options;
+    const { uid, blobHostSuffix, localFiles, createInference, told, clock } = this.#options;
     const work = async () => {
       await before?.ended;
       return runTurn({
@@ -62,6 +63,7 @@ export class DesktopLocalTurns implements LocalTurns {
         signal,
         owner: { uid, blobHostSuffix },
         localFiles,
+        createInference,
         told: (turn) => told(chatId, turnId, asCloudTurn(turn, turnId)),
         clock,
       });

@@ -6,6 +6,7 @@ import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import type { BlobOwner } from "@zundra/protocol/signed-addresses";
 import { recordsIn, textOf } from "@zundra/protocol/values";
 import type { Clock } from "@zundra/system/clock";
+import type { ZundraSubscriptionInference } from "../../workbench/subscription/inference/subscription-inference.ts";
 import { BridgeError } from "../context.ts";
 import type { TurnCallbacks } from "../services.ts";
 import type { DeviceChat } from "./device-chat.ts";
@@ -29,6 +30,8 @@ export interface TurnSetting {
   owner: BlobOwner;
   /** Where the files of this computer are that the message carries. */
   localFiles: (start: BridgeDesktopTurnStart) => readonly ChatAttachment[];
+  /** For an agent with a loop of its own that works on the user's AI plan. Missing where there is none. */
+  createInference?: ((root: string) => ZundraSubscriptionInference) | undefined;
   /** The turn here has gone on. */
   told: (turn: TurnRecord) => void;
   clock: Clock;
@@ -43,6 +46,7 @@ export async function runTurn(setting: TurnSetting): Promise<{ text: string }> {
   chat.turn = start;
   let record: ChatRecord | undefined;
   let earlier = 0;
+  let inference: ZundraSubscriptionInference | undefined;
   const current = () => record?.turns[earlier];
   const news = new TurnNews({
     chatId: chat.id,
@@ -65,6 +69,7 @@ export async function runTurn(setting: TurnSetting): Promise<{ text: string }> {
     await proxy.start();
     proxy.bind(start, signal);
     signal.throwIfAborted();
+    chat.inference = inference = openInference(setting);
     record = await chat.open({ ...newChat(start, folder), cwd: folder });
     earlier = record.turns.length;
     workbench.events.on("event", news.hear);
@@ -101,6 +106,8 @@ export async function runTurn(setting: TurnSetting): Promise<{ text: string }> {
     workbench.events.off("event", news.hear);
     news.flush();
     news.stop();
+    chat.inference = undefined;
+    await inference?.close().catch(() => undefined);
     await proxy.unbind();
     chat.turn = undefined;
     chat.rest();
@@ -112,6 +119,25 @@ export async function runTurn(setting: TurnSetting): Promise<{ text: string }> {
   if (status !== "completed") throw turnError(error, selection.agent);
   const said = items.filter(({ type }) => type === "agentMessage").map(textOfItem);
   return { text: said.join("\n") };
+}
+
+/** Nothing where somebody else pays, or our own engine needs no help. */
+function openInference({ chat, start, owner, signal, createInference }: TurnSetting) {
+  const { chatId, turnId, billingSource, selection, googleAccountId } = start;
+  if (billingSource !== "google-subscription") return undefined;
+  if (!createInference) throw new BridgeError("subscription_device_offline");
+  if (selection.agent === "zundra") return undefined;
+  const inference = createInference(chat.root);
+  inference.bind({
+    uid: owner.uid,
+    chatId,
+    turnId,
+    model: textOf(selection.model),
+    effort: selection.autoEffort === true ? "auto" : textOf(selection.effort),
+    googleAccountId: textOf(googleAccountId) || undefined,
+    signal,
+  });
+  return inference;
 }
 
 /** How the chat is set there, and must be here. */

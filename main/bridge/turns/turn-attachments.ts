@@ -1,12 +1,11 @@
-import { createHash } from "node:crypto";
 import type { BridgeDesktopTurnStart } from "@zundra/protocol/bridge";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import { type BlobOwner, placeOfTurnFile } from "@zundra/protocol/signed-addresses";
 import * as z from "zod/mini";
 import { isInside } from "../../files/inside.ts";
-import { readAtMost } from "../../network/read-at-most.ts";
 import type { Attachments } from "../../workbench/files/attachments.ts";
 import { BridgeError } from "../context.ts";
+import { fetchFile } from "../message-files.ts";
 
 const largestFile = 24 * 1024 * 1024;
 
@@ -48,30 +47,23 @@ export async function takeAttachments(
     if (copy) taken.push({ ...copy, name, ...(reference && { reference }) });
   }
   for (const file of storedFiles.parse(start.attachments ?? [])) {
-    const bytes = await fetchFile(file, start, owner, signal);
+    const bytes = await fetchAttachment(file, start, owner, signal);
     const { name, mimeType } = file;
     taken.push(...(await attachments.attach(id, [{ name, mimeType, bytes }])));
   }
   return taken;
 }
 
-async function fetchFile(
-  { url, size, sha256 }: StoredFile,
+async function fetchAttachment(
+  file: StoredFile,
   { workspaceId }: BridgeDesktopTurnStart,
   owner: BlobOwner,
   signal: AbortSignal,
 ): Promise<Buffer> {
+  const { url, size } = file;
   const folder = `workspaces/${encodeURIComponent(workspaceId)}/attachments/`;
   if (!placeOfTurnFile(url, owner)?.startsWith(folder)) throw new BridgeError("attachment_scope");
   if (size > largestFile) throw new BridgeError("attachment_too_large");
-  const response = await fetch(url, { redirect: "error", signal });
-  if (!response.ok || Number(response.headers.get("content-length")) !== size) {
-    await response.body?.cancel();
-    throw new BridgeError("attachment_unavailable");
-  }
-  const bytes = await readAtMost(response, size);
-  const isWhole =
-    bytes?.length === size && createHash("sha256").update(bytes).digest("hex") === sha256;
-  if (!bytes || !isWhole) throw new BridgeError("attachment_integrity");
-  return bytes;
+  const failures = { unavailable: "attachment_unavailable", damaged: "attachment_integrity" };
+  return fetchFile(file, failures, signal);
 }

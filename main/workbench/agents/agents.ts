@@ -216,7 +216,7 @@ export class Agents implements AgentRoom {
 
   #gateway(): CodexGateway {
     const { options, gate } = this.#around;
-    const { getKey, refreshKey, getGeminiBaseUrl } = options.paying;
+    const { getKey, refreshKey, getGeminiBaseUrl, getGeminiFetch } = options.paying;
     return {
       gate,
       templatePath: options.engines.templatePath,
@@ -225,6 +225,7 @@ export class Agents implements AgentRoom {
           apiKey: () => getKey() ?? "",
           refreshKey,
           geminiBaseUrl: getGeminiBaseUrl,
+          fetchImpl: (...request) => (getGeminiFetch?.() ?? fetch)(...request),
           localToken,
           getCapabilities: (threadId) => this.#capabilities(threadId),
         }),

@@ -58,6 +58,7 @@ export class ClaudeCode implements ClaudeAgent {
           apiKey: () => paying.getKey() ?? "",
           refreshKey: paying.refreshKey,
           geminiBaseUrl: paying.getGeminiBaseUrl,
+          fetchImpl: (...request) => (paying.getGeminiFetch?.() ?? fetch)(...request),
           localToken,
           getCapabilities: capabilities,
         }),

@@ -57,6 +57,8 @@ function toolService(all: Families): ToolService {
       workspaceAddress: all.options.googleWorkspace?.workspaceAddress,
     }),
     onReadImages: async ({ chatId, turnId }, paths, images) => {
+      const taken = all.tools.takeImages({ chatId, turnId }, paths, images);
+      if (taken) return taken;
       const runtime = all.turns.running(chatId)?.runtime;
       return (await runtime?.takeImages?.({ chatId, turnId }, paths, images)) ?? false;
     },

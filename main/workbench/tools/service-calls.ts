@@ -7,7 +7,7 @@ import type { ToolCall, ToolHandler } from "./tool-call.ts";
 
 /** Reads, writes to and waits for other chats. */
 export const callPeers: ToolHandler = async (call) => {
-  const { peers } = call.options;
+  const { peers } = call.lease.owner.elsewhere ?? call.options;
   if (!peers) return failure("Peer coordination is unavailable.");
   let answer;
   try {

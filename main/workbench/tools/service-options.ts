@@ -27,6 +27,8 @@ export interface ToolLeaseOwner extends TurnOwner {
   additionalTools?: readonly ToolDefinition[] | undefined;
   /** Reads files that don't lie on this computer. */
   readPath?: ((path: string, signal: AbortSignal) => Promise<{ bytes: Uint8Array }>) | undefined;
+  /** Serves a turn that belongs to no chat here, in place of the service's own. */
+  elsewhere?: Pick<ToolServiceOptions, "peers" | "delegatedCall"> | undefined;
   /** The real path of a file that the chat may read; fails for any other. */
   validateReference?: ((path: string) => string) | undefined;
 }

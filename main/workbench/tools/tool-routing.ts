@@ -74,13 +74,14 @@ export async function execute(
 }
 
 async function route(call: ToolCall): Promise<ToolCallResult> {
-  const { tool, args, options } = call;
+  const { tool, args, lease, options } = call;
+  const { delegatedCall } = lease.owner.elsewhere ?? options;
   if (isPeerToolName(tool)) return callPeers(call);
   if (isWindowTool(tool) && !call.lease.mayUseWindows) throw cancelled();
   if (isBrowserToolName(tool)) return callBrowser(call);
   if (isComputerToolName(tool)) return callComputer(call);
-  if (tool !== "read_images" && options.delegatedCall) {
-    const answer = await callDelegate(call, options.delegatedCall);
+  if (tool !== "read_images" && delegatedCall) {
+    const answer = await callDelegate(call, delegatedCall);
     if (answer) return answer;
   }
   const readsImages = tool === "read_images" || tool === "inspect_images";

@@ -213,7 +213,8 @@ export class ToolService {
   /** A mailbox that can't be read is no reason to lose an answer. */
   async #takeMail(lease: Lease): Promise<PeerMail> {
     try {
-      return (await this.#options.peers?.take(lease.owner)) ?? noMail;
+      const { peers } = lease.owner.elsewhere ?? this.#options;
+      return (await peers?.take(lease.owner)) ?? noMail;
     } catch {
       return noMail;
     }

@@ -11,12 +11,15 @@ import { codexLineOf } from "../agents/chat-routing.ts";
 import type { ChatReports } from "../chats/chat-reports.ts";
 import type { CodexTools } from "../codex/dynamic-tools.ts";
 import { itemNews } from "../turns/turn-events.ts";
+import type { ReadImage, RuntimeToolServer } from "../turns/runtime-contract.ts";
 import type { TurnTools } from "../turns/turn-neighbours.ts";
 import type { UsageStore } from "../usage/usage-store.ts";
 import { answerDynamicCall } from "./dynamic-calls.ts";
 import { usageOfResult } from "./result-usage.ts";
+import type { ToolLeaseOwner } from "./service-options.ts";
 import type { ToolEvent } from "./tool-news.ts";
 import type { ToolLease, ToolService } from "./tool-service.ts";
+import type { TurnOwner } from "./turn-artifacts.ts";
 import { type ResultPhase, TurnResults } from "./turn-results.ts";
 import { applyWebSearchItem, searchItemIn, WaitingSearches } from "./web-searches.ts";
 
@@ -29,6 +32,19 @@ export interface EquippedTurn {
   results: TurnResults;
   /** Under which Claude's gateway tells of its searches. */
   searchOwner: string;
+  /** Where the turn is in no chat here: who hears of its items, and who takes the images that were read for it. */
+  lent?: { changed: () => void; takeImages?: TakeImages | undefined };
+}
+
+type TakeImages = (paths: readonly string[], images: readonly ReadImage[]) => Promise<boolean>;
+
+/** The program's tools for a turn that is in no chat here. */
+export interface LentTools {
+  server: RuntimeToolServer;
+  /** The turn has a new item, or a newer state of one. */
+  complete: () => void;
+  bindImages: (take?: TakeImages) => void;
+  end: () => Promise<void>;
 }
 
 export interface TurnToolsOptions {
@@ -118,6 +134,30 @@ export class ProgramTools implements TurnTools {
     }
   };
 
+  /** Lets the agent of a turn use them that is in no chat here. `changed`: more is known of its items. */
+  async lend(owner: ToolLeaseOwner, turn: TurnRecord, changed: () => void): Promise<LentTools> {
+    const { chatId, turnId } = owner;
+    const lease = await this.#options.service.beginTurn(owner);
+    const lent: NonNullable<EquippedTurn["lent"]> = { changed };
+    const results = new TurnResults(turn);
+    const chat = chatOf(chatId, turn);
+    this.#turns.set(keyOf(chatId, turnId), { chat, turn, lease, results, searchOwner: "", lent });
+    return {
+      server: { name: ownToolServers[0]!, ...lease.mcp },
+      complete: () => void results.bind(),
+      bindImages: (take) => (lent.takeImages = take),
+      end: () => this.end(chatId, turnId),
+    };
+  }
+
+  /** Hands over images that were read for a lent turn; nothing for any other. */
+  takeImages(
+    { chatId, turnId }: TurnOwner,
+    ...images: Parameters<TakeImages>
+  ): Promise<boolean> | undefined {
+    return this.#turns.get(keyOf(chatId, turnId))?.lent?.takeImages?.(...images);
+  }
+
   /** For the Codex tools, which call the program through their own line. */
   readonly forCodex: CodexTools = {
     instructions: ZUNDRA_PEER_COORDINATION_INSTRUCTION,
@@ -194,7 +234,11 @@ export class ProgramTools implements TurnTools {
     if (task) this.#options.emit({ type: "schedule-created", chatId, taskId: task });
   }
 
-  #tell({ chat, turn }: EquippedTurn, items: readonly TurnItem[], isSaved = false): void {
+  #tell({ chat, turn, lent }: EquippedTurn, items: readonly TurnItem[], isSaved = false): void {
+    if (lent) {
+      lent.changed();
+      return;
+    }
     for (const item of items) {
       this.#options.reports.turnChanged(chat, turn, itemNews(turn, item), { isSaved });
     }
@@ -222,6 +266,17 @@ function dropPictures(item: TurnItem & { contentItems?: unknown }): void {
   const kept = parts.filter((part) => !isRecord(part) || part.type !== "inputImage");
   if (kept.length < parts.length) item.contentItems = kept;
 }
+
+const chatOf = (id: string, turn: TurnRecord): ChatRecord => ({
+  id,
+  threadId: null,
+  title: "",
+  createdAt: turn.startedAt,
+  updatedAt: turn.startedAt,
+  archived: false,
+  status: "running",
+  turns: [turn],
+});
 
 const keyOf = (chatId: string, turnId: string) => `${chatId}:${turnId}`;
 
