@@ -27,6 +27,7 @@ const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly Asked
     "agent-tasks:action",
     "agent-tasks:refresh",
     "google-account:relay-credential",
+    "google-account:linked-text",
     "google-account:prewarm",
     "google-account:connect",
     "google-account:refresh",

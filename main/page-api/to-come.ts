@@ -8,7 +8,6 @@ import type { AskedChannel } from "@zundra/protocol/page-api/types";
 export const channelsToCome = [
   // googleAccount
   "google-account:relay-credential",
-  "google-account:linked-text",
   "google-account:prewarm",
   "google-account:connect",
   "google-account:refresh",

@@ -15,6 +15,7 @@ import { LocalBridge } from "../bridge/local-bridge.ts";
 import { deriveDesktopMachineKey } from "../bridge/machine-key.ts";
 import { registryPath } from "../bridge/registry.ts";
 import type { BridgeServices } from "../bridge/services.ts";
+import { LinkedSubscription } from "../bridge/subscription/linked-subscription.ts";
 import { DesktopLocalTurns } from "../bridge/turns/local-turns.ts";
 import { StayAwake } from "../bridge/stay-awake.ts";
 import type { AccountToken } from "../cloud/account-token.ts";
@@ -90,7 +91,7 @@ export function openBridge(options: BridgeStart) {
         if (!offersPages()) return undefined;
         return (request: BridgeRequest, signal: AbortSignal) => pages.request(uid, request, signal);
       },
-      // To come: the Google subscription.
+      subscription: makeSubscription(uid),
     };
   }
 
@@ -98,8 +99,26 @@ export function openBridge(options: BridgeStart) {
     account() === uid && consent.given(uid) ? (services ??= makeServices(uid)) : undefined;
   const localTurnsFor = (uid: string) => (servicesFor(uid) ? localTurns : undefined);
 
+  const peersOf = (uid: string) => new CloudPeers(options.uploadIdentity(uid), forward);
+
+  function makeSubscription(uid: string): LinkedSubscription | undefined {
+    const { subscription, tools } = workbench;
+    if (!subscription || !origin) return undefined;
+    const { account: googleAccount, client } = subscription;
+    return new LinkedSubscription({
+      uid,
+      blobHostSuffix,
+      home,
+      origin,
+      account: googleAccount,
+      client,
+      tools,
+      peers: peersOf(uid),
+    });
+  }
+
   function makeLocalTurns(uid: string): DesktopLocalTurns {
-    const peers = new CloudPeers(options.uploadIdentity(uid), forward);
+    const { subscription } = workbench;
     return new DesktopLocalTurns({
       home,
       uid,
@@ -107,7 +126,8 @@ export function openBridge(options: BridgeStart) {
       blobHostSuffix,
       authorize: () => account() === uid && identity.hasActiveSession,
       createRuntime: work.createDeviceRuntime,
-      peers,
+      peers: peersOf(uid),
+      createInference: subscription && ((root) => subscription.createInference(root)),
       localFiles: ({ workspaceId, chatId, localAttachments = [] }) => {
         if (localAttachments.length === 0) return [];
         const files = z.array(chatAttachmentSchema).parse(localAttachments);
@@ -238,7 +258,7 @@ export function openBridge(options: BridgeStart) {
         dialogs: shell.dialogs,
         reveal: (path) => shell.system.revealFile(path),
       }),
-      localTurnOperations(localTurnsFor),
+      localTurnOperations({ turnsOf: localTurnsFor, subscriptionOf: makeSubscription }),
     ],
   };
 }

@@ -39,20 +39,22 @@ const answersAlone = {
 /** The user sees the cloud's chat, so what is done for it is done under that name. */
 function forTurnOf<More extends unknown[]>(
   turn: CloudSide["turn"],
-  { tools, call, end }: WindowService<More>,
+  service: WindowService<More>,
 ): WindowService<More> {
   const served = new Map<string, TurnOwner>();
   return {
-    tools,
+    get tools() {
+      return service.tools;
+    },
     call(owner, ...order) {
       const { chatId, turnId } = turn();
       served.set(owner.turnId, { chatId, turnId });
-      return call({ ...owner, chatId, turnId }, ...order);
+      return service.call({ ...owner, chatId, turnId }, ...order);
     },
     async end({ turnId }) {
       const theirs = served.get(turnId);
       served.delete(turnId);
-      if (theirs) await end(theirs);
+      if (theirs) await service.end(theirs);
     },
   };
 }

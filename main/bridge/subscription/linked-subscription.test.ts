@@ -32,7 +32,6 @@ async function open(scripts: object[]) {
     account,
     client,
     tools: workbench.tools,
-    file: () => "",
     peers: { call: async () => ({}), takeMail: async () => "" },
   });
   return { home, linked, email: account.snapshot().email ?? "" };

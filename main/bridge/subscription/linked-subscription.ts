@@ -1,4 +1,6 @@
-import { join } from "node:path";
+import { realpathSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { t } from "@zundra/localization/strings";
 import type { BridgeSubscriptionTurnStart } from "@zundra/protocol/bridge";
 import type { LinkedTextRequest } from "@zundra/protocol/records/google-account";
 import { permissionSchema, scopeSchema } from "@zundra/protocol/records/choices";
@@ -8,6 +10,7 @@ import { structuredContentOf } from "@zundra/protocol/tool-results";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import type { CloudPeers } from "../../cloud/peer-mail.ts";
 import { CloudWorkspaceTools } from "../../cloud/workspace-tools.ts";
+import { isInside } from "../../files/inside.ts";
 import { mediaArtifactDirectoryParts } from "../../files/runtime-paths.ts";
 import { noMail } from "../../workbench/automation/peer-sessions.ts";
 import type { ZundraGoogleAccount } from "../../workbench/google/account/google-account.ts";
@@ -57,8 +60,6 @@ export interface LinkedSubscriptionOptions extends BlobOwner {
   account: Pick<ZundraGoogleAccount, "identity" | "inspect" | "snapshot">;
   client: Pick<ZundraSubscriptionToolClient, "create" | "linkedChat" | "linkedStreamChat">;
   tools: Pick<ProgramTools, "lend">;
-  /** The real path of a file that the chat may read here; fails for any other. */
-  file: (chatId: string, path: string) => string;
   peers: Pick<CloudPeers, "call" | "takeMail">;
 }
 
@@ -228,7 +229,7 @@ export class LinkedSubscription implements SubscriptionTurns {
     changed: () => void,
     signal: AbortSignal,
   ): Promise<LentTools | undefined> {
-    const { tools, file, peers } = this.#options;
+    const { home, tools, peers } = this.#options;
     const { chatId, turnId, model } = start;
     const capabilities = await project?.preferences(signal);
     const additional = additionalTools(start.additionalTools);
@@ -243,6 +244,7 @@ export class LinkedSubscription implements SubscriptionTurns {
         return asToolResult(await project.callBuiltin(name, args, ended));
       },
     };
+    const places = [folder ?? "", join(home, ...mediaArtifactDirectoryParts(chatId, turnId))];
     const owner: ToolLeaseOwner = {
       chatId,
       turnId,
@@ -253,7 +255,7 @@ export class LinkedSubscription implements SubscriptionTurns {
       elsewhere,
       capabilities,
       readPath: project?.readPath,
-      validateReference: folder === undefined ? undefined : (path) => file(chatId, path),
+      validateReference: folder === undefined ? undefined : (path) => fileIn(places, path),
     };
     try {
       return await tools.lend(owner, turn, changed);
@@ -267,6 +269,13 @@ export class LinkedSubscription implements SubscriptionTurns {
     if (!this.#notices.delete(`${chatId}:${turnId}`)) return "";
     return this.#options.peers.takeMail({ chatId, turnId });
   }
+}
+
+/** The real path of a file that the turn may read here. */
+function fileIn(places: readonly string[], path: string): string {
+  const real = realpathSync(resolve(places[0] ?? "", path));
+  if (!places.some((place) => isInside(place, real))) throw new Error(t("error.outsideScope"));
+  return real;
 }
 
 /** What the agent has beside its own tools. */

@@ -96,6 +96,7 @@ export class DeviceChat {
         getMediaKey: () => key((turn) => isPaidByCloud(turn) || Boolean(turn.toolBillingSource)),
         getGeminiBaseUrl: () => proxy.baseUrl,
         getGeminiFetch: () => this.inference?.fetch,
+        isSubscriptionPreferred: () => this.turn?.billingSource === "google-subscription",
         getApiBillingSource: () =>
           this.turn?.billingSource === "zundra-credits" ? "zundra-credits" : "google-api",
         getCapabilities: () => capabilitiesOf(this.turn?.preferences),

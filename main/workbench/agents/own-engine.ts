@@ -19,7 +19,10 @@ export function makeEngineRuntime({
   if (!ownEngine?.isSupported) return undefined;
   const { probe } = ownEngine;
   const settings = new ZundraLocalSettings(root);
-  const home = join(root, "runtime", "zundra");
+  const home =
+    cloud && googleAccount
+      ? googleAccount.deviceRuntimeHome(root)
+      : join(root, "runtime", "zundra");
   void forgetSideQuestions(home).catch(() => undefined);
   void forgetHelperTurns(home).catch(() => undefined);
   return new EngineRuntime({

@@ -26,10 +26,12 @@ const runningTurn = ({ status, turns }: ChatRecord) =>
 /** Decides when the user's Google AI plan pays, and makes what works on it. */
 export class Subscription implements EngineSubscription {
   readonly client: ZundraSubscriptionToolClient;
+  readonly account: ZundraGoogleAccount;
   readonly #options: UsedSubscription;
 
   constructor(options: UsedSubscription) {
     this.#options = options;
+    this.account = options.account;
     this.client = new ZundraSubscriptionToolClient(options);
   }
 
