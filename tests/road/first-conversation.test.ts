@@ -11,6 +11,13 @@ const picture = `iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8
 const patience = { timeout: 30_000 };
 const prompt = "Ask Zundra to build, fix, or explain";
 
+/** Plays a desktop on which one application is open, and writes down what is done there. */
+const desktop = `#!/bin/sh
+case "$1" in
+  windows) echo '{"windows": [{"windowId": 7, "appName": "Notes", "title": "Beds", "focused": true, "bounds": {"x": 0, "y": 0, "width": 800, "height": 600}}]}' ;;
+  act) cat > "$0.done"; echo '{"status": "ready", "completedActions": 1, "snapshot": "beans"}' ;;
+esac`;
+
 let home: string;
 let garden: string;
 let gemini: GeminiDouble;
@@ -34,6 +41,8 @@ beforeAll(async () => {
   writeFileSync(join(garden, "photo.png"), Buffer.from(picture, "base64"));
   gemini = await startGeminiDouble();
   process.env.ZUNDRA_TEST_GEMINI_URL = gemini.url;
+  process.env.ZUNDRA_TEST_DESKTOP = join(home, "desktop");
+  writeFileSync(process.env.ZUNDRA_TEST_DESKTOP, desktop, { mode: 0o755 });
   await start();
 });
 afterAll(async () => {
@@ -238,6 +247,24 @@ test("two windows work at once, and what runs in a closed one comes to its end",
   writeFileSync(join(garden, "beans"), "");
   await ada.sees("Eleven beans.");
   await ada.sees("Half a thought");
+});
+
+test("an agent uses another application after the person's yes for it", async () => {
+  const actions = [{ action: "type", text: "eleven beans" }];
+  const args = { windowId: 7, actions };
+  gemini.script("Note the beans", [
+    { calls: [{ name: "zundra_tools__computer_act", args }] },
+    { text: "It is noted." },
+  ]);
+  await ada.clicks(prompt);
+  await ada.presses("ctrl+a");
+  await ada.types("Note the beans");
+  await ada.presses("Return");
+  await ada.isAsked("Let the agent use Notes in this chat?");
+  expect(existsSync(join(home, "desktop.done"))).toBe(false);
+  await ada.clicks("Allow");
+  await ada.sees("It is noted.");
+  expect(JSON.parse(readFileSync(join(home, "desktop.done"), "utf8"))).toMatchObject({ actions });
 });
 
 test("everything is there again after the program was killed", async () => {
