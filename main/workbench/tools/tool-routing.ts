@@ -98,6 +98,8 @@ function answerFailure(call: ToolCall, error: unknown): ToolCallResult {
   if (error instanceof MediaInputError) {
     return failure(error.message, { error: { code: "invalid-media-input" } });
   }
+  // Nobody else has had a say in these words, and without them the agent can't do better.
+  if (isWindowTool(call.tool) && error instanceof Error) return failure(error.message);
   const httpStatus = statusOf(error);
   if (call.lease.notePayment(httpStatus)) return call.unavailable(unavailableHint(call.tool));
   const code = httpStatus === 429 ? "rate-limited" : "tool-request-failed";

@@ -112,13 +112,18 @@ test("a turn that is to stop leaves the user's windows at once, while its other 
   );
   const tools = [{ name: "computer_act", description: "", inputSchema: {} }];
   const { lease } = await toolBench({ computer: { tools, call, end: async () => undefined } });
+  call.mockRejectedValueOnce(new Error("The window is gone."));
+  expect(await lease.call("computer_act", {}, "0")).toMatchObject({
+    isError: true,
+    content: [{ text: "The window is gone." }],
+  });
   const acting = lease.call("computer_act", {}, "1");
-  await vi.waitFor(() => expect(call).toHaveBeenCalledTimes(1));
+  await vi.waitFor(() => expect(call).toHaveBeenCalledTimes(2));
   lease.leaveWindows();
   const cancelled = { content: [{ text: "Media request cancelled." }] };
   expect(await acting).toMatchObject(cancelled);
   expect(await lease.call("computer_act", {}, "2")).toMatchObject({ isError: true });
-  expect(call).toHaveBeenCalledTimes(1);
+  expect(call).toHaveBeenCalledTimes(2);
   expect(await lease.call("read_images", { path: "/gone.png" }, "3")).not.toMatchObject(cancelled);
 });
 
