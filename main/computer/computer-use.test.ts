@@ -1,6 +1,7 @@
 import type { ComputerHandover } from "@zundra/protocol/records/computer";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { GroundVisualTarget } from "../workbench/tools/service-options.ts";
+import { desktopForBridge } from "./bridge-requests.ts";
 import { isBlockedComputerApp } from "./blocked-apps.ts";
 import { ComputerUse } from "./computer-use.ts";
 import { DesktopPermissions } from "./desktop-permissions.ts";
@@ -26,6 +27,14 @@ let cards: ComputerHandover[];
 let use: ComputerUse;
 const call = { chatId: "chat", turnId: "turn" };
 const { signal } = new AbortController();
+const request = {
+  type: "bridge.request" as const,
+  requestId: "1",
+  workspaceId: "w",
+  leaseId: "l",
+  deadlineMs: 0,
+  ...call,
+};
 
 beforeEach(() => {
   desktop.answers = { windows: [{ windows: desktop.windows }], status: [{ accessibility: false }] };
@@ -162,4 +171,20 @@ test("a call that is stopped leaves no question behind", async () => {
   stop.abort();
   expect(await waiting).toMatchObject({ status: "canceled", reason: "payment_handover" });
   expect(cards.at(-1)).toMatchObject({ id: cards[0]?.id, resolved: "cancel" });
+});
+
+test("turns that run elsewhere use the same desktop, and are answered from there, too", async () => {
+  const changed = vi.fn<() => void>();
+  const serve = desktopForBridge(use, changed);
+  const ask = (method: string, params: object) =>
+    serve({ ...request, method: `bridge.computer.${method}`, params: { ...params } }, signal);
+  const looking = ask("call", { name: "computer_snapshot", arguments: {} });
+  await vi.waitFor(() => expect(cards).toHaveLength(1));
+  const answered = { id: cards[0]?.id, decision: "continue" };
+  expect(await ask("answer", { ...answered, decision: "yes" })).toEqual({ accepted: false });
+  expect(await ask("answer", answered)).toEqual({ accepted: true });
+  expect(await looking).toMatchObject({ status: "ready", appName: "Notes" });
+  expect(await ask("end", {})).toEqual({ ended: true });
+  await expect(ask("format", {})).rejects.toMatchObject({ code: "scope" });
+  await vi.waitFor(() => expect(changed.mock.calls.length).toBeGreaterThan(4));
 });
