@@ -27,6 +27,16 @@ const helpers = [
     stamp: (source, binary) => ["identity.json", { source, arch, binary }],
   },
   {
+    // Gives the engine's own interface a terminal that nobody sees.
+    name: "zundra-terminal",
+    source: "resources/zundra-terminal/zundra-terminal.c",
+    isFor: platform !== "win32",
+    place: "dist/zundra-terminal",
+    prefix: "",
+    flags: ["-lutil"],
+    stamp: (sourceSha256) => ["BUILD.json", { format: 1, sourceSha256, arch }],
+  },
+  {
     // Opens and restarts the agents' desktop apps.
     name: "agent-lifecycle",
     source: "resources/agent-lifecycle/agent-lifecycle.m",

@@ -4,6 +4,8 @@ import type { AskedChannel } from "@zundra/protocol/page-api/types";
 export interface SystemCapabilities {
   /** Our own engine, which alone obeys permission rules, customizations and orders to its helpers. */
   engine: boolean;
+  /** It can work on the user's own account with Google. */
+  googleAccount: boolean;
   /** A cloud service of our own. */
   cloud: boolean;
   /** Windows that can hold pages of the web. */
@@ -26,6 +28,8 @@ const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly Asked
     "agent-tasks:background",
     "agent-tasks:action",
     "agent-tasks:refresh",
+  ],
+  googleAccount: [
     "google-account:relay-credential",
     "google-account:linked-text",
     "google-account:prewarm",

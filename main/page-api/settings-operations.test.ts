@@ -36,6 +36,7 @@ beforeEach(() => {
       dismissKinds: (kinds) => void steps.push(...kinds),
     },
     agents: async () => [],
+    googleAccount: async () => ({ connected: false }),
     applyLanguage: () => void steps.push("language"),
     applyAppearance: () => {},
     preferencesChanged: () => {},

@@ -8,6 +8,7 @@ import {
   modelCatalog,
 } from "@zundra/protocol/models";
 import type { AgentStatus, RuntimeSetup } from "@zundra/protocol/records/agents";
+import type { GoogleAccountState } from "@zundra/protocol/records/google-account";
 import type { Application } from "@zundra/shell/desktop-shell";
 import type { Billing } from "../billing/billing.ts";
 import { inBackground } from "../in-background.ts";
@@ -28,6 +29,8 @@ export interface SettingsOperationsOptions {
   primaryRuntime: { readonly status: RuntimeSetup };
   notifications: Pick<DesktopNotifications, "clear" | "dismissKinds">;
   agents: () => Promise<AgentStatus[]>;
+  /** The Google account whose AI plan can pay. */
+  googleAccount: () => Promise<GoogleAccountState>;
   /** Makes menus speak the language of the preferences. */
   applyLanguage: () => void;
   applyAppearance: () => void;
@@ -56,12 +59,15 @@ export function settingsOperations(options: SettingsOperationsOptions): Handlers
     async "settings:read"() {
       inBackground(options.syncAccountEntitlements());
       const { engine, version = null } = options.primaryRuntime.status;
-      const agents = await options.agents();
+      const [agents, googleSubscription] = await Promise.all([
+        options.agents(),
+        options.googleAccount(),
+      ]);
       const hasCodexAccount = agents.some(({ id, signedIn }) => id === "codex" && signedIn);
       return {
         preferences: preferences.current,
-        googleSubscription: { connected: false },
-        billingSource: billing.resolveActiveBillingSource(false),
+        googleSubscription,
+        billingSource: billing.resolveActiveBillingSource(googleSubscription.connected),
         models: getActiveGeminiModels(),
         availableModels: getVisibleGeminiChatModels(modelCatalog),
         discoveredModels: [],

@@ -6,15 +6,6 @@ import type { AskedChannel } from "@zundra/protocol/page-api/types";
  * must have exactly one, or the program doesn't start.
  */
 export const channelsToCome = [
-  // googleAccount
-  "google-account:relay-credential",
-  "google-account:prewarm",
-  "google-account:connect",
-  "google-account:refresh",
-  "google-account:usage",
-  "google-account:cancel",
-  "google-account:disconnect",
-
   // shares
   "chats:share-options",
   "chats:share-publish",

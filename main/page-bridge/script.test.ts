@@ -10,8 +10,6 @@ test("the script publishes the page's object, and carries no schema", async () =
     publish: (name: string, value: object) => void published.set(name, value),
     arguments: [],
     platform: "linux",
-    architecture: "x64",
-    environment: {},
   };
   // oxlint-disable-next-line typescript/no-implied-eval -- as the shell runs it
   new Function("transport", script)(transport);

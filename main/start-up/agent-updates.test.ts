@@ -39,6 +39,7 @@ function openRoom() {
     windows: new OpenWindows(),
     work,
     outsideApps: { release },
+    hasTerminals: () => false,
     verifyRuntime: async () => {},
   });
   const [operations] = room.operations;

@@ -25,12 +25,15 @@ export interface AgentUpdatesStart {
   windows: OpenWindows;
   work: Pick<ReturnType<typeof openWorkbench>, "workbench" | "agents">;
   outsideApps: Pick<ReturnType<typeof openOutsideApps>, "release">;
+  /** The engine's own interface is at work for a service of the program. */
+  hasTerminals: () => boolean;
   /** Looks again whether the agent that chats run on is there. */
   verifyRuntime: () => Promise<unknown>;
   onProblem: (error: unknown) => void;
 }
 
 const finishTasks = "Finish or stop this agent's running tasks in Zundra before updating.";
+const finishOperation = "Wait for the active Zundra operation to finish before updating.";
 const appIsChanging =
   "An agent app is opening or restarting. Wait for it to finish before updating.";
 const closeCodex = "Close Codex desktop when its tasks have finished, then update its CLI.";
@@ -64,7 +67,7 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
     }),
     async busyWith(target) {
       const agent = agentOf(familyOf(target));
-      // To come: our engine's terminals, which an update of "antigravity-cli" has to wait for.
+      if (target === "antigravity-cli" && options.hasTerminals()) return finishOperation;
       const isConcerned = (other: string) =>
         other === agent || (other === "zundra" && servesZundra(target));
       if (apps.isOperating) return appIsChanging;

@@ -25,6 +25,9 @@ import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
 import { codexModelCatalog } from "../workbench/codex/config.ts";
 
+const planIsNoHelp =
+  "External Codex and Claude integrations require a Gemini API key or Zundra credits. Google AI subscription applies only to the Zundra agent.";
+
 export interface OutsideAppsStart {
   home: string;
   life: ProgramLife;
@@ -38,6 +41,8 @@ export interface OutsideAppsStart {
     billing: Billing;
     identity: { getState: () => IdentityState };
     isBeingUpdated: (id: string) => boolean;
+    /** The user's AI plan with Google can pay for our own agent, and for no other. */
+    hasGoogleAccount: () => boolean;
   } & Pick<GatewayUsageOptions, "record" | "onRecorded">;
 }
 
@@ -114,9 +119,11 @@ function openGateways(options: OutsideAppsStart): LocalGateways {
   return new LocalGateways({
     ports: gatewayPorts,
     checkPayer() {
-      const { billing, identity } = later();
+      const { billing, identity, hasGoogleAccount } = later();
       const isSpent = !billing.isCustomKeyPrioritized() && !billing.hasCloudCreditsAvailable();
-      if (identity.getState().entitlements && isSpent) throw new Error(t("error.creditsExhausted"));
+      if (identity.getState().entitlements && isSpent) {
+        throw new Error(hasGoogleAccount() ? planIsNoHelp : t("error.creditsExhausted"));
+      }
       if (billing.readKey() === null) throw new Error(t("error.keyRequired"));
     },
     createClaude: (localToken) =>

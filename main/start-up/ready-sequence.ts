@@ -16,7 +16,7 @@ import { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
 import { holdQuits } from "../shut-down/quitting.ts";
 import type { RunningService } from "../shut-down/shutdown-services.ts";
-import { hasEngine } from "../workbench/engine/host.ts";
+import { hasEngine, mayUseGoogleAccount } from "../workbench/engine/host.ts";
 import { followAccount } from "./account-changes.ts";
 import { openAgentUpdates } from "./agent-updates.ts";
 import { openAccounts } from "./accounts.ts";
@@ -29,6 +29,7 @@ import { openDailyVignette } from "./daily-vignette.ts";
 import { openDesktop } from "./desktop.ts";
 import { openDrafts } from "./drafts.ts";
 import { EndsOfWork } from "./ends-of-work.ts";
+import { openGoogleAccount } from "./google-account.ts";
 import { openNotices } from "./notices.ts";
 import { openOutsideApps } from "./outside-apps.ts";
 import { openPageBundles } from "./page-bundles.ts";
@@ -71,6 +72,7 @@ export async function runReadySequence(
       billing: payment.billing,
       identity,
       isBeingUpdated: (id) => agentUpdates.isUpdating(id),
+      hasGoogleAccount: () => work.workbench.subscription?.isConnected ?? false,
       record: (use) => usage.record(use),
       onRecorded() {
         payment.sync.scheduleEntitlementSync(200, true);
@@ -153,7 +155,6 @@ export async function runReadySequence(
     // Whoever comes back may have bought credits meanwhile.
     if (!payment.billing.hasCloudCreditsAvailable()) payment.sync.scheduleEntitlementSync(200);
   });
-  // To come: the Google account; terminals and usage of accounts.
   const notices = openNotices({
     shell,
     life,
@@ -188,6 +189,16 @@ export async function runReadySequence(
     mountedFolder: (chatId) => bridge.bridgeOf(account() ?? "")?.mounts.folderOf(chatId),
     cloudCopy: (chatId) => bridge.copyOf(chatId),
     onProblem,
+  });
+  const google = openGoogleAccount({
+    shell,
+    home,
+    life,
+    windows,
+    work,
+    billing: payment.billing,
+    ends,
+    verifyRuntime: () => settingsPages.verifyRuntime(),
   });
   const cloudService = cloudServiceOf(environment);
   const cloud = openCloud({
@@ -237,6 +248,7 @@ export async function runReadySequence(
       stop: () => agentUpdates.service.stop(),
       resume: () => agentUpdates.service.resume(),
     },
+    ...google.services,
     ...work.services,
     ...outsideApps.services,
     // After a quit that failed, accounts still need it.
@@ -264,6 +276,7 @@ export async function runReadySequence(
     payment,
     notices,
     agents: work.agents,
+    googleAccount: google.readState,
     preferencesChanged() {
       usageRoom.followPreferences();
       web.followPreferences();
@@ -278,6 +291,7 @@ export async function runReadySequence(
     windows,
     work,
     outsideApps,
+    hasTerminals: google.hasTerminals,
     verifyRuntime: settingsPages.verifyRuntime,
   });
   const isAutomatic = () => preferences.current.automaticAppUpdateChecks;
@@ -309,6 +323,7 @@ export async function runReadySequence(
     notices,
     drafts,
     work,
+    google,
     bridge,
     outsideApps,
     usageRoom,
@@ -370,6 +385,7 @@ function pageBridge(
   const service = cloudServiceOf(environment);
   const has = {
     engine: hasEngine(environment.testAddresses.engine),
+    googleAccount: mayUseGoogleAccount(environment.testAddresses.engine),
     cloud: service !== undefined,
     webPages: shell.views !== undefined,
     ...helpers,

@@ -3,7 +3,10 @@ import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { inBackground } from "../in-background.ts";
 import { PrimaryRuntime } from "../page-api/primary-runtime.ts";
 import { runtimeOperations } from "../page-api/runtime-operations.ts";
-import { settingsOperations } from "../page-api/settings-operations.ts";
+import {
+  settingsOperations,
+  type SettingsOperationsOptions,
+} from "../page-api/settings-operations.ts";
 import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
 import type { CoreEngine } from "../workbench/provisioning/core-engine.ts";
@@ -19,6 +22,7 @@ export interface SettingsStart {
   payment: ReturnType<typeof openBilling>;
   notices: ReturnType<typeof openNotices>;
   agents: { core: CoreEngine; status: () => Promise<AgentStatus[]> };
+  googleAccount: SettingsOperationsOptions["googleAccount"];
   /** Told after the user has changed any. */
   preferencesChanged: () => void;
 }
@@ -55,6 +59,7 @@ export function openSettings(options: SettingsStart) {
         primaryRuntime,
         notifications: notices.notifications,
         agents: agents.status,
+        googleAccount: options.googleAccount,
         applyLanguage,
         applyAppearance,
         preferencesChanged: options.preferencesChanged,

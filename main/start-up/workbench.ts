@@ -38,6 +38,7 @@ import { createDeviceRuntime, type DeviceRuntimeOptions } from "../workbench/dev
 import { makeProbeWorkbench } from "../workbench/codex/startup-probe.ts";
 import { createWorkbench } from "../workbench/create-workbench.ts";
 import { repositoryFolder } from "../workbench/projects/branches.ts";
+import { ZundraGoogleAccount } from "../workbench/google/account/google-account.ts";
 import { CoreEngine } from "../workbench/provisioning/core-engine.ts";
 import { RuntimeDependencies } from "../workbench/provisioning/runtime-dependencies.ts";
 import { startupCheckWith } from "../workbench/provisioning/startup-check.ts";
@@ -106,6 +107,14 @@ export function openWorkbench(options: WorkbenchStart) {
     dependencies,
     startupCheck: startupCheckWith(makeProbeWorkbench),
   });
+  const googleAccount = ownEngine.mayUseGoogleAccount
+    ? new ZundraGoogleAccount({
+        root: home,
+        isSupported: true,
+        resolve: () => ownEngine.resolve(),
+        onAuthenticated: () => inBackground(desktop.requests.showMainWindow(true)),
+      })
+    : undefined;
   let agents!: Agents;
   const makeAgents = (surroundings: AgentSurroundings) =>
     new Agents(surroundings, {
@@ -124,9 +133,11 @@ export function openWorkbench(options: WorkbenchStart) {
       getGeminiBaseUrl: () => billing.readGeminiBaseUrl() ?? environment.testAddresses.gemini,
       getApiBillingSource: () =>
         billing.isCustomKeyPrioritized() ? "google-api" : "zundra-credits",
+      isSubscriptionPreferred: () => billing.isGoogleSubscriptionPrioritized(),
       getCapabilities: () => ({ ...capabilities(preferences.current), chartRendering: true }),
     },
     ownEngine,
+    googleAccount,
     account: {
       authorize: () => identity.hasActiveSession,
       getPeerUid: account,
@@ -228,6 +239,13 @@ export function openWorkbench(options: WorkbenchStart) {
       ownEngine: async () =>
         ownEngine.isSupported ? inspectOwnEngine(ownEngine, dependencies) : undefined,
     },
+    /** Our own engine, for what works beside the chats. */
+    engine: {
+      host: ownEngine,
+      paying: workbenchOptions.paying,
+      prepare: (signal: AbortSignal) => agents.preparation.prepare("zundra", signal),
+    },
+    googleAccount,
     inspectAgents,
     titleOf: (chatId: string) => store.summary(chatId)?.title,
     restoreAttachments(chatId: string, attachments: readonly ChatAttachment[]) {

@@ -18,7 +18,7 @@ const blobHostSuffix = ".blobs.zundra.test";
 async function open(scripts: object[]) {
   const { root: home, double, account, engine } = await connectedSubscription();
   double.set({ scripts: scripts as never });
-  const client = new ZundraSubscriptionToolClient({ root: home, account, engine });
+  const client = new ZundraSubscriptionToolClient({ account, engine });
   const { workbench, close } = testWorkbench(new ScriptedRuntime());
   onTestFinished(async () => {
     await client.stop();

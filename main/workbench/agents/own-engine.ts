@@ -19,6 +19,7 @@ export function makeEngineRuntime({
   if (!ownEngine?.isSupported) return undefined;
   const { probe } = ownEngine;
   const settings = new ZundraLocalSettings(root);
+  // The account's credential is lent only to homes below its own folder.
   const home =
     cloud && googleAccount
       ? googleAccount.deviceRuntimeHome(root)

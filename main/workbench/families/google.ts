@@ -13,10 +13,9 @@ export const googleFamily: Family<"googleWorkspace" | "subscription"> = {
         },
       }),
     subscription({ options }) {
-      const { root, googleAccount: account, ownEngine: engine, engines, paying } = options;
+      const { googleAccount: account, ownEngine: engine, engines, paying } = options;
       if (!account || !engine?.isSupported) return undefined;
       return new Subscription({
-        root,
         account,
         engine,
         engineEnv: engines.engineEnv,

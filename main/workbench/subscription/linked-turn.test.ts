@@ -24,7 +24,7 @@ test("turns of a chat in the cloud go on with one conversation, one after the ot
       },
     ],
   });
-  const client = new ZundraSubscriptionToolClient({ root, account, engine });
+  const client = new ZundraSubscriptionToolClient({ account, engine });
   const onThought = vi.fn<(text: string) => void>();
   const onDelta = vi.fn<(text: string) => void>();
   const onItem = vi.fn<LinkedTurn["onItem"]>();

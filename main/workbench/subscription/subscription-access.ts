@@ -12,9 +12,7 @@ import { supportsZundraSubscription } from "../engine/versions.ts";
 import type { ZundraGoogleAccount } from "../google/account/google-account.ts";
 
 export interface SubscriptionOptions {
-  /** The program's own folder. */
-  root: string;
-  account: EngineGoogleAccount & Pick<ZundraGoogleAccount, "identity" | "inspect">;
+  account: EngineGoogleAccount & Pick<ZundraGoogleAccount, "root" | "identity" | "inspect">;
   engine: Pick<EngineHost, "resolve" | "probe">;
   engineEnv?: (() => Promise<Record<string, string>>) | undefined;
 }
@@ -46,7 +44,7 @@ export class SubscriptionAccess {
     if (!program || !supportsZundraSubscription(program.version)) {
       throw new InteractionsError(503, "The verified Zundra subscription runtime is unavailable.");
     }
-    const home = privateRuntimeDirectory(this.#options.root, ["runtime", "zundra"]);
+    const home = privateRuntimeDirectory(this.#options.account.root, ["runtime", "zundra"]);
     return { accountId, program, home };
   }
 

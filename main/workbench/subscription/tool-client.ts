@@ -54,7 +54,7 @@ export class ZundraSubscriptionToolClient implements SubscriptionClient {
   constructor(options: SubscriptionOptions & { mostAtOnce?: number }) {
     this.#access = new SubscriptionAccess(options);
     this.#work = new SubscriptionWork(options.mostAtOnce);
-    this.#linked = new LinkedSessions(options);
+    this.#linked = new LinkedSessions({ root: options.account.root });
   }
 
   async create(

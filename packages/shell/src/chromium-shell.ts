@@ -44,8 +44,6 @@ export interface ShellOptions extends ApplicationFacts {
   testHosts?: readonly TestHost[];
   /** Builds what pages see of the program: the body of a function of a `PageTransport`. */
   bridgeScript: string;
-  /** What the bridge script learns of the environment. */
-  pageEnvironment?: Readonly<Record<string, string>>;
   /** The address of a development server whose pages count as the program's own. */
   developmentOrigin?: string | undefined;
   /** Whether windows shall be able to hold pages of the web (`views`). They take longer to open. */
@@ -146,8 +144,6 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
         {
           arguments: pageArguments,
           platform: process.platform,
-          architecture: process.arch,
-          environment: options.pageEnvironment ?? {},
           origins,
         },
         options.bridgeScript,

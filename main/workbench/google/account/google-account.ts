@@ -52,7 +52,8 @@ interface Check {
 export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountState] }> {
   readonly #options: GoogleAccountOptions;
   readonly #clock: Clock;
-  readonly #root: string;
+  /** The program's own folder. */
+  readonly root: string;
   readonly #credentials: CredentialStore;
   readonly #usage: GoogleUsageCache;
   readonly #copies: SessionCopies;
@@ -79,11 +80,11 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
     super();
     this.#options = options;
     this.#clock = options.clock ?? systemClock;
-    this.#root = privateRuntimeDirectory(options.root, []);
-    this.#credentials = new CredentialStore(this.#root, () => this.#noteCheck());
-    this.#usage = new GoogleUsageCache(this.#root, () => this.#clock.now());
+    this.root = privateRuntimeDirectory(options.root, []);
+    this.#credentials = new CredentialStore(this.root, () => this.#noteCheck());
+    this.#usage = new GoogleUsageCache(this.root, () => this.#clock.now());
     this.#copies = new SessionCopies({
-      root: this.#root,
+      root: this.root,
       credentials: this.#credentials,
       serialize: this.#serialize,
       standing: () => this.#standing(),
@@ -199,7 +200,7 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
   }
 
   deviceRuntimeHome(ownerRoot: string): string {
-    return deviceRuntimeHome(this.#root, ownerRoot);
+    return deviceRuntimeHome(this.root, ownerRoot);
   }
 
   /** From now on nobody gets the account, until the user connects it again. */

@@ -4,7 +4,7 @@ import type { PageLine } from "./page-line.ts";
 import { pageMembers } from "./page-members.ts";
 import type { PageApi } from "./types.ts";
 
-const facts = { arguments: [], platform: "linux", architecture: "x64", environment: {} };
+const facts = { arguments: [], platform: "linux" };
 
 const cloudService = {
   origin: "https://api.zundra.test",
@@ -111,26 +111,12 @@ test("what must never fail answers in place of failing", async () => {
   await expect(zundra.chats.list()).rejects.toThrow("gone");
 });
 
-const qualified = { ZUNDRA_WIN32_GOOGLE_SUBSCRIPTION_QUALIFIED: "1" };
-
-test.each<[Partial<PageLine>, { google: boolean; settings: boolean }]>([
-  [{ platform: "linux" }, { google: false, settings: false }],
-  [{ platform: "darwin" }, { google: true, settings: true }],
-  [
-    { platform: "darwin", architecture: "ppc" },
-    { google: false, settings: true },
-  ],
-  [{ platform: "win32" }, { google: false, settings: false }],
-  [
-    { platform: "win32", environment: qualified },
-    { google: true, settings: false },
-  ],
-])("on %o the page finds what the system has", (line, expected) => {
-  const { zundra } = page(line);
-  expect({
-    google: zundra.googleAccount.localSupported,
-    settings: "openSettings" in zundra.notifications,
-  }).toEqual(expected);
+test.each([
+  ["linux", false],
+  ["darwin", true],
+  ["win32", false],
+])("on %s the page finds the notices' settings: %s", (platform, isThere) => {
+  expect("openSettings" in page({ platform }).zundra.notifications).toBe(isThere);
 });
 
 test("the cloud group is there only with a cloud service, and knows it and its window", () => {

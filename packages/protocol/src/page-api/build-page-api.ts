@@ -35,7 +35,8 @@ const refinements = (line: PageLine, { cloudService }: PageMembers): Refinements
   }),
   googleAccount: (plain) => ({
     ...refined(plain, { prewarm: () => plain.prewarm().catch(() => undefined) }),
-    localSupported: supportsGoogleSubscription(line),
+    // The main process leaves it out where the engine can't hold such an account.
+    localSupported: "connect" in plain,
   }),
   shares: (plain) =>
     refined(plain, {
@@ -103,14 +104,6 @@ function orElse<Value>(fallback: Value, ask: () => Value): Value {
   } catch {
     return fallback;
   }
-}
-
-/** Where the engine can keep a Google account apart from the user's own. */
-function supportsGoogleSubscription({ platform, architecture, environment }: PageLine): boolean {
-  const qualified =
-    platform === "darwin" ||
-    (platform === "win32" && environment["ZUNDRA_WIN32_GOOGLE_SUBSCRIPTION_QUALIFIED"] === "1");
-  return qualified && ["", "arm64", "x64"].includes(architecture);
 }
 
 function pathForFile(line: PageLine, file: object): string {

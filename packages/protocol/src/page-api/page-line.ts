@@ -12,8 +12,6 @@ export interface PageLine {
 
   /** What the main process gave the window on its way. */
   readonly arguments: readonly string[];
-  /** As Node writes them: "linux", "darwin", "win32"; "x64", "arm64". */
+  /** As Node writes them: "linux", "darwin", "win32". */
   readonly platform: string;
-  readonly architecture: string;
-  readonly environment: Readonly<Record<string, string | undefined>>;
 }

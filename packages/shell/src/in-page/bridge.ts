@@ -116,8 +116,6 @@ const transport: PageTransport = {
   },
   arguments: facts.arguments,
   platform: facts.platform,
-  architecture: facts.architecture,
-  environment: facts.environment,
 };
 
 export default freeze(transport);

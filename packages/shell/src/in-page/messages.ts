@@ -96,8 +96,6 @@ export interface ToLayer {
 export interface BridgeFacts {
   arguments: readonly string[];
   platform: string;
-  architecture: string;
-  environment: Readonly<Record<string, string>>;
   /** Pages of other origins get no bridge. */
   origins: readonly string[];
 }

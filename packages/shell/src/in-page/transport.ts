@@ -28,9 +28,6 @@ export interface PageTransport {
 
   /** `pageArguments` of the window. */
   readonly arguments: readonly string[];
-  /** As Node writes them: "linux", "darwin", "win32"; "x64", "arm64". */
+  /** As Node writes them: "linux", "darwin", "win32". */
   readonly platform: string;
-  readonly architecture: string;
-  /** The environment variables that the program shares with its pages (`pageEnvironment`). */
-  readonly environment: Readonly<Record<string, string>>;
 }

@@ -7,6 +7,7 @@ import { Fault, note, noteFault, privateMark } from "./record.ts";
 import { Session, sessionMethods } from "./session.ts";
 import { readSetting, settingFile } from "./setting.ts";
 import { checkGroup, checkPayer, checkTurnEnvironment, turnFlags } from "./start.ts";
+import { serveTerminal } from "./terminal.ts";
 import { Wire } from "./wire.ts";
 import { argumentsOfWorker, superviseWorker } from "./worker.ts";
 
@@ -15,13 +16,15 @@ const setting = readSetting();
 const ofWorker = argumentsOfWorker(process.argv.slice(2));
 const given = ofWorker ?? process.argv.slice(2);
 
-/** What the program can be started for. More ways come with the terminal. */
+/** What the program can be started for. */
 const starts: Record<string, () => void> = {
   "--version": () => process.stdout.write(`agy ${setting.version}\n`),
   update: () => {
     const version = setting.newerVersion ?? setting.version;
     writeFileSync(settingFile, JSON.stringify({ ...setting, version }));
   },
+  "--sandbox": () => serveTerminal(given, setting),
+  "--dangerously-skip-permissions": () => serveTerminal(given, setting),
   acp: () => (isForAccount(given) ? serveAccount() : serveTurn()),
 };
 

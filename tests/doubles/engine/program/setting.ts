@@ -45,7 +45,12 @@ export interface Setting {
   /** Between `mcp`, the server's name and the tool's. */
   toolSeparator: "_" | "__";
   /** Who signs in with Google, and with which plan. */
-  account: { email: string; tier: string | { name: string } };
+  account: {
+    email: string;
+    tier: string | { name: string };
+    /** What is left, as the status line tells it. */
+    quota?: Record<string, unknown>;
+  };
 }
 
 export const programFolder = dirname(process.execPath);
