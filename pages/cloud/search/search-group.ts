@@ -110,6 +110,8 @@ function rankNames(
   projects: readonly ProjectRecord[],
 ): void {
   for (const chat of chats) {
+    // Whoever looks for an assistant finds it among the assistants.
+    if (isAssistantsChat(chat.summary.id)) continue;
     const isUnused = chat.summary.turnCount === 0 && chat.found.chatTitle === untitled;
     const isWanted = isOfAgent(options, chat.found.agent) && !(isBrowsing && isUnused);
     if (isWanted) ranking.add(describeChat(chat));

@@ -1,8 +1,5 @@
-import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { MouseEvent } from "react";
-import { useAssistants } from "../kit/assistants/assistants-context.ts";
-import { AssistantCircleAvatar } from "../kit/assistants/circle-avatar.tsx";
-import { assistantAvatarSrc } from "../kit/assistants/portraits.ts";
+import { AssistantFace } from "../kit/assistants/assistant-face.tsx";
 import { FileIcon } from "../kit/icons/file-icon.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import type { IconName } from "../kit/icons/icon.tsx";
@@ -19,15 +16,8 @@ const icons: Partial<Record<MentionItem["kind"], IconName>> = {
   agent: "bot",
 };
 
-function MateIcon({ bot }: { bot: PersonalBot }) {
-  const { avatars } = useAssistants();
-  const isPending = bot.avatar === "custom" && !avatars[bot.id];
-  const photo = assistantAvatarSrc(bot, avatars);
-  return <AssistantCircleAvatar bot={bot} avatar={photo} size={16} pending={isPending} />;
-}
-
 function ItemIcon({ item, name }: { item: MentionItem; name: string }) {
-  if (item.bot) return <MateIcon bot={item.bot} />;
+  if (item.bot) return <AssistantFace bot={item.bot} size={16} />;
   if (item.kind === "file") return <FileIcon filePath={name} />;
   if (item.kind === "project") return <Icon name={projectKindIcon(item.project)} />;
   return <Icon name={icons[item.kind] ?? "search"} />;

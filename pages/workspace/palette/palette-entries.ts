@@ -2,6 +2,7 @@ import type { Translate } from "@zundra/localization/strings";
 import { itemsForChat } from "@zundra/protocol/chat-list";
 import { isAbsolutePath } from "@zundra/protocol/paths";
 import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
+import type { ReactNode } from "react";
 import type { IconName } from "../kit/icons/icon.tsx";
 import type { WorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { settingsPages } from "../settings/pages.tsx";
@@ -21,11 +22,13 @@ import type { WorkspaceController } from "../store/workspace-controller.ts";
 /** Something to do, a place of the settings, work that begins by itself, or something that agents can use. */
 export interface PaletteEntry {
   id: string;
-  section: "actions" | "settings" | "schedules" | "mcp" | "skills" | "plugins";
+  section: "actions" | "settings" | "mates" | "schedules" | "mcp" | "skills" | "plugins";
   title: string;
   /** Stands behind the title. */
   meta?: string;
   icon: IconName;
+  /** In place of the icon. */
+  face?: ReactNode;
   shortcut?: string;
   /** What it is also found by. */
   keywords: string;

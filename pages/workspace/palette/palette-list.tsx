@@ -9,6 +9,7 @@ const groupTitles: Readonly<Record<PaletteRow["section"], string>> = {
   mcp: "settings.mcp",
   skills: "settings.skills",
   plugins: "settings.plugins",
+  mates: "assistants.title",
   schedules: "schedule.title",
   chats: "search.chat",
   attachment: "search.attachment",

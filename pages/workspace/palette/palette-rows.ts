@@ -7,6 +7,7 @@ export const categories = [
   "all",
   "chats",
   "project",
+  "mates",
   "attachment",
   "schedules",
   "actions",
@@ -14,14 +15,18 @@ export const categories = [
 export type Category = (typeof categories)[number];
 
 /** What needs no search: the page knows it itself. */
-export const isLocalCategory = (category: Category): category is "actions" | "schedules" =>
-  category === "actions" || category === "schedules";
+type LocalCategory = "actions" | "mates" | "schedules";
+
+export const isLocalCategory = (category: Category): category is LocalCategory =>
+  category === "actions" || category === "mates" || category === "schedules";
+
+const categoryOf = ({ section }: PaletteEntry): LocalCategory =>
+  section === "mates" || section === "schedules" ? section : "actions";
 
 export const entriesIn = (
-  category: "actions" | "schedules",
+  category: LocalCategory,
   entries: readonly PaletteEntry[],
-): PaletteEntry[] =>
-  entries.filter(({ section }) => (section === "schedules") === (category === "schedules"));
+): PaletteEntry[] => entries.filter((entry) => categoryOf(entry) === category);
 
 type Results = readonly SearchResult[];
 
@@ -45,6 +50,7 @@ function beginning(entries: readonly PaletteEntry[], results: Results): PaletteR
   const recent = [...first("chat", 5), ...first("attachment", 4), ...first("project", 4)];
   return [
     ...entries.filter(({ isPrimary }) => isPrimary).map(entryRow),
+    ...entriesIn("mates", entries).slice(0, 3).map(entryRow),
     ...recent.map(resultRow),
     ...entriesIn("schedules", entries).slice(0, 2).map(entryRow),
   ];
@@ -90,6 +96,7 @@ export function paletteRows({
   return [
     ...grouped(found.map(resultRow)),
     ...[
+      ...some("mates"),
       ...some("schedules").slice(0, 3),
       ...some("actions"),
       ...some("settings"),

@@ -53,10 +53,11 @@ function rows(input: Partial<RowsInput>) {
 }
 
 test("before anything is typed there is a bit of everything", () => {
-  const entries = [entry("new", { isPrimary: true }), entry("other")];
+  const mates = ["a", "b", "c", "d"].map((id) => entry(id, { section: "mates" }));
+  const entries = [entry("new", { isPrimary: true }), entry("other"), ...mates];
   const chats = Array.from({ length: 7 }, (_none, index) => result("chat", `c${index}`));
   const found = reply(result("project", "p"), ...chats, result("message", "m"));
-  expect(rows({ entries, reply: found })).toEqual(["new", "c0", "c1", "c2", "c3", "c4", "p"]);
+  expect(rows({ entries, reply: found })).toEqual("new a b c c0 c1 c2 c3 c4 p".split(" "));
 });
 
 test("groups stand in the order of their best results, before what can be done", () => {

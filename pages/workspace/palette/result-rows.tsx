@@ -85,10 +85,10 @@ function keyCap(shortcut: string, language: string): string {
 
 function EntryContent({ entry, query }: { entry: PaletteEntry; query: string }) {
   const { locale } = useTranslation();
-  const { icon, title, meta, shortcut } = entry;
+  const { icon, face, title, meta, shortcut } = entry;
   return (
     <>
-      <Icon name={icon} />
+      {face ?? <Icon name={icon} />}
       <span className="search-row-title">
         <SearchHighlight text={title} query={query} />
       </span>

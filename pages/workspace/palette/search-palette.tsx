@@ -2,6 +2,7 @@ import { agentList, agentNameFor } from "@zundra/protocol/agents";
 import type { SearchReply } from "@zundra/protocol/records/search";
 import { useEffect, useId, useMemo, useRef, useState } from "react";
 import type { KeyboardEvent } from "react";
+import { useAssistants } from "../kit/assistants/assistants-context.ts";
 import { Dialog } from "../kit/dialog.tsx";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
@@ -16,6 +17,7 @@ import {
   scheduleEntries,
   settingsEntries,
 } from "./palette-entries.ts";
+import { mateEntries } from "./mate-entries.tsx";
 import { PaletteList } from "./palette-list.tsx";
 import {
   categories,
@@ -35,6 +37,7 @@ const categoryTitles: Readonly<Record<Category, string>> = {
   all: "search.all",
   chats: "search.chat",
   project: "shell.projects",
+  mates: "assistants.title",
   attachment: "search.attachment",
   schedules: "schedule.title",
   actions: "search.actions",
@@ -74,7 +77,11 @@ interface TabsProps extends PartProps {
 function Tabs({ wish, change, reply, entries }: TabsProps) {
   const { t } = useTranslation();
   const hasSchedules = useWorkspaceValue(({ schedules }) => schedules.length > 0);
-  const offered = categories.filter((category) => category !== "schedules" || hasSchedules);
+  const { loadedUid } = useAssistants();
+  const offered = categories.filter(
+    (category) =>
+      (category !== "schedules" || hasSchedules) && (category !== "mates" || loadedUid !== null),
+  );
   return (
     <div className="search-tabs" role="toolbar" aria-label={t("search.filters")}>
       {offered.map((category) => {
@@ -164,15 +171,18 @@ export function WorkspaceSearchPalette({ close }: { close: () => void }) {
   const current = isCurrent ? reply : undefined;
 
   const extensions = useExtensionsInventory();
+  const assistants = useAssistants();
+  const withArchived = question.includeArchived;
   const all = useMemo(() => {
     const tools = { store, menus, t, close };
     return [
+      ...mateEntries({ assistants, includeArchived: withArchived, t, close }),
       ...scheduleEntries(tools),
       ...paletteActions(tools),
       ...settingsEntries(tools),
       ...extensionEntries(extensions, tools),
     ];
-  }, [store, menus, t, close, extensions]);
+  }, [store, menus, t, close, extensions, assistants, withArchived]);
   const entries = matchingEntries(all, text);
   const rows = paletteRows({ category, query: text, entries, reply, isCurrent });
   const place = Math.max(0, Math.min(active, rows.length - 1));

@@ -1,8 +1,6 @@
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { MouseEvent } from "react";
-import { useAssistants } from "../../kit/assistants/assistants-context.ts";
-import { AssistantCircleAvatar } from "../../kit/assistants/circle-avatar.tsx";
-import { assistantAvatarSrc } from "../../kit/assistants/portraits.ts";
+import { AssistantFace } from "../../kit/assistants/assistant-face.tsx";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { hasCjkIdeographs } from "../../kit/menus/menu-items.ts";
@@ -20,19 +18,6 @@ import { assistantTimeLabel } from "./time-label.ts";
 
 interface BotRowProps extends RowProps<AssistantRow> {
   bot: PersonalBot;
-}
-
-function Face({ bot, size }: { bot: PersonalBot; size: number }) {
-  const { avatars } = useAssistants();
-  const isPending = bot.avatar === "custom" && !avatars[bot.id];
-  return (
-    <AssistantCircleAvatar
-      bot={bot}
-      avatar={assistantAvatarSrc(bot, avatars)}
-      size={size}
-      pending={isPending}
-    />
-  );
 }
 
 /** What the user should know of the conversation before anything else. */
@@ -99,7 +84,7 @@ export function ActiveAssistantRow({ bot, ...props }: BotRowProps) {
         openMenu(bot, event.currentTarget, { x: event.clientX, y: event.clientY });
       }}
     >
-      <Face bot={bot} size={28} />
+      <AssistantFace bot={bot} size={28} />
       <span
         className="assistant-row-name"
         dir="auto"
@@ -149,7 +134,7 @@ export function ArchivedAssistantRow({ bot, ...props }: BotRowProps) {
         tabIndex={tabIndex}
         onClick={() => openChat(chatId)}
       >
-        <Face bot={bot} size={18} />
+        <AssistantFace bot={bot} size={18} />
         <span dir="auto" data-cjk={hasCjkIdeographs(name) || undefined}>
           {name}
         </span>
