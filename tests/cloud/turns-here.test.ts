@@ -72,11 +72,14 @@ interface Place {
   open: typeof codexWorkbench | typeof claudeWorkbench;
   selection: Pick<TurnSubmission["selection"], "agent" | "model" | "effort">;
   write: (path: string) => ModelStep;
+  /** Before the names of the program's own tools. */
+  prefix: string;
 }
 
 const codex: Place = {
   open: codexWorkbench,
   selection: { agent: "codex", model: "gpt-5.5", effort: "medium" },
+  prefix: "",
   write: (path) => ({
     calls: [
       {
@@ -89,6 +92,7 @@ const codex: Place = {
 const claude: Place = {
   open: claudeWorkbench,
   selection: { agent: "claude", model: "claude-sonnet-5-5", effort: "medium" },
+  prefix: "mcp__zundra_tools__",
   write: (path) => ({ calls: [{ name: "Write", args: { file_path: path, content: "tidy\n" } }] }),
 };
 
@@ -97,7 +101,7 @@ test.each([
   ["Claude Code", claude],
 ])(
   "%s works on turns of the cloud, which answers, stops and takes back",
-  async (_name, { open, selection, write }) => {
+  async (_name, { open, selection, write, prefix }) => {
     const computer = await open();
     const { maker, folder } = computer;
     const { ada, device, workspaceId } = await connect(computer);
@@ -144,6 +148,18 @@ test.each([
       turnId: first,
     });
     expect(report).toMatchObject({ restoredFilesCount: 1, plan: { chatId: "c", turnId: first } });
+    expect(readdirSync(folder)).toEqual(["own.txt"]);
+
+    // The folder of this chat lies in the cloud.
+    const { files } = ada.chats.add({ id: "d", ...place, storageMode: "cloud" });
+    const call = {
+      name: `${prefix}workspace_write_file`,
+      args: { path: "there.txt", content: "" },
+    };
+    maker.script("Over there", [{ calls: [call] }, { text: "Done." }]);
+    const there = { ...selection, permission: "full" } as const;
+    submit(ada, "d", { ...message("Over there"), selection: there });
+    await expect.poll(() => [...files.keys()]).toEqual(["there.txt"]);
     expect(readdirSync(folder)).toEqual(["own.txt"]);
   },
 );

@@ -107,7 +107,10 @@ export class DeviceChat {
         additionalTools: () => additionalTools(this.turn?.additionalTools),
         callPeers: (_owner, name, args, signal) => peers.call(this.#running(), name, args, signal),
         takeMail: () => this.#takeMail(),
-        instructions: () => this.#extensions.rules,
+        instructions: () =>
+          [this.turn?.execution === "cloud" && worksInCloud, this.#extensions.rules]
+            .filter(Boolean)
+            .join("\n\n"),
       },
     });
     this.rest = () => {
@@ -199,6 +202,9 @@ export class DeviceChat {
     }
   }
 }
+
+const worksInCloud =
+  'This project lies in a cloud workspace. Read, search and change its files and run its commands only with the tools whose names begin with "workspace_". The folder that you are in is temporary and no part of the project: never use your own file and terminal tools for the project.';
 
 const folders = (uid: string, cloudChatId: string) => [
   "cloud-local-runtime",

@@ -154,6 +154,7 @@ const file = { name: "a.txt", size: 1, sha256: "", mimeType: "text/plain" };
 
 test.each([
   ["invalid_desktop_turn_grant", { proxy: { url: `${origin}/elsewhere`, token: "zdt1." } }],
+  ["subscription_device_offline", { billingSource: "google-subscription" }],
   ["attachment_scope", { attachments: [{ ...file, url: blob("other/attachments/a/content") }] }],
   [
     "attachment_too_large",

@@ -56,8 +56,12 @@ const namespaceTools: readonly OfferedTool[] = [
   },
 ];
 
-/** Who doesn't see that messages can be sent, or work planned, makes do with something that ends with the turn. */
-const isAlwaysSeen = (tool: string) => isPeerToolName(tool) || tool === "schedule_task";
+/**
+ * Who doesn't see that messages can be sent, or work planned, makes do with something that ends with the turn; and a
+ * project that lies elsewhere can be reached by nothing else.
+ */
+const isAlwaysSeen = (tool: string) =>
+  isPeerToolName(tool) || tool === "schedule_task" || tool.startsWith("workspace_");
 
 /** The program's own tools as a new thread learns of them. */
 export function toolNamespace(offered: readonly OfferedTool[], line: CodexLine) {

@@ -62,7 +62,10 @@ export async function execute(
     return failure("This media tool is disabled or unavailable for the owning turn.");
   }
   if (!isRecord(args)) return failure("Media arguments must be a JSON object.");
-  const canonical = canonicalToolArguments(args);
+  const { additionalTools = [] } = request.lease.owner;
+  // What others bring takes its own arguments as they are.
+  const isOurs = !additionalTools.some(({ name }) => name === request.tool);
+  const canonical = isOurs ? canonicalToolArguments(args) : args;
   const call = new ToolCall(request, { definition, args: canonical, signal, entry }, around);
   try {
     signal.throwIfAborted();

@@ -161,7 +161,10 @@ export class ProgramTools implements TurnTools {
   /** For the Codex tools, which call the program through their own line. */
   readonly forCodex: CodexTools = {
     instructions: ZUNDRA_PEER_COORDINATION_INSTRUCTION,
-    offered: () => toolTransportCatalog(this.#options.service.tools()),
+    offered: () => {
+      const { service, additionalTools } = this.#options;
+      return toolTransportCatalog([...service.tools(), ...(additionalTools?.() ?? [])]);
+    },
     call: async (call) => {
       const equipped = this.#turns.get(keyOf(call.chatId, call.turnId));
       if (!equipped) throw new Error("The turn has ended.");

@@ -4,6 +4,7 @@ import type { Chat } from "../chats/chat.ts";
 import { Refusal } from "../transport/refusal.ts";
 import type { Bridge } from "./bridge.ts";
 import type { TurnEvent } from "./device-messages.ts";
+import { projectToolNames } from "../internal/workspace-tools.ts";
 import type { DeviceTurn } from "./device-turn.ts";
 
 /** Who pays for agents that have accounts of their own. */
@@ -15,10 +16,16 @@ const nativeSources: Partial<Record<string, string>> = {
 /** The files that the turn works on: those of the device, or the cloud's through tools. */
 function placeOf(account: Account, { channel }: Bridge, chat: Chat, turnId: string) {
   const { storageMode, workspaceId } = chat.summary;
-  if (storageMode === "local") return { workspaceId };
+  if (storageMode === "local") return { workspaceId, additionalTools: [] };
   const kind = "sandbox/workspace-tools";
   const workspaceTools = account.world.grants.give({ account, chat, turnId, kind });
-  return { workspaceId, execution: "cloud", deviceWorkspaceId: channel, workspaceTools };
+  const place = { workspaceId, execution: "cloud", deviceWorkspaceId: channel, workspaceTools };
+  const additionalTools = projectToolNames.map((name) => ({
+    name: `workspace_${name}`,
+    description: "Works on the project in the cloud.",
+    inputSchema: { type: "object" },
+  }));
+  return { ...place, additionalTools };
 }
 
 /** A turn of a cloud chat that is worked on by one of the account's devices. */
@@ -50,7 +57,6 @@ export class TurnOnDevice {
       proxy: account.world.grants.give({ account, chat, turnId, kind: "desktop/turn" }),
       preferences: account.preferences,
       extensions: [],
-      additionalTools: [],
       attachments: attachmentIds.map((id) => account.attachments.forDevice(chat.id, id)),
       localAttachments,
       history: earlier.flatMap(({ items }) => items),

@@ -35,7 +35,7 @@ const request = z.discriminatedUnion("method", [
 ]);
 type Request = z.infer<typeof request>;
 
-const toolNames = [
+export const projectToolNames = [
   "read_file",
   "list_files",
   "search_project",
@@ -74,7 +74,7 @@ function answer(account: Account, { files }: Chat, { method, params }: Request):
         serverInfo: { name: "workspace", version: "1" },
       };
     case "tools/list":
-      return { tools: toolNames.map((name) => ({ name, inputSchema: { type: "object" } })) };
+      return { tools: projectToolNames.map((name) => ({ name, inputSchema: { type: "object" } })) };
     case "tools/call":
       return (
         useFile(files, params.name, params.arguments) ??
