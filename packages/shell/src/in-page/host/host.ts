@@ -116,6 +116,8 @@ function layOut({ kind, element, place }: Frame): void {
   } else if (kind === "tab") {
     // Whatever has no layout costs nothing.
     element.style.display = !place || place.state === "asleep" ? "none" : "block";
+    // Those that work unseen lie there, too.
+    element.style.zIndex = place?.state === "shown" ? "1" : "0";
     if (place) standAt(element, inWindow(place.bounds));
   }
 }
@@ -251,6 +253,15 @@ function boxAt(box: Area, region: string): HTMLElement {
   return element;
 }
 
+/** The last place of all: Shift and Tab lead here from the first field of a page, and on to the program. */
+const end = document.createElement("div");
+end.tabIndex = 0;
+end.style.outline = "none";
+end.addEventListener("focus", () => {
+  const program = [...frames.values()].find(({ kind }) => kind === "program");
+  if (program) giveFocus(program.element);
+});
+
 const host: HostCalls = {
   add(id, { kind, partition, question, size }) {
     const element = document.createElement("controlledframe") as ControlledFrame;
@@ -274,7 +285,7 @@ const host: HostCalls = {
     element.style.position = "fixed";
     element.src = "about:blank";
     layOut(frame);
-    document.body.append(element);
+    document.body.append(element, end);
     if (kind !== "program") return;
     strip.style.cssText = "position: fixed; z-index: 3";
     document.body.append(strip);
