@@ -52,7 +52,7 @@ async function openThread(): Promise<{ page: Page; fern: string }> {
     },
     addresses,
   );
-  const page = await openWorkspacePage(browser, main);
+  const page = await openWorkspacePage(browser, main, { permissions: ["local-network-access"] });
   await page.locator(".assistant-row", { hasText: "Fern" }).click();
   await page.getByRole("button", { name: "Yes, go ahead" }).waitFor();
   return { page, fern };

@@ -2,7 +2,8 @@ import { agentNameFor } from "@zundra/protocol/agents";
 import { isChatActive } from "@zundra/protocol/chat-list";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { isGeminiModelRef } from "@zundra/protocol/models";
-import { agentReadiness } from "../chat-view/models.ts";
+import { agentReadiness, isAssistantChat } from "../chat-view/models.ts";
+import { hasAgentEntitlement } from "../kit/assistants/agent-entitlement.ts";
 import { agentTransport, chooseGeminiAccess, chooseNativeAgentAccess } from "../gemini-access.ts";
 import { chatOrConfig } from "../layout-rules.ts";
 import type { WorkspaceSnapshot } from "../store/snapshot.ts";
@@ -59,7 +60,10 @@ export function composerHint(snapshot: WorkspaceSnapshot): ComposerHint | undefi
   if (!snapshot.initialized) return undefined;
   const { status, required, preparing } = agentReadiness(snapshot);
   const isBusy = snapshot.chat !== null && isChatActive(snapshot.chat);
+  // A banner of its own says what is missing there.
+  if (isAssistantChat(snapshot) && !hasAgentEntitlement(snapshot)) return undefined;
   const isReady = status === "ready" || status === "select-model";
   if (isBusy && required.length === 0 && !preparing) return undefined;
-  return isReady ? surprise(snapshot) : missing(snapshot);
+  if (!isReady) return missing(snapshot);
+  return isAssistantChat(snapshot) ? undefined : surprise(snapshot);
 }

@@ -225,4 +225,16 @@ export const assistants: LanguageCatalog = {
   "mates.calendarReset": "Reset calendar link",
   "mates.calendarResetConfirm":
     "Reset this private calendar link? Existing calendar subscriptions will stop updating.",
+
+  "local.assistants.priorities": "Today’s priorities",
+  "local.assistants.prioritiesPrompt":
+    "Create a crisp daily briefing from my current priorities, open threads, and top focus areas for today.",
+  "local.assistants.reply": "Draft a reply",
+  "local.assistants.replyPrompt":
+    "Help me draft a clear, concise message or reply tailored to my recipient and goal.",
+  "local.assistants.research": "Research a topic",
+  "local.assistants.researchPrompt":
+    "Research this topic thoroughly, compare the key options, and summarize the takeaways: ",
+  "local.assistants.updatesFailed": "Briefings could not be loaded.",
+  "local.assistants.runFailed": "Could not open run details.",
 };

@@ -84,7 +84,8 @@ function Briefings({ chatId }: { chatId: string }) {
   const botId = `bot_${chatId.slice(chatPrefix.length)}`;
   const { list, hasFailed } = useBriefings(botId);
   const { actionId, openAction } = useOpenAction(chatId);
-  if (hasFailed) return <output className="briefings">Briefings could not be loaded.</output>;
+  if (hasFailed)
+    return <output className="briefings">{t("local.assistants.updatesFailed")}</output>;
   if (!list || (list.length === 0 && !actionId)) return null;
   return (
     <section className="briefings" aria-label={t("assistants.im.briefingTag")}>
@@ -164,7 +165,7 @@ function RunButton({ botId, briefing }: Pick<BriefingProps, "botId" | "briefing"
       if (!chatId) throw new Error("The run has no chat.");
       if (!hasLeft()) await store.chats.selectChat(chatId);
     } catch {
-      if (!hasLeft()) store.notices.setNotice("Could not open run details.", true);
+      if (!hasLeft()) store.notices.setNotice(t("local.assistants.runFailed"), true);
     }
   };
   return (

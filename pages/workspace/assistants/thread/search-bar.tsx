@@ -67,13 +67,13 @@ function OpenSearch() {
       </div>
       <IconButton
         icon="chevronUp"
-        label="Previous match"
+        label={t("browser.findPrev")}
         disabled={count === 0}
         onClick={prevSearchMatch}
       />
       <IconButton
         icon="chevronDown"
-        label="Next match"
+        label={t("browser.findNext")}
         disabled={count === 0}
         onClick={nextSearchMatch}
       />

@@ -11,25 +11,12 @@ import { InboxHandleButton } from "../reach/inbox-button.tsx";
 
 const brands = ["telegram", "slack", "discord", "google"] as const;
 
-const starters: readonly { icon: IconName; title: string; prompt: string }[] = [
-  {
-    icon: "listCheck",
-    title: "Today’s priorities",
-    prompt:
-      "Create a crisp daily briefing from my current priorities, open threads, and top focus areas for today.",
-  },
-  {
-    icon: "compose",
-    title: "Draft a reply",
-    prompt: "Help me draft a clear, concise message or reply tailored to my recipient and goal.",
-  },
-  {
-    icon: "globe",
-    title: "Research a topic",
-    prompt:
-      "Research this topic thoroughly, compare the key options, and summarize the takeaways: ",
-  },
-];
+/** Each has a text of its own for the composer. */
+const starters = [
+  ["listCheck", "local.assistants.priorities"],
+  ["compose", "local.assistants.reply"],
+  ["globe", "local.assistants.research"],
+] as const satisfies readonly (readonly [IconName, string])[];
 
 /** The one through whom mail reaches all of them. */
 export function isMainAssistant(bot: PersonalBot, bots: readonly PersonalBot[]): boolean {
@@ -82,10 +69,10 @@ export function AssistantThreadIntro() {
         <InboxHandleButton bot={bot} onClaimed={() => void refresh()} />
       )}
       <fieldset className="starters" aria-label={t("ui.00ef0d057422")}>
-        {starters.map(({ icon, title, prompt }) => (
-          <button key={icon} type="button" onClick={() => begin(prompt)}>
+        {starters.map(([icon, title]) => (
+          <button key={icon} type="button" onClick={() => begin(t(`${title}Prompt`))}>
             <Icon name={icon} />
-            <span>{title}</span>
+            <span>{t(title)}</span>
             <Icon name="arrowUpRight" />
           </button>
         ))}

@@ -59,7 +59,7 @@ export function UserRow({ turn, content, chatId }: UserRowProps) {
       })}
       <footer className="im-foot">
         <AssistantHoverBar {...message} />
-        {turn.pinned && !content.hasAnswer && <Icon name="pin" />}
+        {turn.pinned && content.steps.length === 0 && <Icon name="pin" />}
         <time dateTime={time?.dateTime} data-tooltip={time?.full}>
           {formatClockTime(turn.startedAt)}
         </time>
