@@ -647,7 +647,8 @@ public static class ZundraComputerControlWin32
     static void PressKey(Record action, WinEntry entry)
     {
         TakeKeyboard(entry, 30);
-        byte key = KeyNamed(Words(action, "key").Trim().ToLowerInvariant());
+        bool takesShift;
+        byte key = KeyNamed(Words(action, "key").Trim().ToLowerInvariant(), out takesShift);
         if (key != 0)
         {
             var held = new List<byte>();
@@ -656,6 +657,7 @@ public static class ZundraComputerControlWin32
                 byte modifier;
                 if (Modifiers.TryGetValue(name as string ?? "", out modifier)) held.Add(modifier);
             }
+            if (takesShift && !held.Contains(0x10)) held.Add(0x10);
             var inputs = new List<INPUT>();
             foreach (byte modifier in held) inputs.Add(Key(modifier, 0));
             inputs.Add(Key(key, 0));
@@ -667,14 +669,17 @@ public static class ZundraComputerControlWin32
         Thread.Sleep(50);
     }
 
-    static byte KeyNamed(string name)
+    static byte KeyNamed(string name, out bool takesShift)
     {
         byte key;
+        takesShift = false;
         if (Keys.TryGetValue(name, out key)) return key;
         if (name.Length == 1)
         {
             short found = VkKeyScan(name[0]);
-            return found == -1 ? (byte)0 : (byte)(found & 0xFF);
+            if (found == -1) return 0;
+            takesShift = (found & 0x100) != 0;
+            return (byte)(found & 0xFF);
         }
         for (byte number = 1; number <= 12; number++)
             if (name == "f" + number) return (byte)(0x6F + number);

@@ -611,25 +611,32 @@ static void Tap(CGKeyCode key, CGEventFlags flags) {
   PostKey(key, NO, flags);
 }
 
-/** The key that types the letter on the keyboard as it is set now; 0xFFFF for none. */
-static CGKeyCode KeyTyping(NSString *letter) {
-  id source = CFBridgingRelease(TISCopyCurrentKeyboardLayoutInputSource());
-  CFDataRef data = TISGetInputSourceProperty((__bridge TISInputSourceRef)source, kTISPropertyUnicodeKeyLayoutData);
-  if (data == NULL) return 0xFFFF;
-  const UCKeyboardLayout *layout = (const UCKeyboardLayout *)CFDataGetBytePtr(data);
-  for (UInt16 key = 0; key < 128; key++) {
-    UInt32 dead = 0;
-    UniChar typed[4];
-    UniCharCount length = 0;
-    OSStatus status = UCKeyTranslate(layout, key, kUCKeyActionDisplay, 0, LMGetKbdType(),
-                                     kUCKeyTranslateNoDeadKeysMask, &dead, 4, &length, typed);
-    if (status != noErr || length == 0) continue;
-    if ([[NSString stringWithCharacters:typed length:length] isEqualToString:letter]) return key;
+static const CGKeyCode kNoKey = 0xFFFF;
+
+/** The key that types the letter on the keyboard as it is set now, and whether it takes Shift. */
+static CGKeyCode KeyTyping(NSString *letter, CGEventFlags *flags) {
+  TISInputSourceRef source = TISCopyCurrentKeyboardLayoutInputSource();
+  CFDataRef data = TISGetInputSourceProperty(source, kTISPropertyUnicodeKeyLayoutData);
+  CGKeyCode found = kNoKey;
+  for (UInt32 shift = 0; data != NULL && shift < 2 && found == kNoKey; shift++) {
+    const UCKeyboardLayout *layout = (const UCKeyboardLayout *)CFDataGetBytePtr(data);
+    for (UInt16 key = 0; key < 128 && found == kNoKey; key++) {
+      UInt32 dead = 0;
+      UniChar typed[4];
+      UniCharCount length = 0;
+      OSStatus status = UCKeyTranslate(layout, key, kUCKeyActionDisplay, shift * 2, LMGetKbdType(),
+                                       kUCKeyTranslateNoDeadKeysMask, &dead, 4, &length, typed);
+      if (status != noErr || length == 0) continue;
+      if (![[NSString stringWithCharacters:typed length:length] isEqualToString:letter]) continue;
+      found = key;
+      if (shift == 1) *flags |= kCGEventFlagMaskShift;
+    }
   }
-  return 0xFFFF;
+  CFRelease(source);
+  return found;
 }
 
-static CGKeyCode KeyNamed(NSString *name) {
+static CGKeyCode KeyNamed(NSString *name, CGEventFlags *flags) {
   static NSDictionary<NSString *, NSNumber *> *keys;
   if (keys == nil) {
     keys = @{
@@ -649,7 +656,7 @@ static CGKeyCode KeyNamed(NSString *name) {
   }
   NSNumber *key = keys[name];
   if (key != nil) return key.unsignedShortValue;
-  return name.length == 1 ? KeyTyping(name) : 0xFFFF;
+  return name.length == 1 ? KeyTyping(name, flags) : kNoKey;
 }
 
 static Handover *PressKey(Record *action, Window *window) {
@@ -657,14 +664,14 @@ static Handover *PressKey(Record *action, Window *window) {
   if (handover != nil) return handover;
   NSCharacterSet *space = NSCharacterSet.whitespaceAndNewlineCharacterSet;
   NSString *name = [Words(action, @"key") stringByTrimmingCharactersInSet:space].lowercaseString;
-  CGKeyCode key = KeyNamed(name);
-  NSArray *modifiers = ListIn(action, @"modifiers");
   CGEventFlags flags = 0;
+  CGKeyCode key = KeyNamed(name, &flags);
+  NSArray *modifiers = ListIn(action, @"modifiers");
   if ([modifiers containsObject:@"command"]) flags |= kCGEventFlagMaskCommand;
   if ([modifiers containsObject:@"control"]) flags |= kCGEventFlagMaskControl;
   if ([modifiers containsObject:@"option"]) flags |= kCGEventFlagMaskAlternate;
   if ([modifiers containsObject:@"shift"]) flags |= kCGEventFlagMaskShift;
-  if (key != 0xFFFF) Tap(key, flags);
+  if (key != kNoKey) Tap(key, flags);
   Pause(50);
   return nil;
 }
