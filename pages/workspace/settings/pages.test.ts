@@ -16,3 +16,14 @@ test("links lead to pages that there are, and any other to the first", () => {
     "general",
   ]);
 });
+
+test("other applications have a page where agents can use them, and where the program would be needed", () => {
+  const tabsOf = (group: "computer" | "surfaces" | "app", platform: "windows" | "web") =>
+    settingsPages({
+      api: { [group]: { status: () => undefined } },
+      clientProfile: { ...desktop, platform },
+    }).map(({ tab }) => tab);
+  expect(tabsOf("computer", "windows")).toContain("computer");
+  expect(tabsOf("surfaces", "windows")).not.toContain("computer");
+  expect(tabsOf("app", "web")).toContain("computer");
+});
