@@ -27,8 +27,7 @@ export const callBrowser: ToolHandler = async (call) => {
   const { browser } = call.options;
   if (!browser) return failure("No connected desktop browser is available.");
   const answer = await browser.call(call.lease.owner, call.tool, call.args, call.signal);
-  call.publish({ source: "local", ...answer });
-  return browserToolResult(answer);
+  return tell(call, browserToolResult(answer));
 };
 
 export const callComputer: ToolHandler = async (call) => {
@@ -36,9 +35,14 @@ export const callComputer: ToolHandler = async (call) => {
   if (!computer) return failure("Computer Use is unavailable on this host.");
   const ground = call.lease.hasGoogleSource ? groundVisualTarget(call) : undefined;
   const answer = await computer.call(call.lease.owner, call.tool, call.args, call.signal, ground);
-  call.publish({ source: "local", ...answer });
-  return computerToolResult(answer);
+  return tell(call, computerToolResult(answer));
 };
+
+/** The agent alone gets the pictures: in the chat's file they would be megabytes that nobody shows. */
+function tell(call: ToolCall, result: ToolCallResult): ToolCallResult {
+  call.publish({ source: "local", ...result.structuredContent });
+  return result;
+}
 
 /** Lets another party serve the call, if it wants to. */
 export async function callDelegate(

@@ -127,6 +127,19 @@ test("a turn that is to stop leaves the user's windows at once, while its other 
   expect(await lease.call("read_images", { path: "/gone.png" }, "3")).not.toMatchObject(cancelled);
 });
 
+test("the agent sees a window's picture, and the chat keeps none", async () => {
+  const screenshot = { mimeType: "image/png", data: "PNG", width: 8, height: 6 };
+  const call = async () => ({ status: "ready", screenshot });
+  const tools = [{ name: "computer_snapshot", description: "", inputSchema: {} }];
+  const { lease, told } = await toolBench({
+    computer: { tools, call, end: async () => undefined },
+  });
+  const { content } = await lease.call("computer_snapshot", {}, "1");
+  expect(content).toContainEqual({ type: "image", mimeType: "image/png", data: "PNG" });
+  expect(told).toMatchObject([["result", { screenshot: { width: 8, height: 6 } }]]);
+  expect(JSON.stringify(told)).not.toContain("PNG");
+});
+
 test("the service stops with all turns, and begins anew", async () => {
   const { service, lease, beginTurn } = await toolBench();
   const late = beginTurn("late");
