@@ -17,13 +17,15 @@ test("links lead to pages that there are, and any other to the first", () => {
   ]);
 });
 
-test("other applications have a page where agents can use them, and where the program would be needed", () => {
-  const tabsOf = (group: "computer" | "surfaces" | "app", platform: "windows" | "web") =>
-    settingsPages({
-      api: { [group]: { status: () => undefined } },
-      clientProfile: { ...desktop, platform },
-    }).map(({ tab }) => tab);
-  expect(tabsOf("computer", "windows")).toContain("computer");
-  expect(tabsOf("surfaces", "windows")).not.toContain("computer");
-  expect(tabsOf("app", "web")).toContain("computer");
+/** The pages of a program, or a browser, that has but one group of the page API. */
+const tabsWith = (group: "computer" | "surfaces" | "app", platform: "windows" | "web") =>
+  settingsPages({
+    api: { [group]: { status: () => undefined } },
+    clientProfile: { ...desktop, platform },
+  }).map(({ tab }) => tab);
+
+test("other applications have a page where agents can use them, and where the program is missing", () => {
+  expect(tabsWith("computer", "windows")).toContain("computer");
+  expect(tabsWith("surfaces", "windows")).not.toContain("computer");
+  expect(tabsWith("app", "web")).toContain("computer");
 });
