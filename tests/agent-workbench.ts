@@ -25,7 +25,7 @@ import { testWorkbench } from "./doubles/test-workbench.ts";
 import { realClaude } from "./real-claude.ts";
 import { realCodex } from "./real-codex.ts";
 
-export interface BenchOptions extends Pick<WorkbenchOptions, "toolGateway"> {
+export interface BenchOptions extends Pick<WorkbenchOptions, "toolGateway" | "browser"> {
   capabilities?: Record<string, unknown>;
 }
 

@@ -155,6 +155,7 @@ export function openWorkbench(options: WorkbenchStart) {
       shell.application.resourcesFolder,
       environment.testAddresses.google,
     ),
+    browser: options.web.tools,
     computer: options.computer.tool,
     toolGateway: gatewayFunctions(
       createResearch({

@@ -9,12 +9,16 @@ import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { DownloadRecord } from "../../main/browser/agents/agent-downloads.ts";
 import type { BrowserScope } from "../../main/browser/agents/agent-tab.ts";
 import type { BrowserToolName } from "../../main/browser/agents/browser-tools.ts";
-import { type BrowserResult, BrowserUse } from "../../main/browser/agents/browser-use.ts";
+import type { BrowserResult, BrowserUse } from "../../main/browser/agents/browser-use.ts";
 import { BrowserZooms } from "../../main/browser/browser-zooms.ts";
 import { PageDress } from "../../main/browser/page-dress.ts";
 import { WebBrowserShield } from "../../main/browser/shield.ts";
 import { WebBrowser } from "../../main/browser/web-browser.ts";
 import { OpenWindows } from "../../main/open-windows.ts";
+import { openAgentPages } from "../../main/start-up/agent-pages.ts";
+import type { Workbench } from "../../main/workbench/workbench.ts";
+import { claudeWorkbench, codexWorkbench } from "../agent-workbench.ts";
+import { realAgent } from "../real-agents.ts";
 import { startShell, until, type RunningShell } from "../shell/start-shell.ts";
 
 const colours = Array.from({ length: 30 }, (_none, index) => `<option>Colour ${index}`).join("");
@@ -29,6 +33,10 @@ const pages: Readonly<Record<string, string>> = {
       <div style="position: absolute; inset: 0; background: white">Above</div></div>
     <script>let count = 0</script>`,
   "/next": "<title>Next</title><button>Back</button>",
+  "/booking": `<title>Booking</title><form action="/sign-in">
+    <label>Tents <input name="tents"></label> <button>Book</button></form>`,
+  "/sign-in": `<title>Sign in</title><form action="/booked"><input type="password"></form>`,
+  "/booked": "<title>Booked</title><p>Six tents are yours.</p>",
   "/account": `<title>Account</title><p>Balance 12</p><form action="/next"><input type="password"></form>`,
 };
 
@@ -46,6 +54,9 @@ let site: string;
 let running: RunningShell;
 let browser: WebBrowser;
 let agents: BrowserUse;
+let tools: ReturnType<typeof openAgentPages>["tools"];
+/** Whose chats the agents work for. */
+let workbench: Workbench;
 
 const call = (name: BrowserToolName, args: object) =>
   agents.callAndWait(scope, name, args, AbortSignal.timeout(30_000));
@@ -64,7 +75,7 @@ const asked = async () => {
   return notices.splice(notices.findIndex(isOpen), 1)[0]!;
 };
 const answer = (notice: BrowserHandover, decision: string) =>
-  agents.handovers.resolve("chat", notice.id, decision, "local");
+  agents.handovers.resolve(notice.chatId, notice.id, decision, "local");
 
 beforeAll(async () => {
   server = createServer(({ url = "" }, response) => {
@@ -85,7 +96,6 @@ beforeAll(async () => {
   const window = await running.open("page.html", {
     bounds: { x: 50, y: 50, width: 900, height: 700 },
   });
-  const owner = new OpenWindows().add({ window });
   const shield = new WebBrowserShield({ folder: home, fetch });
   shield.setConfig({ enabled: false, exemptHosts: [], youtubeStrict: false });
   browser = new WebBrowser({
@@ -102,16 +112,22 @@ beforeAll(async () => {
     openMail: () => {},
     mayReadClipboard: async () => false,
   });
-  agents = new BrowserUse({
+  const windows = new OpenWindows();
+  windows.add({ window });
+  // Nobody looks at this window but the test.
+  windows.broadcast = (_channel, ...[notice]) => void notices.push(notice as BrowserHandover);
+  ({ agents, tools } = openAgentPages({
+    home,
+    windows,
     browser,
-    clock: steadyClock,
-    ownerForChat: () => owner,
-    bringForward: () => {},
-    hold: () => () => {},
-    handover: (notice) => notices.push(notice),
-  });
+    isThere: () => true,
+    account: () => "local",
+    workbench: () => workbench,
+    bridge: () => undefined,
+  }));
 });
 beforeEach(async () => {
+  workbench = { store: { summary: () => undefined } } as unknown as Workbench;
   await agents.endTurn("chat", "turn");
   notices.splice(0);
 });
@@ -251,3 +267,47 @@ test("a turn that ends gives its pages back, and another chat never gets them", 
   const next = { tabId: "tab", url: `${site}/next` };
   expect(await agents.call(later, "browser_open", next, signal)).toMatchObject({ title: "Next" });
 });
+
+const realAgents = {
+  codex: { prefix: "zundra_tools__", openBench: codexWorkbench, chat: {} },
+  claude: {
+    prefix: "mcp__zundra_tools__",
+    openBench: claudeWorkbench,
+    chat: { model: "gemini-4-neon" },
+  },
+} as const;
+
+test.each(["codex", "claude"] as const)(
+  "the real %s fills in a form, leaves the password to the user and finishes",
+  async (name) => {
+    await realAgent(name);
+    const { prefix, openBench, chat } = realAgents[name];
+    const bench = await openBench({ browser: tools });
+    ({ workbench } = bench);
+    const tabId = `booking-${name}`;
+    const use = (tool: string, args: object) => ({
+      calls: [{ name: `${prefix}browser_${tool}`, args: { tabId, ...args } }],
+    });
+    bench.gemini.script("Book six tents", [
+      use("open", { url: `${site}/booking` }),
+      use("act", {
+        actions: [
+          { action: "fill", ref: "@e2", text: "6" },
+          { action: "click", ref: "@e3" },
+        ],
+      }),
+      { text: "Booked." },
+    ]);
+    const { id } = bench.chat({ ...chat, permission: "full" });
+    const turn = bench.take(id, "Book six tents for me");
+    await answer(await asked(), "continue");
+    expect(await asked()).toMatchObject({ chatId: id, tabId, reason: "login_required" });
+    await until(() => workbench.store.get(id).status === "waiting");
+    const tab = browser.tabs.find((each) => each.id === tabId);
+    expect(tab?.view.address).toBe(`${site}/sign-in?tents=6`);
+    await tab?.view.run("document.forms[0].submit()");
+    expect(await turn).toMatchObject({ status: "completed" });
+    expect(JSON.stringify(bench.gemini.contentRequests().at(-1))).toContain("Six tents are yours.");
+    expect(tab?.automation).toBe(false);
+  },
+);

@@ -17,6 +17,8 @@ async function working() {
   const window = await openWindow(browser, {
     fill: (program: ProgramDouble) => program.chats.add({ id: "chat", turns: [finishedTurn(1)] }),
     path: "index.html?chat=chat",
+    // There is no other device.
+    missing: ["localBridge"],
   });
   const { page, main, program } = window;
   program.chats.send("chat", { text: "Work" });
@@ -32,7 +34,7 @@ async function working() {
   });
   const ask = (method: string, params: Record<string, unknown>) =>
     void program.chats.ask("chat", method, params);
-  return { page, answers, ask, line };
+  return { page, main, program, answers, ask, line };
 }
 
 test("an approval shows all that it allows, and takes no click in its first moment", async () => {
@@ -215,4 +217,48 @@ test("a service's form is checked before it is sent, and stays when the answer d
   await next.click();
   await form.waitFor({ state: "detached" });
   expect(answers.at(-1)).toEqual({ decision: "accept", content: { seats: 4, window: true } });
+});
+
+test("a page that waits for its user has a card until the step is done", async () => {
+  const { page, main, program } = await working();
+  const { turns } = program.chats.get("chat");
+  const notice = {
+    id: "step",
+    chatId: "chat",
+    turnId: turns.at(-1)?.id ?? "",
+    tabId: "tab",
+    url: "https://hire.example/sign-in",
+    reason: "login_required",
+    summary: "Sign in once in Canvas to continue.",
+  };
+  const answers: unknown[] = [];
+  main.answer({
+    "browser:handover-answer": (...answer) => {
+      answers.push(answer);
+      return answers.length > 1;
+    },
+  });
+  await main.tell("browser:handover", notice);
+  const card = page.getByRole("article", { name: "Sign in once to hire.example" });
+  const done = card.getByRole("button", { name: "Done, continue" });
+  await done.waitFor();
+  await page.waitForTimeout(500);
+  await done.click();
+  await card.getByText("Complete login or verification on the live page first.").waitFor();
+  await done.click();
+  await page.getByText("Continued on hire.example").waitFor();
+  expect(answers.at(-1)).toEqual(["chat", "step", "continue"]);
+  expect(await card.count()).toBe(0);
+
+  // Nobody says for the user that they have paid.
+  await main.tell("browser:handover", { ...notice, id: "pay", reason: "payment_handover" });
+  const paying = page.getByRole("article", { name: "Review and pay yourself in Canvas" });
+  await paying.waitFor();
+  expect(await paying.getByRole("button").allTextContents()).toEqual([
+    "Cancel",
+    "Review and pay in Canvas",
+  ]);
+  // It ends with its turn.
+  await main.tell("browser:handover", { ...notice, id: "pay", resolved: "cancel" });
+  await page.getByText("Browser action canceled").waitFor();
 });
