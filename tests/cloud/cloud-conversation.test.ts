@@ -1,11 +1,14 @@
-import { cpSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { officeArchive } from "../doubles/office-archive.ts";
 import type { Account } from "../doubles/workspace-service/accounts/account.ts";
+import type { Chat } from "../doubles/workspace-service/chats/chat.ts";
 import type { WorkspaceService } from "../doubles/workspace-service/workspace-service.ts";
 import { RunningProgram } from "../program/running-program.ts";
 import { Person } from "../road/person.ts";
+import { bird, lake } from "../tools/media-files.ts";
 import { startCloud } from "./cloud-program.ts";
 
 const patience = { timeout: 30_000 };
@@ -15,10 +18,17 @@ let folder: string;
 let service: WorkspaceService;
 let environment: NodeJS.ProcessEnv;
 const programs: RunningProgram[] = [];
+let here: Person;
+let there: Person;
+let ada: Account;
+
+/** A computer with files of its own. */
+const filesOf = (name: string) => join(folder, `${name}-files`);
 
 async function start(name: string): Promise<Person> {
   const home = join(folder, name);
-  const program = await RunningProgram.start(home, [], environment);
+  mkdirSync(filesOf(name));
+  const program = await RunningProgram.start(home, [], { ...environment, HOME: filesOf(name) });
   programs.push(program);
   await program.pageIsThere();
   return new Person(program);
@@ -34,20 +44,24 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
+const newestChat = (): Promise<Chat> =>
+  vi.waitFor(() => {
+    const chat = ada.chats.list.all.findLast(({ document }) => document.turns.length > 0);
+    expect(chat?.running).toBeDefined();
+    return chat!;
+  }, patience);
+
+/** What the person has done stays for the test after it, as it does in life. */
 test("two computers hold one conversation, while the service goes and comes back", async () => {
-  const here = await start("here");
+  here = await start("here");
   await programs[0]!.signIn("Ada");
   const uid = String(await programs[0]!.inPage("zundra.identity.status().then((s) => s.user.uid)"));
-  const ada: Account = service.account(uid);
+  ada = service.account(uid);
 
   await here.sees(prompt);
   await here.types("Where is the harbour?");
   await here.presses("Return");
-  const chat = await vi.waitFor(() => {
-    const [known] = ada.chats.list.all.filter(({ document }) => document.turns.length > 0);
-    expect(known).toBeDefined();
-    return known!;
-  }, patience);
+  const chat = await newestChat();
   const item = ada.chats.item(chat.id, { type: "agentMessage", text: "", status: "inProgress" });
   ada.chats.grow(chat.id, item, "Down the ");
   await here.sees("Down the");
@@ -62,7 +76,7 @@ test("two computers hold one conversation, while the service goes and comes back
   // The same person at another computer.
   mkdirSync(join(folder, "there"), { mode: 0o700 });
   cpSync(join(folder, "here", "identity"), join(folder, "there", "identity"), { recursive: true });
-  const there = await start("there");
+  there = await start("there");
   await programs[1]!.signIn("Ada");
   await there.clicks("Where is the harbour?");
   await there.sees("Down the hill, past the mill.");
@@ -83,4 +97,47 @@ test("two computers hold one conversation, while the service goes and comes back
   await here.types("Thanks!");
   await here.presses("Return");
   await vi.waitFor(() => expect(chat.document.turns).toHaveLength(3), patience);
+  ada.chats.end(chat.id);
+});
+
+/** Waits until the picture itself is there, and not only its place. */
+async function seesPicture(program: number, name: string): Promise<void> {
+  const loaded = `[...document.images].some((image) => image.alt === "${name}" && image.naturalWidth)`;
+  await vi.waitUntil(() => programs[program]!.inPage(loaded), patience);
+}
+
+const text = "<w:p><w:r><w:t>Boats come first</w:t></w:r></w:p>";
+const plan = officeArchive([
+  { name: "word/document.xml", text: `<w:document><w:body>${text}</w:body></w:document>` },
+]);
+
+test("a picture that is attached on one computer is seen, answered and saved on the other", async () => {
+  writeFileSync(join(filesOf("here"), "bird.png"), bird);
+  await here.clicks("New chat");
+  await here.sees(prompt);
+  await here.types("What is this?");
+  await here.clicks("Add context");
+  await here.clicks("Files");
+  await here.chooses("bird");
+  await seesPicture(0, "bird.png");
+  await here.clicks("Send");
+  const chat = await newestChat();
+  chat.files.set("plan.docx", plan).set("lake.png", lake);
+  chat.packed.set("lake.png", "zstd");
+  ada.chats.say(chat.id, "A bird at the lake. See [the plan](plan.docx) and [the lake](lake.png).");
+  ada.chats.end(chat.id);
+
+  await there.clicks("What is this?");
+  await there.sees("A bird at the lake.");
+  await seesPicture(1, "bird.png");
+  await there.clicks("the plan");
+  await there.sees("Boats come first");
+  await there.clicks("the lake");
+  await seesPicture(1, "lake.png");
+  await there.presses("Escape");
+  await there.clicks("Preview bird.png");
+  await there.clicks("Download image");
+  await there.chooses("saved");
+  const saved = join(filesOf("there"), "saved.png");
+  await vi.waitFor(() => expect(readFileSync(saved).equals(bird)).toBe(true), patience);
 });

@@ -118,13 +118,21 @@ test("a picture is shown when its bytes are the ones that were stored", async ()
   );
 });
 
+test("a line that breaks on the way there and back costs a moment", async () => {
+  const bytes = Buffer.alloc(3 * MiB, "0123456789");
+  cloud.service.strike({ name: "lineCut", at: "PUT blob" }, { name: "answerLost", at: "GET blob" });
+  const { path } = await uploadChosenAttachment(chat, write("notes.txt", bytes));
+  await save(path);
+  expect(readFileSync(target()).equals(bytes)).toBe(true);
+});
+
 test("a file is put together from wherever its parts are, each fetched once", async () => {
   const { files, packed } = cloud.ada.chats.get("chat");
   const large = Buffer.concat([Buffer.alloc(24 * MiB, "a"), Buffer.from("end")]);
   const all = { "empty.txt": "", "small.txt": "small", "packed.txt": "packed" };
   for (const [name, text] of Object.entries(all)) files.set(name, Buffer.from(text));
   files.set("large.bin", large);
-  packed.add("packed.txt");
+  packed.set("packed.txt", "gzip");
   for (const [name, bytes] of files) {
     await save(name);
     expect([name, sha256(readFileSync(target()))]).toEqual([name, sha256(bytes)]);
@@ -140,8 +148,8 @@ test("what comes damaged, or meets a changed place, leaves the place as it is", 
   write("saved", "old");
   cloud.service.strike({ name: "nonsense", at: "GET blob", times: 1 });
   await expect(save("a.bin")).rejects.toThrow("Download integrity failed");
-  cloud.service.strike({ name: "lineCut", at: "GET blob", times: 1 });
-  await expect(save("a.bin")).rejects.toThrow("fetch failed");
+  cloud.service.strike({ name: "refuses", value: 403, at: "GET blob", times: 1 });
+  await expect(save("a.bin")).rejects.toThrow("Incomplete download");
   expect(readFileSync(target(), "utf8")).toBe("old");
 
   rmSync(target());

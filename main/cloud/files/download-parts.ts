@@ -2,11 +2,13 @@ import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { mkdir, open } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { consumeSourcePack } from "@zundra/gateway/source-packs";
 import { type DownloadSource, sameDownloadSource } from "@zundra/protocol/downloads";
 import { isDownloadAddress, isSignedUrlExpiring } from "@zundra/protocol/signed-addresses";
 import { isRecord } from "@zundra/protocol/values";
 import { askForChat, type CloudChat } from "./cloud-chat.ts";
+import { isBreak, pauses } from "./line-breaks.ts";
 
 const downloadMs = 300_000;
 const longestFrame = 1024 * 1024;
@@ -142,7 +144,36 @@ async function* keepPart(part: Bytes, folder: string, path: string): Bytes {
   }
 }
 
+/** After a break it goes on where it was. */
 async function* readObject(
+  download: Download,
+  part: Pick<Part, "url" | "size">,
+): AsyncGenerator<Uint8Array, void, void> {
+  let passed = 0;
+  for (let failures = 0; ;) {
+    const before = passed;
+    try {
+      let start = 0;
+      for await (const bytes of fetchObject(download, part)) {
+        const fresh = bytes.subarray(Math.max(0, passed - start));
+        start += bytes.length;
+        if (fresh.length === 0) continue;
+        passed = start;
+        yield fresh;
+      }
+      return;
+    } catch (error) {
+      download.signal?.throwIfAborted();
+      if (passed > before) failures = 0;
+      const pause = pauses[failures];
+      if (!isBreak(error) || pause === undefined) throw error;
+      failures += 1;
+      await wait(pause);
+    }
+  }
+}
+
+async function* fetchObject(
   { chat, signal }: Download,
   { url, size }: Pick<Part, "url" | "size">,
 ): Bytes {

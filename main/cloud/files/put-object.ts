@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
+import { isBreak, pauses } from "./line-breaks.ts";
 
 interface StoredObject {
   /** Signed: it holds for these headers and bytes alone. */
@@ -9,17 +10,13 @@ interface StoredObject {
   timeoutMs: number;
 }
 
-/** In milliseconds: after so many, the next attempt begins. */
-const pauses = [500, 2000, 5000];
-
 /** Brings bytes to the blob store, also over a line that breaks. False when the store refuses them. */
 export async function putObject(object: StoredObject): Promise<boolean> {
   for (const pause of pauses) {
     try {
       return await put(object);
     } catch (error) {
-      // A broken line is told in no other way.
-      if (!(error instanceof TypeError)) throw error;
+      if (!isBreak(error)) throw error;
       await wait(pause);
     }
   }

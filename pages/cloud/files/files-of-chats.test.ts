@@ -36,13 +36,14 @@ test("a file comes whole from wherever its parts are, each fetched once", async 
   files
     .set("large.mp4", large)
     .set("packed.mp3", Buffer.from("packed"))
+    .set("small.mp3", Buffer.from("small"))
     .set("a.wav", Buffer.alloc(9));
-  all.ada.chats.get("folder").packed.add("packed.mp3");
+  all.ada.chats.get("folder").packed.set("packed.mp3", "gzip").set("small.mp3", "zstd");
   for (const [name, bytes] of files) {
     expect((await contentAt(await chats.media("folder", name))).equals(bytes)).toBe(true);
   }
   // One of them comes with the answer; three of the large file's four parts are the same.
-  expect(downloads()).toBe(3);
+  expect(downloads()).toBe(4);
 });
 
 test("a break in the middle costs nothing, and what comes damaged isn't shown", async () => {

@@ -34,7 +34,7 @@ export const referenceLabel = (attachment: ChatAttachment): string =>
   mentionLabel(attachment.name, referenceKind(attachment)) + lineRangeSuffix(attachment);
 
 const noPath =
-  /^(?:cloud:\/\/|browser:\/\/|git:\/\/|zundra-local-context:|zundra-context-reference:)/i;
+  /^(?:cloud:\/\/|browser:\/\/|git:\/\/|zundra-attachment:|zundra-local-context:|zundra-context-reference:)/i;
 
 /** Where something lies, for a tooltip; nothing where its label says so already. */
 export function referencePathTooltip(

@@ -21,7 +21,7 @@ export class Chat {
   /** Files of the chat's folder in the cloud, by their paths. */
   readonly files = new Map<string, Buffer>();
   /** Those of them that lie in an archive with others. */
-  readonly packed = new Set<string>();
+  readonly packed = new Map<string, "gzip" | "zstd">();
   /** Files that the chat and its project have both changed. */
   conflict: { files: { path: string }[]; branchRevision: string; headRevision: string } | null =
     null;

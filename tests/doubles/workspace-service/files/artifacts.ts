@@ -20,6 +20,7 @@ const endings: Record<string, string> = {
   video: ".mp4 .webm",
   pdf: ".pdf",
 };
+const offices = new Set([".docx", ".xlsx", ".pptx"]);
 const kindOf = (ext: string) =>
   Object.keys(endings).find((kind) => endings[kind]!.split(" ").includes(ext)) ?? "text";
 
@@ -42,10 +43,10 @@ async function find(account: Account, chat: Chat, path: string) {
 }
 
 /** Where the bytes can be had. Asked again, it is the same content at new addresses. */
-function locate({ files }: Account, bytes: Buffer, isPacked: boolean): object {
+function locate({ files }: Account, bytes: Buffer, codec?: "gzip" | "zstd"): object {
   const hash = sha256(bytes);
-  if (isPacked) {
-    const { bytes: archive, pack, offsets } = makePack([bytes]);
+  if (codec) {
+    const { bytes: archive, pack, offsets } = makePack([bytes], codec);
     files.writeObject(pack.sha256, archive);
     const url = files.downloadObject(pack.sha256);
     return { pack: { ref: pack, url, offset: offsets.get(hash) } };
@@ -77,9 +78,9 @@ async function download(account: Account, chat: Chat, path: string, mayBeData: b
   const { name, bytes, ...device } = { bytes: undefined, ...(await find(account, chat, path)) };
   if (!bytes) return { name, ...device };
   const facts = { name, size: bytes.length, sha256: sha256(bytes) };
-  const isPacked = chat.packed.has(path);
-  if (!mayBeData || isPacked || bytes.length > longestData) {
-    return { ...facts, ...locate(account, bytes, isPacked) };
+  const codec = chat.packed.get(path);
+  if (!mayBeData || codec || bytes.length > longestData) {
+    return { ...facts, ...locate(account, bytes, codec) };
   }
   return { ...facts, url: `data:application/octet-stream;base64,${bytes.toString("base64")}` };
 }
@@ -92,6 +93,7 @@ async function preview(account: Account, chat: Chat, path: string, metadataOnly:
   if (metadataOnly) return { kind: kind === "text" ? "binary" : kind, ...facts };
   const bytes = chat.files.get(path);
   if (kind !== "text" || !bytes) return { kind, ...facts, download: source };
+  if (offices.has(ext)) return { kind: ext.slice(1), ...facts, download: source };
   if (bytes.includes(0)) return { kind: "binary", ...facts };
   const content = bytes.toString("utf8", 0, textStart);
   return { kind, ...facts, content, truncated: bytes.length > textStart };
