@@ -84,7 +84,7 @@ export function hasCredits({ identity }: AccessSnapshot): boolean {
   return identity?.status === "signed-in" && (identity.entitlements?.credits?.balance ?? 0) > 0;
 }
 
-function hasSubscription({ settings }: AccessSnapshot): boolean {
+export function hasSubscription({ settings }: AccessSnapshot): boolean {
   const { connected, online } = settings.googleSubscription ?? {};
   return connected === true && online !== false;
 }

@@ -83,6 +83,7 @@ export const settings: LanguageCatalog = {
   "general.googleBrowserSignInNote": "Continue sign-in in your browser…",
   "general.googleSubscription": "Google AI subscription",
   "general.googleAccountLabel": "Google account",
+  "local.google.noEngine": "A Google AI plan can’t be used on this system.",
   "general.googleConnectDescription": "Google AI Pro or Ultra",
   "general.googlePlanNote":
     "Google AI plans apply to Zundra. API keys and credits also work in Codex and Claude.",

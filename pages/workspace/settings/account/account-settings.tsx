@@ -5,7 +5,9 @@ import { InferenceSources } from "./inference-sources.tsx";
 
 export function AccountSettings() {
   const { store, snapshot } = useWorkspace();
-  const hasSources = Boolean(store.api?.key?.set) || snapshot.identity.entitlements !== undefined;
+  const hasSources =
+    Boolean(store.api?.key?.set ?? store.api?.googleAccount) ||
+    snapshot.identity.entitlements !== undefined;
   return (
     <>
       <AccountRow />

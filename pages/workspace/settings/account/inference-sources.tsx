@@ -1,7 +1,12 @@
 import { normalizeAccessOrder } from "@zundra/protocol/agents";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import { type DragEvent, useState } from "react";
-import { chooseGeminiAccess, hasCredits, hasCustomKey } from "../../gemini-access.ts";
+import {
+  chooseGeminiAccess,
+  hasCredits,
+  hasCustomKey,
+  hasSubscription,
+} from "../../gemini-access.ts";
 import { SettingsGroup } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import type { WorkspaceSnapshot } from "../../store/snapshot.ts";
@@ -9,15 +14,27 @@ import { useWorkspace } from "../../store/workspace-context.tsx";
 import { usePreferences } from "../use-preferences.ts";
 import { ApiKeySource } from "./api-key-source.tsx";
 import { CreditsSource } from "./credits-source.tsx";
+import { GoogleAccountSection } from "./google/google-account-section.tsx";
 import { movedSource } from "./source-order.ts";
 
-/** What can pay here: the Google subscription comes with the engine that uses it. */
-function offeredSources({ identity }: WorkspaceSnapshot, canHaveKey: boolean): GoogleBilling[] {
+/** What can pay here. */
+function offeredSources(
+  { identity }: WorkspaceSnapshot,
+  canHaveKey: boolean,
+  hasGoogle: boolean,
+): GoogleBilling[] {
   return [
+    ...(hasGoogle ? (["google-subscription"] as const) : []),
     ...(canHaveKey ? (["google-api"] as const) : []),
     ...(identity.entitlements ? (["zundra-credits"] as const) : []),
   ];
 }
+
+const canPay: Readonly<Record<GoogleBilling, (snapshot: WorkspaceSnapshot) => boolean>> = {
+  "google-subscription": hasSubscription,
+  "google-api": hasCustomKey,
+  "zundra-credits": hasCredits,
+};
 
 /** The ways to pay for Gemini, in the order in which they are tried. */
 export function InferenceSources() {
@@ -25,11 +42,16 @@ export function InferenceSources() {
   const { t } = useTranslation();
   const [dragged, setDragged] = useState<GoogleBilling>();
   const [target, setTarget] = useState<GoogleBilling>();
-  const offered = offeredSources(snapshot, Boolean(store.api?.key?.set));
+  const offered = offeredSources(
+    snapshot,
+    Boolean(store.api?.key?.set),
+    store.api?.googleAccount !== undefined,
+  );
+  const isNamed = snapshot.settingsSection === "google-billing";
+  const [isGoogleExpanded, setGoogleExpanded] = useState(isNamed);
   const [preferences, change] = usePreferences();
   const order = normalizeAccessOrder(preferences.geminiAccessOrder);
-  const isReady = (source: GoogleBilling) =>
-    source === "google-api" ? hasCustomKey(snapshot) : hasCredits(snapshot);
+  const isReady = (source: GoogleBilling) => canPay[source](snapshot);
   const shown = order.filter((source) => offered.includes(source));
   const ready = shown.filter(isReady);
   const canReorder = ready.length > 1;
@@ -79,9 +101,15 @@ export function InferenceSources() {
             data-active={source === active || undefined}
             {...(canReorder && isReady(source) && dragging(source))}
           >
-            {source === "google-api" ? (
-              <ApiKeySource isActive={source === active} />
-            ) : (
+            {source === "google-subscription" && (
+              <GoogleAccountSection
+                isActive={source === active}
+                isExpanded={isGoogleExpanded}
+                toggle={() => setGoogleExpanded((isExpanded) => !isExpanded)}
+              />
+            )}
+            {source === "google-api" && <ApiKeySource isActive={source === active} />}
+            {source === "zundra-credits" && (
               <CreditsSource isActive={source === active} hasOther={active !== null} />
             )}
           </div>
