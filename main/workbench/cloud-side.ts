@@ -1,5 +1,6 @@
 import type { ToolDefinition } from "@zundra/gateway/tools/catalog";
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
+import type { PeerMail } from "./automation/peer-sessions.ts";
 import type { ToolServiceOptions } from "./tools/service-options.ts";
 import type { TurnOwner } from "./tools/turn-artifacts.ts";
 
@@ -12,8 +13,8 @@ export interface CloudSide {
   additionalTools: () => readonly ToolDefinition[];
   /** Other chats are there. */
   callPeers: NonNullable<ToolServiceOptions["peers"]>["call"];
-  /** What they wrote to this one; "" for nothing. */
-  takeMail: () => Promise<string>;
+  /** What they wrote to this one. */
+  takeMail: () => Promise<PeerMail>;
   /** What the user always wants agents to know. */
   instructions: () => string;
   /** What the user of this computer allows and forbids. */

@@ -8,6 +8,7 @@ import { isRecord, textOf } from "@zundra/protocol/values";
 import type { Clock } from "@zundra/system/clock";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import { sha256 } from "@zundra/system/sha256";
+import type { PeerMail } from "../../workbench/automation/peer-sessions.ts";
 import type { DeviceRuntimeOptions } from "../../workbench/device-runtime.ts";
 import { stageAccountExtensions } from "../../workbench/extensions/account-extensions.ts";
 import type { ZundraSubscriptionInference } from "../../workbench/subscription/inference/subscription-inference.ts";
@@ -72,6 +73,8 @@ export class DeviceChat {
   inference: Pick<ZundraSubscriptionInference, "fetch"> | undefined;
   /** Messages of other chats that the service has spoken of. */
   #notices = 0;
+  /** Those that have come, but never reached the agent. */
+  #mail = "";
   /** What the runtime has by now of the account's own. */
   #extensions = { given: "", rules: "" };
   readonly #options: DeviceChatOptions;
@@ -190,16 +193,24 @@ export class DeviceChat {
   }
 
   /** Asks only when there is something, and once for all that has come until then. */
-  async #takeMail(): Promise<string> {
+  async #takeMail(): Promise<PeerMail> {
     const notices = this.#notices;
-    if (notices === 0) return "";
     this.#notices = 0;
-    try {
-      return await this.#options.peers.takeMail(this.#running());
-    } catch (error) {
-      this.#notices += notices;
-      throw error;
+    if (notices > 0) {
+      try {
+        this.#keepMail(await this.#options.peers.takeMail(this.#running()));
+      } catch (error) {
+        this.#notices += notices;
+        throw error;
+      }
     }
+    const text = this.#mail;
+    this.#mail = "";
+    return { text, putBack: () => this.#keepMail(text) };
+  }
+
+  #keepMail(text: string): void {
+    this.#mail = [this.#mail, text].filter(Boolean).join("\n\n");
   }
 }
 

@@ -56,7 +56,7 @@ const open = () =>
         },
         root,
       ).workbench,
-    peers: { call: async () => ({}), takeMail: async () => "" },
+    peers: { call: async () => ({}), takeMail: async () => "From another chat" },
     localFiles: () => [],
     told: () => {},
     clock,
@@ -139,6 +139,10 @@ test("a chat has one turn at a time, which takes messages, answers and a stop", 
   expect(await answered).toEqual({ decision: "accept" });
   await first.control.mock.calls[0]![0]!("There");
   expect(begun[0]!.steered).toEqual(["There"]);
+  begun[0]!.item({ type: "commandExecution", status: "completed" });
+  turns.notice("c1", "t1");
+  begun[0]!.item({ type: "commandExecution", status: "completed" });
+  await expect.poll(() => begun[0]!.steered).toEqual(["There", "From another chat"]);
 
   first.stop();
   // Whoever stops one may want the next at once.

@@ -24,6 +24,8 @@ const stepTypes = new Set([
 export interface PeerLinksOptions extends Pick<PeerHost, "root" | "subscribe" | "onProblem"> {
   /** The signed-in account. */
   uid: () => string | undefined;
+  /** Where the chats belong to the cloud, others write to them there. */
+  takeCloudMail?: (() => Promise<PeerMail>) | undefined;
   store: ChatStore;
   reports: ChatReports;
   requests: Requests;
@@ -85,9 +87,13 @@ export class PeerLinks {
     const isStep = item.status === "completed" || item.status === "failed";
     if (!isStep || !stepTypes.has(item.type) || !runtime.steer || outcome) return;
     const uid = this.#uid();
-    if (chat.status !== "running" || !this.sessions.has(uid, chat.id)) return;
+    const { takeCloudMail } = this.#options;
+    if (chat.status !== "running" || !(takeCloudMail || this.sessions.has(uid, chat.id))) return;
     const deliver = async (text: string) => runtime.steer?.(chat.id, text);
-    this.sessions.boundary(uid, chat.id, deliver).catch(() => this.#report(chat.id));
+    const brought = takeCloudMail
+      ? bring(takeCloudMail, deliver)
+      : this.sessions.boundary(uid, chat.id, deliver);
+    brought.catch(() => this.#report(chat.id));
   };
 
   readonly turnEnded = ({ chat, turn }: TurnEnd): void => {
@@ -128,5 +134,18 @@ export class PeerLinks {
 
   #report(chatId: string): void {
     this.#options.emit({ type: "queue-problem", chatId });
+  }
+}
+
+async function bring(
+  take: () => Promise<PeerMail>,
+  deliver: (text: string) => Promise<unknown>,
+): Promise<void> {
+  const mail = await take();
+  try {
+    if (mail.text) await deliver(mail.text);
+  } catch (error) {
+    mail.putBack();
+    throw error;
   }
 }

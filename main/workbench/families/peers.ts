@@ -7,6 +7,7 @@ export const peerFamily: Family<"peers"> = {
       new PeerLinks({
         root: options.root,
         uid: () => options.account.getPeerUid?.(),
+        takeCloudMail: options.cloud?.takeMail,
         store,
         reports,
         requests,

@@ -1,5 +1,4 @@
 import { systemClock } from "@zundra/system/clock";
-import { noMail } from "../automation/peer-sessions.ts";
 import { scheduleTools } from "../automation/schedule-tools.ts";
 import { bridgeProgram } from "../tools/bridge-program.ts";
 import { gatewayFunctions } from "../tools/gateway-functions.ts";
@@ -72,7 +71,7 @@ function toolService(all: Families): ToolService {
     browser: all.options.browser,
     computer: all.options.computer,
     peers: cloud
-      ? { call: cloud.callPeers, take: async () => ({ ...noMail, text: await cloud.takeMail() }) }
+      ? { call: cloud.callPeers, take: cloud.takeMail }
       : {
           call: ({ chatId, turnId }, name, args, signal) =>
             all.peers.sessions.call(chatId, turnId, name, args, signal),

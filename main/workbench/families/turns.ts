@@ -22,7 +22,7 @@ const hostOf = ({ tools }: Families, { takeMail, instructions }: CloudSide): Tur
       return [tools.forCodex.instructions, instructions()].filter(Boolean).join("\n\n");
     },
   },
-  peerBoundary: takeMail,
+  peerBoundary: async () => (await takeMail()).text,
 });
 
 export const turnFamily: Family<Members> = {
