@@ -195,6 +195,21 @@ test("keys that a browser uses for itself close nothing, and a search marks what
   view.endFind();
 });
 
+test("the Tab key leads out of a page on both sides", async () => {
+  for (const [field, key] of [
+    ["#file", "Tab"],
+    ["#name", "shift+Tab"],
+  ] as const) {
+    await click("h1");
+    await until(() => view.focused);
+    await view.run(`document.querySelector("${field}").focus()`);
+    xdotool("key", key);
+    await until(() => window.contents.evaluate("document.hasFocus()"));
+    await until(() => !view.focused);
+  }
+  expect(window.isFocused()).toBe(true);
+});
+
 test("keys that are pressed while one page replaces another reach the program", async () => {
   const pressed: string[] = [];
   const stop = view.on("key", (event) => {
@@ -248,16 +263,16 @@ test("a click beside an open menu closes it, and does nothing in the page", asyn
   });
   const menuIsOpen = () =>
     window.contents.evaluate("document.activeElement.localName === 'zundra-layer'");
-  await click("#name");
-  await until(() => view.focused);
+  await click("#next");
+  await until(() => led.length === 1 && view.focused);
   void running.shell.menus.popUp(window, [{ label: "Copy" }], { x: 700, y: 500 });
   await until(menuIsOpen);
   await until(() => !view.focused);
-  await click("#next");
+  xdotool("click", "1");
   await until(() => view.focused);
-  expect(led).toEqual([]);
-  await click("#next");
-  await until(() => led.length > 0);
+  expect(led).toHaveLength(1);
+  xdotool("click", "1");
+  await until(() => led.length === 2);
   stop();
 });
 

@@ -407,10 +407,14 @@ if (location.protocol === "isolated-app:") {
   // The browser asks before it closes the window, and the main process answers.
   window.addEventListener("beforeunload", (event) => event.preventDefault());
   window.addEventListener("focus", () => {
-    // The Tab key, which leaves a page by way of this one, goes on to the next by itself.
+    // The Tab key, which leaves a page by way of this one, mostly goes on to the next by itself.
     setTimeout(() => {
-      if (keyless === undefined && hasKeyboard()) focused?.focus();
-    });
+      if (keyless !== undefined || !document.hasFocus()) return;
+      const active = document.activeElement;
+      const frame = [...frames.values()].find(({ element }) => element === active)?.element;
+      if (frame) giveFocus(frame);
+      else if (active === document.body) focused?.focus();
+    }, 20);
   });
   window.addEventListener("contextmenu", (event) => event.preventDefault());
   // While somebody answers a question here, the browser would close the window, or search in all of it.
