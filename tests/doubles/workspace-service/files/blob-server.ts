@@ -22,7 +22,7 @@ const pages = {
   "Access-Control-Allow-Methods": "GET, PUT",
   "Access-Control-Allow-Headers": "content-length, x-amz-checksum-sha256, if-none-match",
 };
-const largestObject = 256 * 1024 * 1024;
+const largestObject = 512 * 1024 * 1024;
 
 /** Serves the blob store, to whoever has an address. */
 export function createBlobServer(options: BlobServerOptions): Server {
