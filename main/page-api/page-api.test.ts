@@ -84,7 +84,7 @@ const open = (...families: PageOperations[]) =>
 test("a channel has exactly one answer, or is still to come", () => {
   const answer = { "scope:choose": () => null };
   expect(() => open(answer, answer)).toThrow('"scope:choose" has a handler already');
-  expect(() => open({ "browser:save-extension": () => ({ saved: false }) })).toThrow(
+  expect(() => open({ [channelsToCome[0]]: () => Promise.reject(new Error()) })).toThrow(
     "or is on the list",
   );
   expect(() => open(answer)).toThrow("Nobody answers");

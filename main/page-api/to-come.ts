@@ -9,9 +9,6 @@ export const channelsToCome = [
   // shares
   "chats:share-options",
   "chats:share-publish",
-
-  // browser
-  "browser:save-extension",
 ] as const satisfies readonly AskedChannel[];
 
 export type ChannelToCome = (typeof channelsToCome)[number];

@@ -13,6 +13,7 @@ import { WebBrowserShield } from "../browser/shield.ts";
 import { WebBrowser } from "../browser/web-browser.ts";
 import { inBackground } from "../in-background.ts";
 import type { OpenWindow, OpenWindows } from "../open-windows.ts";
+import { browserExtensionOperations } from "../page-api/browser-extension.ts";
 import { browserOperations } from "../page-api/browser-operations.ts";
 import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
@@ -129,7 +130,10 @@ export function openBrowser(options: BrowserStart) {
     /** For agents of chats that live in the cloud. */
     cloud,
     chatDeleted: (chatId: string) => agents.closeChat(chatId),
-    operations: [browserOperations({ browser, agents, account, accounts, application, system })],
+    operations: [
+      browserOperations({ browser, agents, account, accounts, application, system }),
+      browserExtensionOperations({ application, dialogs, system }),
+    ],
     services: [
       service,
       { stop: () => accounts.stop(), resume: () => accounts.resume() },

@@ -1,9 +1,11 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { ShellWindow } from "@zundra/shell/desktop-shell";
 import { shownWindowOf } from "@zundra/shell/windows/shown";
+import { readPage, type Send } from "../../main/browser/agents/page-reader.ts";
+import { PageReferences } from "../../main/browser/agents/page-references.ts";
 import { startShell } from "../shell/start-shell.ts";
 import { html, openBareWindow } from "./bare-window.ts";
-import { type Benchmark, inTurns, timeOpening } from "./benchmark.ts";
+import { type Benchmark, inTurns, middle, timeOpening, watchPauses } from "./benchmark.ts";
 
 /** A line to a page, for whoever uses it from outside. */
 interface Line {
@@ -22,13 +24,16 @@ async function openProgram() {
   return { running, window: await running.open("page.html", { bounds }), close: running.stop };
 }
 
-async function openTab({ running, window }: Awaited<ReturnType<typeof openProgram>>) {
+async function openTab(
+  { running, window }: Awaited<ReturnType<typeof openProgram>>,
+  shown = address,
+) {
   const views = running.shell.views;
   if (!views) throw new Error("This browser shows no pages of the web in windows.");
   const view = await views.create(window, { profile: "web", background: "#ffffff" });
   const loaded = new Promise<void>((resolve) => view.on("loaded", () => resolve()));
   view.place({ x: 0, y: 50, width: 800, height: 650 }, "shown");
-  await view.load(address);
+  await view.load(shown);
   await loaded;
   return view;
 }
@@ -88,6 +93,32 @@ const besideBareWindow = (what: string, time: (line: Line) => Promise<number>): 
   },
 });
 
+/** Of 10,000 elements. */
+const largePage = `data:text/html,${encodeURIComponent(
+  `<!doctype html><title>Large page</title>${"<p>Some <a href=/>link</a><button>Press</button> <b>text</b></p>".repeat(2500)}`,
+)}`;
+
+/** How long an agent reads, and how long all else waits for that at the most, in milliseconds. */
+async function readLargePage(): Promise<{ time: number; pause: number }> {
+  const program = await openProgram();
+  const view = await openTab(program, largePage);
+  await view.protocol.attach();
+  await view.protocol.send("Accessibility.enable");
+  const send: Send = (method, params) => view.protocol.send(method, params);
+  const times: number[] = [];
+  const pauses: number[] = [];
+  for (let round = 0; round < 5; round += 1) {
+    await sleep(200);
+    const longestPause = watchPauses();
+    const start = performance.now();
+    await readPage(send, new PageReferences(), "");
+    times.push(performance.now() - start);
+    pauses.push(longestPause());
+  }
+  await program.close();
+  return { time: middle(times), pause: middle(pauses) };
+}
+
 /** Seconds that all processes of the window's browser have worked so far. */
 async function workedTime(window: ShellWindow): Promise<number> {
   const info = await shownWindowOf(window)?.browser.send<{ processInfo: { cpuTime: number }[] }>(
@@ -127,5 +158,17 @@ export default [
       await program.close();
       return { ours: worked / 5, theirs: 0.1 };
     },
+  },
+  {
+    what: "What an agent reads of a page with 10,000 elements",
+    against: "half a second",
+    aim: 1,
+    measure: async () => ({ ours: (await readLargePage()).time, theirs: 500 }),
+  },
+  {
+    what: "The longest pause while an agent reads such a page",
+    against: "a frame",
+    aim: 1,
+    measure: async () => ({ ours: (await readLargePage()).pause, theirs: 16 }),
   },
 ] satisfies Benchmark[];
