@@ -1,0 +1,97 @@
+import { AxeBuilder } from "@axe-core/playwright";
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import {
+  type ServiceForTests,
+  startServiceForTests,
+} from "../doubles/workspace-service/service-for-tests.ts";
+import { launchBrowser } from "../headless-browser.ts";
+import { openCloudPage } from "./cloud-page.ts";
+
+let browser: Browser;
+let service: ServiceForTests["service"];
+let ada: ServiceForTests["ada"];
+let page: Page;
+
+beforeAll(async () => {
+  ({ service, ada } = await startServiceForTests());
+  for (const name of ["Scout", "Fern"]) {
+    ada.assistants.add({ name, slug: name.toLowerCase(), avatar: "ink-fox" });
+  }
+  ada.credits = 0;
+  browser = await launchBrowser();
+  ({ page } = await openCloudPage(browser, service));
+});
+afterAll(async () => {
+  await browser.close();
+  await service.close();
+});
+
+const group = () => page.locator('[data-section="assistants"]');
+const names = () => group().locator(".assistant-row-name").allInnerTexts();
+
+const problems = async () => {
+  const { violations } = await new AxeBuilder({ page }).analyze();
+  return violations.map(({ id, nodes }) => [id, ...nodes.map(({ html }) => html)]);
+};
+
+test("the sidebar says how assistants fare, and keeps them in the user's order", async () => {
+  const [scout, fern] = ada.assistants.list();
+  for (const text of ["And?", "Well?"]) {
+    ada.chats.send(scout!.primaryChatId, { text });
+    ada.chats.end(scout!.primaryChatId);
+  }
+  ada.chats.send(fern!.primaryChatId, { text: "Rain?" });
+  await group()
+    .getByRole("button", { name: /Scout.*2 Unread/ })
+    .waitFor();
+  await group()
+    .getByRole("button", { name: /Fern.*Typing…/ })
+    .waitFor();
+
+  const before = await names();
+  await group().getByRole("button", { name: before[0]! }).focus();
+  await page.keyboard.press("Alt+ArrowDown");
+  await expect.poll(names).toEqual(before.toReversed());
+  await page.reload();
+  await expect.poll(names).toEqual(before.toReversed());
+});
+
+test("whoever can't pay for assistants reads what helps, and whoever can makes one", async () => {
+  const add = group().getByRole("button", { name: "New mate" });
+  await add.click();
+  await group().getByText("Always-on mates need Zundra credits").waitFor();
+
+  ada.credits = 100;
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await group().getByText("Always-on mates need Zundra credits").waitFor({ state: "detached" });
+  await add.click();
+  const dialog = page.getByRole("dialog", { name: "New mate" });
+  await dialog.getByRole("tab", { name: "Instructions" }).click();
+  await dialog.getByRole("button", { name: "Create" }).click();
+  await dialog.getByText("Enter a name for this assistant.").waitFor();
+  expect(await problems()).toEqual([]);
+  await dialog.getByLabel("Owl").press("Space");
+  await dialog.getByRole("textbox", { name: "Name" }).fill("Planner");
+  await page.keyboard.press("Enter");
+  await dialog.waitFor({ state: "detached" });
+  await expect.poll(names).toContain("Planner");
+  expect(ada.assistants.list().at(-1)).toMatchObject({ slug: "planner", avatar: "ink-owl" });
+});
+
+test("assistants are reached by mail, in messengers and through a calendar", async () => {
+  await page.keyboard.press("Control+,");
+  const settings = page.getByRole("dialog", { name: "Settings" });
+  await settings.getByRole("button", { name: "Mates", exact: true }).click();
+  await settings.getByRole("button", { name: /^Set up @/ }).click();
+  const prefix = settings.getByLabel("Address prefix");
+  await prefix.fill("Max");
+  await settings.getByRole("button", { name: "Confirm" }).click();
+  await settings.getByRole("button", { name: "Copy: max@zundra.example" }).waitFor();
+
+  await settings.getByText("Chat in messaging apps").click();
+  await settings.getByLabel("Bot token").fill("secret");
+  await settings.getByRole("button", { name: "Connect" }).click();
+  await settings.getByText(/^\/pair \w+/).waitFor();
+  expect(await problems()).toEqual([]);
+});
