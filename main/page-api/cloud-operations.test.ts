@@ -19,6 +19,7 @@ let operations: ReturnType<typeof cloudOperations>;
 const shell = fakeShell();
 const page = pageCaller();
 const opened: object[] = [];
+const deleted: string[][] = [];
 
 beforeEach(() => {
   account = "ada";
@@ -31,6 +32,7 @@ beforeEach(() => {
       refreshIdToken: async () => account ?? null,
     }),
     forward: createForwarder(cloud.service.url),
+    chatDeleted: (...chat) => deleted.push(chat),
     windows,
     createWindow: async (request) => opened.push(request),
   });
@@ -49,6 +51,12 @@ test("what the service answers to one account doesn't reach the next one's page"
   await expect(late).rejects.toThrow(changed);
   await expect(ask("/v1/sessions")).rejects.toThrow(changed);
   expect(cloud.service.heard("GET /v1/sessions")).toEqual([]);
+});
+
+test("a chat that was deleted there is forgotten here", async () => {
+  const request = operations["zundra:workspace-request"];
+  await request(page, "ada", "/v1/sessions/chat", "DELETE", undefined, null);
+  expect(deleted).toEqual([["ada", "chat"]]);
 });
 
 test("a window opens on an account's own chats alone, and an assistant's comes forward", async () => {

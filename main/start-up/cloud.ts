@@ -10,6 +10,7 @@ import {
   type CloudFileOperationsOptions,
 } from "../page-api/cloud-file-operations.ts";
 import type { FindChat } from "../workbench/chat-place.ts";
+import { inBackground } from "../in-background.ts";
 import { cloudOperations } from "../page-api/cloud-operations.ts";
 import { deviceHistoryOperations } from "../page-api/device-history-operations.ts";
 import { exportOperations } from "../page-api/export-operations.ts";
@@ -76,6 +77,10 @@ export function openCloud(options: CloudStart) {
         account,
         uploadIdentity,
         forward,
+        chatDeleted(uid, chatId) {
+          const forgotten = workbench.subscription?.client.forgetLinkedChat(uid, chatId);
+          if (forgotten) inBackground(forgotten);
+        },
         windows,
         createWindow: (request) => maker.createWindow(request),
       }),

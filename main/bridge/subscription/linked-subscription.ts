@@ -207,8 +207,7 @@ export class LinkedSubscription implements SubscriptionTurns {
           bindSteer: callbacks.control,
           bindReadImages: tools?.bindImages,
           peerBoundary: () => this.#takeMail(start),
-          confirmTool: ({ method, params }, cwd) =>
-            callbacks.confirm(textOf(params.toolName) || method, { ...params, cwd }),
+          confirmTool: ({ params }, cwd) => callbacks.confirm(toolOf(params), { ...params, cwd }),
         },
         signal,
       );
@@ -270,6 +269,10 @@ export class LinkedSubscription implements SubscriptionTurns {
     return this.#options.peers.takeMail({ chatId, turnId });
   }
 }
+
+/** What the user is asked about. */
+const toolOf = ({ toolName, command }: Record<string, unknown>): string =>
+  textOf(toolName) || textOf(command) || "run_command";
 
 /** The real path of a file that the turn may read here. */
 function fileIn(places: readonly string[], path: string): string {
