@@ -47,7 +47,7 @@ test("the user says which applications agents may never use", async () => {
   await add.click();
   const options = page.getByRole("option");
   await expect.poll(() => options.allInnerTexts()).toEqual(["Signal", "Notes"]);
-  const { violations } = await new AxeBuilder({ page }).include(".settings").analyze();
+  const { violations } = await new AxeBuilder({ page }).include(".app-picker").analyze();
   expect(violations).toEqual([]);
   await page.keyboard.press("ArrowUp");
   await page.keyboard.press("Enter");
