@@ -77,7 +77,6 @@ export function firstSnapshot(
     personalBotsLoaded: false,
     personalBotsFailed: false,
     personalBotsChiefFailed: false,
-    assistantActionReviews: [],
 
     draft: "",
     attachments: [],

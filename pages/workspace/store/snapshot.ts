@@ -1,5 +1,5 @@
 import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
-import type { AssistantActionReview, PersonalBot } from "@zundra/protocol/records/assistants";
+import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { AgentModel, RuntimeSetup, SurfaceStatus } from "@zundra/protocol/records/agents";
 import type { BrowserHandover } from "@zundra/protocol/records/browser";
 import type { ComputerHandover } from "@zundra/protocol/records/computer";
@@ -280,7 +280,6 @@ interface AssistantsState {
   personalBotsFailed: boolean;
   /** Nobody is active, and the chief of staff couldn't be brought back. */
   personalBotsChiefFailed: boolean;
-  assistantActionReviews: readonly AssistantActionReview[];
 }
 
 interface SettingsState {

@@ -39,16 +39,6 @@ const retired: Partial<Record<PortraitPreset, readonly string[]>> = {
   "ink-plant": ["film-botanical", "botanical", "zoo-sloth"],
 };
 
-const tones: Partial<Record<PortraitPreset, "cerulean" | "sage" | "lavender">> = {
-  "ink-harbor": "cerulean",
-  "ink-owl": "cerulean",
-  "ink-birch": "cerulean",
-  "ink-meadow": "sage",
-  "ink-shiba": "sage",
-  "ink-plant": "sage",
-  "ink-lagoon": "lavender",
-};
-
 const presetNamed = (name: string): PortraitPreset | undefined =>
   portraitPresets.find((preset) => preset === name || retired[preset]?.includes(name));
 
@@ -85,9 +75,6 @@ export function defaultPortraitFor(bots: readonly Worn[]): PortraitPreset {
   if (bots.some(({ roleKind }) => roleKind === "chief-of-staff")) worn.add(chiefsPortrait);
   return portraitPresets.find((preset) => !worn.has(preset)) ?? "ink-harbor";
 }
-
-/** The colour of the light around the portrait. */
-export const portraitTone = (bot: Worn) => tones[portraitOf(bot)];
 
 export const avatarKind = ({ avatar }: Pick<Worn, "avatar">): "custom" | "editorial" =>
   avatar === "custom" ? "custom" : "editorial";

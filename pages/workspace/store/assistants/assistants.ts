@@ -1,4 +1,4 @@
-import type { AssistantActionReview, PersonalBot } from "@zundra/protocol/records/assistants";
+import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import { keepUnchanged } from "../keep-unchanged.ts";
 import { NewestRequest } from "../newest-request.ts";
 import type { Records } from "../records/records.ts";
@@ -114,13 +114,6 @@ export class Assistants {
     const { personalBots, personalBotsUid } = this.#options.state.getSnapshot();
     const now = personalBots.filter(({ id }) => id !== botId);
     if (personalBotsUid !== null) this.setPersonalBots(personalBotsUid, now);
-  };
-
-  readonly setAssistantActionReviews = (
-    uid: string,
-    assistantActionReviews: readonly AssistantActionReview[],
-  ): void => {
-    if (uid === this.#signedInUid) this.#options.state.commit({ assistantActionReviews });
   };
 
   forgetAccount(): void {
