@@ -58,10 +58,9 @@ export function ActiveAssistantRow({ bot, ...props }: BotRowProps) {
   const now = useMinute();
   const { primaryChatId: chatId, name } = bot;
   const chat = useWorkspaceValue((snapshot) => chatOf(snapshot, chatId));
-  const turns = useWorkspaceValue(() => store.records.get(chatId)?.turns);
+  const message = useWorkspaceValue(() => lastMessage(store.records.get(chatId)?.turns));
   const isSelected = useWorkspaceValue(({ selected }) => selected === chatId);
 
-  const message = lastMessage(turns);
   const line = previewLine(bot, chat?.status, message);
   const isRead = !chat || isSelected || chat.status === "running";
   const unread = isRead ? 0 : store.assistants.readCounts.unreadCount(chat);

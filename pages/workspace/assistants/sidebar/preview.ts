@@ -1,8 +1,9 @@
 import { lastAgentText, type MessagePreview } from "@zundra/protocol/previews";
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
-import type { TurnRecord } from "@zundra/protocol/records/turn";
+import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { assistantSummary } from "../../kit/assistants/assistant-words.ts";
 import type { IconName } from "../../kit/icons/icon.tsx";
+import { hasEnded } from "../../store/records/turn-news.ts";
 import type { ChatRow } from "../../store/snapshot.ts";
 
 /** The line below an assistant's name. */
@@ -13,13 +14,28 @@ export interface PreviewLine {
   tone?: "typing" | "waiting" | "failed";
 }
 
-const previews = new WeakMap<readonly TurnRecord[], MessagePreview | undefined>();
+const previews = new WeakMap<object, MessagePreview | undefined>();
 
-/** What was said last, as far as the conversation has been read. */
-export function lastMessage(turns: readonly TurnRecord[] | undefined): MessagePreview | undefined {
-  if (!turns) return undefined;
-  if (!previews.has(turns)) previews.set(turns, lastAgentText(turns));
-  return previews.get(turns);
+/** An answer that is being written changes with each word, and is shown when it is there. */
+function messageOf(turn: TurnRecord): MessagePreview | undefined {
+  const question = turn.items.find(({ type }) => type === "userMessage");
+  const told = hasEnded(turn) ? turn : question;
+  if (!told) return undefined;
+  if (!previews.has(told)) {
+    const items = told === turn ? turn.items : [told as TurnItem];
+    previews.set(told, lastAgentText([{ ...turn, items }]));
+  }
+  return previews.get(told);
+}
+
+/** What was said last, as far as the conversation has been read; the same object as long as nothing else was. */
+export function lastMessage(turns: readonly TurnRecord[] = []): MessagePreview | undefined {
+  for (let at = turns.length - 1; at >= 0; at -= 1) {
+    const turn = turns[at];
+    const message = turn && messageOf(turn);
+    if (message) return message;
+  }
+  return undefined;
 }
 
 const states: Partial<Record<ChatRow["status"], PreviewLine>> = {
