@@ -78,7 +78,7 @@ export interface TurnTarget {
   kind?: NotificationTarget["kind"];
   itemId?: string;
   focus?: boolean;
-  /** In the middle of the view, to which one sees the way where it is short. */
+  /** In the middle of the view. */
   isCentred?: boolean;
 }
 

@@ -1,8 +1,9 @@
 import type { AssistantActionReview } from "@zundra/protocol/records/assistants";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { formatClockTime } from "../../conversation/turn/turn-time.ts";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
+import { guardUnasked } from "../../kit/unasked.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { fieldsOf, isEditable, isOpenAction } from "./action-decisions.ts";
 import { useActionReview } from "./use-action-review.ts";
@@ -97,10 +98,15 @@ interface ControlsProps {
 function Controls({ review, action }: ControlsProps) {
   const { t } = useTranslation();
   const { edits, isBusy } = action;
+  const footer = useRef<HTMLElement>(null);
+  const { payloadSha256 } = review;
+  // Nobody agrees to what has come or changed under their hand.
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each sum is another content
+  useEffect(() => guardUnasked(footer.current), [payloadSha256]);
   const isEditing = edits !== undefined;
   const canEdit = fieldsOf(review).some(([name]) => isEditable(review, name));
   return (
-    <footer>
+    <footer ref={footer}>
       {review.executable ? (
         <button
           type="button"

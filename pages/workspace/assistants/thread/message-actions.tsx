@@ -4,6 +4,7 @@ import { IconButton } from "../../kit/icon-button.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { CopyButton } from "../../transcript/copy-button.tsx";
+import { copyTextOf } from "../../transcript/turn-text.ts";
 import { useRemembered, useThreadActions } from "./conversation-context.ts";
 import { assistantQuote } from "./message-texts.ts";
 
@@ -30,7 +31,12 @@ export function AssistantHoverBar(message: ThreadMessage) {
   const { startQuoteReply } = useThreadActions();
   return (
     <div className="im-actions assistant-im-hover-bar">
-      {copyText && <CopyButton text={copyText} labelKey="common.copy" />}
+      {copyText && (
+        <CopyButton
+          getText={() => (role === "user" ? copyText : copyTextOf(turn, store.api))}
+          labelKey="common.copy"
+        />
+      )}
       <IconButton
         icon="reply"
         label={t("assistants.im.reply")}

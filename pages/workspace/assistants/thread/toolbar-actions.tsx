@@ -106,6 +106,7 @@ export function AssistantToolbarActions() {
   const { openMenu } = useMenuHost();
   const { searchOpen, setSearchOpen } = useAssistantConversation();
   const menuOf = useConversationMenu();
+  if (!assistant) return null;
   return (
     <>
       <IconButton
@@ -114,17 +115,13 @@ export function AssistantToolbarActions() {
         aria-pressed={searchOpen}
         onClick={() => setSearchOpen(!searchOpen)}
       />
-      {assistant && (
-        <IconButton
-          icon="more"
-          label={t("chatMenu.more")}
-          aria-haspopup="menu"
-          aria-expanded="false"
-          onClick={({ currentTarget }) =>
-            openMenu(currentTarget, menuOf(assistant.bot), false, true)
-          }
-        />
-      )}
+      <IconButton
+        icon="more"
+        label={t("chatMenu.more")}
+        aria-haspopup="menu"
+        aria-expanded="false"
+        onClick={({ currentTarget }) => openMenu(currentTarget, menuOf(assistant.bot), false, true)}
+      />
     </>
   );
 }

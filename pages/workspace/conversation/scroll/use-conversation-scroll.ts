@@ -64,12 +64,11 @@ export function useConversationScroll(
         box.current.scrollTop +
         destination.getBoundingClientRect().top -
         box.current.getBoundingClientRect().top;
-      const room = target?.isCentred ? box.current.clientHeight - destination.offsetHeight : 0;
-      const place = top - Math.max(0, room / 2);
       const isNear = Math.abs(top - box.current.scrollTop) < farthest * box.current.clientHeight;
-      const isWalk = !target || target.isCentred;
-      if (isWalk && isNear) box.current.scrollTo({ top: place, behavior: scrollBehaviour() });
-      else if (isWalk) follower.current?.moveTo(place);
+      if (target?.isCentred && follower.current) {
+        moveToMiddle(box.current, destination, follower.current);
+      } else if (!target && isNear) box.current.scrollTo({ top, behavior: scrollBehaviour() });
+      else if (!target) follower.current?.moveTo(top);
       else follower.current?.moveTo(top - (target.kind || target.focus ? 16 : 0));
       if (target?.focus) focusQuietly(destination);
       setActiveTurn(turnId === lastTurn.current ? undefined : turnId);
@@ -138,6 +137,24 @@ export function useConversationScroll(
     [store, goTo, setFollowing],
   );
   return { content, activeTurn, followBottom, setFollowing, holdPlace, loadEarlier, selectTurn };
+}
+
+/** In frames. */
+const longestSettling = 5;
+
+/** What comes into view gets its real height only then, and moves the rest: so it looks again. */
+function moveToMiddle(
+  box: HTMLElement,
+  element: HTMLElement,
+  follower: ScrollFollower,
+  left = longestSettling,
+): void {
+  const { top, height } = element.getBoundingClientRect();
+  const room = Math.max(0, (box.clientHeight - height) / 2);
+  const distance = top - box.getBoundingClientRect().top - room;
+  if (left === 0 || Math.abs(distance) <= 1) return;
+  follower.moveTo(box.scrollTop + distance);
+  requestAnimationFrame(() => moveToMiddle(box, element, follower, left - 1));
 }
 
 const scrollBehaviour = (): ScrollBehavior =>
