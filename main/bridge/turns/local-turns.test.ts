@@ -7,7 +7,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { bridgeDesktopTurnStart } from "@zundra/protocol/bridge";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { sha256 } from "@zundra/system/sha256";
@@ -232,6 +232,28 @@ test("turns that are gone from the chat are gone here, and the next one hears al
   expect(await turns.snapshot("c1", "t1")).toBeDefined();
   await run({ turnId: "t3", history }).result;
   expect(agent.inputs.at(-1)!.context).toContain("Hello");
+});
+
+const base64 = (text: string) => Buffer.from(text).toString("base64");
+const extension = (id: string, kind: string, name: string, path: string, text: string) => ({
+  id,
+  kind,
+  name,
+  enabled: true,
+  files: [{ path, data: base64(text) }],
+});
+
+test("an agent has the skills and rules of the account, as they are at each turn", async () => {
+  const skill = extension(`skill-${"a".repeat(32)}`, "skill", "Tidy up", "SKILL.md", "# Tidy");
+  const rule = extension("rule-short", "rule", "Short", "rule.md", "Be short.");
+  const told: (string | undefined)[] = [];
+  agent.play = ({ input }) => void told.push(input.host?.tools.instructions);
+  await run({ extensions: [skill, rule] }).result;
+  await run({ turnId: "t2", extensions: [skill] }).result;
+  await run({ turnId: "t3" }).result;
+  const names = agent.inputs.map(({ skills }) => skills.map(({ path }) => basename(path)));
+  expect(names).toEqual([["Tidy-up"], ["Tidy-up"], []]);
+  expect(told.map((text) => text?.includes("Be short."))).toEqual([true, false, false]);
 });
 
 test("a chat that nobody uses is put away, and is there again when it is wanted", async () => {
