@@ -6,6 +6,10 @@ const appName = z.string().max(200).describe("Part of the application's name.");
 const includeScreenshot = z.boolean().describe("Whether to see the window, too.");
 const place = z.number().describe("From 0 to 1000 across the window.");
 
+/** Whoever works longer than 30 seconds at a stretch is killed in the middle of it. */
+const longestMs = 20_000;
+const letterMs = 5;
+
 const actionSchema = z.strictObject({
   action: z
     .enum([
@@ -34,7 +38,11 @@ const actionSchema = z.strictObject({
   toY: place.optional(),
   deltaX: z.number().optional().describe("scroll: to the right; 40 are one notch of the wheel."),
   deltaY: z.number().optional().describe("scroll: down."),
-  text: z.string().max(10_000).optional().describe("type: the text."),
+  text: z
+    .string()
+    .max(longestMs / letterMs)
+    .optional()
+    .describe("type: the text."),
   submit: z.boolean().optional().describe("type: whether to press Enter afterwards."),
   key: z
     .string()
@@ -52,6 +60,11 @@ const actionSchema = z.strictObject({
 });
 export type ComputerAction = z.infer<typeof actionSchema>;
 
+const timeOf = ({ action, text = "", milliseconds = 250 }: ComputerAction) =>
+  text.length * letterMs + (action === "wait" ? Math.min(milliseconds, 5000) : 0);
+const isShort = (actions: readonly ComputerAction[]) =>
+  actions.reduce((time, action) => time + timeOf(action), 0) <= longestMs;
+
 /** The arguments of the tools that work in windows of other applications. */
 export const computerToolSchemas = {
   computer_windows: z.strictObject({
@@ -64,7 +77,12 @@ export const computerToolSchemas = {
   }),
   computer_act: z.strictObject({
     windowId,
-    actions: z.array(actionSchema).min(1).max(20).describe("Done one after the other."),
+    actions: z
+      .array(actionSchema)
+      .min(1)
+      .max(20)
+      .refine(isShort, "Together they take too long: wait or type less in one call.")
+      .describe("Done one after the other."),
     includeScreenshot: includeScreenshot.optional(),
   }),
   computer_handover: z.strictObject({

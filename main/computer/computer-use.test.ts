@@ -124,6 +124,26 @@ test.each([
   },
 );
 
+test("a page of secrets that opens meanwhile is not shown", async () => {
+  const settings = {
+    ...notes,
+    appName: "System Settings",
+    bundleId: "com.apple.systempreferences",
+  };
+  desktop.answers.windows = [{ windows: [settings] }];
+  await allowNotes();
+  desktop.answers.act = [{ status: "ready", title: "Passwords", snapshot: "@e1" }];
+  const answered = await act({ action: "click", ref: "@e9" });
+  expect(answered).toMatchObject({ status: "blocked", completedActions: 1 });
+  expect(answered).not.toHaveProperty("snapshot");
+});
+
+test("nothing is begun that would be killed in the middle", async () => {
+  const long = { action: "type", text: "x".repeat(3000) };
+  await expect(act(long, long)).rejects.toThrow("too long");
+  expect(desktop.asked).toEqual([]);
+});
+
 test("what is only described is looked for in a picture, and never guessed", async () => {
   await allowNotes();
   const screenshot = { mimeType: "image/png", data: "PNG", width: 8, height: 6 };

@@ -95,14 +95,10 @@ export class ComputerUse {
 
   /** Without those that agents may not see. The front one comes first. */
   async listWindows(includeMinimized = false, signal?: AbortSignal): Promise<ComputerWindow[]> {
-    const { desktop, blockedApps } = this.#options;
-    const blocked = blockedApps();
+    const { desktop } = this.#options;
     const more = includeMinimized ? ["--include-minimized"] : [];
     const windows = readWindows(await desktop.ask(["windows", ...more], undefined, signal));
-    return windows.filter(
-      ({ appName, bundleId = "", title }) =>
-        !isBlockedComputerApp({ appName, bundleId, title }, blocked),
-    );
+    return windows.filter((window) => !this.#isBlocked(window));
   }
 
   /** False when the step is not done yet, or nobody waits for it. */
@@ -169,7 +165,7 @@ export class ComputerUse {
         signal,
       );
     }
-    return answerOf(window, look);
+    return this.#tell(window, look);
   }
 
   async #act(
@@ -213,7 +209,21 @@ export class ComputerUse {
         signal,
       );
     }
-    return { ...answerOf(window, look), completedActions: look.completedActions ?? actions.length };
+    const { completedActions = actions.length } = look;
+    return { ...this.#tell(window, look), completedActions };
+  }
+
+  /** A window may show secrets by now that it didn't before, such as another page of the system's settings. */
+  #tell(window: ComputerWindow, look: Look): ComputerAnswer {
+    if (!this.#isBlocked({ ...window, title: look.title ?? window.title })) {
+      return answerOf(window, look);
+    }
+    const message = "What this window shows now is protected by the Computer Use blocklist.";
+    return { status: "blocked", windowId: window.windowId, reason: "blocked_application", message };
+  }
+
+  #isBlocked({ appName, bundleId = "", title }: ComputerWindow): boolean {
+    return isBlockedComputerApp({ appName, bundleId, title }, this.#options.blockedApps());
   }
 
   /** Finds what the agent has only described. Nothing is guessed: without a point nothing is done. */

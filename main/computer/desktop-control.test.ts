@@ -10,7 +10,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { macControl } from "./mac-control.ts";
 import { windowsControl } from "./windows-control.ts";
 
@@ -74,6 +74,21 @@ test("on Windows the helper is made once, by the system's own compiler", async (
   await windowsControl(options).ask(["windows"]);
   expect(readFileSync(built, "utf8")).toBe("x\n");
   expect(readdirSync(join(runtimeFolder, "computer-control-win32"))).toHaveLength(1);
+});
+
+test("whoever is stopped on Windows in the middle of a drag doesn't keep the mouse pressed", async () => {
+  const asked = join(folder, "asked");
+  const script = `echo "$ZUNDRA_WIN32_ARGS" >> ${asked}
+    case "$ZUNDRA_WIN32_ARGS" in *act*) sleep 20;; esac`;
+  writeProgram(join(folder, "powershell.exe"), script);
+  const environment = { PATH: `${folder}:${process.env.PATH}`, SYSTEMROOT: folder };
+  const control = windowsControl({ sourceFile, runtimeFolder: join(folder, "r"), environment });
+  const stop = new AbortController();
+  const dragging = control.ask(["act", "5"], { actions: [] }, stop.signal);
+  await vi.waitFor(() => expect(existsSync(asked)).toBe(true));
+  stop.abort();
+  await expect(dragging).rejects.toThrow(/abort/i);
+  expect(readFileSync(asked, "utf8")).toBe('["act","5"]\n["let-go"]\n');
 });
 
 test("where nothing can compile it, PowerShell runs the same text, which fits into a variable", async () => {

@@ -6,7 +6,7 @@ import { run } from "@zundra/system/run";
 import { sha256 } from "@zundra/system/sha256";
 import * as z from "zod";
 import { powershellArguments } from "../platform/powershell.ts";
-import { runHelper } from "./ask-helper.ts";
+import { type AskHelper, runHelper } from "./ask-helper.ts";
 import type { DesktopControl } from "./desktop-control.ts";
 
 export interface WindowsControlOptions {
@@ -64,26 +64,37 @@ export function windowsControl(options: WindowsControlOptions): DesktopControl {
     return undefined;
   }
 
+  const ask: AskHelper = async (args, input, signal) => {
+    source ??= readFileSync(sourceFile, "utf8");
+    const file = await helper(source);
+    signal?.throwIfAborted();
+    const env = { ...environment, ZUNDRA_HOST_PID: String(process.pid) };
+    if (file) return runHelper(file, { args, input, signal, env, words });
+    // A variable can hold little more.
+    const text = source.replace(/^ +/gm, "");
+    const more = { ZUNDRA_WIN32_CS: text, ZUNDRA_WIN32_ARGS: JSON.stringify(args) };
+    return runHelper("powershell.exe", {
+      // Its input is the helper's.
+      args: ["-InputFormat", "None", ...powershellArguments(script)],
+      input,
+      signal,
+      env: { ...env, ...more },
+      words: { ...words, timeout: "Windows UI Automation timed out." },
+    });
+  };
+
   return {
     platform: "win32",
     isReady: () => true,
     async ask(args, input, signal) {
-      source ??= readFileSync(sourceFile, "utf8");
-      const file = await helper(source);
       signal?.throwIfAborted();
-      const env = { ...environment, ZUNDRA_HOST_PID: String(process.pid) };
-      if (file) return runHelper(file, { args, input, signal, env, words });
-      // A variable can hold little more.
-      const text = source.replace(/^ +/gm, "");
-      const more = { ZUNDRA_WIN32_CS: text, ZUNDRA_WIN32_ARGS: JSON.stringify(args) };
-      return runHelper("powershell.exe", {
-        // Its input is the helper's.
-        args: ["-InputFormat", "None", ...powershellArguments(script)],
-        input,
-        signal,
-        env: { ...env, ...more },
-        words: { ...words, timeout: "Windows UI Automation timed out." },
-      });
+      try {
+        return await ask(args, input, signal);
+      } catch (error) {
+        // A program that is killed here can't let go of the mouse before it ends.
+        if (args[0] === "act") await ask(["let-go"]).catch(() => undefined);
+        throw error;
+      }
     },
   };
 }

@@ -9,6 +9,7 @@
 //   focus WINDOW
 //   snapshot WINDOW [--screenshot]
 //   act WINDOW                       reads {actions, includeScreenshot}
+//   let-go                           after one that was killed
 
 using System;
 using System.Collections.Generic;
@@ -39,8 +40,6 @@ public static class ZundraComputerControlWin32
         public IntPtr Handle;
         public long WindowId;
         public uint Pid;
-        /// <summary>Of the frame, where the system draws the window around the application.</summary>
-        public uint FramePid;
         public string AppName, BundleId, BundlePath, Title;
         public RECT Rect;
         public bool Focused, Minimized;
@@ -98,6 +97,8 @@ public static class ZundraComputerControlWin32
     public static int Main(string[] args)
     {
         SeeRealPixels();
+        // Short pauses would take four times as long.
+        Works(() => timeBeginPeriod(1));
         if (args.Length == 0) Answer(new Record { { "error", "missing_command" } }, 1);
         switch (args[0])
         {
@@ -123,6 +124,11 @@ public static class ZundraComputerControlWin32
                 break;
             case "act":
                 Answer(Act(IdIn(args), ReadInput()), 0);
+                break;
+            case "let-go":
+                if (GetAsyncKeyState(1) < 0) Send(Mouse(0x0004, 0));
+                if (GetAsyncKeyState(2) < 0) Send(Mouse(0x0010, 0));
+                Answer(new Record(), 0);
                 break;
             default:
                 Answer(new Record { { "error", "unknown_command" } }, 1);
@@ -214,9 +220,8 @@ public static class ZundraComputerControlWin32
         if (own.Contains(frame) || !GetWindowRect(window, out place)) return null;
         if (!isMinimized && (place.Right - place.Left < 60 || place.Bottom - place.Top < 40))
             return null;
-        var title = new StringBuilder(length + 1);
-        GetWindowText(window, title, title.Capacity);
-        if (title.ToString().Trim().Length == 0) return null;
+        string title = TitleOf(window, length);
+        if (title.Trim().Length == 0) return null;
 
         uint pid = frame;
         string path = PathOf(pid);
@@ -227,10 +232,17 @@ public static class ZundraComputerControlWin32
         }
         return new WinEntry
         {
-            Handle = window, WindowId = window.ToInt64(), Pid = pid, FramePid = frame,
+            Handle = window, WindowId = window.ToInt64(), Pid = pid,
             AppName = NameOf(pid, path), BundleId = Path.GetFileName(path).ToLowerInvariant(),
-            BundlePath = path, Title = title.ToString(), Rect = place, Minimized = isMinimized,
+            BundlePath = path, Title = title, Rect = place, Minimized = isMinimized,
         };
+    }
+
+    static string TitleOf(IntPtr window, int length)
+    {
+        var title = new StringBuilder(length + 1);
+        GetWindowText(window, title, title.Capacity);
+        return title.ToString();
     }
 
     /// <summary>The helper, its program, and the browser that shows the program's windows.</summary>
@@ -304,14 +316,14 @@ public static class ZundraComputerControlWin32
     static WinEntry Find(long id)
     {
         foreach (WinEntry entry in ListWindows(false))
-            if (id <= 0 || entry.WindowId == id) return entry;
+            if (id == 0 || entry.WindowId == id) return entry;
         return null;
     }
 
     static bool Focus(long id)
     {
         var window = new IntPtr(id);
-        if (id <= 0 || !IsWindow(window)) return false;
+        if (!IsWindow(window)) return false;
         if (IsIconic(window)) ShowWindow(window, 9);
         BringForward(window);
         return true;
@@ -543,6 +555,7 @@ public static class ZundraComputerControlWin32
                 throw new HandoverException("password_field",
                     "A password field appeared; handing control to you.");
             answer["status"] = "ready";
+            answer["title"] = TitleOf(entry.Handle, GetWindowTextLength(entry.Handle));
             answer["bounds"] = Bounds(place);
             answer["snapshot"] = string.Join("\n", state.Lines);
             if (true.Equals(Field(input, "includeScreenshot"))) AddPicture(answer, entry.Handle, place);
@@ -629,6 +642,7 @@ public static class ZundraComputerControlWin32
         RefusePassword(Read(() => AutomationElement.FocusedElement, null));
         foreach (char unit in text)
         {
+            RequireFront(entry);
             // As a letter many applications would drop it.
             if (unit == '\n') Tap(0x0D);
             else if (unit != '\r') Send(Letter(unit, 0), Letter(unit, 2));
@@ -691,9 +705,14 @@ public static class ZundraComputerControlWin32
     {
         if (!IsOf(entry, GetForegroundWindow())) BringForward(entry.Handle);
         Thread.Sleep(pause);
+        RequireFront(entry);
+    }
+
+    static void RequireFront(WinEntry entry)
+    {
         if (!IsOf(entry, GetForegroundWindow()))
             throw new HandoverException("user_takeover",
-                "Paused because " + entry.AppName + " could not be brought to the front.");
+                "Paused because " + entry.AppName + " is not in front.");
     }
 
     static bool IsOf(WinEntry entry, IntPtr window)
@@ -721,6 +740,7 @@ public static class ZundraComputerControlWin32
         else if (kind == "drag")
         {
             POINT from = PointIn(place, action, "fromX", "fromY"), to = PointIn(place, action, "toX", "toY");
+            RequireUncovered(to, entry);
             MoveTo(from, entry);
             Thread.Sleep(20);
             Send(Mouse(0x0002, 0));
@@ -768,15 +788,18 @@ public static class ZundraComputerControlWin32
         return (int)Clamp(point, from + 1, from + Math.Max(1, length - 1));
     }
 
-    /// <summary>What lies over the window there belongs to somebody else.</summary>
     static void MoveTo(POINT point, WinEntry entry)
     {
-        uint pid;
-        GetWindowThreadProcessId(WindowFromPoint(point), out pid);
-        if (pid != entry.Pid && pid != entry.FramePid)
+        RequireUncovered(point, entry);
+        SetCursorPos(point.X, point.Y);
+    }
+
+    /// <summary>Parts of a window, such as a page in it, may belong to another process than the whole.</summary>
+    static void RequireUncovered(POINT point, WinEntry entry)
+    {
+        if (!IsOf(entry, GetAncestor(WindowFromPoint(point), 2)))
             throw new HandoverException("user_takeover",
                 "Paused because another window covers this place in " + entry.AppName + ".");
-        SetCursorPos(point.X, point.Y);
     }
 
     static void Click(POINT point, WinEntry entry, int times, bool isRight)
@@ -880,7 +903,9 @@ public static class ZundraComputerControlWin32
     [DllImport("user32.dll")] static extern bool ShowWindow(IntPtr window, int how);
     [DllImport("user32.dll")] static extern bool AttachThreadInput(uint thread, uint to, bool isJoined);
     [DllImport("user32.dll")] static extern IntPtr WindowFromPoint(POINT point);
+    [DllImport("user32.dll")] static extern IntPtr GetAncestor(IntPtr window, uint which);
     [DllImport("user32.dll")] static extern bool PrintWindow(IntPtr window, IntPtr target, uint flags);
+    [DllImport("user32.dll")] static extern short GetAsyncKeyState(int key);
     [DllImport("user32.dll")] static extern bool GetCursorPos(out POINT point);
     [DllImport("user32.dll")] static extern bool SetCursorPos(int x, int y);
     [DllImport("user32.dll")] static extern uint SendInput(uint count, INPUT[] inputs, int size);
@@ -888,6 +913,7 @@ public static class ZundraComputerControlWin32
     [DllImport("user32.dll")] static extern bool SetProcessDPIAware();
     [DllImport("user32.dll")] static extern bool SetProcessDpiAwarenessContext(IntPtr context);
     [DllImport("dwmapi.dll")] static extern int DwmGetWindowAttribute(IntPtr window, int attribute, out int value, int size);
+    [DllImport("winmm.dll")] static extern uint timeBeginPeriod(uint milliseconds);
     [DllImport("kernel32.dll")] static extern uint GetCurrentThreadId();
     [DllImport("kernel32.dll")] static extern IntPtr OpenProcess(uint access, bool inherits, uint pid);
     [DllImport("kernel32.dll")] static extern bool CloseHandle(IntPtr handle);

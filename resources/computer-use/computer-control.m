@@ -106,10 +106,7 @@ static CGRect FrameOf(id element) {
 }
 
 static id ApplicationElement(pid_t pid) {
-  AXUIElementRef element = AXUIElementCreateApplication(pid);
-  // One that hangs must not hold up all others.
-  AXUIElementSetMessagingTimeout(element, 1.5);
-  return CFBridgingRelease(element);
+  return CFBridgingRelease(AXUIElementCreateApplication(pid));
 }
 
 /** The window that lies in the same place, and of several there the one with the same title. */
@@ -225,11 +222,13 @@ static Record *Describe(Window *window) {
   };
 }
 
+/** What the system tells of applications changes only while the run loop turns. */
 static BOOL IsInFront(Window *window) {
+  CFRunLoopRunInMode(kCFRunLoopDefaultMode, 0.001, false);
   return NSWorkspace.sharedWorkspace.frontmostApplication.processIdentifier == window.pid;
 }
 
-/** The system may take a moment, and what it knows of applications changes only while the run loop turns. */
+/** The system may take a moment. */
 static BOOL BringForward(Window *window) {
   NSRunningApplication *app =
       [NSRunningApplication runningApplicationWithProcessIdentifier:window.pid];
@@ -243,11 +242,7 @@ static BOOL BringForward(Window *window) {
   AXUIElementSetAttributeValue((__bridge AXUIElementRef)application, kAXFrontmostAttribute,
                                kCFBooleanTrue);
   [app activateWithOptions:0];
-  for (int time = 0; time < 20 && !IsInFront(window); time++) {
-    [NSRunLoop.currentRunLoop runMode:NSDefaultRunLoopMode
-                           beforeDate:[NSDate dateWithTimeIntervalSinceNow:0.02]];
-    Pause(5);
-  }
+  for (int time = 0; time < 20 && !IsInFront(window); time++) Pause(20);
   return IsInFront(window);
 }
 
@@ -527,12 +522,16 @@ static void LetGo(void) {
   heldButton = 0;
 }
 
+static Handover *RequireFront(Window *window) {
+  if (IsInFront(window)) return nil;
+  return Pass(@"user_takeover",
+              [NSString stringWithFormat:@"Paused because %@ is not in front.", window.appName]);
+}
+
 static Handover *TakeKeyboard(Window *window, int pause) {
   if (!IsInFront(window)) BringForward(window);
   Pause(pause);
-  if (IsInFront(window)) return nil;
-  return Pass(@"user_takeover", [NSString stringWithFormat:@"Paused because %@ could not be brought to the front.",
-                                                           window.appName]);
+  return RequireFront(window);
 }
 
 static Handover *RefusePassword(id element) {
@@ -557,14 +556,17 @@ static BOOL IsCovered(CGPoint point, Window *window) {
   return PidOf(Attribute(element, kAXWindowAttribute)) != window.pid;
 }
 
+static Handover *RequireUncovered(CGPoint point, Window *window) {
+  if (!IsCovered(point, window)) return nil;
+  return Pass(@"user_takeover",
+              [NSString stringWithFormat:@"Paused because another window covers this place in %@.",
+                                         window.appName]);
+}
+
 static Handover *MoveTo(CGPoint point, Window *window) {
-  if (IsCovered(point, window)) {
-    return Pass(@"user_takeover",
-                [NSString stringWithFormat:@"Paused because another window covers this place in %@.",
-                                           window.appName]);
-  }
-  PostMouse(kCGEventMouseMoved, point, kCGMouseButtonLeft, 0);
-  return nil;
+  Handover *handover = RequireUncovered(point, window);
+  if (handover == nil) PostMouse(kCGEventMouseMoved, point, kCGMouseButtonLeft, 0);
+  return handover;
 }
 
 static Handover *Click(CGPoint point, Window *window, int times, BOOL isRight) {
@@ -584,7 +586,7 @@ static Handover *Click(CGPoint point, Window *window, int times, BOOL isRight) {
 }
 
 static Handover *Drag(CGPoint from, CGPoint to, Window *window) {
-  Handover *handover = MoveTo(from, window);
+  Handover *handover = RequireUncovered(to, window) ?: MoveTo(from, window);
   if (handover != nil) return handover;
   CGPoint middle = CGPointMake((from.x + to.x) / 2, (from.y + to.y) / 2);
   Pause(20);
@@ -676,8 +678,10 @@ static Handover *PressKey(Record *action, Window *window) {
   return nil;
 }
 
-static void TypeLetters(NSString *text) {
+static Handover *TypeLetters(NSString *text, Window *window) {
   for (NSUInteger at = 0; at < text.length; at++) {
+    Handover *handover = RequireFront(window);
+    if (handover != nil) return handover;
     UniChar unit = [text characterAtIndex:at];
     // As a letter many applications would drop it.
     if (unit == '\n') Tap(kVK_Return, 0);
@@ -691,6 +695,7 @@ static void TypeLetters(NSString *text) {
     }
     Pause(4);
   }
+  return nil;
 }
 
 static CGPoint CentreOf(id element) {
@@ -731,8 +736,8 @@ static Handover *TypeText(Record *action, Window *window, id element) {
   if (handover == nil) {
     handover = RefusePassword(Attribute(ApplicationElement(window.pid), kAXFocusedUIElementAttribute));
   }
+  if (handover == nil) handover = TypeLetters(text, window);
   if (handover != nil) return handover;
-  TypeLetters(text);
   if (submits) Tap(kVK_Return, 0);
   Pause(50);
   return nil;
@@ -777,6 +782,13 @@ static Handover *UsePointer(NSString *kind, Record *action, Window *window, id e
   return handover;
 }
 
+/** An application that opens a menu answers only when that is closed again, so silence counts as done. */
+static BOOL Press(id element) {
+  if (element == nil) return NO;
+  AXError error = AXUIElementPerformAction((__bridge AXUIElementRef)element, kAXPressAction);
+  return error == kAXErrorSuccess || error == kAXErrorCannotComplete;
+}
+
 static Handover *Do(Record *action, Window *window, Walk *walk) {
   NSString *kind = Words(action, @"action");
   id element = walk.elements[Words(action, @"ref")];
@@ -787,10 +799,8 @@ static Handover *Do(Record *action, Window *window, Walk *walk) {
   Handover *handover = nil;
   if ([kind isEqualToString:@"type"]) handover = TypeText(action, window, element);
   else if ([kind isEqualToString:@"press"]) handover = PressKey(action, window);
-  else if ([kind isEqualToString:@"click"] && element != nil &&
-           AXUIElementPerformAction((__bridge AXUIElementRef)element, kAXPressAction) == kAXErrorSuccess) {
-    Pause(60);
-  } else handover = UsePointer(kind, action, window, element);
+  else if ([kind isEqualToString:@"click"] && Press(element)) Pause(60);
+  else handover = UsePointer(kind, action, window, element);
   pointer = PointerNow();
   return handover;
 }
@@ -839,6 +849,8 @@ static Record *Act(CGWindowID number, Record *input) {
     answer[@"message"] = handover.message;
     return answer;
   }
+  NSString *title = TextIn(window.element, kAXTitleAttribute);
+  if (title.length > 0) answer[@"title"] = title;
   answer[@"bounds"] = Bounds(walk.window);
   answer[@"snapshot"] = [walk.lines componentsJoinedByString:@"\n"];
   if ([input[@"includeScreenshot"] isEqual:@YES]) AddPicture(answer, window.number);
@@ -858,6 +870,10 @@ int main(void) {
       _exit(143);
     });
     dispatch_resume(ending);
+    // An application that hangs must not hold up all others.
+    AXUIElementRef everything = AXUIElementCreateSystemWide();
+    AXUIElementSetMessagingTimeout(everything, 1.5);
+    CFRelease(everything);
 
     NSArray<NSString *> *words = NSProcessInfo.processInfo.arguments;
     if (words.count < 2) return Answer(@{@"error" : @"missing_command"}, 1);
