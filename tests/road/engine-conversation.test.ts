@@ -170,3 +170,26 @@ test("helpers, a command that goes on and a search are seen and stopped, and are
   await ada.sees("There are no slugs.");
   expect(engine.faults()).toEqual([]);
 });
+
+test("a Google account is connected, shows what is left of its AI plan, and pays for the next chat", async () => {
+  engine.set({ scripts: [{ prompt: "Who pays?", steps: [{ text: "Your plan does." }] }] });
+  const asked = gemini.contentRequests().length;
+  await ada.presses("ctrl+comma");
+  await ada.clicks("Account");
+  await ada.clicks("Connect Google");
+  await ada.sees("ana@example.com");
+  await ada.clicks("Show details");
+  await ada.sees("5-hour limit");
+  await ada.presses("Escape");
+  await ada.clicks("New chat");
+  await ada.types("Who pays?");
+  await ada.presses("Return");
+  await ada.sees("Your plan does.");
+  await ada.presses("ctrl+comma");
+  await ada.clicks("Account");
+  await ada.clicks("Disconnect");
+  await ada.sees("Google AI Pro or Ultra");
+  expect(gemini.contentRequests()).toHaveLength(asked);
+  expect(existsSync(join(home, ".zundra/google-account-sessions.json"))).toBe(false);
+  expect(engine.faults()).toEqual([]);
+});

@@ -11,6 +11,8 @@ export interface AgentFacts {
   /** Who pays for Gemini. */
   billing: GoogleBilling;
   isCodexSignedIn: boolean;
+  /** The user's AI plan with Google. */
+  subscription?: { isConnected: boolean; isPreferred: boolean } | undefined;
   /** Of the program's own engine, where this system has it. */
   ownEngine?: OwnEngineStatus | undefined;
   claude?: ClaudeInstallation & Partial<ClaudeAccount>;
@@ -18,15 +20,17 @@ export interface AgentFacts {
 
 /** How each agent stands, in the words that settings show. */
 export function agentStatus(facts: AgentFacts): AgentStatus[] {
-  const { engines, billing, isCodexSignedIn, ownEngine, claude } = facts;
+  const { engines, billing, isCodexSignedIn, subscription, ownEngine, claude } = facts;
   const gemini = billingSourceLabels[billing] ?? "Google API";
   const codex = {
     ...codexTool(engines),
     permissions: "Codex sandbox and approvals",
     steering: true,
   };
+  const { isConnected = false, isPreferred = false } = subscription ?? {};
+  const payer = isConnected && isPreferred ? "Google subscription" : gemini;
   return [
-    { id: "zundra", ...codex, ...ownEngine, signedIn: false, billing: gemini },
+    { id: "zundra", ...codex, ...ownEngine, signedIn: isConnected, billing: payer },
     {
       id: "codex",
       ...codex,

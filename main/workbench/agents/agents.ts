@@ -51,6 +51,7 @@ export class Agents implements AgentRoom {
   readonly publicAgents = new PublicAgents({
     status: () => this.status(),
     models: (agent) => this.modelsOf(agent),
+    subscriptionModels: async () => (await this.#around.subscription?.modelsForOthers()) ?? [],
   });
   readonly #around: AgentSurroundings;
   readonly #parts: AgentParts;
@@ -123,6 +124,7 @@ export class Agents implements AgentRoom {
       engines,
       billing: paying.getApiBillingSource?.() ?? "google-api",
       isCodexSignedIn,
+      subscription: this.#around.subscription,
       ownEngine: ownEngineStatus,
       ...(claudeInstallation && { claude: { ...claudeInstallation, ...claudeAccount } }),
     });

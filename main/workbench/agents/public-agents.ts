@@ -9,6 +9,8 @@ const longestName = 200;
 export interface PublicAgentsOptions {
   status: () => Promise<AgentStatus[]>;
   models: (agent: "codex" | "claude") => Promise<readonly AgentModel[]>;
+  /** What they can think with on the user's AI plan with Google. */
+  subscriptionModels?: () => Promise<string[]>;
   clock?: Clock;
 }
 
@@ -39,7 +41,8 @@ export class PublicAgents {
   }
 
   async #ask(): Promise<BridgeNativeAgents> {
-    const status = await this.#options.status();
+    const { status: readStatus, subscriptionModels } = this.#options;
+    const [status, onPlan = []] = await Promise.all([readStatus(), subscriptionModels?.()]);
     const rows = await Promise.all(
       (["codex", "claude"] as const).map(async (agent) => {
         const row = status.find(({ id }) => id === agent);
@@ -50,6 +53,7 @@ export class PublicAgents {
           signedIn,
           ready,
           billing: billingOf(agent, row),
+          ...(ready && onPlan.length > 0 && { subscriptionModels: onPlan }),
           models: models.slice(0, mostModels).flatMap(describe),
         };
       }),

@@ -3,8 +3,10 @@ import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import { type AgentChoice, isZundraChat } from "../agents/chat-routing.ts";
 import type { EngineSubscription } from "../engine/engine-options.ts";
+import { supportsZundraSubscription } from "../engine/versions.ts";
 import type { ZundraGoogleAccount } from "../google/account/google-account.ts";
 import { bridgeProgram } from "../tools/bridge-program.ts";
+import { helperModel } from "./helper-turn.ts";
 import { ZundraSubscriptionInference } from "./inference/subscription-inference.ts";
 import type { SubscriptionOptions } from "./subscription-access.ts";
 import { ZundraSubscriptionToolClient } from "./tool-client.ts";
@@ -40,6 +42,18 @@ export class Subscription implements EngineSubscription {
     return this.#options.account.identity() !== undefined;
   }
 
+  /** It goes before a key and credits. */
+  get isPreferred(): boolean {
+    return this.#options.isPreferred();
+  }
+
+  /** What other agents than our own can think with on the plan. */
+  async modelsForOthers(): Promise<string[]> {
+    if (!this.isConnected) return [];
+    const program = await this.#options.engine.resolve().catch(() => undefined);
+    return program && supportsZundraSubscription(program.version) ? [helperModel] : [];
+  }
+
   /** Looks whether the account is still good, for whoever has no other way to pay. */
   async refresh(): Promise<void> {
     await this.#options.account.inspect();
@@ -49,7 +63,7 @@ export class Subscription implements EngineSubscription {
   paidBy(chat: ChatRecord): GoogleBilling | undefined {
     const running = runningTurn(chat);
     if (running) return running.billingSource;
-    return this.#options.isPreferred() && this.isConnected ? "google-subscription" : undefined;
+    return this.isPreferred && this.isConnected ? "google-subscription" : undefined;
   }
 
   /** The account for that; nothing where a key pays. */
@@ -73,7 +87,7 @@ export class Subscription implements EngineSubscription {
 
   /** The account for what the program itself asks; nothing where the key pays. */
   async accountForRequest(hasKey: boolean): Promise<string | undefined> {
-    if (hasKey && !this.#options.isPreferred()) return undefined;
+    if (hasKey && !this.isPreferred) return undefined;
     return this.#connected().catch(() => undefined);
   }
 

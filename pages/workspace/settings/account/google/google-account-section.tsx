@@ -58,7 +58,6 @@ export function GoogleAccountSection({ isActive, isExpanded, toggle }: GoogleAcc
         description={<Description google={google} isLoading={usage.isLoading && !usage.usage} />}
         control={
           <>
-            <AccountButtons google={google} />
             {isOpen && (
               <button
                 type="button"
@@ -71,6 +70,7 @@ export function GoogleAccountSection({ isActive, isExpanded, toggle }: GoogleAcc
                 {usage.isLoading ? <span className="spinner" /> : <Icon name="refresh" />}
               </button>
             )}
+            <AccountButtons google={google} />
             {isUsable && (
               <button
                 type="button"

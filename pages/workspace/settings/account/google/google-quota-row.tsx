@@ -16,7 +16,7 @@ export function GoogleQuotaRow({ quota, isActive }: { quota: GoogleQuota; isActi
       data-tone={percent === undefined ? amountTone : quotaTone(percent, isActive)}
     >
       <span>
-        {label} {reset && <small>{reset}</small>}
+        <bdi>{label}</bdi> {reset && <small>{reset}</small>}
       </span>
       <span className="google-quota-figure">
         {disabled && <Badge>{t("general.notEnabled")}</Badge>}
