@@ -4,6 +4,7 @@ import type { CommitRule, SnapshotPatch } from "./workspace-state.ts";
 const besideChat = {
   turnTarget: null,
   notificationRequestId: null,
+  preparedActionId: null,
   composerMenuRequest: undefined,
   chatDetailsPanel: undefined,
   codeSearchOpen: false,

@@ -106,6 +106,8 @@ interface ChatState {
   followBottomRequest?: { chatId: string; version: number };
   /** The request that a notification was about. */
   notificationRequestId?: string | null;
+  /** What an assistant has prepared, and the user reviews beside its updates. */
+  preparedActionId?: string | null;
   chatDetailsPanel?: "context" | "diff" | "artifacts";
   codeSearchOpen?: boolean;
   codeSearchQuery?: string;

@@ -20,7 +20,11 @@ interface AssistantTurnProps {
 }
 
 /** A message to an assistant and its answer, as two rows of a messenger. */
-export function AssistantTurn({ turn, isLast, earlier }: AssistantTurnProps) {
+export const AssistantTurn = memo(function AssistantTurn({
+  turn,
+  isLast,
+  earlier,
+}: AssistantTurnProps) {
   const { t } = useTranslation();
   const { highlightedTurnId, activeSearchTurnId, searchMatches } = useAssistantConversation();
   const { id, startedAt } = turn;
@@ -41,7 +45,7 @@ export function AssistantTurn({ turn, isLast, earlier }: AssistantTurnProps) {
       </article>
     </>
   );
-}
+});
 
 const TurnRows = memo(function TurnRows({ turn, isLast }: Omit<AssistantTurnProps, "earlier">) {
   const { id: chatId } = useChatFacts();

@@ -1,6 +1,7 @@
 import { withoutMarks } from "@zundra/protocol/previews";
 import type { AssistantBriefing } from "@zundra/protocol/records/assistants";
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
+import type { ShownItem } from "../../conversation/turn/turn-items.ts";
 import { usePersonalBotsApi, useSignedInUid } from "../../kit/assistants/assistants-context.ts";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { keepUnchanged } from "../../store/keep-unchanged.ts";
@@ -14,7 +15,6 @@ import { useThreadName } from "./use-thread-name.ts";
 import "./briefings.css";
 
 const chatPrefix = "botchat_";
-const actionPrefix = "bot-action-";
 /** Milliseconds from one answer to the next question. */
 const pause = 30_000;
 
@@ -54,24 +54,28 @@ function useBriefings(botId: string): Omit<Read, "key"> {
   return read?.key === key ? read : { list: briefingCache.get(key), hasFailed: false };
 }
 
-/** The action of this chat to which a notice has led. */
-function useOpenAction(chatId: string) {
-  const [open, setOpen] = useState<{ chatId: string; actionId: string | undefined }>();
+/** The action that is to be reviewed. Where the conversation has it, the way leads there. */
+function usePreparedAction() {
+  const { store, snapshot } = useWorkspace();
+  const { jumpToTurn } = useThreadActions();
+  const { preparedActionId: actionId } = snapshot;
+  const turnId = useWorkspaceValue(
+    ({ chat }) => chat?.turns.findLast(({ items }) => items.some(isAction(actionId)))?.id,
+  );
+  const review = useCallback(
+    (id: string | null) => store.ui.setUi({ preparedActionId: id }),
+    [store],
+  );
   useEffect(() => {
-    const take = (event: Event) => {
-      const detail: unknown = event instanceof CustomEvent ? event.detail : undefined;
-      const { chatId: target, requestId = "" } = (detail ?? {}) as Record<string, string>;
-      if (target !== chatId || !requestId.startsWith(actionPrefix)) return;
-      setOpen({ chatId, actionId: requestId.slice(actionPrefix.length) });
-    };
-    window.addEventListener("zundra:open-briefing", take);
-    return () => window.removeEventListener("zundra:open-briefing", take);
-  }, [chatId]);
-  return {
-    actionId: open?.chatId === chatId ? open.actionId : undefined,
-    openAction: (actionId?: string) => setOpen({ chatId, actionId }),
-  };
+    if (turnId === undefined) return;
+    jumpToTurn(turnId);
+    review(null);
+  }, [turnId, jumpToTurn, review]);
+  return { actionId: turnId === undefined ? actionId : undefined, review };
 }
+
+const isAction = (id: string | null | undefined) => (item: ShownItem) =>
+  id != null && item.type === "assistantAction" && item.actionId === id;
 
 /** What the assistant has found out by itself; only its own conversation has that. */
 export function AssistantBriefings() {
@@ -83,21 +87,21 @@ function Briefings({ chatId }: { chatId: string }) {
   const { t } = useTranslation();
   const botId = `bot_${chatId.slice(chatPrefix.length)}`;
   const { list, hasFailed } = useBriefings(botId);
-  const { actionId, openAction } = useOpenAction(chatId);
+  const { actionId, review } = usePreparedAction();
   if (hasFailed)
     return <output className="briefings">{t("local.assistants.updatesFailed")}</output>;
   if (!list || (list.length === 0 && !actionId)) return null;
   return (
     <section className="briefings" aria-label={t("assistants.im.briefingTag")}>
       {list.map((briefing) => (
-        <Briefing key={briefing.runId} briefing={briefing} botId={botId} onReview={openAction} />
+        <Briefing key={briefing.runId} briefing={briefing} botId={botId} onReview={review} />
       ))}
       {actionId && (
         <AssistantActionReceipt
           key={actionId}
           botId={botId}
           actionId={actionId}
-          onClose={() => openAction()}
+          onClose={() => review(null)}
         />
       )}
     </section>

@@ -188,11 +188,16 @@ overBoth("in %s, the way back leads past chats that are gone", async (place) => 
 test("a window that a notice has opened leads to what the notice is about", async () => {
   const { main, program, reopen } = await openPageStore();
   const { id } = program.chats.add({ title: "Tides", turns: [turnOf(1), turnOf(2)] });
-  const targets = [{ chatId: id, turnId: "turn-1" }];
+  const targets = [
+    { chatId: id, requestId: "bot-action-1" },
+    { chatId: id, turnId: "turn-1" },
+  ];
   main.answer({ "notifications:take-target": () => (targets.pop() as never) ?? null });
   const store = await reopen();
   await settled();
   expect(store.getSnapshot().turnTarget).toMatchObject({ chatId: id, turnId: "turn-1" });
+  await store.chats.takeNotificationTarget();
+  expect(store.getSnapshot().preparedActionId).toBe("1");
 });
 
 test("what was begun with a model that has been put away goes on with one that is offered", async () => {

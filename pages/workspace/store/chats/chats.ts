@@ -356,11 +356,9 @@ export class Chats {
     const isSameAccount = state.noteAccount();
     const isShown = () => isNewest() && isSameAccount() && state.getSnapshot().selected === chatId;
     await this.selectChat(chatId);
-    if (isShown() && requestId?.startsWith("bot-action-")) {
-      // What an assistant has prepared is no request of its chat: the view of its updates shows it.
-      const detail = { chatId, requestId };
-      globalThis.dispatchEvent?.(new CustomEvent("zundra:open-briefing", { detail }));
-    } else if (
+    const [, preparedActionId] = /^bot-action-(.+)/.exec(requestId ?? "") ?? [];
+    if (isShown() && preparedActionId) state.commit({ preparedActionId });
+    else if (
       isShown() &&
       requestId &&
       state.getSnapshot().requests.some(({ id }) => id === requestId)
