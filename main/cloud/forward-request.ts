@@ -29,7 +29,8 @@ export type ForwardWorkspaceRequest = (
 const methods = ["GET", "POST", "PUT", "PATCH", "DELETE"];
 const keyForm = /^[\w-]{1,192}$/;
 const MiB = 1024 * 1024;
-const longestBody = 32 * MiB;
+/** In bytes. */
+export const longestRequest = 32 * MiB;
 /** Long enough for a picture of 36 MiB as text. */
 const longestAnswer = 64 * MiB;
 const shortestTime = 30_000;
@@ -48,7 +49,7 @@ export function createForwarder(origin: string | undefined): ForwardWorkspaceReq
     }
     if (!isServiceMethod(path, method)) throw new Error("Invalid workspace method.");
     const text = body === undefined ? undefined : JSON.stringify(body);
-    if (text !== undefined && (method === "GET" || Buffer.byteLength(text) > longestBody)) {
+    if (text !== undefined && (method === "GET" || Buffer.byteLength(text) > longestRequest)) {
       throw new Error("Invalid workspace body.");
     }
     const { timeoutMs = shortestTime, signal } = options;

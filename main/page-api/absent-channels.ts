@@ -42,6 +42,8 @@ const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly Asked
   cloud: [
     "daily-vignette:get",
     "extensions:sync-cloud",
+    "chats:share-options",
+    "chats:share-publish",
     "zundra:device-history",
     "zundra:import-device-chat",
     "zundra:bridge-choose",

@@ -5,11 +5,8 @@ import { OpenWindows } from "../open-windows.ts";
 import { PageGuard } from "./guard.ts";
 import type { PageOperations } from "./handlers.ts";
 import { registerPageApi } from "./register.ts";
-import { channelsToCome } from "./to-come.ts";
 
 const signIn = "Sign in to Zundra before continuing.";
-const toCome = new Set<string>(channelsToCome);
-const served = askedChannels.filter((channel) => !toCome.has(channel));
 
 let desktop: FakeShell;
 let guard: PageGuard;
@@ -38,7 +35,7 @@ afterEach(() => vi.restoreAllMocks());
 
 /** Opens the whole API; what isn't given answers "served". */
 function register(own: PageOperations = {}): void {
-  const rest = served.filter((channel) => !(channel in own));
+  const rest = askedChannels.filter((channel) => !(channel in own));
   const others = Object.fromEntries(rest.map((channel) => [channel, () => "served"]));
   open(own, others);
 }
@@ -47,7 +44,7 @@ function register(own: PageOperations = {}): void {
 async function answersToAll(who = {}): Promise<Map<string, unknown>> {
   register();
   const answers = new Map<string, unknown>();
-  for (const channel of served.filter((name) => kindOfCall(name) === "call")) {
+  for (const channel of askedChannels.filter((name) => kindOfCall(name) === "call")) {
     const answer = await desktop.call(page, channel, [], who).catch(({ message }) => message);
     answers.set(channel, answer);
   }
@@ -74,19 +71,16 @@ test.each<[string, () => void, string]>([
   const answers = await answersToAll();
   const refused = [...answers].filter(([, answer]) => answer === refusal).map(([name]) => name);
   expect([...answers.keys()].filter((name) => !refused.includes(name)).toSorted()).toEqual(
-    [...PUBLIC_CHANNELS].filter((channel) => !toCome.has(channel)).toSorted(),
+    [...PUBLIC_CHANNELS].toSorted(),
   );
 });
 
 const open = (...families: PageOperations[]) =>
   registerPageApi(desktop.shell.calls, guard, families);
 
-test("a channel has exactly one answer, or is still to come", () => {
+test("a channel has exactly one answer", () => {
   const answer = { "scope:choose": () => null };
   expect(() => open(answer, answer)).toThrow('"scope:choose" has a handler already');
-  expect(() => open({ [channelsToCome[0]]: () => Promise.reject(new Error()) })).toThrow(
-    "or is on the list",
-  );
   expect(() => open(answer)).toThrow("Nobody answers");
 });
 

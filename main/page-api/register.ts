@@ -4,7 +4,6 @@ import type { Caller, PageCalls } from "@zundra/shell/desktop-shell";
 import { isCancellation } from "@zundra/system/limits";
 import type { PageCaller, PageGuard } from "./guard.ts";
 import type { PageOperations } from "./handlers.ts";
-import { channelsToCome } from "./to-come.ts";
 
 type Handler = (page: PageCaller, ...args: unknown[]) => unknown;
 
@@ -21,10 +20,9 @@ export function registerPageApi(
   families: readonly PageOperations[],
 ): void {
   const unanswered = new Set<AskedChannel>(askedChannels);
-  for (const channel of channelsToCome) unanswered.delete(channel);
   for (const [channel, handler] of families.flatMap((family) => Object.entries(family))) {
     if (!unanswered.delete(channel as AskedChannel)) {
-      throw new Error(`"${channel}" has a handler already, or is on the list of what is to come.`);
+      throw new Error(`"${channel}" has a handler already.`);
     }
     register(calls, guard, channel, handler as Handler);
   }

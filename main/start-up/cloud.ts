@@ -14,6 +14,7 @@ import { inBackground } from "../in-background.ts";
 import { cloudOperations } from "../page-api/cloud-operations.ts";
 import { deviceHistoryOperations } from "../page-api/device-history-operations.ts";
 import { exportOperations } from "../page-api/export-operations.ts";
+import { shareOperations } from "../page-api/share-operations.ts";
 import type { Workbench } from "../workbench/workbench.ts";
 import type { openAccounts } from "./accounts.ts";
 import type { Desktop } from "./desktop.ts";
@@ -100,6 +101,14 @@ export function openCloud(options: CloudStart) {
         cloud: exports,
         dialogs: shell.dialogs,
         isAvailable: files.attachments.isAvailable,
+      }),
+      shareOperations({
+        store,
+        account,
+        uploadIdentity,
+        forward,
+        isAvailable: files.attachments.isAvailable,
+        resolveFile: files.scope.tryFile,
       }),
       deviceHistoryOperations({
         store,

@@ -9,7 +9,6 @@ import { absentChannels, type SystemCapabilities } from "../page-api/absent-chan
 import { PageGuard } from "../page-api/guard.ts";
 import type { PageOperations } from "../page-api/handlers.ts";
 import { registerPageApi } from "../page-api/register.ts";
-import { channelsToCome } from "../page-api/to-come.ts";
 import { PageUpdates } from "../page-api/page-updates.ts";
 import { pageBridgeScript } from "../page-bridge/script.ts";
 import { PreferenceStore } from "../preferences/preference-store.ts";
@@ -393,6 +392,6 @@ function pageBridge(
   };
   return pageBridgeScript({
     cloudService: service,
-    missing: [...channelsToCome, ...absentChannels(has)],
+    missing: absentChannels(has),
   });
 }

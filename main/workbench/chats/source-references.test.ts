@@ -1,6 +1,12 @@
 import { settings } from "@zundra/protocol/settings";
 import { afterEach, expect, test, vi } from "vitest";
-import { resolveSearchReferences, SourceTitles, sourceTextForTurn } from "./source-references.ts";
+import {
+  collectTurnSources,
+  resolveSearchReferences,
+  resolveSharedSources,
+  SourceTitles,
+  sourceTextForTurn,
+} from "./source-references.ts";
 
 afterEach(() => void vi.useRealTimers());
 
@@ -58,4 +64,22 @@ test("only links of search results are followed, and only to public pages", asyn
   await expect(resolveSearchReferences([link("a"), page], resolve)).rejects.toThrow(
     "Only Google search citation references can be resolved here.",
   );
+});
+
+test("readers elsewhere get the pages behind the links, and only what searches found", async () => {
+  const text = `[1](${link("a")}) [2](${link("b")})`;
+  const items = [
+    { id: "1", type: "webSearch", results: [{ url: link("a"), title: "A" }, { url: page }] },
+    { id: "2", type: "mcpToolCall", tool: "read_mail", result: { url: "https://b.com/private" } },
+    { id: "3", type: "agentMessage", text },
+  ];
+  const show = await resolveSharedSources([{ items }], async (url) =>
+    url === link("a") ? `${page}2` : url,
+  );
+  const showText = sourceTextForTurn(items);
+  expect(show(text, showText)).toBe(`[1](${page}2) [2](${link("b")})`);
+  expect(collectTurnSources(items, (url) => show(url, showText))).toEqual([
+    { url: `${page}2`, title: "A" },
+    { url: page },
+  ]);
 });

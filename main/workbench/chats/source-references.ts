@@ -6,8 +6,11 @@ import {
   isPublicReadUrl,
   withoutGroundingPointers,
 } from "@zundra/protocol/addresses";
+import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { settings } from "@zundra/protocol/settings";
-import { isRecord } from "@zundra/protocol/values";
+import { zundraSearchTools } from "@zundra/protocol/tool-names";
+import { activityText } from "@zundra/protocol/turn-text";
+import { isRecord, textOf, trimmedText } from "@zundra/protocol/values";
 
 const maximumAddresses = 12;
 const maximumTitleAddressLength = 4096;
@@ -159,6 +162,56 @@ function isTitleRequest(addresses: unknown): addresses is string[] {
         !isGroundingRedirectUrl(address),
     )
   );
+}
+
+/** How long somebody who shares a chat may wait for this, in milliseconds. */
+const sharingTimeoutMs = 10_000;
+const linksAtOnce = 8;
+
+/**
+ * Finds out where the links of Google's search lead that stand in answers: they end, and readers elsewhere have nothing
+ * else. What can't be told in time stays as it is.
+ */
+export async function resolveSharedSources(
+  turns: readonly Pick<TurnRecord, "items">[],
+  resolve = resolveRedirectUrl,
+): Promise<(text: string, showText: (text: string) => string) => string> {
+  const texts = turns.flatMap(({ items }) => {
+    const showText = sourceTextForTurn(items);
+    return items
+      .filter(({ type }) => type === "agentMessage")
+      .map((item) => showText(activityText(item)));
+  });
+  const waiting = [...new Set(texts.flatMap((text) => text.match(searchLink) ?? []))];
+  const targets = new Map<string, string>();
+  const end = Date.now() + sharingTimeoutMs;
+  const work = async () => {
+    for (let link = waiting.pop(); link && Date.now() < end; link = waiting.pop()) {
+      const target = await resolve(link, Math.min(redirectTimeoutMs, end - Date.now()));
+      if (isPublicReadUrl(target) && !isGroundingRedirectUrl(target)) targets.set(link, target);
+    }
+  };
+  await Promise.all(Array.from({ length: linksAtOnce }, work));
+  return (text, showText) =>
+    showText(text).replace(searchLink, (link) => targets.get(link) ?? link);
+}
+
+/** The pages that the searches of a turn found, each once. What other tools have read isn't among them. */
+export function collectTurnSources(
+  items: readonly TurnItem[],
+  showText: (text: string) => string,
+): SourceTitle[] {
+  const sources = new Map<string, SourceTitle>();
+  for (const item of items) {
+    const isSearch = item.type === "webSearch" || zundraSearchTools.has(item.tool ?? "");
+    for (const record of isSearch ? recordsIn(item, resultKeys) : []) {
+      const url = showText(textOf(record.resolvedUrl) || textOf(record.url));
+      const title = trimmedText(record.title);
+      if (!isPublicReadUrl(url) || sources.get(url)?.title) continue;
+      sources.set(url, { url, ...(title && { title }) });
+    }
+  }
+  return [...sources.values()];
 }
 
 export interface SearchReference {

@@ -5,7 +5,7 @@ import { serviceForTests } from "../service-for-tests.ts";
 const all = serviceForTests();
 
 test("a chat is shared as its owner says, and for as long", async () => {
-  for (const text of ["Where is it?", "My password: harbour"]) {
+  for (const text of ["Where is it?", "My password: harbour-1843"]) {
     all.ada.chats.send("chat", { text });
     all.ada.chats.end("chat");
   }

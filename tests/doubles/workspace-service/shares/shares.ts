@@ -1,6 +1,13 @@
 import { randomBytes, scryptSync } from "node:crypto";
 import type { ShareOptions, ShareRecord } from "@zundra/protocol/records/shares";
 import { sessionTurn } from "@zundra/protocol/session";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import {
+  publicShareItems,
+  publicShareText,
+  stripPrivateSharePaths,
+} from "@zundra/protocol/sharing";
+import { localShareChoices } from "../../../../main/workbench/chats/sharing/share-payload.ts";
 import { testSettings } from "@zundra/protocol/settings";
 import * as z from "zod/mini";
 import type { Account } from "../accounts/account.ts";
@@ -38,36 +45,37 @@ export class Shares {
     return own.map(({ record }) => record);
   }
 
-  options(chat: Chat): ShareOptions {
-    const turns = chat.document.turns.filter(({ completedAt }) => completedAt);
-    const assets = turns.flatMap(({ id: turnId, items: [said] }) =>
+  async options(chat: Chat): Promise<ShareOptions> {
+    const { chat: about, turns: told } = chat.document;
+    const { turns, assets } = await localShareChoices(
+      { ...about, turns: told } as unknown as ChatRecord,
+      { home: "", isAvailable: () => false, resolveFile: () => undefined },
+    );
+    const uploads = told.flatMap(({ id: turnId, items: [said] }) =>
       ((said?.attachments ?? []) as { id: string; name: string }[]).map(({ id, name }) => {
         const mime = name.endsWith(".html") ? "text/html" : "application/octet-stream";
         const interactive = mime === "text/html";
         return { id, turnId, source: "uploaded" as const, name, mime, interactive };
       }),
     );
-    return {
-      turns: turns.map(({ id, items }) => {
-        const label = items[0]?.text?.slice(0, 90) ?? "";
-        return { id, label, secret: hasSecret(items) };
-      }),
-      assets,
-      shares: this.of(chat.id),
-    };
+    return { turns, assets: [...uploads, ...assets], shares: this.of(chat.id) };
   }
 
-  publishChat(chat: Chat, choice: ShareChoice, id?: string): ShareRecord {
-    const { turns, assets } = this.options(chat);
+  async publishChat(chat: Chat, choice: ShareChoice, id?: string): Promise<ShareRecord> {
+    const { turns, assets } = await this.options(chat);
     const { turnIds = turns.map((turn) => turn.id), assetIds = [], redact } = choice;
     const chosen = turns.filter((turn) => turnIds.includes(turn.id));
     if (!redact && chosen.some(({ secret }) => secret)) {
       throw new Refusal(409, "share_secret_review_required");
     }
     if (choice.kind === "a" && assetIds.length !== 1) throw new Refusal(400, "choose_one_artifact");
+    const clean = redact ? publicShareText : stripPrivateSharePaths;
+    const shown = chat.document.turns.filter((turn) => turnIds.includes(turn.id));
     const content = {
-      title: chat.title,
-      turns: chat.document.turns.filter((turn) => turnIds.includes(turn.id)),
+      title: clean(chat.title),
+      turns: shown.map((turn) => {
+        return { ...turn, items: publicShareItems(turn.items, new Map(), (text) => clean(text)) };
+      }),
       assets: assets.filter((asset) => assetIds.includes(asset.id)),
     };
     return this.#publish(chat.id, choice, content, id);
@@ -99,7 +107,6 @@ export class Shares {
     const isClosed = share.passwordHash !== undefined && ticket !== share.ticket;
     if (!allowFork || isClosed) throw new Refusal(403, "share_fork_forbidden");
     const { title, turns } = share.content as { title: string; turns: unknown };
-    // What a device has made public may look otherwise, and isn't taken over.
     const { data: told = [] } = sessionTurns.safeParse(turns);
     return { chatId: this.#account.chats.add({ title, turns: told }).id };
   }
@@ -132,9 +139,6 @@ export class Shares {
     return record;
   }
 }
-
-const hasSecret = (items: readonly object[]) =>
-  /(?:password|secret|token|api.?key)["']?\s*[:=]/i.test(JSON.stringify(items));
 
 /** Nobody can read a password here, and none is ever answered. */
 function hashOf(password: string): string {

@@ -1,0 +1,278 @@
+import { realpathSync } from "node:fs";
+import { canonicalAgentId } from "@zundra/protocol/engine-identity";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { ShareOptions, ShareSettings } from "@zundra/protocol/records/shares";
+import { agentIdSchema, effortSchema } from "@zundra/protocol/schemas";
+import {
+  hasShareSecret,
+  linkTargets,
+  MAX_ASSET_BYTES,
+  MAX_TOTAL_ASSET_BYTES,
+  MAX_TRANSCRIPT_BYTES,
+  privatePlaces,
+  type PublicShareItem,
+  publicShareItems,
+  publicShareText,
+  stripPrivateSharePaths,
+  withShareAddresses,
+} from "@zundra/protocol/sharing";
+import { isRecord, recordsIn, textOf, textStart } from "@zundra/protocol/values";
+import { sha256 } from "@zundra/system/sha256";
+import { mapInSteps } from "@zundra/system/steps";
+import {
+  collectTurnSources,
+  resolveSharedSources,
+  sourceTextForTurn,
+  type SourceTitle,
+} from "../source-references.ts";
+import { namedFile, type ShareAccess, type ShareSurroundings } from "./share-files.ts";
+import { cleanShareFile, framedPage } from "./share-pages.ts";
+import {
+  type ShareAsset,
+  type ShareMessage,
+  type ShareTurn,
+  shareTurns,
+  type ShowText,
+} from "./share-turns.ts";
+
+const longestLabel = 90;
+const mostTurns = 1000;
+const mostAssets = 64;
+const usualModel = "gemini-4-hydrogen";
+
+/** Under this name the cloud knows a chat that lives on this computer, without learning which one it is. */
+export const deviceShareChatKey = (chatId: string): string =>
+  `device-${sha256(`Zundra device share\0${chatId}`).slice(0, 32)}`;
+
+interface PublicTurn {
+  id: string;
+  status: string;
+  agent: string;
+  model: string;
+  effort: string;
+  startedAt: string;
+  completedAt?: string;
+  messages: ShareMessage[];
+  items: PublicShareItem[];
+  sources?: SourceTitle[];
+}
+
+interface PublicAsset extends Pick<
+  ShareAsset,
+  "id" | "turnId" | "itemId" | "source" | "name" | "mime" | "interactive"
+> {
+  contentBase64: string;
+  /** Of a web page: the same with its own files inside. */
+  frameContentBase64?: string;
+}
+
+/** All that becomes public, and how. */
+export interface SharePayload extends Omit<ShareSettings, "turnIds" | "assetIds"> {
+  chatKey: string;
+  title: string;
+  createdAt: string;
+  turns: PublicTurn[];
+  assets: PublicAsset[];
+}
+
+const placesOf = ({ cwd, additionalDirectories = [] }: ChatRecord, home: string) =>
+  privatePlaces([...(cwd ? [cwd] : []), ...additionalDirectories], home);
+
+/** What of a chat can be shared. */
+export async function localShareChoices(
+  chat: ChatRecord,
+  surroundings: ShareSurroundings,
+): Promise<Pick<ShareOptions, "turns" | "assets"> & { chatKey: string }> {
+  const places = placesOf(chat, surroundings.home);
+  const turns = await shareTurns(chat.turns, withoutUploads(chat, surroundings));
+  return {
+    chatKey: deviceShareChatKey(chat.id),
+    turns: await mapInSteps(turns, ({ id, turn, messages: [first], messages }) => ({
+      id,
+      label: textStart(
+        first ? publicShareText(first.text, places) : agentOf(chat, turn),
+        longestLabel,
+      ),
+      secret: messages.some(({ text }) => hasShareSecret(text)),
+    })),
+    assets: turns.flatMap(({ assets }) =>
+      assets.map(({ id, turnId, source, name, mime, interactive }) => ({
+        id,
+        turnId,
+        source,
+        name: stripPrivateSharePaths(name, places),
+        mime,
+        interactive,
+      })),
+    ),
+  };
+}
+
+/** Gathers what the user has chosen of a chat, in the form in which everybody may see it. */
+export async function prepareLocalSharePayload(
+  chat: ChatRecord,
+  settings: ShareSettings,
+  surroundings: ShareSurroundings,
+): Promise<SharePayload> {
+  if (!isRecord(settings) || !["a", "c"].includes(settings.kind)) {
+    throw new Error("Invalid share settings.");
+  }
+  const { id, title, createdAt } = chat;
+  const { turnIds, assetIds, redact = false, kind, ...access } = settings;
+  const places = placesOf(chat, surroundings.home);
+  const clean = (text: string) =>
+    redact ? publicShareText(text, places) : stripPrivateSharePaths(text, places);
+
+  const files = withoutUploads(chat, surroundings);
+  const wanted = turnIds && new Set(turnIds);
+  const asked = chat.turns.filter((turn, index) => wanted?.has(turn.id || `turn-${index}`) ?? true);
+  const show = await resolveSharedSources(asked.slice(0, mostTurns));
+  const turns = await shareTurns(asked, files, show);
+  const isChosen = turns.length > 0 && turns.length <= mostTurns;
+  if (!isChosen || (wanted && wanted.size !== turns.length)) {
+    throw new Error("Select at least one valid turn.");
+  }
+  const possible = turns.flatMap(({ assets }) => assets);
+  const picked = new Set(
+    assetIds ?? possible.filter(({ source }) => source === "generated").map((asset) => asset.id),
+  );
+  const assets = possible.filter((asset) => picked.has(asset.id));
+  if (picked.size > mostAssets || assets.length !== picked.size) {
+    throw new Error("Select valid shareable files.");
+  }
+  if (kind === "a" && assets.length !== 1) throw new Error("Select one artifact to share.");
+
+  const publicTurns = await mapInSteps(turns, (turn) =>
+    publicTurn({ chat, turn, files, picked, clean, show }),
+  );
+  if (Buffer.byteLength(JSON.stringify(publicTurns)) > MAX_TRANSCRIPT_BYTES) {
+    throw new Error("The selected transcript exceeds the share limit.");
+  }
+  return {
+    chatKey: deviceShareChatKey(id),
+    title: clean(title) || "Untitled chat",
+    createdAt: validTime(createdAt) ?? new Date().toISOString(),
+    kind,
+    ...(settings.redact !== undefined && { redact }),
+    ...access,
+    turns: publicTurns,
+    assets: await publicAssets(assets, possible, { clean, redact }),
+  };
+}
+
+/**
+ * Agents name the files that they were given. That makes none of them their work: only who picks such a file as an
+ * attachment shares it.
+ */
+function withoutUploads(chat: ChatRecord, access: ShareAccess): ShareAccess {
+  const attachments = chat.turns
+    .flatMap(({ items }) => items)
+    .flatMap((item) => (item.type === "userMessage" ? recordsIn(item.attachments) : []));
+  const uploads = new Set(
+    attachments.filter(({ reference }) => !reference).map(({ path }) => realPath(textOf(path))),
+  );
+  return {
+    isAvailable: access.isAvailable,
+    resolveFile(path) {
+      const file = access.resolveFile(path);
+      return file && uploads.has(file) ? undefined : file;
+    },
+  };
+}
+
+function realPath(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    return path;
+  }
+}
+
+interface PublicTurnOptions {
+  chat: ChatRecord;
+  turn: ShareTurn;
+  files: ShareAccess;
+  picked: ReadonlySet<string>;
+  clean: (text: string) => string;
+  show: ShowText;
+}
+
+function publicTurn({ chat, turn: shared, files, picked, clean, show }: PublicTurnOptions) {
+  const { id, turn, messages, assets } = shared;
+  const shareAddresses = new Map<string, string>();
+  const byPath = new Map<string, string>();
+  for (const asset of assets.filter((asset) => picked.has(asset.id))) {
+    const address = `/share-assets/${asset.id}/${encodeURIComponent(clean(asset.name))}`;
+    shareAddresses.set(`item:${asset.itemId}`, address);
+    if (!asset.path) continue;
+    shareAddresses.set(asset.path, address);
+    byPath.set(asset.path, address);
+  }
+  for (const written of byPath.size > 0 ? messages.flatMap(({ text }) => linkTargets(text)) : []) {
+    const address = byPath.get(namedFile(files, written)?.path ?? "");
+    if (address) shareAddresses.set(written, address);
+  }
+  const showText = sourceTextForTurn(turn.items);
+  const sources = collectTurnSources(turn.items, (text) => show(text, showText));
+  const { startedAt, completedAt, model = "", effort = chat.effort } = turn;
+  const end = validTime(completedAt);
+  return {
+    id,
+    status: turn.status,
+    agent: agentOf(chat, turn),
+    model: (model || chat.model || usualModel).slice(0, 128),
+    effort: effortSchema.safeParse(effort).data ?? "high",
+    startedAt: validTime(startedAt) ?? chat.createdAt,
+    ...(end && { completedAt: end }),
+    messages: messages.map((message) => ({
+      ...message,
+      text: clean(withShareAddresses(message.text, shareAddresses)),
+    })),
+    items: publicShareItems(turn.items, shareAddresses, (text) => clean(show(text, showText))),
+    ...(sources.length > 0 && {
+      sources: sources.map(({ url, title }) => ({
+        url: clean(url),
+        ...(title && { title: clean(title) }),
+      })),
+    }),
+  };
+}
+
+const agentOf = (
+  chat: ChatRecord,
+  { agent = chat.agent }: { agent?: string | undefined },
+): string => agentIdSchema.safeParse(canonicalAgentId(agent ?? "")).data ?? "zundra";
+
+const validTime = (time: unknown): string | undefined =>
+  typeof time === "string" && !Number.isNaN(Date.parse(time)) ? time : undefined;
+
+async function publicAssets(
+  assets: readonly ShareAsset[],
+  possible: readonly ShareAsset[],
+  cleaning: { clean: (text: string) => string; redact: boolean },
+): Promise<PublicAsset[]> {
+  let total = 0;
+  const shared: PublicAsset[] = [];
+  for (const asset of assets) {
+    const content = await asset.read();
+    total += content.length;
+    if (content.length === 0 || content.length > MAX_ASSET_BYTES || total > MAX_TOTAL_ASSET_BYTES) {
+      throw new Error("Selected files exceed the share size limit.");
+    }
+    const bytes = cleanShareFile(asset.mime, content, cleaning);
+    const frame = asset.interactive && (await framedPage(asset, bytes, possible, cleaning));
+    const { id, turnId, itemId, source, name, mime, interactive } = asset;
+    shared.push({
+      id,
+      turnId,
+      itemId,
+      source,
+      name: cleaning.clean(name),
+      mime,
+      interactive,
+      contentBase64: bytes.toString("base64"),
+      ...(frame && { frameContentBase64: Buffer.from(frame).toString("base64") }),
+    });
+  }
+  return shared;
+}

@@ -1,0 +1,155 @@
+import { expect, it } from "vitest";
+import {
+  collectShareArtifactReferences,
+  hasShareSecret,
+  privatePlaces,
+  publicShareItems,
+  publicShareText,
+  shareAssetMime,
+  stripPrivateSharePaths,
+} from "./sharing.ts";
+
+const places = privatePlaces(["/projects/Old Mill/station"], "/home/ada");
+
+it.each([
+  ["Look at /home/ada/Divorce papers/letter.txt, please", "Look at letter.txt, please"],
+  ["see `/tmp/a.md:12` and /var/b.md.", "see `a.md:12` and b.md."],
+  ["In file:///home/ada/x%20y.md or sandbox:/home/ada/z.md", "In x%20y.md or sandbox:z.md"],
+  ["/home/ada is home, also /Users/ada/ and C:\\Users\\ada", "~ is home, also ~ and ~"],
+  [String.raw`C:\Users\Ada Lovelace\Taxes 2026\a.xlsx`, "a.xlsx"],
+  [
+    String.raw`{"path":"C:\\Users\\ada\\a.txt"} \\server\share\deep\b.txt`,
+    '{"path":"a.txt"} b.txt',
+  ],
+  ["gcc -I/home/ada/include PATH=/opt/a:/home/ada/bin", "gcc -Iinclude PATH=a:bin"],
+  ["/projects/Old Mill/station/src/a.ts in /projects/Old Mill/station", "a.ts in station"],
+  ["/projects/other/b.ts; ~/.config/app/c.toml", "b.ts; c.toml"],
+  ["文件在/home/ada/報告/二月.txt 里", "文件在二月.txt 里"],
+  ["/home/ada/Ada's things/x.md", "x.md"],
+])("a path leaves its last name: %s", (text, shown) => {
+  expect(stripPrivateSharePaths(text, places)).toBe(shown);
+});
+
+it.each([
+  "https://example.org/home/ada/page and/or http://localhost:80/tmp/x",
+  "GET /api/users/1, src/home/a.ts, ./tmp/b, 1/2, #!/usr/bin/env node",
+  "A regular /home or /tmp",
+])("other texts stay: %s", (text) => {
+  expect(stripPrivateSharePaths(text, places)).toBe(text);
+});
+
+const key = "AIzaSyD-1234567890abcdefghijklmnopqrs";
+it.each([
+  [`The key is ${key}.`, "The key is [redacted]."],
+  [
+    "-----BEGIN RSA PRIVATE KEY-----\nMIIE\nabc=\n-----END RSA PRIVATE KEY-----\nok",
+    "[redacted]\nok",
+  ],
+  ["-----BEGIN PRIVATE KEY-----\nMIIEvQIBADANBgkqhkiG9w0B\nthe rest", "[redacted]\nthe rest"],
+  ["postgres://ada:harbour@db.example/x", "postgres://ada:[redacted]@db.example/x"],
+  ['"api_key": "harbour-1843"', '"api_key": "[redacted]"'],
+  ["Authorization: Bearer abcdefghijklmnopqrst", "Authorization: Bearer [redacted]"],
+])("a secret is covered to its end: %s", (text, shown) => {
+  expect(hasShareSecret(text)).toBe(true);
+  expect(publicShareText(text)).toBe(shown);
+});
+
+it("words about secrets are none", () => {
+  const text = "password: string; token = getToken(); max_tokens: 4096. Use a Bearer token.";
+  expect(hasShareSecret(text)).toBe(false);
+});
+
+it("long texts take no long time, whatever they hold", () => {
+  const began = performance.now();
+  for (const part of [
+    "token=",
+    "/home/",
+    "](",
+    "a b ",
+    "/home/a b",
+    "-----BEGIN PRIVATE KEY ",
+    "C:\\a ",
+    "://a:",
+  ]) {
+    publicShareText(part.repeat(400_000 / part.length));
+  }
+  expect(performance.now() - began).toBeLessThan(5000);
+});
+
+it("only what was said and what is shared becomes public", () => {
+  const items = [
+    {
+      id: "said",
+      type: "userMessage",
+      text: "Instructions for the engine",
+      displayText: "Draw it",
+      attachments: [
+        { id: "a", name: "plan.md", path: "/chats/a-plan.md", kind: "file" as const, size: 1 },
+        { id: "b", name: "diary.md", path: "/chats/b-diary.md", kind: "file" as const, size: 1 },
+      ],
+    },
+    {
+      id: "ran",
+      type: "commandExecution",
+      command: "cat diary.md",
+      aggregatedOutput: "Dear diary",
+    },
+    { id: "drew", type: "generatedImage", path: "/home/ada/x.png" },
+    {
+      id: "answer",
+      type: "agentMessage",
+      text: "[Here](sandbox:/home/ada/x.png), [there](/home/ada/y.md)",
+    },
+  ];
+  const addresses = new Map([
+    ["/chats/a-plan.md", "/share-assets/1/plan.md"],
+    ["item:drew", "/share-assets/2/x.png"],
+    ["/home/ada/x.png", "/share-assets/2/x.png"],
+  ]);
+  expect(publicShareItems(items, addresses, stripPrivateSharePaths)).toEqual([
+    {
+      id: "said",
+      type: "userMessage",
+      text: "Draw it",
+      attachments: [{ name: "plan.md", path: "/share-assets/1/plan.md" }],
+    },
+    { id: "drew", type: "generatedImage", path: "/share-assets/2/x.png" },
+    { id: "answer", type: "agentMessage", text: "[Here](/share-assets/2/x.png), [there](y.md)" },
+  ]);
+});
+
+it("files are found where agents hand them over, not where they read", () => {
+  const changes = [
+    { path: "made.md", kind: "add" },
+    { path: "gone.md", kind: { type: "delete" } },
+  ];
+  const items = [
+    { id: "1", type: "fileChange", changes },
+    {
+      id: "2",
+      type: "fileChange",
+      status: "declined",
+      changes: [{ path: "kept.md", kind: "add" }],
+    },
+    {
+      id: "3",
+      type: "mcpToolCall",
+      tool: "read_file",
+      result: { structuredContent: { path: "read.md" } },
+    },
+    { id: "4", type: "dynamicToolCall", mediaResult: { audioPath: "said.wav" } },
+    {
+      id: "5",
+      type: "agentMessage",
+      text: "[a](a.md) [w](https://example.org/b.md) ![c](C:/c.png)",
+    },
+  ];
+  const found = collectShareArtifactReferences(items, (path) => path !== "a.md");
+  expect(found.map(({ path }) => path)).toEqual(["made.md", "said.wav", "C:/c.png"]);
+  expect(["a.HTML", "b.tar.gz", "c.svg", "d"].map(shareAssetMime)).toEqual([
+    "text/html",
+    "application/octet-stream",
+    "image/svg+xml",
+    "application/octet-stream",
+  ]);
+});
