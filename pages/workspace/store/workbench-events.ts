@@ -27,6 +27,7 @@ type Families = Pick<
   | "schedules"
   | "sideQuestions"
   | "browser"
+  | "assistants"
   | "extensions"
 >;
 
@@ -69,6 +70,7 @@ export function hearWorkbench(event: WorkspaceEvent, options: WorkbenchEventOpti
       requests.chatDeleted(event.chatId);
       sideQuestions.chatDeleted(event.chatId);
       families.browser.chatDeleted(event.chatId);
+      families.assistants.chatDeleted(event.chatId);
       break;
     case "request":
       requests.asked(event);

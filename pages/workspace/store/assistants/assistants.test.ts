@@ -88,6 +88,17 @@ test("what the user does is not undone by a list that was asked for before", asy
   expect(names()).toEqual([]);
 });
 
+test("an assistant that was deleted elsewhere goes with its conversation", async () => {
+  const list = vi.fn<PersonalBotsApi["list"]>();
+  list.mockResolvedValueOnce([assistant("planner"), assistant("cook")]);
+  list.mockResolvedValue([assistant("cook")]);
+  const { main, names } = await openWith({ list });
+  await main.tell("workbench:event", { type: "chat-deleted", chatId: "some-chat" });
+  await main.tell("workbench:event", { type: "chat-deleted", chatId: "botchat_planner" });
+  await vi.waitFor(() => expect(names()).toEqual(["cook"]));
+  expect(list).toHaveBeenCalledTimes(2);
+});
+
 test("a conversation that is cleared is empty at once, and whole again when that fails", async () => {
   const { store, chats, soon } = await openPageStoreOver("the cloud");
   await soon(() => expect(store.getSnapshot().personalBots).toHaveLength(1));

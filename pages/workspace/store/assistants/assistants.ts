@@ -116,6 +116,14 @@ export class Assistants {
     if (personalBotsUid !== null) this.setPersonalBots(personalBotsUid, now);
   };
 
+  /** An assistant that was deleted on another device takes its conversation along. */
+  readonly chatDeleted = (chatId: string): void => {
+    const { personalBots } = this.#options.state.getSnapshot();
+    if (personalBots.some(({ primaryChatId }) => primaryChatId === chatId)) {
+      void this.refreshPersonalBots();
+    }
+  };
+
   forgetAccount(): void {
     this.#reads.overtake();
     this.readCounts.forgetAccount();
