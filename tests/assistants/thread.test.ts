@@ -92,4 +92,10 @@ test("a thread is searched, pinned, answered and left to its assistant", async (
   chats.say(fern, "Done.");
   chats.end(fern);
   await expect.poll(() => last()?.replyTo?.excerpt).toBe("From June 5.");
+
+  // Somebody lets it go on another device.
+  all.ada.assistants.delete(fern.replace("botchat_", "bot_"));
+  await all.clock.pass(250);
+  await page.getByText("Where should we start?").waitFor();
+  await page.locator(".assistant-row", { hasText: "Fern" }).waitFor({ state: "detached" });
 });

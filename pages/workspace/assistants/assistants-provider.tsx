@@ -64,8 +64,15 @@ export function AssistantsProvider({ children }: { children: ReactNode }) {
     if (!api) return undefined;
     const look = () => void refresh();
     window.addEventListener("focus", look);
-    return () => window.removeEventListener("focus", look);
-  }, [api, refresh]);
+    // An assistant that another device deletes takes its conversation along.
+    const unhear = store.api?.chats?.onEvent?.((event) => {
+      if (event.type === "chat-deleted" && isBotChatId(event.chatId)) look();
+    });
+    return () => {
+      window.removeEventListener("focus", look);
+      unhear?.();
+    };
+  }, [store, api, refresh]);
 
   const actions = useMemo(() => {
     const hasLeft = () => store.getSnapshot().identity.user?.uid !== uid;
