@@ -185,6 +185,8 @@ export async function runReadySequence(
     web,
     ends,
     worktreeMade: (folder, worktree) => bridge.worktreeMade(folder, worktree),
+    sharedFolders: () =>
+      bridge.bridgeOf(account() ?? "")?.mounts.records.map(({ root }) => root) ?? [],
     mountedFolder: (chatId) => bridge.bridgeOf(account() ?? "")?.mounts.folderOf(chatId),
     cloudCopy: (chatId) => bridge.copyOf(chatId),
     onProblem,

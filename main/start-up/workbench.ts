@@ -73,6 +73,7 @@ export interface WorkbenchStart {
   /** A folder has a new worktree beside it. */
   worktreeMade: (folder: string, worktree: string) => void;
   mountedFolder: ConversationOperationsOptions["mountedFolder"];
+  sharedFolders: () => readonly string[];
   /** The copy of a chat of the cloud that is worked on here; nothing for any other chat. */
   cloudCopy: (chatId: string) => Promise<ChatPlace | undefined>;
   onProblem: (error: unknown) => void;
@@ -126,6 +127,7 @@ export function openWorkbench(options: WorkbenchStart) {
     });
   const workbenchOptions: WorkbenchOptions = {
     root: home,
+    sharedFolders: options.sharedFolders,
     paying: {
       getKey: () => billing.readKey(),
       getMediaKey: () => billing.readMediaKey(),

@@ -111,5 +111,7 @@ export interface WorkbenchOptions {
   pageOrigins?: readonly string[];
   clock?: Clock;
   /** Told of failures that reach no caller: files that can't be read or saved, mostly. */
+  /** Folders of this computer in which chats of the cloud work. */
+  sharedFolders?: (() => readonly string[]) | undefined;
   onProblem: (error: unknown) => void;
 }

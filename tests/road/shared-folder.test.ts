@@ -54,15 +54,19 @@ test("a folder is the same on two devices, and the user says which version of a 
   await program.signIn("Ada");
   await ada.sees("Where should we start?");
   const uid = String(await program.inPage("zundra.identity.status().then(({ user }) => user.uid)"));
-  void program.inPage(`zundra.localBridge.choose(${JSON.stringify(uid)})`);
+  await ada.clicks("New project");
+  await ada.clicks("Local folder");
   await ada.chooses("Garden");
   // The program asks whether such chats may do more. What it offers first is the folder alone.
-  await new Promise((resolve) => setTimeout(resolve, 1500));
-  await ada.presses("Return");
-  const folder = JSON.stringify(join(home, "Garden"));
-  const { workspaceId } = (await program.inPage(
-    `zundra.localBridge.enableCloud(${JSON.stringify(uid)}, ${folder})`,
-  )) as { workspaceId: string };
+  await ada.takesTheFirstOffer();
+  await ada.clicks("Sync to cloud");
+  await ada.clicks("Create");
+  const account = service.account(uid);
+  const workspaceId = await vi.waitFor(() => {
+    const shared = account.projects.all.find(({ storageMode }) => storageMode === "cloud");
+    expect(shared).toBeDefined();
+    return shared!.defaultWorkspaceId;
+  }, patience);
 
   laptop = new Device("laptop", home, { service, clock: systemClock }, uid);
   await laptop.checkOut(workspaceId);
@@ -72,7 +76,7 @@ test("a folder is the same on two devices, and the user says which version of a 
   const peas = join(home, "Garden/peas.txt");
   await vi.waitFor(() => expect(readFileSync(peas, "utf8")).toBe("peas\n"), patience);
 
-  service.account(uid).chats.add({ title: "Beds", workspaceId, scope: "folder" });
+  account.chats.add({ title: "Beds", workspaceId, scope: "folder" });
   await ada.clicks("Beds");
   writeFileSync(beds, "beans\n");
   laptop.write("beds.txt", "onions\n");

@@ -15,6 +15,7 @@ export const projectFamily: Family<"projects" | "projectStore" | "folders"> = {
         chats: () => store.summaries(true),
         isBusy: turns.isBusy,
         projects: () => projects.list().filter(({ state }) => state !== "removed"),
+        sharedFolders: options.sharedFolders,
         addProject: (folder, name) => projects.add(folder, name),
       }),
   },

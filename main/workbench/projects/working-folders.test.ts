@@ -12,6 +12,7 @@ import { WorkingFolders } from "./working-folders.ts";
 let home: string;
 let repository: string;
 let chats: Partial<ChatSummary>[];
+let shared: string[];
 let projects: ProjectRecord[];
 let folders: WorkingFolders;
 
@@ -29,6 +30,7 @@ beforeEach(() => {
   inGit(repository, "branch", "other");
   chats = [];
   projects = [];
+  shared = [];
   const addProject = (cwd: string, name = "Garden") => {
     const project = { id: cwd, name, cwd, createdAt: "" };
     projects.push(project);
@@ -41,6 +43,7 @@ beforeEach(() => {
     chats: () => chats as ChatSummary[],
     isBusy: (chatId) => chatId === "busy",
     projects: () => projects,
+    sharedFolders: () => shared,
     addProject,
   });
 });
@@ -82,10 +85,12 @@ test("a new branch gets a folder and a project of its own, and is found there ag
   await expect(folders.switchBranch(repository, "feature/login")).rejects.toThrow("git-worktree]");
 });
 
-test("only folders of projects and chats can be named", async () => {
+test("only folders of projects and chats, and shared ones, can be named", async () => {
   expect((await folders.branches(repository)).branches).toEqual(["main", "other"]);
   await expect(folders.branches(join(repository, "docs"))).rejects.toThrow("[zundra:git-folder]");
   expect(() => folders.workspaceRoot(home)).toThrow("Choose a project folder that exists.");
+  shared = [join(repository, "docs")];
+  expect((await folders.branches(join(repository, "docs"))).current).toBe("main");
 });
 
 test("a listing runs nothing that the repository names", async () => {

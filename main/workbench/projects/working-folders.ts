@@ -22,6 +22,8 @@ export interface WorkingFoldersOptions {
   isBusy: (chatId: string) => boolean;
   /** All projects but removed ones. */
   projects: () => readonly ProjectRecord[];
+  /** That the user shares with chats of the cloud. */
+  sharedFolders?: (() => readonly string[]) | undefined;
   /** Makes a folder a project, and tells. One that is known keeps its name. */
   addProject: (folder: string, name?: string) => ProjectRecord;
 }
@@ -101,9 +103,10 @@ export class WorkingFolders {
   }
 
   #isKnown(path: string, folder: string): boolean {
-    const { chats, projects, workspaceDirectory } = this.#options;
+    const { chats, projects, sharedFolders, workspaceDirectory } = this.#options;
     const workspaces = realPath(workspaceDirectory);
     if (workspaces && (folder === workspaces || isInside(workspaces, folder))) return true;
+    if (sharedFolders?.().includes(folder)) return true;
     const isSame = ({ cwd }: { cwd?: string | undefined }) => cwd === path || cwd === folder;
     return projects().some(isSame) || chats().some((chat) => hasFolder(chat) && isSame(chat));
   }

@@ -37,14 +37,16 @@ export class Projects {
   }
 
   /** As the bootstrap lists them. */
-  get all(): object[] {
+  get all(): Project[] {
     return [...this.#projects.values()].map((project) => this.present(project));
   }
 
-  present(project: Project): object {
+  present(project: Project): Project & { available: boolean; replicas: object[] } {
     const replicas = this.#account.bridges.replicasOf(project);
-    const available = project.storageMode !== "local" || replicas.some(({ online }) => online);
-    return { ...project, available, replicas };
+    const isInCloud = this.#account.workspaces.isInCloud(project.defaultWorkspaceId);
+    const storageMode = isInCloud ? "cloud" : project.storageMode;
+    const available = storageMode !== "local" || replicas.some(({ online }) => online);
+    return { ...project, storageMode, available, replicas };
   }
 
   get(id: string): Project {

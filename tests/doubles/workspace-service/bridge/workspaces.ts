@@ -114,6 +114,10 @@ export class Workspaces {
     return {};
   }
 
+  isInCloud(id: string): boolean {
+    return this.#workspaces.get(id)?.mode === "cloud";
+  }
+
   /** Fails for files that stay on their device. */
   expectShared(id: string): Workspace {
     const workspace = this.get(id);
