@@ -248,6 +248,8 @@ export function openBridge(options: BridgeStart) {
       if (!origin || uid === undefined) return undefined;
       return localTurnsFor(uid)?.copyOf(chatId, bridge?.mounts.folderOf(chatId));
     },
+    /** The Google account is about to go that pays for some of the cloud's turns here. */
+    stopSubscription: async () => localTurns?.stopSubscription(),
     services: [{ stop: closeLocalBridge, resume: follow }],
     operations: [
       bridgeOperations({

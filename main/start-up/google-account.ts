@@ -25,6 +25,8 @@ export interface GoogleAccountStart {
   work: Pick<ReturnType<typeof openWorkbench>, "workbench" | "engine" | "googleAccount">;
   billing: Pick<Billing, "resolveActiveBillingSource">;
   ends: EndsOfWork;
+  /** Ends the turns that the cloud has started here and the account pays for. */
+  stopCloudTurns: () => Promise<void>;
   /** Looks again whether the agent that chats run on is there. */
   verifyRuntime: () => Promise<unknown>;
 }
@@ -44,7 +46,7 @@ export function openGoogleAccount(options: GoogleAccountStart) {
 }
 
 function openConnected(options: GoogleAccountStart, account: ZundraGoogleAccount) {
-  const { shell, home, life, windows, work, billing, ends, verifyRuntime } = options;
+  const { shell, home, life, windows, work, billing, ends } = options;
   const { workbench, engine } = work;
   const { packaged, resourcesFolder } = shell.application;
   const terminal = new ZundraTerminalRuntime({
@@ -61,7 +63,7 @@ function openConnected(options: GoogleAccountStart, account: ZundraGoogleAccount
     hasEngine,
     async prepareEngine(signal) {
       await engine.prepare(signal);
-      await verifyRuntime();
+      await options.verifyRuntime();
     },
   });
   workbench.events.on("event", (event) => {
@@ -93,6 +95,7 @@ function openConnected(options: GoogleAccountStart, account: ZundraGoogleAccount
         account.pauseAdmission();
         await usage.stop();
         await workbench.ending.stopSubscription();
+        await options.stopCloudTurns();
         await terminal.stopGoogleAccount();
         await account.disconnect();
       }),

@@ -199,6 +199,7 @@ export async function runReadySequence(
     work,
     billing: payment.billing,
     ends,
+    stopCloudTurns: () => bridge.stopSubscription(),
     verifyRuntime: () => settingsPages.verifyRuntime(),
   });
   const cloudService = cloudServiceOf(environment);

@@ -39,7 +39,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-const open = () =>
+const open = (more: Partial<ConstructorParameters<typeof DesktopLocalTurns>[0]> = {}) =>
   new DesktopLocalTurns({
     home,
     uid: "ada",
@@ -61,6 +61,7 @@ const open = () =>
     told: () => {},
     clock,
     onProblem: console.error,
+    ...more,
   });
 
 const start = (fields: object = {}) =>
@@ -150,6 +151,28 @@ test("a chat has one turn at a time, which takes messages, answers and a stop", 
   const next = run({ turnId: "t2" });
   await expect(first.result).rejects.toThrow("desktop_turn_interrupted");
   expect(await next.result).toEqual({ text: "Here." });
+});
+
+test("with the Google account the turns end that it pays for, and no others", async () => {
+  const close = vi.fn<() => Promise<void>>().mockResolvedValue();
+  const inference = { bind: () => {}, fetch, close, diagnostics: {} };
+  await turns.close();
+  turns = open({ createInference: () => inference as never });
+  agent.play = () => new Promise(() => {});
+  const other = run();
+  await expect.poll(() => agent.inputs).toHaveLength(1);
+  await turns.stopSubscription();
+  expect(turns.busy).toBe(true);
+  other.stop();
+  await expect(other.result).rejects.toThrow("desktop_turn_interrupted");
+
+  const codex = { agent: "codex", model: "gemini-4-hydrogen", effort: "high", permission: "edit" };
+  const paid = run({ turnId: "t2", billingSource: "google-subscription", selection: codex });
+  const ended = paid.result.catch((error: Error) => error.message);
+  await expect.poll(() => agent.inputs).toHaveLength(2);
+  await turns.stopSubscription();
+  expect(await ended).toBe("desktop_turn_interrupted");
+  expect(close).toHaveBeenCalledOnce();
 });
 
 const blob = (path: string) =>

@@ -125,6 +125,14 @@ export class DesktopLocalTurns implements LocalTurns {
     return chat?.summary && { workbench: chat.workbench, chatId: chat.id };
   }
 
+  /** Ends the turns for which the Google account pays that is connected here. */
+  async stopSubscription(): Promise<void> {
+    const paid = [...this.#chats.values()].filter(
+      ({ turn }) => turn?.billingSource === "google-subscription",
+    );
+    await Promise.allSettled(paid.map(({ workbench }) => workbench.ending.stop()));
+  }
+
   /** Ends everything that runs here for the account. */
   async close(): Promise<void> {
     this.#isClosed = true;
