@@ -1,6 +1,6 @@
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { searchThread } from "../../pages/workspace/assistants/thread/thread-search.ts";
-import { type Benchmark, medianTime } from "./benchmark.ts";
+import { type Benchmark, middle, watchPauses } from "./benchmark.ts";
 
 const words = "The **ferry** leaves at `09:15`, and the way round the island takes two hours. ";
 
@@ -25,12 +25,13 @@ export default [
     against: "50 ms",
     aim: 1,
     async measure() {
-      const threads = Array.from({ length: 9 }, thread);
-      const ours = await medianTime(9, () => {
-        const found = searchThread(threads.pop() ?? [], "day 1999", "all");
+      const times = Array.from({ length: 9 }, thread).map((turns) => {
+        const longestPause = watchPauses();
+        const found = searchThread(turns, "day 1999", "all");
         if (found.length !== 1) throw new Error("The search missed the message.");
+        return longestPause();
       });
-      return { ours, theirs: 50 };
+      return { ours: middle(times), theirs: 50 };
     },
   },
 ] satisfies Benchmark[];

@@ -39,7 +39,9 @@ const goalMarkers = ["[GOAL_COMPLETE]", "[GOAL_CONTINUE]"] as const;
  * arriving.
  */
 export function stripGoalControlTokens(text: string, streaming: boolean): string {
-  const pieces = text.split(/\[GOAL_(?:COMPLETE|CONTINUE)\]/i).map((piece, index, { length }) => {
+  // Most texts have none, which is told a lot sooner.
+  const parts = text.includes("[") ? text.split(/\[GOAL_(?:COMPLETE|CONTINUE)\]/i) : [text];
+  const pieces = parts.map((piece, index, { length }) => {
     const start = index === 0 ? piece : piece.replace(/^[ \t]+/, "");
     return index === length - 1 ? start : start.replace(/(?<![ \t])[ \t]+$/, "");
   });

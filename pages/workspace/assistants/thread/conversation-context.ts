@@ -6,14 +6,14 @@ import type { Remembering } from "./use-remembering.ts";
 import type { ThreadSearch } from "./use-thread-search.ts";
 
 /** They stay the same objects: no message is drawn again for them. */
-export interface ThreadActions {
+interface ThreadActions {
   jumpToTurn: (turnId: string) => void;
   /** The next message answers it. */
   startQuoteReply: (quote: ReplyTarget) => void;
 }
 
 /** What the parts around and in an assistant's conversation share. */
-export interface AssistantConversation extends ThreadSearch {
+interface AssistantConversation extends ThreadSearch {
   infoOpen: boolean;
   setInfoOpen: (isOpen: boolean) => void;
   /** The turn to which one has just jumped. */

@@ -8,7 +8,7 @@ import { copyTextOf } from "../../transcript/turn-text.ts";
 import { useRemembered, useThreadActions } from "./conversation-context.ts";
 import { assistantQuote } from "./message-texts.ts";
 
-export const assistantReactions = ["👍", "❤️", "✅", "👀", "🙏", "😂"] as const;
+const assistantReactions = ["👍", "❤️", "✅", "👀", "🙏", "😂"] as const;
 
 /** One side of a turn. */
 export interface ThreadMessage {

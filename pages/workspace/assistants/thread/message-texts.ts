@@ -34,7 +34,7 @@ export const assistantAgentText = ({ items }: Items): string =>
     .join("\n\n");
 
 /** The same as it is read: without the marks of its Markdown. */
-export const assistantSpokenText = (turn: Items): string => withoutMarks(assistantAgentText(turn));
+const assistantSpokenText = (turn: Items): string => withoutMarks(assistantAgentText(turn));
 
 export const inOneLine = (text: string): string => text.replace(/\s+/g, " ").trim();
 

@@ -4,16 +4,16 @@ import { turnHasMedia } from "./thread-media.ts";
 
 export type SearchFilter = "all" | "pinned" | "media";
 
-const texts = new WeakMap<TurnRecord, string>();
+const texts = new WeakMap<TurnRecord, readonly string[]>();
 
-/** All that can be found in a turn. Nothing that is typed goes over a NUL. */
-function searchedText(turn: TurnRecord): string {
+/** All that can be found in a turn. */
+function searchedTexts(turn: TurnRecord): readonly string[] {
   const known = texts.get(turn);
-  if (known !== undefined) return known;
+  if (known) return known;
   const said = [assistantUserText(turn), assistantAgentText(turn), turn.replyTo?.excerpt ?? ""];
-  const text = said.join("\0").toLowerCase();
-  texts.set(turn, text);
-  return text;
+  const searched = said.filter(Boolean).map((text) => text.toLowerCase());
+  texts.set(turn, searched);
+  return searched;
 }
 
 /** Without the marks of Markdown within a sentence: they part no words for who reads it. */
@@ -28,18 +28,15 @@ export function searchThread(
   const wanted = query.trim().toLowerCase();
   if (!wanted && filter === "all") return [];
   const words = wanted.split(" ");
+  const isFound = (text: string): boolean =>
+    text.includes(wanted) ||
+    // Taking out the marks costs more than all the rest, and few messages have all the words.
+    (words.length > 1 &&
+      words.every((word) => text.includes(word)) &&
+      asRead(text).includes(wanted));
   return turns
     .filter((turn) => filter !== "pinned" || turn.pinned)
     .filter((turn) => filter !== "media" || turnHasMedia(turn))
-    .filter((turn) => {
-      const text = searchedText(turn);
-      if (text.includes(wanted)) return true;
-      // Taking out the marks costs more than all the rest, and few turns have all the words.
-      return (
-        words.length > 1 &&
-        words.every((word) => text.includes(word)) &&
-        asRead(text).includes(wanted)
-      );
-    })
+    .filter((turn) => !wanted || searchedTexts(turn).some(isFound))
     .map(({ id }) => id);
 }

@@ -41,7 +41,7 @@ function useNewestReview(botId: string, actionId: string) {
   return { api, review, hasFailed, reload: useCallback(() => load.current(), []) };
 }
 
-export interface ActionReceipt {
+interface ActionReceipt {
   decision: Decision;
   at: string;
 }

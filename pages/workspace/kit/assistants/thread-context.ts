@@ -2,7 +2,7 @@ import { createContext, useContext } from "react";
 import type * as parts from "../../assistants/thread/parts.ts";
 
 /** What the conversation with an assistant is drawn with. Only who has assistants loads it. */
-export type AssistantThread = typeof parts & {
+type AssistantThread = typeof parts & {
   /** Beside it one sees what the assistant is. */
   isInfoOpen: boolean;
 };
