@@ -1,8 +1,18 @@
-import { copyFileSync, lstatSync, mkdtempSync, rmSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  lstatSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { type AppServerDaemon, serveAppServerDaemon } from "@zundra/gateway/codex-daemon";
 import { fileIdentity } from "@zundra/gateway/executables";
 import type { SessionLease } from "@zundra/gateway/session-lease";
+import { removeSocketFile, socketIdentity } from "@zundra/gateway/socket-file";
 import { codexAppArguments } from "@zundra/gateway/surfaces/codex-settings";
 import * as z from "zod/mini";
 
@@ -15,6 +25,10 @@ export const daemonStartSchema = z.object({
   hostInfo: z.string(),
 });
 export type DaemonStart = z.infer<typeof daemonStartSchema>;
+
+const catalogFolderName = "native-catalog-";
+/** In that folder, for later guardians. */
+const socketRecord = "socket";
 
 interface Served {
   daemon: AppServerDaemon;
@@ -41,7 +55,10 @@ export class DaemonKeeper {
     await this.#closing;
     const { socket } = request;
     if (this.#served?.socket !== socket) {
-      if (!this.#served) await this.#lease.removeSocket();
+      if (!this.#served) {
+        await this.#lease.removeSocket();
+        this.#takeOver(socket);
+      }
       if (this.#served || lstatSync(socket, { throwIfNoEntry: false })) {
         throw new Error("Codex's daemon socket is already in use.");
       }
@@ -62,9 +79,19 @@ export class DaemonKeeper {
     this.#closeIfIdle();
   }
 
+  /** The guardian of an earlier connection may still serve an app that is open. It keeps the clients it has. */
+  #takeOver(socket: string): void {
+    const folder = dirname(this.#lease.path);
+    for (const name of readdirSync(folder)) {
+      if (!name.startsWith(catalogFolderName)) continue;
+      const served = join(folder, name, socketRecord);
+      if (existsSync(served)) removeSocketFile(socket, readFileSync(served, "utf8"));
+    }
+  }
+
   async #serve(request: DaemonStart): Promise<Served> {
     const { socket, codexBin, catalogPath } = request;
-    const catalogFolder = mkdtempSync(join(dirname(this.#lease.path), "native-catalog-"));
+    const catalogFolder = mkdtempSync(join(dirname(this.#lease.path), catalogFolderName));
     try {
       const catalog = join(catalogFolder, "models.json");
       copyFileSync(catalogPath, catalog);
@@ -74,6 +101,7 @@ export class DaemonKeeper {
         engineArguments: this.#argumentsFor(request, catalog),
         onClientClosed: () => this.#closeIfIdle(),
       });
+      writeFileSync(join(catalogFolder, socketRecord), socketIdentity(socket) ?? "");
       return { daemon, socket, catalogFolder };
     } catch (error) {
       rmSync(catalogFolder, { recursive: true, force: true });

@@ -121,10 +121,11 @@ function openGateways(options: OutsideAppsStart): LocalGateways {
     checkPayer() {
       const { billing, identity, hasGoogleAccount } = later();
       const isSpent = !billing.isCustomKeyPrioritized() && !billing.hasCloudCreditsAvailable();
-      if (identity.getState().entitlements && isSpent) {
-        throw new Error(hasGoogleAccount() ? planIsNoHelp : t("error.creditsExhausted"));
-      }
-      if (billing.readKey() === null) throw new Error(t("error.keyRequired"));
+      const refuse = (reason: string) => {
+        throw new Error(hasGoogleAccount() ? planIsNoHelp : t(reason));
+      };
+      if (identity.getState().entitlements && isSpent) refuse("error.creditsExhausted");
+      if (billing.readKey() === null) refuse("error.keyRequired");
     },
     createClaude: (localToken) =>
       createClaudeGateway({

@@ -71,6 +71,10 @@ async function openClient(socket: string) {
   return { line, ask, answer };
 }
 
+/** There is one for each guardian that serves. */
+const catalogsIn = (folder: string) =>
+  readdirSync(folder).filter((name) => name.startsWith("native-catalog-")).length;
+
 /** A user of the Codex app whose settings lead it to the gateway as well as to its maker. */
 async function openHome() {
   const home = mkdtempSync(join(tmpdir(), "zundra-daemon-"));
@@ -124,7 +128,7 @@ test("the Codex app works on Gemini until it is given back, and keeps the engine
 });
 
 test("the guardian serves the Codex app, and ends once it is of no use", async () => {
-  const { home, journal, executable } = await openHome();
+  const { home, program, journal, executable } = await openHome();
   const variables = new Map<string, string | null>();
   const lease = new SessionLease(journal, process.pid, {
     get: (name) => variables.get(name) ?? null,
@@ -154,7 +158,19 @@ test("the guardian serves the Codex app, and ends once it is of no use", async (
   await daemon.disable();
   guardian.disarm();
   expect([...variables.values()]).toEqual([null]);
-  expect(await client.answer()).toBe("Gemini");
+
+  // Connected again while the app is still open.
+  const next = new Guardian(journal);
+  const again = new CodexDaemon({ guardian: next, lease, findCodexBinary: () => executable });
+  await next.start();
+  await again.enable();
+  const later = await openClient(socket);
+  expect([await client.answer(), await later.answer()]).toEqual(["Gemini", "Gemini"]);
   client.line.close();
+  await vi.waitFor(() => expect(catalogsIn(program)).toBe(1), { timeout: 10_000 });
+  expect(existsSync(socket)).toBe(true);
+  await again.disable();
+  next.disarm();
+  later.line.close();
   await vi.waitFor(() => expect(existsSync(socket)).toBe(false), { timeout: 10_000 });
 });

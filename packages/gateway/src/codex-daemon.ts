@@ -1,9 +1,10 @@
-import { chmodSync } from "node:fs";
+import { chmodSync, renameSync } from "node:fs";
 import { createServer } from "node:http";
 import { join } from "node:path";
 import { LineSplitter } from "@zundra/system/json-lines";
 import { launch, type OwnedProcess } from "@zundra/system/owned-process";
 import { type WebSocket, WebSocketServer } from "ws";
+import { removeSocketFile, socketIdentity } from "./socket-file.ts";
 
 const maximumBytes = 128 * 1024 * 1024;
 
@@ -33,12 +34,16 @@ export async function serveAppServerDaemon(
   const engines = new Set<Promise<unknown>>();
   const http = createServer((_request, response) => response.writeHead(426).end());
   const server = new WebSocketServer({ server: http, maxPayload: maximumBytes });
+  // Closing takes away the name that it was opened under; the real one may be a newer server's by then.
+  const openedPath = `${socketPath}.${process.pid}`;
   await new Promise<void>((resolve, reject) => {
     // The other server hears of its failures as well.
     server.once("error", reject);
-    http.listen(socketPath, resolve);
+    http.listen(openedPath, resolve);
   });
-  chmodSync(socketPath, 0o600);
+  chmodSync(openedPath, 0o600);
+  renameSync(openedPath, socketPath);
+  const identity = socketIdentity(socketPath);
   server.on("error", () => {});
   server.on("connection", (client) => {
     client.on("error", () => {});
@@ -52,6 +57,7 @@ export async function serveAppServerDaemon(
     async close() {
       for (const client of server.clients) client.terminate();
       server.close();
+      removeSocketFile(socketPath, identity);
       await new Promise((resolve) => http.close(resolve));
       await Promise.all(engines);
     },

@@ -8,6 +8,7 @@ import {
   replaceFile,
 } from "@zundra/system/replace-file";
 import * as z from "zod/mini";
+import { removeSocketFile, socketIdentity } from "./socket-file.ts";
 import { type LaunchEnvironment, systemLaunchEnvironment } from "./surfaces/launch-environment.ts";
 import {
   ownSettingsSchema,
@@ -161,7 +162,7 @@ export class SessionLease {
   #removeSocket(): void {
     const { socket } = this.#read();
     if (!socket) return;
-    if (socketIdentity(socket.path) === socket.identity) rmSync(socket.path);
+    removeSocketFile(socket.path, socket.identity);
     this.#write({ socket: undefined });
   }
 
@@ -230,12 +231,6 @@ export class SessionLease {
 /** Two apps of one maker may share a file, and what is ours in it. */
 const isSameHold = (one: HeldFile, other: HeldFile) =>
   one.place === other.place && JSON.stringify(one.own) === JSON.stringify(other.own);
-
-/** Nothing for what is no socket, or not there. */
-function socketIdentity(path: string): string | undefined {
-  const found = lstatSync(path, { throwIfNoEntry: false });
-  return found?.isSocket() ? `${found.dev}:${found.ino}` : undefined;
-}
 
 function holdOn(surface: string, change: SettingsChange): HeldFile {
   const { path, found, before, after, own } = change;

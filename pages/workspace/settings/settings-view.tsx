@@ -6,6 +6,7 @@ import { Icon } from "../kit/icons/icon.tsx";
 import { PageHeader } from "../kit/page-pieces.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
+import { readRunningApps } from "./agents/running-apps.ts";
 import { prefetchBrowserSettings } from "./browser/browser-sites.ts";
 import { prefetchComputerSettings } from "./computer/computer-apps.ts";
 import { pageForTab, type SettingsPage, settingsPages, type SettingsViewEntry } from "./pages.tsx";
@@ -30,6 +31,7 @@ function SettingsWindow() {
   useEffect(() => {
     prefetchBrowserSettings(store.api?.browser);
     prefetchComputerSettings(store.api?.computer);
+    void readRunningApps(store.api?.agentApps);
   }, [store]);
   const close = () => store.ui.setUi({ settingsOpen: false });
   return (

@@ -5,27 +5,24 @@ import { IconButton } from "../../kit/icon-button.tsx";
 import { PromptDialog } from "../../kit/prompt-dialog.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
+import { knownRunningApps, readRunningApps } from "./running-apps.ts";
 
 const hasOpened = ["opened", "restarted", "already-open"];
 
 /** Opens and restarts connected desktop apps, one at a time. Nothing where this system can't. */
 export function useAppActions() {
-  const { store } = useWorkspace();
+  const { store, snapshot } = useWorkspace();
   const { t } = useTranslation();
   const api = store.api?.agentApps;
-  const [running, setRunning] = useState<ReadonlySet<string>>(new Set());
+  const { surfaces } = snapshot;
+  const [running, setRunning] = useState(() => knownRunningApps(api));
   const [isActing, setIsActing] = useState(false);
   /** Waits for the user to agree. */
   const [plan, setPlan] = useState<AgentAppPlan>();
 
-  const refresh = useCallback(() => {
-    void api?.list?.().then(
-      (apps) => setRunning(new Set(apps.flatMap((app) => (app.running ? [app.target] : [])))),
-      () => undefined,
-    );
-  }, [api]);
+  const refresh = useCallback(() => void readRunningApps(api).then(setRunning), [api]);
+  useEffect(refresh, [refresh, surfaces]);
   useEffect(() => {
-    refresh();
     window.addEventListener("focus", refresh);
     return () => window.removeEventListener("focus", refresh);
   }, [refresh]);
