@@ -2,11 +2,9 @@ import { existsSync } from "node:fs";
 import type { BridgeRequest } from "@zundra/protocol/bridge";
 import { accountChanged } from "@zundra/protocol/page-api/arguments";
 import type { CloudServiceAddresses } from "@zundra/protocol/page-api/groups/workspace-cloud";
-import { chatAttachmentSchema } from "@zundra/protocol/records/attachment";
 import type { BridgeStatus } from "@zundra/protocol/records/device-bridge";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { systemClock } from "@zundra/system/clock";
-import * as z from "zod/mini";
 import type { CloudBrowserHost } from "../browser/agents/cloud-browser-host.ts";
 import { DeviceConsent } from "../bridge/consent.ts";
 import { DeviceHost } from "../bridge/device-host/device-host.ts";
@@ -15,17 +13,16 @@ import { LocalBridge } from "../bridge/local-bridge.ts";
 import { deriveDesktopMachineKey } from "../bridge/machine-key.ts";
 import { registryPath } from "../bridge/registry.ts";
 import type { BridgeServices } from "../bridge/services.ts";
-import { LinkedSubscription } from "../bridge/subscription/linked-subscription.ts";
-import { DesktopLocalTurns } from "../bridge/turns/local-turns.ts";
+import type { DesktopLocalTurns } from "../bridge/turns/local-turns.ts";
 import { StayAwake } from "../bridge/stay-awake.ts";
 import type { AccountToken } from "../cloud/account-token.ts";
 import type { ForwardWorkspaceRequest } from "../cloud/forward-request.ts";
-import { CloudPeers } from "../cloud/peer-mail.ts";
 import { inBackground } from "../in-background.ts";
 import type { OpenWindows } from "../open-windows.ts";
 import { bridgeOperations } from "../page-api/bridge-operations.ts";
 import { localTurnOperations } from "../page-api/local-turn-operations.ts";
 import type { openAccounts } from "./accounts.ts";
+import { makeCloudWork } from "./cloud-work.ts";
 import type { ComputerRoom } from "./computer.ts";
 import type { EndsOfWork } from "./ends-of-work.ts";
 import type { openWorkbench } from "./workbench.ts";
@@ -51,7 +48,7 @@ export interface BridgeStart {
 
 /** Lets the account's chats elsewhere reach this computer, as far as its user allows. */
 export function openBridge(options: BridgeStart) {
-  const { shell, home, service, accounts, windows, work, forward, onProblem } = options;
+  const { shell, home, service, accounts, windows, work, onProblem } = options;
   const { workbench, agents } = work;
   const { publicAgents } = agents;
   const { computer } = options;
@@ -62,6 +59,13 @@ export function openBridge(options: BridgeStart) {
   let bridge: LocalBridge | undefined;
   let services: BridgeServices | undefined;
   let localTurns: DesktopLocalTurns | undefined;
+  /** Those that were there before write the same files until then. */
+  let ended = Promise.resolve();
+  const cloudWork = makeCloudWork({
+    ...options,
+    localFiles: (uid, { workspaceId, chatId }, files) =>
+      bridgeFor(uid).grants.resolve(workspaceId, chatId, files),
+  });
   const isBusy = () => bridge?.isBusy === true || localTurns?.busy === true;
   const awake = new StayAwake(shell.system, () => isBusy() && !computer.isWaiting(), systemClock);
 
@@ -74,7 +78,7 @@ export function openBridge(options: BridgeStart) {
       previewPorts: (folder) => previewServers.portsForScope(folder),
       onProblem,
     });
-    localTurns = makeLocalTurns(uid);
+    localTurns = cloudWork.localTurns(uid, ended);
     return {
       deviceHost: deviceHost.request,
       googleWorkspace: googleWorkspace.isOffered
@@ -91,7 +95,7 @@ export function openBridge(options: BridgeStart) {
         if (!offersPages()) return undefined;
         return (request: BridgeRequest, signal: AbortSignal) => pages.request(uid, request, signal);
       },
-      subscription: makeSubscription(uid),
+      subscription: cloudWork.subscription(uid),
     };
   }
 
@@ -99,61 +103,13 @@ export function openBridge(options: BridgeStart) {
     account() === uid && consent.given(uid) ? (services ??= makeServices(uid)) : undefined;
   const localTurnsFor = (uid: string) => (servicesFor(uid) ? localTurns : undefined);
 
-  const peersOf = (uid: string) => new CloudPeers(options.uploadIdentity(uid), forward);
-
-  function makeSubscription(uid: string): LinkedSubscription | undefined {
-    const { subscription, tools } = workbench;
-    if (!subscription || !origin) return undefined;
-    const { account: googleAccount, client } = subscription;
-    return new LinkedSubscription({
-      uid,
-      blobHostSuffix,
-      home,
-      origin,
-      account: googleAccount,
-      client,
-      tools,
-      peers: peersOf(uid),
-    });
-  }
-
-  function makeLocalTurns(uid: string): DesktopLocalTurns {
-    const { subscription } = workbench;
-    return new DesktopLocalTurns({
-      home,
-      uid,
-      origin: origin ?? "",
-      blobHostSuffix,
-      authorize: () => account() === uid && identity.hasActiveSession,
-      createRuntime: work.createDeviceRuntime,
-      peers: peersOf(uid),
-      createInference: subscription && ((root) => subscription.createInference(root)),
-      localFiles: ({ workspaceId, chatId, localAttachments = [] }) => {
-        if (localAttachments.length === 0) return [];
-        const files = z.array(chatAttachmentSchema).parse(localAttachments);
-        return bridgeFor(uid).grants.resolve(workspaceId, chatId, files);
-      },
-      told(chatId, turnId, turn) {
-        if (account() !== uid) return;
-        windows.broadcast("workbench:event", {
-          type: "local-turn-updated",
-          uid,
-          chatId,
-          turnId,
-          turn,
-        });
-      },
-      clock: systemClock,
-      onProblem,
-    });
-  }
-
   /** Ends what reaches further than mounted folders. */
   async function closeServices(): Promise<void> {
     const closing = localTurns;
     services = undefined;
     localTurns = undefined;
-    await closing?.close();
+    if (closing) ended = closing.close();
+    await ended;
   }
 
   function bridgeFor(uid: string): LocalBridge {
@@ -260,7 +216,7 @@ export function openBridge(options: BridgeStart) {
         dialogs: shell.dialogs,
         reveal: (path) => shell.system.revealFile(path),
       }),
-      localTurnOperations({ turnsOf: localTurnsFor, subscriptionOf: makeSubscription }),
+      localTurnOperations({ turnsOf: localTurnsFor, subscriptionOf: cloudWork.subscription }),
     ],
   };
 }

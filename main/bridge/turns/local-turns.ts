@@ -11,6 +11,8 @@ import { runTurn, type TurnSetting } from "./run-turn.ts";
 
 export interface LocalTurnsOptions extends DeviceChatOptions {
   blobHostSuffix: string;
+  /** Others had the same files, and must have ended. */
+  earlier?: Promise<void>;
   /** Where the files of this computer are that a message carries. */
   localFiles: (start: BridgeDesktopTurnStart) => readonly ChatAttachment[];
   createInference?: TurnSetting["createInference"];
@@ -162,6 +164,7 @@ export class DesktopLocalTurns implements LocalTurns {
   }
 
   async #chat(chatId: string): Promise<DeviceChat> {
+    await this.#options.earlier;
     await this.#closing.get(chatId);
     if (!this.#isOpen) throw new BridgeError("desktop_device_offline");
     const chat =

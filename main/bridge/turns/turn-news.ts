@@ -25,6 +25,7 @@ export class TurnNews {
   /** Nothing for all of them. */
   #changed: Set<string> | undefined = new Set();
   #stopWaiting: (() => void) | undefined;
+  #pauseMs = pauseMs;
 
   constructor(options: TurnNewsOptions) {
     this.#options = options;
@@ -51,7 +52,7 @@ export class TurnNews {
       ];
       for (const id of ids) this.#changed?.add(id);
     } else return;
-    this.#stopWaiting ??= clock.after(pauseMs, () => this.flush());
+    this.#stopWaiting ??= clock.after(this.#pauseMs, () => this.flush());
   };
 
   /** Tells at once what is new. */
@@ -61,6 +62,7 @@ export class TurnNews {
     const { turn: find, told, item: tell } = this.#options;
     const turn = find();
     if (!turn) return;
+    const begun = performance.now();
     const changed = this.#changed;
     this.#changed = new Set();
     const isNew = ({ id }: TurnItem) => !changed || changed.has(id);
@@ -72,6 +74,8 @@ export class TurnNews {
       tell(structuredClone(shown));
     }
     told(turn);
+    // A long turn takes its time, and everybody else waits meanwhile.
+    this.#pauseMs = Math.max(pauseMs, 20 * (performance.now() - begun));
   }
 
   stop(): void {
