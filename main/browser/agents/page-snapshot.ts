@@ -17,6 +17,8 @@ export async function snapshot(
   options: SeenOptions,
   /** For what the page began to wait; the user may be quicker than the reading. */
   asked = tab.handover,
+  /** A click may lead elsewhere only after a while. */
+  attempts = 3,
 ): Promise<BrowserResult> {
   const risk = await tab.risk();
   if (risk) {
@@ -33,12 +35,16 @@ export async function snapshot(
   const heading = `[Page] ${cleanText(title)} - ${tab.address}`;
   const { text, controls } = await readPage(tab.send, tab.references, heading);
   if (tab.document !== document) {
+    if (attempts > 1) {
+      await tab.ready(tab.ended);
+      return snapshot(tab, handovers, options, asked, attempts - 1);
+    }
     throw new Error("The page changed while reading it. Request a fresh snapshot.");
   }
   const riskMeanwhile = await tab.risk();
   if (riskMeanwhile) {
     handovers.pause(tab, riskMeanwhile, "Complete the protected step directly in Canvas.");
-    return snapshot(tab, handovers, options, tab.handover);
+    return snapshot(tab, handovers, options);
   }
   tab.references.replace(controls);
   const wantsPicture = options.includeScreenshot || options.setOfMarks;
