@@ -46,6 +46,7 @@ test("projects stand under the device on which they lie, whichever of its names 
     project("in the cloud", { storageMode: "cloud", replicas: [copyOn("attic")] }),
     project("one", { replicas: [copyOn("attic-old")], available: false }),
     project("two", { replicas: [copyOn("attic-2", { online: true })] }),
+    project("three", { replicas: [copyOn("attic-1", { deviceName: "attic " })] }),
     project("lost", { replicas: [copyOn("gone", { deviceName: "Cellar" })], available: false }),
   ];
   const options = { devices, bridge, pageId: "page", hasBridge: true };
@@ -60,7 +61,7 @@ test("projects stand under the device on which they lie, whichever of its names 
   expect(
     elsewhere.map(({ key, name, isOnline, items }) => [key, name, isOnline, items.length]),
   ).toEqual([
-    ["mk:m2", "Attic", true, 2],
+    ["mk:m2", "Attic", true, 3],
     ["name:cellar", "Cellar", false, 1],
   ]);
 });

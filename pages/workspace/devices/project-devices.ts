@@ -91,7 +91,7 @@ export function deviceGroups<Item>(
     }
     const row = own.row(place.deviceId) ?? bestRow(devices, place);
     const name = row?.deviceName?.trim() || place.name;
-    const machineKey = place.machineKey ?? row?.machineKey;
+    const machineKey = place.machineKey ?? row?.machineKey ?? onlyMachineOf(devices, name);
     const key = machineKey
       ? `mk:${machineKey}`
       : name
@@ -133,6 +133,13 @@ export function placesOf<Item extends { id: string }>(
   const pageId = cloudDevices.deviceId;
   const hasBridge = Boolean(localBridge);
   return deviceGroups(items, ({ id }) => byId.get(id), { devices, bridge, pageId, hasBridge });
+}
+
+/** An older entry of a device may not tell which machine it is. Its name does, where no other has it. */
+function onlyMachineOf(devices: readonly DeviceRow[], name = ""): string | undefined {
+  const named = devices.filter((row) => name && nameKey(row.deviceName) === nameKey(name));
+  const machines = new Set(named.flatMap(({ machineKey }) => machineKey ?? []));
+  return machines.size === 1 ? [...machines][0] : undefined;
 }
 
 /** A device may be registered several times: the entry that is online counts, or the newest. */
