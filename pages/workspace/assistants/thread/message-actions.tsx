@@ -57,7 +57,7 @@ export function AssistantHoverBar(message: ThreadMessage) {
 function AnswerActions({ turn, copyText }: ThreadMessage) {
   const { store } = useWorkspace();
   const { t } = useTranslation();
-  const { rememberedTurnIds, justRememberedTurnId, rememberText } = useRemembered();
+  const { canRemember, rememberedTurnIds, justRememberedTurnId, rememberText } = useRemembered();
   const isRemembered = rememberedTurnIds.has(turn.id);
   return (
     <>
@@ -68,7 +68,7 @@ function AnswerActions({ turn, copyText }: ThreadMessage) {
         aria-pressed={turn.pinned ?? false}
         onClick={() => void store.turns.pinTurn(turn.id, !turn.pinned)}
       />
-      {copyText && (
+      {canRemember && copyText && (
         <IconButton
           icon={justRememberedTurnId === turn.id ? "check" : "brain"}
           label={t(isRemembered ? "assistants.im.remembered" : "assistants.im.remember")}

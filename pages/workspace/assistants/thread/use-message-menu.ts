@@ -13,7 +13,7 @@ export function useAssistantMessageMenu(): (event: MouseEvent, message: ThreadMe
   const { t } = useTranslation();
   const { openMenu } = useMenuHost();
   const { startQuoteReply } = useThreadActions();
-  const { rememberText } = useRemembered();
+  const { canRemember, rememberText } = useRemembered();
 
   const rowsOf = ({ turn, role, authorName, copyText }: ThreadMessage, selection: string) => {
     const text = selection || copyText;
@@ -37,7 +37,7 @@ export function useAssistantMessageMenu(): (event: MouseEvent, message: ThreadMe
         icon: "pin",
         action: () => void store.turns.pinTurn(turn.id, !turn.pinned),
       });
-      if (!copyText) return rows;
+      if (!canRemember || !copyText) return rows;
       const remember = () => rememberText(turn.id, text, { isSelection: selection !== "" });
       const label = t("assistants.im.remember");
       rows.push({ separator: true }, { label, icon: "brain", action: remember });

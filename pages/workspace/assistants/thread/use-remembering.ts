@@ -15,6 +15,8 @@ const longest = { summary: 1000, details: 4000 };
 const justTime = 1500;
 
 export interface Remembering {
+  /** The details of a run have nobody who could. */
+  canRemember: boolean;
   /** Turns of which something is in the assistant's memory, or on its way there. */
   rememberedTurnIds: ReadonlySet<string>;
   justRememberedTurnId: string | undefined;
@@ -109,17 +111,19 @@ export function useRemembering(): Remembering {
     [bot, rememberedTurnIds, openEditor, save],
   );
 
+  const canRemember = botId !== undefined;
   const dutiesCount = record?.duties.length ?? 0;
   const memoryCount = (record?.memories.length ?? 0) + saving.turnIds.size;
   const { just: justRememberedTurnId } = saving;
   return useMemo(
     () => ({
+      canRemember,
       rememberedTurnIds,
       justRememberedTurnId,
       rememberText,
       dutiesCount,
       memoryCount,
     }),
-    [rememberedTurnIds, justRememberedTurnId, rememberText, dutiesCount, memoryCount],
+    [canRemember, rememberedTurnIds, justRememberedTurnId, rememberText, dutiesCount, memoryCount],
   );
 }
