@@ -185,9 +185,10 @@ test("a password is the user's own business: the agent waits until it is no long
 
 test("a call that is stopped leaves no question behind", async () => {
   const stop = new AbortController();
-  const args = { reason: "payment_handover", summary: "Pay." };
+  const args = { windowId: 1, appName: "Bank", reason: "payment_handover", summary: "Pay." };
   const waiting = use.call(call, "computer_handover", args, stop.signal);
   await vi.waitFor(() => expect(cards).toHaveLength(1));
+  expect(cards[0]).toMatchObject({ appName: "Notes" });
   stop.abort();
   expect(await waiting).toMatchObject({ status: "canceled", reason: "payment_handover" });
   expect(cards.at(-1)).toMatchObject({ id: cards[0]?.id, resolved: "cancel" });

@@ -87,7 +87,7 @@ export class ComputerUse {
       case "computer_act":
         return this.#act(call, computerToolSchemas[name].parse(args), signal);
       case "computer_handover":
-        return this.#handOver(call, computerToolSchemas[name].parse(args), signal);
+        return this.#leave(call, computerToolSchemas[name].parse(args), signal);
       default:
         return { status: "unsupported", message: `Unsupported computer tool: ${name}` };
     }
@@ -312,6 +312,17 @@ export class ComputerUse {
       if (isSame) this.#handovers.decide(other.id, "continue");
     }
     return undefined;
+  }
+
+  /** The user is told which application it is, whatever the agent calls it. */
+  async #leave(
+    call: ComputerCall,
+    step: Arguments<"computer_handover">,
+    signal: AbortSignal,
+  ): Promise<ComputerAnswer> {
+    const windows = await this.listWindows(false, signal).catch(() => []);
+    const window = windows.find(({ windowId }) => windowId === step.windowId);
+    return this.#handOver(call, { ...step, ...(window && { appName: window.appName }) }, signal);
   }
 
   async #handOver(call: ComputerCall, step: Step, signal: AbortSignal): Promise<ComputerAnswer> {

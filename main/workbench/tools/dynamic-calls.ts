@@ -43,7 +43,9 @@ function contentFor(tool: string, result: ToolCallResult): ToolCallResult["conte
   if (prepared !== result || !structuredContent || isPeerToolName(tool)) return prepared.content;
   const { text: words, ...rest } = structuredContent;
   const isRepeated = words === undefined || wordsOf(result).includes(textOf(words));
-  return [...prepared.content, text(JSON.stringify(isRepeated ? rest : structuredContent))];
+  const record = JSON.stringify(isRepeated ? rest : structuredContent);
+  const isTold = prepared.content.some((part) => part.type === "text" && part.text === record);
+  return isTold ? prepared.content : [...prepared.content, text(record)];
 }
 
 function answerOf(content: ToolCallResult["content"], success: boolean): OwnToolResult {

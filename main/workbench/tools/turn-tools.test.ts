@@ -23,6 +23,15 @@ async function openTurn(options: ChatOptions = {}, functions: Partial<GatewayFun
     return new Promise((resolve) => (finish = resolve));
   };
   const { workbench, events, close } = testWorkbench(runtime, {
+    computer: {
+      tools: [{ name: "computer_snapshot", description: "", inputSchema: { type: "object" } }],
+      call: async () => ({
+        status: "ready",
+        snapshot: "@e1",
+        screenshot: { data: "AA", width: 8 },
+      }),
+      end: async () => {},
+    },
     toolGateway: { ...gatewayFunctions(), runGeminiImageGeneration, ...functions },
     paying: {
       getKey: () => "key",
@@ -101,6 +110,16 @@ test.each([
   workbench.store.get(chatId).permission = "full";
   await call(tool, { action: write });
   expect(workbench.requests.pending(chatId)).toEqual([]);
+  finish();
+});
+
+test("what a window shows is told once", async () => {
+  const { call, finish } = await openTurn({ permission: "full" });
+  const { contentItems } = await call("computer_snapshot", {});
+  expect(contentItems).toEqual([
+    { type: "inputText", text: '{"status":"ready","snapshot":"@e1","screenshot":{"width":8}}' },
+    { type: "inputImage", imageUrl: "data:image/png;base64,AA" },
+  ]);
   finish();
 });
 

@@ -39,10 +39,9 @@ export function ComputerHandoverCard({ card }: { card: ComputerHandover }) {
       act: () => openSettings("accessibility").then(() => undefined),
     });
   }
-  if (reason !== "payment_handover") {
-    const label = t(isApproval ? "computer.grantAccess" : "browser.continue");
-    actions.push({ label, isMain: true, act: answer("continue") });
-  }
+  // Nobody else can tell that a step in another program is done, not even a payment.
+  const label = t(isApproval ? "computer.grantAccess" : "browser.continue");
+  actions.push({ label, isMain: true, act: answer("continue") });
   return (
     <HandoverTray
       icon="window"

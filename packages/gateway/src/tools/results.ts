@@ -5,13 +5,13 @@ type Fields = Record<string, unknown>;
 
 /** What a tool that works in a window has seen: the words as text, the picture as picture. */
 function windowResult({ screenshot, ...answer }: Fields): ToolCallResult {
-  const content: ToolPart[] = [{ type: "text", text: JSON.stringify(answer) }];
-  if (!isRecord(screenshot)) return { content, structuredContent: answer };
-  const { data, mimeType = "image/png", ...size } = screenshot;
+  const { data, mimeType = "image/png", ...size } = isRecord(screenshot) ? screenshot : {};
+  const structuredContent = { ...answer, ...(isRecord(screenshot) && { screenshot: size }) };
+  const content: ToolPart[] = [{ type: "text", text: JSON.stringify(structuredContent) }];
   if (typeof data === "string" && typeof mimeType === "string") {
     content.push({ type: "image", data, mimeType });
   }
-  return { content, structuredContent: { ...answer, screenshot: size } };
+  return { content, structuredContent };
 }
 
 export const browserToolResult = windowResult;
