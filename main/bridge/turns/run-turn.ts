@@ -64,7 +64,10 @@ export async function runTurn(setting: TurnSetting): Promise<{ text: string }> {
     },
     clock,
   });
-  const interrupt = () => void workbench.steering.interrupt(chat.id).catch(() => undefined);
+  // An agent that can't be stopped keeps nobody waiting elsewhere.
+  let giveUp!: () => void;
+  const givenUp = new Promise<void>((resolve) => (giveUp = resolve));
+  const interrupt = () => void workbench.steering.interrupt(chat.id).then(giveUp, giveUp);
   try {
     await proxy.start();
     proxy.bind(start, signal);
@@ -96,7 +99,7 @@ export async function runTurn(setting: TurnSetting): Promise<{ text: string }> {
       ...(start.readOnly === true && { readOnly: true }),
       workflowKind: kinds.find((kind) => kind === start.workflowKind),
     });
-    await workbench.turns.running(chat.id)?.ended;
+    await Promise.race([workbench.turns.running(chat.id)?.ended, givenUp]);
   } catch (error) {
     if (signal.aborted) throw new BridgeError("desktop_turn_interrupted", { cause: error });
     throw turnError(error, selection.agent);
@@ -115,7 +118,8 @@ export async function runTurn(setting: TurnSetting): Promise<{ text: string }> {
   for (const { id } of recordsIn(start.history)) binding.seen.add(textOf(id));
   chat.saveBinding();
   const { status, error, items = [] } = current() ?? {};
-  if (status === "interrupted") throw new BridgeError("desktop_turn_interrupted");
+  const isStopped = signal.aborted && status !== "completed";
+  if (status === "interrupted" || isStopped) throw new BridgeError("desktop_turn_interrupted");
   if (status !== "completed") throw turnError(error, selection.agent);
   const said = items.filter(({ type }) => type === "agentMessage").map(textOfItem);
   return { text: said.join("\n") };
