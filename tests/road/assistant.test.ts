@@ -55,7 +55,7 @@ test("somebody makes an assistant, gives it a task for tomorrow, reads what came
   // The next morning.
   service.time.offsetMs = day;
   fern.actions.prepare("gmail.send", { recipient: "farm@example.org", body: "Ten kilos, please." });
-  await ada.sees("Ten kilos, please.");
+  await ada.isAsked("Ten kilos, please.");
   await ada.clicks("Approve and execute");
   await ada.sees("Action completed");
   expect(fern.actions.done).toMatchObject([{ payload: { body: "Ten kilos, please." } }]);

@@ -138,7 +138,9 @@ export class Person {
 
 /** Runs in the page. */
 function askedText(): string {
-  const cards = document.querySelectorAll<HTMLElement>(".request-card, .question-dialog");
+  const cards = document.querySelectorAll<HTMLElement>(
+    ".request-card, .question-dialog, .assistant-action",
+  );
   return Array.from(cards, ({ innerText }) => innerText).join("\n");
 }
 

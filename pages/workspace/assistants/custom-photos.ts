@@ -2,6 +2,7 @@ import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { portraitOf, portraitPicture } from "../kit/assistants/portraits.ts";
 import type { AssistantPhoto, PersonalBotsApi } from "../store/assistants/personal-bots-api.ts";
+import { loadPicture } from "./load-picture.ts";
 import { decodeAvatarProfile } from "./portrait-framing.ts";
 
 type Photos = Readonly<Record<string, string>>;
@@ -43,6 +44,7 @@ export function useCustomPhotos({ api, uid, lists }: CustomPhotosOptions) {
       let address = portraitPicture(portraitOf(bot));
       try {
         const photo = photoAddress(await api?.avatar?.(bot.id));
+        await loadPicture(photo);
         await decodeAvatarProfile(photo);
         address = photo;
       } catch {

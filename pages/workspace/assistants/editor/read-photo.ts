@@ -1,3 +1,5 @@
+import { loadPicture } from "../load-picture.ts";
+
 /** In bytes. */
 const largestFile = 4 * 1024 * 1024;
 /** In pixels: a larger picture would only cost time wherever the face is shown. */
@@ -18,15 +20,6 @@ const addressOf = (file: Blob) =>
     reader.readAsDataURL(file);
   });
 
-/** Learns the size without unpacking the picture. */
-const loaded = (address: string) =>
-  new Promise<HTMLImageElement>((resolve, reject) => {
-    const image = new Image();
-    image.addEventListener("load", () => resolve(image));
-    image.addEventListener("error", () => reject(new Error("Could not update the photo.")));
-    image.src = address;
-  });
-
 async function shrunk(file: File, { naturalWidth, naturalHeight }: HTMLImageElement) {
   const scale = longestSide / Math.max(naturalWidth, naturalHeight);
   if (scale >= 1) return file;
@@ -44,7 +37,7 @@ async function shrunk(file: File, { naturalWidth, naturalHeight }: HTMLImageElem
 export async function readPhoto(file: File): Promise<ReadPhoto> {
   if (file.size > largestFile) throw new Error("Choose an image smaller than 4 MB.");
   const whole = await addressOf(file);
-  const photo = await shrunk(file, await loaded(whole));
+  const photo = await shrunk(file, await loadPicture(whole));
   const address = photo === file ? whole : await addressOf(photo);
   return { address, data: address.slice(address.indexOf(",") + 1) };
 }
