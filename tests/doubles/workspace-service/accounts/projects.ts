@@ -43,8 +43,10 @@ export class Projects {
 
   present(project: Project): Project & { available: boolean; replicas: object[] } {
     const replicas = this.#account.bridges.replicasOf(project);
-    const isInCloud = this.#account.workspaces.isInCloud(project.defaultWorkspaceId);
-    const storageMode = isInCloud ? "cloud" : project.storageMode;
+    const isShared =
+      project.storageMode === "local" &&
+      this.#account.workspaces.isInCloud(project.defaultWorkspaceId);
+    const storageMode = isShared ? "cloud" : project.storageMode;
     const available = storageMode !== "local" || replicas.some(({ online }) => online);
     return { ...project, storageMode, available, replicas };
   }
@@ -67,6 +69,9 @@ export class Projects {
       ...given,
     };
     this.#projects.set(id, project);
+    if (project.kind !== "desktop") {
+      this.#account.workspaces.addInCloud(project.defaultWorkspaceId);
+    }
     this.#account.pages.changed();
     return project;
   }

@@ -114,6 +114,13 @@ export class Workspaces {
     return {};
   }
 
+  /** That of a project which no device has brought. */
+  addInCloud(id: string): void {
+    if (this.#workspaces.has(id)) return;
+    this.#owners.set(id, this.#uid);
+    this.#workspaces.set(id, { id, mode: "cloud", mounts: new Map(), isDeleted: false });
+  }
+
   isInCloud(id: string): boolean {
     return this.#workspaces.get(id)?.mode === "cloud";
   }
