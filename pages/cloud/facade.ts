@@ -13,6 +13,7 @@ import { codeSearchGroup } from "./chats/code-search.ts";
 import { goalsGroup } from "./chats/goals-group.ts";
 import { handoversGroup } from "./chats/handovers-group.ts";
 import { schedulesGroup } from "./chats/schedules-group.ts";
+import { sharesGroup } from "./chats/shares-group.ts";
 import { firstPaint } from "./chats/first-paint.ts";
 import { extensionsGroup } from "./extensions/extensions-group.ts";
 import { draftsGroup } from "./drafts/drafts-group.ts";
@@ -69,6 +70,7 @@ const groups: readonly FacadeGroups[] = [
   searchGroup,
   goalsGroup,
   schedulesGroup,
+  sharesGroup,
   codeSearchGroup,
   extensionsGroup,
   gitGroup,

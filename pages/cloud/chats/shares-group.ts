@@ -1,29 +1,30 @@
-import type { ShareOptions, ShareRecord, ShareSettings } from "@zundra/protocol/records/shares";
+import type { ShareOptions, ShareRecord } from "@zundra/protocol/records/shares";
+import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { FacadeContext } from "../facade-context.ts";
 
 const encode = encodeURIComponent;
 
-/** Public links to chats of the cloud. Pages find them once there is a place to make one. */
-export function sharesGroup({ request }: Pick<FacadeContext, "request">) {
+/** Public links to chats of the cloud. */
+export function sharesGroup({
+  request,
+}: Pick<FacadeContext, "request">): Pick<WorkspaceApi, "shares"> {
   return {
-    options: async (chatId: string) =>
-      (await request(`/v1/sessions/${encode(chatId)}/share-options`)) as ShareOptions,
-    /** With an existing link: changes it. */
-    async publish(
-      chatId: string,
-      settings: ShareSettings,
-      existing?: Pick<ShareRecord, "id"> | null,
-    ): Promise<ShareRecord> {
-      const path = `/v1/sessions/${encode(chatId)}/shares`;
-      const key = crypto.randomUUID();
-      const answer = existing
-        ? request(`${path}/${encode(existing.id)}`, "PATCH", settings, key)
-        : request(path, "POST", settings, key);
-      return (await answer) as ShareRecord;
+    shares: {
+      options: async (chatId) =>
+        (await request(`/v1/sessions/${encode(chatId)}/share-options`)) as ShareOptions,
+      async publish(chatId, settings, existing) {
+        const path = `/v1/sessions/${encode(chatId)}/shares`;
+        const key = crypto.randomUUID();
+        const answer = existing
+          ? request(`${path}/${encode(existing.id)}`, "PATCH", settings, key)
+          : request(path, "POST", settings, key);
+        return (await answer) as ShareRecord;
+      },
+      revoke: (shareId) => request(`/v1/shares/${encode(shareId)}`, "DELETE"),
+      fork: async (shareId, ticket) =>
+        (await request(`/v1/shares/${encode(shareId)}/fork`, "POST", { ticket })) as {
+          chatId: string;
+        },
     },
-    revoke: (shareId: string) => request(`/v1/shares/${encode(shareId)}`, "DELETE"),
-    /** Goes on with it in a chat of one's own. */
-    fork: (shareId: string, ticket: string) =>
-      request(`/v1/shares/${encode(shareId)}/fork`, "POST", { ticket }),
   };
 }

@@ -5,6 +5,8 @@ import { canvasItemsOfChat } from "../canvas/chat-items.ts";
 import { Composer } from "../composer/composer.tsx";
 import { ConversationView } from "../conversation/conversation-view.tsx";
 import { ExportDialogHost } from "../dialogs/export-dialog.tsx";
+import { ForkDialog } from "../dialogs/fork-dialog.tsx";
+import { ShareDialogHost } from "../dialogs/share/share-dialog.tsx";
 import { SavedDraftsHost } from "../dialogs/saved-drafts-dialog.tsx";
 import { useActiveAssistant } from "../kit/assistants/assistants-context.ts";
 import { useAssistantThread } from "../kit/assistants/thread-context.ts";
@@ -173,6 +175,8 @@ export function DesktopWorkspaceShell() {
       <RequestDialogHost />
       <SavedDraftsHost />
       <ExportDialogHost />
+      <ShareDialogHost />
+      <ForkDialog />
     </>
   );
 }

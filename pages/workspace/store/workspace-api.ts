@@ -205,11 +205,19 @@ export interface KeptWorkspace {
   readonly personalBots?: readonly PersonalBot[];
 }
 
+interface SharesApi {
+  /** The link ends at once, for everybody. */
+  readonly revoke: (shareId: string) => Promise<unknown>;
+  /** Goes on with a shared chat in one of the user's own; the ticket opens one with a password. */
+  readonly fork: (shareId: string, ticket: string) => Promise<{ readonly chatId: string }>;
+}
+
 /** What only the client of a cloud workspace adds. */
 interface CloudMembers {
   readonly chats?: Partial<Omit<PageApi["chats"], keyof CloudChats> & CloudChats>;
   readonly drafts?: Partial<PageApi["drafts"] & CloudDrafts>;
   readonly projects?: Partial<Omit<PageApi["projects"], keyof CloudProjects> & CloudProjects>;
+  readonly shares?: Partial<PageApi["shares"] & SharesApi>;
   /** `peek`: what is known without asking. */
   readonly usage?: Partial<
     PageApi["usage"] & { peek: (options: UsageSummaryOptions) => UsageSummary | undefined }
@@ -244,6 +252,9 @@ interface CloudMembers {
  */
 export type WorkspaceApi = {
   readonly [
-    Name in Exclude<keyof PageApi, "chats" | "drafts" | "googleAccount" | "projects" | "usage">
+    Name in Exclude<
+      keyof PageApi,
+      "chats" | "drafts" | "googleAccount" | "projects" | "shares" | "usage"
+    >
   ]?: Members<PageApi[Name]>;
 } & CloudMembers;

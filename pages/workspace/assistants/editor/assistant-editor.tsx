@@ -17,6 +17,7 @@ import { tones } from "./assistant-form.ts";
 import { AssistantAutomationsPanel } from "./automations-panel.tsx";
 import { PortraitPicker } from "./portrait-picker.tsx";
 import { useAssistantEditor } from "./use-assistant-editor.ts";
+import "../../kit/column-dialog.css";
 import "./editor.css";
 
 type Editor = ReturnType<typeof useAssistantEditor>;
