@@ -20,8 +20,7 @@ export const sharing: LanguageCatalog = {
   "share.errorConcurrentUpdate": "This link was updated elsewhere. Refreshing the latest settings…",
   "share.errorSecretReview": "Enable redaction for sensitive content before publishing.",
   "share.revokeFailed": "Couldn’t revoke this link.",
-  "local.share.stateUnknown":
-    "This link may be public. Check your connection and try again.",
+  "local.share.stateUnknown": "This link may be public. Check your connection and try again.",
   "share.openFailed": "Couldn’t open the shared link.",
   "share.copyFailed": "Select the link to copy it.",
   "share.emptyTurns": "No completed messages available to share yet.",
