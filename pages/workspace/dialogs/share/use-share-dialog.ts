@@ -79,14 +79,13 @@ export function useShareDialog(chatId: string, hint: ArtifactHint | null) {
 
   useEffect(() => {
     let isOpen = true;
-    readOptions(store, chatId).then(
-      (options) => {
-        if (isOpen) setShown({ options, form: firstShareForm(options, hint) });
-      },
-      () => {
-        if (isOpen) setFailed(attempt);
-      },
-    );
+    const read = async () => {
+      const options = await readOptions(store, chatId).catch(() => undefined);
+      if (!isOpen) return;
+      if (options) setShown({ options, form: firstShareForm(options, hint) });
+      else setFailed(attempt);
+    };
+    void read();
     return () => {
       isOpen = false;
     };
