@@ -87,7 +87,10 @@ test("untouched settings come back byte for byte, and files of ours go", async (
     ownConfig,
     ownSettings,
   ]);
-  expect([statSync(config).mode & 0o777, statSync(settings).mode & 0o777]).toEqual([0o644, 0o640]);
+  const modes = () => [config, settings].map((path) => statSync(path).mode & 0o777);
+  expect(modes()).toEqual([0o644, 0o640]);
+  await (await connect()).lease.restore();
+  expect(modes()).toEqual([0o644, 0o640]);
   expect(readdirSync(join(folder, "codex"))).toEqual(["config.toml"]);
   expect(existsSync(journal)).toBe(false);
 });

@@ -69,8 +69,14 @@ export class SessionLease {
   /** Changes settings of an app. After a failure some may be changed, and `giveBack` has to follow. */
   take(surface: string, changes: readonly SettingsChange[]): Promise<void> {
     return this.#locked(() => {
-      const held = changes.map((change) => holdOn(surface, change));
-      this.#write({ files: [...this.#read().files, ...held] });
+      const { files } = this.#read();
+      const held = changes.map((change) => {
+        const hold = holdOn(surface, change);
+        // Another app of the same maker may have it already: its owner's mode is what that one found.
+        const known = files.find(({ place }) => place === hold.place);
+        return known ? { ...hold, mode: known.mode } : hold;
+      });
+      this.#write({ files: [...files, ...held] });
       for (const [index, { path, place, after, mode }] of held.entries()) {
         try {
           makeParentFolders(place);
@@ -180,12 +186,8 @@ export class SessionLease {
     // What was changed last is put back first.
     const left = files.toReversed().filter((held) => {
       if (!isMeant(held)) return true;
-      const other = files.find((one) => !isMeant(one) && isSameHold(one, held));
-      if (other) {
-        // The last of them gives back what was there before the first.
-        if (files.indexOf(held) < files.indexOf(other)) other.mode = held.mode;
-        return false;
-      }
+      // The last of them gives back what was there before the first.
+      if (files.some((one) => !isMeant(one) && isSameHold(one, held))) return false;
       try {
         for (const place of new Set([held.place, placeOf(held.path)])) putBack(place, held);
         return false;
