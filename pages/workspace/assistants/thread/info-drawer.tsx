@@ -26,6 +26,8 @@ import { isMainAssistant } from "./thread-intro.tsx";
 import { type ThreadMedia, threadMedia } from "./thread-media.ts";
 
 const width = 320;
+/** Where there is no room beside it. */
+const coversConversation = "(width < 600px)";
 const noMedia: readonly ThreadMedia[] = [];
 
 const mediaOf = (chat: ChatRecord | null) => (chat ? threadMedia(chat) : noMedia);
@@ -39,7 +41,7 @@ export function AssistantInfoDrawer() {
   const label = t("assistants.im.infoTitle");
   return (
     <div
-      className="canvas-panel-slot"
+      className="canvas-panel-slot assistant-drawer"
       data-surface="drawer"
       style={{ "--stage-w": `${width}px` } as CSSProperties}
     >
@@ -224,8 +226,13 @@ interface EntryProps {
 
 function Entry({ turnId, icon, text, time }: EntryProps) {
   const { jumpToTurn } = useThreadActions();
+  const { setInfoOpen } = useAssistantConversation();
+  const jump = () => {
+    jumpToTurn(turnId);
+    if (matchMedia(coversConversation).matches) setInfoOpen(false);
+  };
   return (
-    <button type="button" onClick={() => jumpToTurn(turnId)}>
+    <button type="button" onClick={jump}>
       <Icon name={icon} />
       <span dir="auto">{text}</span>
       <time>{time}</time>
