@@ -1,4 +1,5 @@
 import { AxeBuilder } from "@axe-core/playwright";
+import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import {
@@ -79,7 +80,12 @@ test("whoever can't pay for assistants reads what helps, and whoever can makes o
   expect(ada.assistants.list().at(-1)).toMatchObject({ slug: "planner", avatar: "ink-owl" });
 });
 
+const dutyChanges = () => service.heard("POST /v1/bots/:bot/duties/:duty").map(({ body }) => body);
+
 test("assistants are reached by mail, in messengers and through a calendar", async () => {
+  const [{ id }] = ada.assistants.list() as [PersonalBot];
+  const watch = { id: "tides", kind: "trigger", title: "Watch the tides", enabled: true };
+  ada.assistants.get(id).duties.push(watch);
   await page.keyboard.press("Control+,");
   const settings = page.getByRole("dialog", { name: "Settings" });
   await settings.getByRole("button", { name: "Mates", exact: true }).click();
@@ -88,6 +94,14 @@ test("assistants are reached by mail, in messengers and through a calendar", asy
   await prefix.fill("Max");
   await settings.getByRole("button", { name: "Confirm" }).click();
   await settings.getByRole("button", { name: "Copy: max@zundra.example" }).waitFor();
+
+  // A list that was read meanwhile would undo the second press.
+  const monitor = settings.getByRole("switch", { name: "Watch the tides" });
+  await settings.getByText("Active monitors").click();
+  await monitor.click();
+  await monitor.click();
+  await expect.poll(dutyChanges).toMatchObject([{ action: "pause" }, { action: "resume" }]);
+  await expect.poll(() => monitor.isChecked()).toBe(true);
 
   await settings.getByText("Chat in messaging apps").click();
   await settings.getByLabel("Bot token").fill("secret");
