@@ -1,11 +1,13 @@
+import { execFile } from "node:child_process";
 import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import type { BrowserHandover } from "@zundra/protocol/records/browser";
 import { steadyClock } from "@zundra/system/clock";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { DownloadRecord } from "../../main/browser/agents/agent-downloads.ts";
 import type { BrowserScope } from "../../main/browser/agents/agent-tab.ts";
 import type { BrowserToolName } from "../../main/browser/agents/browser-tools.ts";
@@ -266,6 +268,20 @@ test("a turn that ends gives its pages back, and another chat never gets them", 
   expect(browser.tabs[0]?.automation).toBe(false);
   const next = { tabId: "tab", url: `${site}/next` };
   expect(await agents.call(later, "browser_open", next, signal)).toMatchObject({ title: "Next" });
+});
+
+test("a hand on the page stops its agent until that has looked again", async () => {
+  const page = await open("/");
+  const tab = browser.tabs.find(({ id }) => id === "tab")!;
+  browser.layout(tab.owner, "tab", { x: 0, y: 0, width: 800, height: 500 }, true);
+  await vi.waitFor(async () => {
+    await promisify(execFile)("xdotool", ["mousemove", "450", "350", "click", "1"]);
+    expect(notices).toMatchObject([{ reason: "user_takeover" }]);
+  }, 20_000);
+  await answer(await asked(), "continue");
+  browser.layout(tab.owner, "tab", undefined, false);
+  const acting = act({ action: "click", ref: named(page, "Count") });
+  await expect(acting).rejects.toThrow("Request a fresh snapshot");
 });
 
 const realAgents = {

@@ -108,6 +108,12 @@ export class AgentTab {
     await this.send("Emulation.setFocusEmulationEnabled", { enabled: true });
   }
 
+  /** The user may have changed anything: what the agent knows of the page no longer counts. */
+  mustLookAgain(): void {
+    this.references.replace(new Map());
+    this.screenshotDocument = undefined;
+  }
+
   log(level: string, text: string): void {
     this.console.push({ level, text });
     if (this.console.length > mostConsoleEntries) this.console.shift();

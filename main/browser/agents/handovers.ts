@@ -92,6 +92,7 @@ export class Handovers {
     if (handover?.id !== id) return false;
     const isApproved = decision === "continue" && handover.reason === "action_approval";
     if (!isApproved) tab.approval = undefined;
+    if (handover.reason === "user_takeover") tab.mustLookAgain();
     this.#finish(tab, decision, news);
     tab.tab.setAutomation(decision === "continue");
     return true;
