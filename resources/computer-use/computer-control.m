@@ -496,6 +496,7 @@ static Handover *Pass(NSString *reason, NSString *message) {
 
 /** Where the pointer was after the last action. */
 static CGPoint pointer;
+/** 1 for the left one, 2 for the right one. */
 static volatile sig_atomic_t heldButton = 0;
 
 static CGPoint PointerNow(void) {
@@ -518,7 +519,8 @@ static void PostMouse(CGEventType type, CGPoint point, CGMouseButton button, int
 
 /** A run that is stopped in the middle of a drag must not leave the button pressed. */
 static void LetGo(void) {
-  if (heldButton) PostMouse(kCGEventLeftMouseUp, PointerNow(), kCGMouseButtonLeft, 1);
+  if (heldButton == 1) PostMouse(kCGEventLeftMouseUp, PointerNow(), kCGMouseButtonLeft, 1);
+  if (heldButton == 2) PostMouse(kCGEventRightMouseUp, PointerNow(), kCGMouseButtonRight, 1);
   heldButton = 0;
 }
 
@@ -576,7 +578,7 @@ static Handover *Click(CGPoint point, Window *window, int times, BOOL isRight) {
   Pause(12);
   for (int time = 1; time <= times; time++) {
     if (time > 1) Pause(24);
-    heldButton = !isRight;
+    heldButton = isRight ? 2 : 1;
     PostMouse(isRight ? kCGEventRightMouseDown : kCGEventLeftMouseDown, point, button, time);
     Pause(18);
     PostMouse(isRight ? kCGEventRightMouseUp : kCGEventLeftMouseUp, point, button, time);
