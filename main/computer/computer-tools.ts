@@ -7,8 +7,8 @@ const includeScreenshot = z.boolean().describe("Whether to see the window, too."
 const place = z.number().describe("From 0 to 1000 across the window.");
 
 /** Whoever works longer than 30 seconds at a stretch is killed in the middle of it. */
-const longestMs = 20_000;
-const letterMs = 5;
+const longestMs = 18_000;
+const letterMs = 6;
 
 const actionSchema = z.strictObject({
   action: z
