@@ -5,6 +5,7 @@ import { systemClock } from "@zundra/system/clock";
 import { decodeJwt } from "jose";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { Device } from "../../main/bridge/sync/device-for-tests.ts";
+import type { Account } from "../doubles/workspace-service/accounts/account.ts";
 import { fetchWithTestBlobs } from "../../main/network/test-blobs.ts";
 import {
   startWorkspaceService,
@@ -25,6 +26,7 @@ let beds: string;
 let service: WorkspaceService;
 let program: RunningProgram;
 let ada: Person;
+let account: Account;
 let laptop: Device | undefined;
 
 beforeAll(async () => {
@@ -61,7 +63,7 @@ test("a folder is the same on two devices, and the user says which version of a 
   await ada.takesTheFirstOffer();
   await ada.clicks("Sync to cloud");
   await ada.clicks("Create");
-  const account = service.account(uid);
+  account = service.account(uid);
   const workspaceId = await vi.waitFor(() => {
     const shared = account.projects.all.find(({ storageMode }) => storageMode === "cloud");
     expect(shared).toBeDefined();
@@ -84,4 +86,15 @@ test("a folder is the same on two devices, and the user says which version of a 
   await ada.sees("These files changed both on this device and in the workspace.");
   await ada.clicks("Use the workspace versions");
   await vi.waitFor(() => expect(readFileSync(beds, "utf8")).toBe("onions\n"), patience);
+});
+
+test("a project of the cloud gets a folder on this computer", async () => {
+  account.projects.add({ name: "Park" });
+  mkdirSync(join(home, "Copies"));
+  await ada.clicks("Actions for Park");
+  await ada.clicks("Open locally");
+  await ada.chooses("Copies");
+  const copies = () => account.projects.all.flatMap(({ replicas }) => replicas);
+  const park = { cwd: join(home, "Copies/Park"), syncPolicy: "cloud" };
+  await vi.waitFor(() => expect(copies()).toContainEqual(expect.objectContaining(park)), patience);
 });

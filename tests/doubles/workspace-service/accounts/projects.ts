@@ -37,7 +37,7 @@ export class Projects {
   }
 
   /** As the bootstrap lists them. */
-  get all(): Project[] {
+  get all(): ReturnType<Projects["present"]>[] {
     return [...this.#projects.values()].map((project) => this.present(project));
   }
 
