@@ -1,7 +1,6 @@
 import type { BridgeDesktopTurnStart, BridgeSubscriptionTurnStart } from "@zundra/protocol/bridge";
 import { localWorkspaceActivity } from "@zundra/protocol/local-activity";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
-import { sha256 } from "@zundra/system/sha256";
 import type { ActiveRequests } from "./active-requests.ts";
 import type { CloudApprovals } from "./approvals.ts";
 import type { BridgeLine } from "./bridge-line.ts";
@@ -9,6 +8,7 @@ import { type BridgeContext, BridgeError, type FolderSync, type MountRecord } fr
 import type { Mounts } from "./mounts.ts";
 import { channelOf } from "./provisioning.ts";
 import type { BridgeServices, Steer } from "./services.ts";
+import { chatFolder, turnFolders } from "./turns/chat-folders.ts";
 
 const shortestMs = 1000;
 const longestLocalMs = 25 * 60_000;
@@ -148,13 +148,13 @@ export class CloudTurns {
     const { chatId, workspaceId } = start;
     const channel = channelOf(context.deviceId);
     const folderBeside = (name: string) =>
-      privateRuntimeDirectory(home, [name, sha256(context.uid), sha256(chatId)]);
+      privateRuntimeDirectory(home, chatFolder(name, context.uid, chatId));
     if (start.execution === "cloud") {
       const isOurs = start.deviceWorkspaceId === channel && start.workspaceTools !== undefined;
       if (!isOurs || !worksForCloud(start)) throw new BridgeError("scope");
-      return folderBeside("cloud-device-workspaces");
+      return folderBeside(turnFolders.cloudProjects);
     }
-    if (workspaceId === channel) return folderBeside("remote-device-workspaces");
+    if (workspaceId === channel) return folderBeside(turnFolders.scratch);
     const record = context.mounts.get(workspaceId)?.record;
     if (record?.policy !== "local" && record?.policy !== "bridge-only") {
       throw new BridgeError("scope");

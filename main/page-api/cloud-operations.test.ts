@@ -53,9 +53,11 @@ test("what the service answers to one account doesn't reach the next one's page"
   expect(cloud.service.heard("GET /v1/sessions")).toEqual([]);
 });
 
-test("a chat that was deleted there is forgotten here", async () => {
+test("a chat that was deleted there, here or by another device, is forgotten here", async () => {
   const request = operations["zundra:workspace-request"];
   await request(page, "ada", "/v1/sessions/chat", "DELETE", undefined, null);
+  expect(deleted.splice(0)).toEqual([["ada", "chat"]]);
+  await ask("/v1/sessions?cursor=");
   expect(deleted).toEqual([["ada", "chat"]]);
 });
 

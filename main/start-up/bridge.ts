@@ -13,6 +13,7 @@ import { LocalBridge } from "../bridge/local-bridge.ts";
 import { deriveDesktopMachineKey } from "../bridge/machine-key.ts";
 import { registryPath } from "../bridge/registry.ts";
 import type { BridgeServices } from "../bridge/services.ts";
+import { removeChatFolders } from "../bridge/turns/chat-folders.ts";
 import type { DesktopLocalTurns } from "../bridge/turns/local-turns.ts";
 import { StayAwake } from "../bridge/stay-awake.ts";
 import type { AccountToken } from "../cloud/account-token.ts";
@@ -203,6 +204,18 @@ export function openBridge(options: BridgeStart) {
       const uid = account();
       if (!origin || uid === undefined) return undefined;
       return localTurnsFor(uid)?.copyOf(chatId, bridge?.mounts.folderOf(chatId));
+    },
+    /** The chat is gone from the cloud, and nothing of it stays here. */
+    async forgetChat(uid: string, chatId: string): Promise<void> {
+      if (bridge?.uid === uid) await bridge.grants.revoke(chatId);
+      const turns = localTurnsFor(uid);
+      if (turns) {
+        await turns.forget(chatId);
+        return;
+      }
+      // The user may have agreed to such turns once.
+      await ended;
+      await removeChatFolders({ home, uid }, chatId);
     },
     /** The Google account is about to go that pays for some of the cloud's turns here. */
     stopSubscription: async () => localTurns?.stopSubscription(),

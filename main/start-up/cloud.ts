@@ -11,6 +11,7 @@ import {
 } from "../page-api/cloud-file-operations.ts";
 import type { FindChat } from "../workbench/chat-place.ts";
 import { inBackground } from "../in-background.ts";
+import { oneByOne } from "../one-by-one.ts";
 import { cloudOperations } from "../page-api/cloud-operations.ts";
 import { deviceHistoryOperations } from "../page-api/device-history-operations.ts";
 import { exportOperations } from "../page-api/export-operations.ts";
@@ -29,6 +30,8 @@ export interface CloudStart {
   findChat: FindChat;
   bridgeOf: CloudFileOperationsOptions["bridgeOf"];
   bridgeFor: CloudFileOperationsOptions["bridgeFor"];
+  /** Ends and removes what this computer has of a chat that is gone. */
+  forgetChat: (uid: string, chatId: string) => Promise<void>;
 }
 
 /**
@@ -53,6 +56,8 @@ export function openCloud(options: CloudStart) {
     forward,
     blobHostSuffix: service?.blobHostSuffix ?? "",
   });
+  /** Many chats may go at once. */
+  const inOrder = oneByOne();
   const exports = new CloudExports({
     chatOf: (chatId) => cloudChat(account() ?? "", chatId),
     async readLocal({ uid, chatId }, attachment) {
@@ -79,8 +84,11 @@ export function openCloud(options: CloudStart) {
         uploadIdentity,
         forward,
         chatDeleted(uid, chatId) {
-          const forgotten = workbench.subscription?.client.forgetLinkedChat(uid, chatId);
-          if (forgotten) inBackground(forgotten);
+          const forget = async () => {
+            await workbench.subscription?.client.forgetLinkedChat(uid, chatId);
+          };
+          inBackground(inOrder(forget));
+          inBackground(inOrder(() => options.forgetChat(uid, chatId)));
         },
         windows,
         createWindow: (request) => maker.createWindow(request),

@@ -213,6 +213,7 @@ export async function runReadySequence(
     findChat: work.findChat,
     bridgeOf: (uid) => bridge.bridgeOf(uid),
     bridgeFor: (uid) => bridge.bridgeFor(uid),
+    forgetChat: (uid, chatId) => bridge.forgetChat(uid, chatId),
   });
   const bridge = openBridge({
     shell,

@@ -21,8 +21,6 @@ export async function controlTurn(chat: DeviceChat, order: TurnOrder): Promise<u
   switch (action) {
     case "tasks":
       return actOnTask(chat, payload);
-    case "directories":
-      return changeFolders(chat, payload);
     case "answer":
       await requests.answer(given(chat, payload.id), payload.answer ?? {});
       return accepted;
@@ -45,6 +43,7 @@ export async function controlTurn(chat: DeviceChat, order: TurnOrder): Promise<u
       expectRest(chat);
       await truncate(chat, order);
       return accepted;
+    // In which folders a chat may work is said on this computer alone.
     default:
       throw new BridgeError("unavailable");
   }
@@ -71,16 +70,6 @@ async function actOnTask({ id, workbench }: DeviceChat, payload: Record<string, 
     return tasks.act(id, workerId, textOf(action), textOf(message) || undefined);
   }
   throw new BridgeError("invalid_task_action");
-}
-
-async function changeFolders(
-  { id, workbench }: DeviceChat,
-  { operation, path }: { operation?: unknown; path?: unknown },
-) {
-  if (typeof path !== "string") throw new BridgeError("scope");
-  if (operation === "add") return workbench.chats.addDirectory(id, path);
-  if (operation === "remove") return workbench.chats.removeDirectory(id, path);
-  throw new BridgeError("invalid_directory_action");
 }
 
 const textsIn = (value: unknown): string[] =>

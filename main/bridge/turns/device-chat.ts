@@ -7,7 +7,6 @@ import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import type { Clock } from "@zundra/system/clock";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
-import { sha256 } from "@zundra/system/sha256";
 import type { PeerMail } from "../../workbench/automation/peer-sessions.ts";
 import type { DeviceRuntimeOptions } from "../../workbench/device-runtime.ts";
 import { stageAccountExtensions } from "../../workbench/extensions/account-extensions.ts";
@@ -15,6 +14,7 @@ import type { ZundraSubscriptionInference } from "../../workbench/subscription/i
 import type { Workbench } from "../../workbench/workbench.ts";
 import type { GeminiCapabilities } from "../../workbench/workbench-options.ts";
 import { BridgeError } from "../context.ts";
+import { chatFolder, turnFolders } from "./chat-folders.ts";
 import { additionalTools, cloudTools, isPaidByCloud } from "./cloud-tools.ts";
 import { localChatId, readBinding, type TurnBinding, writeBinding } from "./turn-binding.ts";
 import { DesktopTurnProxy } from "./turn-proxy.ts";
@@ -80,12 +80,14 @@ export class DeviceChat {
   readonly #options: DeviceChatOptions;
   #record: ChatRecord | undefined;
   #stopResting: (() => void) | undefined;
+  #isClosed = false;
+  #isForgotten = false;
 
   constructor(cloudChatId: string, options: DeviceChatOptions, rest: () => void) {
     const { home, uid, origin, authorize, createRuntime, peers } = options;
     this.#options = options;
     this.id = localChatId(cloudChatId);
-    this.root = privateRuntimeDirectory(home, folders(uid, cloudChatId));
+    this.root = privateRuntimeDirectory(home, copyOf(uid, cloudChatId));
     this.binding = readBinding(this.root, this.id);
     const proxy = (this.proxy = new DesktopTurnProxy(this.root, origin));
     const key = (isMeant: (turn: BridgeDesktopTurnStart) => boolean) =>
@@ -118,13 +120,15 @@ export class DeviceChat {
     });
     this.rest = () => {
       this.#stopResting?.();
+      // A turn that ends with it wants it to rest, too.
+      if (this.#isClosed) return;
       this.#stopResting = options.clock.after(restMs, () => (this.isBusy ? this.rest() : rest()));
     };
   }
 
   /** Whether this computer has a copy of the chat. Makes none. */
   static exists({ home, uid }: DeviceChatOptions, cloudChatId: string): boolean {
-    const root = join(home, ...folders(uid, cloudChatId));
+    const root = join(home, ...copyOf(uid, cloudChatId));
     return existsSync(join(root, "chats", localChatId(cloudChatId)));
   }
 
@@ -166,7 +170,7 @@ export class DeviceChat {
   }
 
   saveBinding(): void {
-    writeBinding(this.root, this.id, this.binding);
+    if (!this.#isForgotten) writeBinding(this.root, this.id, this.binding);
   }
 
   takeExtensions(extensions: unknown = []): void {
@@ -182,9 +186,18 @@ export class DeviceChat {
   }
 
   async close(): Promise<void> {
+    this.#isClosed = true;
     this.#stopResting?.();
     await Promise.allSettled([this.workbench.ending.stop()]);
     await this.proxy.close();
+  }
+
+  /** It is to be deleted: ends what its agent still does for it, and writes nothing more. */
+  async forget(): Promise<void> {
+    this.#isForgotten = true;
+    const { chats, store } = this.workbench;
+    if (this.summary) await chats.delete(this.id).catch(this.#options.onProblem);
+    await store.stop().catch(this.#options.onProblem);
   }
 
   #running(): BridgeDesktopTurnStart {
@@ -217,11 +230,8 @@ export class DeviceChat {
 const worksInCloud =
   'This project lies in a cloud workspace. Read, search and change its files and run its commands only with the tools whose names begin with "workspace_". The folder that you are in is temporary and no part of the project: never use your own file and terminal tools for the project.';
 
-const folders = (uid: string, cloudChatId: string) => [
-  "cloud-local-runtime",
-  sha256(uid),
-  sha256(cloudChatId),
-];
+const copyOf = (uid: string, cloudChatId: string) =>
+  chatFolder(turnFolders.copies, uid, cloudChatId);
 
 /** What the user has switched off in the cloud is off here. */
 function capabilitiesOf(preferences: unknown): GeminiCapabilities {

@@ -136,6 +136,8 @@ test("a chat has one turn at a time, which takes messages, answers and a stop", 
   await expect.poll(() => first.items).toMatchObject([{ type: "desktopRequest" }]);
   const { id } = first.items[0]!.request as { id: string };
   await expect(turns.control("c1", "t0", "answer", { id })).rejects.toThrow("scope");
+  const more = { operation: "add", path: home };
+  await expect(turns.control("c1", "t1", "directories", more)).rejects.toThrow("unavailable");
   await turns.control("c1", "t1", "answer", { id, answer: { decision: "accept" } });
   expect(await answered).toEqual({ decision: "accept" });
   await first.control.mock.calls[0]![0]!("There");
@@ -277,6 +279,20 @@ test("an agent has the skills and rules of the account, as they are at each turn
   const names = agent.inputs.map(({ skills }) => skills.map(({ path }) => basename(path)));
   expect(names).toEqual([["Tidy-up"], ["Tidy-up"], []]);
   expect(told.map((text) => text?.includes("Be short."))).toEqual([true, false, false]);
+});
+
+test("a chat that is gone from the cloud leaves nothing here, though an agent was at work in it", async () => {
+  await run({ chatId: "c2" }).result;
+  await run().result;
+  agent.play = () => new Promise(() => {});
+  const last = run({ turnId: "t2" });
+  await expect.poll(() => agent.inputs).toHaveLength(3);
+  const ended = last.result.catch((error: Error) => error.message);
+  await Promise.all([turns.forget("c1"), turns.forget("unknown")]);
+  expect(await ended).toBe("desktop_turn_interrupted");
+  const copies = readdirSync(join(home, "cloud-local-runtime", sha256("ada")));
+  expect(copies).toEqual([sha256("c2")]);
+  expect(await turns.snapshot("c1", "t1")).toBeUndefined();
 });
 
 test("a chat that nobody uses is put away, and is there again when it is wanted", async () => {

@@ -1,10 +1,12 @@
 import type { BridgeDesktopTurnStart } from "@zundra/protocol/bridge";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
+import { inBackground } from "../../in-background.ts";
 import type { ChatPlace } from "../../workbench/chat-place.ts";
 import { BridgeError } from "../context.ts";
 import type { ChangeMade, FolderChange, LocalTurns, TurnCallbacks } from "../services.ts";
 import { isShown, recordCommand, recordFileChange } from "./change-records.ts";
+import { removeChatFolders } from "./chat-folders.ts";
 import { controlTurn, emptyRestorePlan, payloadOf, type TurnOrder } from "./control-turn.ts";
 import { DeviceChat, type DeviceChatOptions, newCopy } from "./device-chat.ts";
 import { runTurn, type TurnSetting } from "./run-turn.ts";
@@ -135,6 +137,16 @@ export class DesktopLocalTurns implements LocalTurns {
     await Promise.allSettled(paid.map(({ workbench }) => workbench.ending.stop()));
   }
 
+  /** The chat is gone from the cloud, and so is its copy. */
+  async forget(chatId: string): Promise<void> {
+    // Its agent may still do something for it, also when nobody has used the copy for long.
+    const chat = await this.#known(chatId).catch(() => undefined);
+    await this.#putAway(chatId, async () => {
+      await chat?.forget();
+      await removeChatFolders(this.#options, chatId);
+    });
+  }
+
   /** Ends everything that runs here for the account. */
   async close(): Promise<void> {
     this.#isClosed = true;
@@ -168,20 +180,28 @@ export class DesktopLocalTurns implements LocalTurns {
     await this.#closing.get(chatId);
     if (!this.#isOpen) throw new BridgeError("desktop_device_offline");
     const chat =
-      this.#chats.get(chatId) ?? new DeviceChat(chatId, this.#options, () => this.#rest(chatId));
+      this.#chats.get(chatId) ??
+      new DeviceChat(chatId, this.#options, () => inBackground(this.#putAway(chatId)));
     this.#chats.set(chatId, chat);
     chat.rest();
     return chat;
   }
 
-  #rest(chatId: string): void {
+  /** Whoever wants the chat meanwhile waits for it. */
+  #putAway(chatId: string, more = async () => {}): Promise<void> {
     const chat = this.#chats.get(chatId);
-    if (!chat) return;
     this.#chats.delete(chatId);
-    this.#closing.set(
-      chatId,
-      chat.close().finally(() => this.#closing.delete(chatId)),
-    );
+    const before = this.#closing.get(chatId);
+    const work = async () => {
+      await before;
+      await chat?.close();
+      await more();
+    };
+    const closing = work().finally(() => {
+      if (this.#closing.get(chatId) === closing) this.#closing.delete(chatId);
+    });
+    this.#closing.set(chatId, closing);
+    return closing;
   }
 }
 

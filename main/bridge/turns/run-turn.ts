@@ -45,9 +45,11 @@ export async function runTurn(setting: TurnSetting): Promise<{ text: string }> {
   if (chat.turn) throw new BridgeError("desktop_turn_busy");
   chat.turn = start;
   let record: ChatRecord | undefined;
-  let earlier = 0;
+  let earlier = new Set<string>();
   let inference: ZundraSubscriptionInference | undefined;
-  const current = () => record?.turns[earlier];
+  // What the cloud changes in the folder meanwhile stands among the turns, too, under its own names.
+  const isNew = ({ id }: TurnRecord) => !earlier.has(id) && binding.turns.get(id) !== id;
+  const current = () => record?.turns.find(isNew);
   const news = new TurnNews({
     chatId: chat.id,
     turn: current,
@@ -70,11 +72,11 @@ export async function runTurn(setting: TurnSetting): Promise<{ text: string }> {
   const interrupt = () => void workbench.steering.interrupt(chat.id).then(giveUp, giveUp);
   try {
     await proxy.start();
-    proxy.bind(start, signal);
+    proxy.bind(start, folder, signal);
     signal.throwIfAborted();
     chat.inference = inference = openInference(setting);
     record = await chat.open({ ...newChat(start, folder), cwd: folder });
-    earlier = record.turns.length;
+    earlier = new Set(record.turns.map(({ id }) => id));
     workbench.events.on("event", news.hear);
     signal.addEventListener("abort", interrupt);
     chat.takeExtensions(start.extensions);

@@ -33,6 +33,8 @@ interface OfferedFile {
 /** Files that go between this computer and tools that work in the cloud, as long as a turn runs. */
 export class TurnMedia {
   readonly #root: string;
+  /** In which the turn's agent works. */
+  folder = "";
   /** By the handles under which the cloud asks for them. */
   readonly #offered = new Map<string, { files: FileWorker; name: string }>();
 
@@ -97,8 +99,9 @@ export class TurnMedia {
 
   async #offerFile(path: string, size: number, signal: AbortSignal): Promise<OfferedFile> {
     const folder = dirname(path);
-    // Nobody mounts the program's own folders, but what the chat was given lies there.
-    const grant = isInside(this.#root, path) ? ownFolder(folder) : authorizeMount(folder);
+    // Nobody mounts the program's own folders, but what the chat was given lies there, and so may what it works on.
+    const isOwn = [this.#root, this.folder].some((own) => isInside(own, path));
+    const grant = isOwn ? ownFolder(folder) : authorizeMount(folder);
     const files = new BridgeFiles({ ...grant, policy: "local" });
     const name = basename(path);
     const workspacePath = `@device-media/${randomBytes(24).toString("hex")}`;

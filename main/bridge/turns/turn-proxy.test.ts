@@ -31,7 +31,7 @@ afterEach(async () => {
 const { signal } = new AbortController();
 const bind = (changes = {}, ended = signal) => {
   const grant = { url: `${service.url}/internal/desktop/turn`, token: "zdt1.secret", ...changes };
-  proxy.bind({ proxy: grant }, ended);
+  proxy.bind({ proxy: grant }, root, ended);
 };
 const sent = (index = 0) => JSON.parse(gunzipSync(service.requests[index]!.bytes).toString());
 const ask = (query: string, headers = {}) =>

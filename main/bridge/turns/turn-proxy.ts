@@ -65,13 +65,18 @@ export class DesktopTurnProxy {
     return `http://127.0.0.1:${address.port}`;
   }
 
-  /** Works for this turn until `unbind`, and no longer than `signal` lets it. */
-  bind({ proxy }: Pick<BridgeDesktopTurnStart, "proxy">, signal: AbortSignal): void {
+  /** Works for this turn until `unbind`, and no longer than `signal` lets it. Its agent works in `folder`. */
+  bind(
+    { proxy }: Pick<BridgeDesktopTurnStart, "proxy">,
+    folder: string,
+    signal: AbortSignal,
+  ): void {
     if (!isTurnGrant("turn", proxy, this.#origin)) {
       throw new BridgeError("invalid_desktop_turn_grant");
     }
     if (this.#turn) throw new BridgeError("desktop_turn_busy");
     this.#turn = { grant: proxy, signal };
+    this.#media.folder = folder;
   }
 
   async unbind(): Promise<void> {
