@@ -124,6 +124,8 @@ test("a share holds what was chosen, and nothing that lay beside it", async () =
   );
   const payload = await prepare(chat, { turnIds: ["t1"], allowFork: true });
   expect(payload).toMatchObject({ title: "Notes in plan.md", kind: "c", allowFork: true });
+  chat.automaticTitle = true;
+  expect(await prepare(chat, { turnIds: ["t2"] })).toMatchObject({ title: "Something else" });
   const [asset, other] = payload.assets;
   expect([asset?.name, textOf(asset?.contentBase64), other]).toEqual([
     "plan.md",
@@ -149,13 +151,19 @@ test("secrets are covered everywhere, or the files that hold them are refused", 
   write("notes.md", `key: ${key}`);
   write("data.js", `const key = "${key}"`);
   write("page.html", '<p>Hello</p><script src="data.js"></script>');
-  const chat = chatOf([says(`Use ${key}`), changes("notes.md")], [changes("page.html", "data.js")]);
+  const chat = chatOf(
+    [says(`Use ${key}`), changes("notes.md")],
+    [says("Look"), changes("page.html", "data.js")],
+  );
   chat.title = key;
   const review = "Review sensitive artifact content before sharing.";
   await expect(prepare(chat, { turnIds: ["t1"] })).rejects.toThrow(review);
   const page = (await choicesOf(chat)).assets.find(({ interactive }) => interactive);
   const alone: ShareSettings = { kind: "a", turnIds: ["t2"], assetIds: [page!.id] };
   await expect(prepare(chat, alone)).rejects.toThrow(review);
+
+  const { title, turns } = await prepare(chat, { ...alone, redact: true });
+  expect({ title, turns }).toMatchObject({ title: "page.html", turns: [{ messages: [] }] });
 
   const payload = await prepare(chat, { redact: true });
   const contents = payload.assets.flatMap((asset) => {
@@ -173,6 +181,7 @@ test("a choice that can't be shared is refused in a sentence", async () => {
   const turnIds = ["t1"];
   const cases: [Partial<ShareSettings>, string][] = [
     [{ kind: "x" as never }, "Invalid share settings."],
+    [{ turnIds: "t1" as never }, "Invalid share settings."],
     [{ turnIds: [] }, "Select at least one valid turn."],
     [{ turnIds: ["t1", "t9"] }, "Select at least one valid turn."],
     [{ turnIds: ["t2"], assetIds: [assets[0]!.id] }, "Select valid shareable files."],

@@ -1,7 +1,12 @@
 import { realpathSync } from "node:fs";
+import { cleanConversationTitle } from "@zundra/protocol/conversation-title";
 import { canonicalAgentId } from "@zundra/protocol/engine-identity";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
-import type { ShareOptions, ShareSettings } from "@zundra/protocol/records/shares";
+import {
+  type ShareOptions,
+  type ShareSettings,
+  shareSettingsSchema,
+} from "@zundra/protocol/records/shares";
 import { agentIdSchema, effortSchema } from "@zundra/protocol/schemas";
 import {
   hasShareSecret,
@@ -16,7 +21,7 @@ import {
   stripPrivateSharePaths,
   withShareAddresses,
 } from "@zundra/protocol/sharing";
-import { isRecord, recordsIn, textOf, textStart } from "@zundra/protocol/values";
+import { recordsIn, textOf, textStart } from "@zundra/protocol/values";
 import { sha256 } from "@zundra/system/sha256";
 import { mapInSteps } from "@zundra/system/steps";
 import {
@@ -33,6 +38,7 @@ import {
   type ShareTurn,
   shareTurns,
   type ShowText,
+  turnIdOf,
 } from "./share-turns.ts";
 
 const longestLabel = 90;
@@ -111,53 +117,73 @@ export async function localShareChoices(
 /** Gathers what the user has chosen of a chat, in the form in which everybody may see it. */
 export async function prepareLocalSharePayload(
   chat: ChatRecord,
-  settings: ShareSettings,
+  given: ShareSettings,
   surroundings: ShareSurroundings,
 ): Promise<SharePayload> {
-  if (!isRecord(settings) || !["a", "c"].includes(settings.kind)) {
-    throw new Error("Invalid share settings.");
-  }
-  const { id, title, createdAt } = chat;
-  const { turnIds, assetIds, redact = false, kind, ...access } = settings;
+  const { data: settings } = shareSettingsSchema.safeParse(given);
+  if (!settings) throw new Error("Invalid share settings.");
+  const { turnIds, assetIds: _assetIds, redact = false, kind, ...access } = settings;
   const places = placesOf(chat, surroundings.home);
   const clean = (text: string) =>
     redact ? publicShareText(text, places) : stripPrivateSharePaths(text, places);
 
   const files = withoutUploads(chat, surroundings);
-  const wanted = turnIds && new Set(turnIds);
-  const asked = chat.turns.filter((turn, index) => wanted?.has(turn.id || `turn-${index}`) ?? true);
+  const ids = turnIds && new Set(turnIds);
+  const asked = chat.turns.filter((turn, index) => ids?.has(turnIdOf(turn, index)) ?? true);
   const show = await resolveSharedSources(asked.slice(0, mostTurns));
-  const turns = await shareTurns(asked, files, show);
+  const turns = await shareTurns(chat.turns, files, { ids, show });
   const isChosen = turns.length > 0 && turns.length <= mostTurns;
-  if (!isChosen || (wanted && wanted.size !== turns.length)) {
+  if (!isChosen || (ids && ids.size !== turns.length)) {
     throw new Error("Select at least one valid turn.");
   }
-  const possible = turns.flatMap(({ assets }) => assets);
-  const picked = new Set(
-    assetIds ?? possible.filter(({ source }) => source === "generated").map((asset) => asset.id),
-  );
-  const assets = possible.filter((asset) => picked.has(asset.id));
-  if (picked.size > mostAssets || assets.length !== picked.size) {
-    throw new Error("Select valid shareable files.");
-  }
-  if (kind === "a" && assets.length !== 1) throw new Error("Select one artifact to share.");
-
-  const publicTurns = await mapInSteps(turns, (turn) =>
-    publicTurn({ chat, turn, files, picked, clean, show }),
-  );
+  const assets = chosenAssets(turns, settings);
+  const [artifact] = kind === "a" ? assets : [];
+  const picked = new Set(assets.map(({ id }) => id));
+  const publicTurns = await mapInSteps(turns, (turn) => {
+    const shown = publicTurn({ chat, turn, files, picked, clean, show });
+    return artifact ? withoutHistory(shown, artifact) : shown;
+  });
   if (Buffer.byteLength(JSON.stringify(publicTurns)) > MAX_TRANSCRIPT_BYTES) {
     throw new Error("The selected transcript exceeds the share limit.");
   }
+  const possible = turns.flatMap((turn) => turn.assets);
   return {
-    chatKey: deviceShareChatKey(id),
-    title: clean(title) || "Untitled chat",
-    createdAt: validTime(createdAt) ?? new Date().toISOString(),
+    chatKey: deviceShareChatKey(chat.id),
+    title: clean(artifact?.name ?? titleOf(chat, turns)) || "Untitled chat",
+    createdAt: validTime(chat.createdAt) ?? new Date().toISOString(),
     kind,
     ...(settings.redact !== undefined && { redact }),
     ...access,
     turns: publicTurns,
     assets: await publicAssets(assets, possible, { clean, redact }),
   };
+}
+
+function chosenAssets(
+  turns: readonly ShareTurn[],
+  { kind, assetIds }: ShareSettings,
+): readonly ShareAsset[] {
+  const possible = turns.flatMap(({ assets }) => assets);
+  const made = possible.filter(({ source }) => source === "generated");
+  const picked = new Set(assetIds ?? made.map(({ id }) => id));
+  const assets = possible.filter(({ id }) => picked.has(id));
+  if (picked.size > mostAssets || assets.length !== picked.size) {
+    throw new Error("Select valid shareable files.");
+  }
+  if (kind === "a" && assets.length !== 1) throw new Error("Select one artifact to share.");
+  return assets;
+}
+
+/** What the program has named after the first message would tell of it, where that stays here. */
+function titleOf({ title, automaticTitle, turns: all }: ChatRecord, [first]: readonly ShareTurn[]) {
+  if (!automaticTitle || !first || first.turn.id === all[0]?.id) return title;
+  return cleanConversationTitle(first.messages[0]?.text ?? "");
+}
+
+/** Who shares one file shows nothing of what was said about it. */
+function withoutHistory({ sources: _sources, ...turn }: PublicTurn, { itemId }: ShareAsset) {
+  const isWork = ({ id, type }: PublicShareItem) => id === itemId && !type.endsWith("Message");
+  return { ...turn, messages: [], items: turn.items.filter(isWork) };
 }
 
 /**

@@ -56,16 +56,25 @@ export type ShowText = (text: string, showText: (text: string) => string) => str
 
 const finished: readonly string[] = ["completed", "interrupted", "failed"];
 
-/** The finished turns in which something was said or made. `show` gives the texts their last form. */
+export const turnIdOf = ({ id }: TurnRecord, index: number): string => id || `turn-${index}`;
+
+interface ShareTurnsOptions {
+  /** Only these turns. */
+  ids?: ReadonlySet<string> | undefined;
+  /** Gives the texts their last form. */
+  show?: ShowText;
+}
+
+/** The finished turns in which something was said or made. */
 export async function shareTurns(
   turns: ChatRecord["turns"],
   access: ShareAccess,
-  show: ShowText = (text, showText) => showText(text),
+  { ids, show = (text, showText) => showText(text) }: ShareTurnsOptions = {},
 ): Promise<ShareTurn[]> {
   // The chat may go on meanwhile.
   const found = await mapInSteps([...turns.entries()], ([index, turn]) => {
-    if (!finished.includes(turn.status)) return undefined;
-    const id = turn.id || `turn-${index}`;
+    const id = turnIdOf(turn, index);
+    if (!finished.includes(turn.status) || ids?.has(id) === false) return undefined;
     const collected = new TurnCollector(id, turn.items, access, show).collect();
     return collected && { id, turn, ...collected };
   });

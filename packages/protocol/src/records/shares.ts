@@ -43,16 +43,20 @@ export const shareOptionsSchema = record({
 });
 export type ShareOptions = z.infer<typeof shareOptionsSchema>;
 
-/** What is to be public, and how. */
-export interface ShareSettings {
-  kind: "a" | "c";
-  turnIds?: string[];
-  assetIds?: string[];
+const ids = z.optional(z.array(z.string()));
+const flag = z.optional(z.boolean());
+
+/** What is to be public, and how. Nothing else goes out with it. */
+export const shareSettingsSchema = z.object({
+  kind: z.enum(["a", "c"]),
+  turnIds: ids,
+  assetIds: ids,
   /** Cover what may be secret. */
-  redact?: boolean;
-  allowFork?: boolean;
-  expiresAt?: number | null;
-  password?: string;
-  removePassword?: boolean;
-  expectedGeneration?: number;
-}
+  redact: flag,
+  allowFork: flag,
+  expiresAt: z.optional(z.nullable(z.number())),
+  password: z.optional(z.string()),
+  removePassword: flag,
+  expectedGeneration: z.optional(z.number()),
+});
+export type ShareSettings = z.infer<typeof shareSettingsSchema>;

@@ -71,12 +71,15 @@ export class Shares {
     if (choice.kind === "a" && assetIds.length !== 1) throw new Refusal(400, "choose_one_artifact");
     const clean = redact ? publicShareText : stripPrivateSharePaths;
     const shown = chat.document.turns.filter((turn) => turnIds.includes(turn.id));
+    const files = assets.filter(({ id }) => assetIds.includes(id));
+    const isFile = choice.kind === "a";
     const content = {
-      title: clean(chat.title),
+      title: isFile ? files[0]?.name : clean(chat.title),
       turns: shown.map((turn) => {
-        return { ...turn, items: publicShareItems(turn.items, new Map(), (text) => clean(text)) };
+        const items = publicShareItems(turn.items, new Map(), (text) => clean(text));
+        return { ...turn, items: isFile ? [] : items };
       }),
-      assets: assets.filter((asset) => assetIds.includes(asset.id)),
+      assets: files,
     };
     return this.#publish(chat.id, choice, content, id);
   }
