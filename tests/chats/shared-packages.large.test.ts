@@ -211,15 +211,16 @@ async function share({ workbench }: AgentWorkbench, chatId: string, story: Story
   );
 }
 
+const textOf = (base64: string) => Buffer.from(base64, "base64").toString();
+
 /** Everything in a package that somebody can read. */
 function readable({ assets, ...payload }: SharePayload) {
-  const text = (base64 = "") => Buffer.from(base64, "base64").toString();
   return {
     ...payload,
     assets: assets.map(({ contentBase64, frameContentBase64, ...asset }) => ({
       ...asset,
-      content: text(contentBase64),
-      ...(frameContentBase64 && { frame: text(frameContentBase64) }),
+      content: textOf(contentBase64),
+      ...(frameContentBase64 && { frame: textOf(frameContentBase64) }),
     })),
   };
 }
