@@ -173,6 +173,16 @@ test("secrets are covered everywhere, or the files that hold them are refused", 
   expect(JSON.stringify(payload) + contents.join()).not.toContain(key);
 });
 
+test("a large text is cleaned as a whole", async () => {
+  const lines = "x".repeat(99).concat("\n").repeat(1310);
+  const pem = `-----BEGIN PRIVATE KEY-----\n${"MIIE\n".repeat(400)}-----END PRIVATE KEY-----\n`;
+  write("log.txt", `${lines}${pem}${lines}${lines}In /home/ada/x.md`);
+  const chat = chatOf([changes("log.txt")]);
+  await expect(prepare(chat)).rejects.toThrow("Review sensitive");
+  const [file] = (await prepare(chat, { redact: true })).assets;
+  expect(textOf(file?.contentBase64)).toBe(`${lines}[redacted]\n${lines}${lines}In x.md`);
+});
+
 test("a choice that can't be shared is refused in a sentence", async () => {
   const chat = chatOf([says("a"), changes("a.md", "b.md")], [says("b".repeat(4 * 1024 * 1024))]);
   write("a.md", "a");

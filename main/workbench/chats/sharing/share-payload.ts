@@ -31,7 +31,7 @@ import {
   type SourceTitle,
 } from "../source-references.ts";
 import { namedFile, type ShareAccess, type ShareSurroundings } from "./share-files.ts";
-import { cleanShareFile, framedPage } from "./share-pages.ts";
+import { cleanShareFile, framedPage } from "./share-contents.ts";
 import {
   type ShareAsset,
   type ShareMessage,
@@ -224,7 +224,7 @@ interface PublicTurnOptions {
 }
 
 function publicTurn({ chat, turn: shared, files, picked, clean, show }: PublicTurnOptions) {
-  const { id, turn, messages, assets } = shared;
+  const { id, turn, items, messages, assets } = shared;
   const shareAddresses = new Map<string, string>();
   const byPath = new Map<string, string>();
   for (const asset of assets.filter((asset) => picked.has(asset.id))) {
@@ -238,8 +238,8 @@ function publicTurn({ chat, turn: shared, files, picked, clean, show }: PublicTu
     const address = byPath.get(namedFile(files, written)?.path ?? "");
     if (address) shareAddresses.set(written, address);
   }
-  const showText = sourceTextForTurn(turn.items);
-  const sources = collectTurnSources(turn.items, (text) => show(text, showText));
+  const showText = sourceTextForTurn(items);
+  const sources = collectTurnSources(items, (text) => show(text, showText));
   const { startedAt, completedAt, model = "", effort = chat.effort } = turn;
   const end = validTime(completedAt);
   return {
@@ -254,7 +254,7 @@ function publicTurn({ chat, turn: shared, files, picked, clean, show }: PublicTu
       ...message,
       text: clean(withShareAddresses(message.text, shareAddresses)),
     })),
-    items: publicShareItems(turn.items, shareAddresses, (text) => clean(show(text, showText))),
+    items: publicShareItems(items, shareAddresses, (text) => clean(show(text, showText))),
     ...(sources.length > 0 && {
       sources: sources.map(({ url, title }) => ({
         url: clean(url),
@@ -285,7 +285,7 @@ async function publicAssets(
     if (content.length === 0 || content.length > MAX_ASSET_BYTES || total > MAX_TOTAL_ASSET_BYTES) {
       throw new Error("Selected files exceed the share size limit.");
     }
-    const bytes = cleanShareFile(asset.mime, content, cleaning);
+    const bytes = await cleanShareFile(asset.mime, content, cleaning);
     const frame = asset.interactive && (await framedPage(asset, bytes, possible, cleaning));
     const { id, turnId, itemId, source, name, mime, interactive } = asset;
     shared.push({

@@ -48,6 +48,8 @@ export interface ShareMessage {
 export interface ShareTurn {
   id: string;
   turn: TurnRecord;
+  /** Each with an id. */
+  items: readonly TurnItem[];
   messages: ShareMessage[];
   assets: ShareAsset[];
 }
@@ -75,8 +77,11 @@ export async function shareTurns(
   const found = await mapInSteps([...turns.entries()], ([index, turn]) => {
     const id = turnIdOf(turn, index);
     if (!finished.includes(turn.status) || ids?.has(id) === false) return undefined;
-    const collected = new TurnCollector(id, turn.items, access, show).collect();
-    return collected && { id, turn, ...collected };
+    const items = turn.items.map((item, place) =>
+      item.id ? item : { ...item, id: `item-${index}-${place}` },
+    );
+    const collected = new TurnCollector(id, items, access, show).collect();
+    return collected && { id, turn, items, ...collected };
   });
   return found.filter((turn) => turn !== undefined);
 }

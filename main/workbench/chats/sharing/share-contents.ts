@@ -1,6 +1,7 @@
 import { bundleHtmlPreview } from "@zundra/protocol/html-bundle";
 import type { FilePreview } from "@zundra/protocol/records/files";
 import { hasShareSecret } from "@zundra/protocol/sharing";
+import { mapInSteps } from "@zundra/system/steps";
 import type { ShareAsset } from "./share-turns.ts";
 
 interface Cleaning {
@@ -13,15 +14,39 @@ const textType =
   /^(?:text\/|image\/svg|application\/(?:json|javascript)|application\/octet-stream$)/;
 const looksBinary = (bytes: Buffer) => bytes.subarray(0, 8192).includes(0);
 
-export const needsReview = "Review sensitive artifact content before sharing.";
+const needsReview = "Review sensitive artifact content before sharing.";
+
+/** Characters that are looked through at a time. */
+const pieceLength = 128 * 1024;
+/** A key in many lines is no longer. */
+const longestKey = 8192;
+
+/** Cuts a text where a line ends, but not within a key. */
+function* piecesOf(text: string): Generator<string> {
+  for (let start = 0, end = 0; start < text.length; start = end) {
+    end = text.indexOf("\n", start + pieceLength) + 1 || text.length;
+    const key = text.lastIndexOf("-----BEGIN ", end);
+    const keyEnd = key < start ? -1 : text.indexOf("-----END ", key);
+    if (keyEnd >= end && keyEnd - key < longestKey)
+      end = text.indexOf("\n", keyEnd) + 1 || text.length;
+    yield text.slice(start, end);
+  }
+}
 
 /** A file as it goes out: a text without secrets and private paths, all else as it is. */
-export function cleanShareFile(mime: string, bytes: Buffer, { clean, redact }: Cleaning): Buffer {
+export async function cleanShareFile(
+  mime: string,
+  bytes: Buffer,
+  { clean, redact }: Cleaning,
+): Promise<Buffer> {
   if (!textType.test(mime) || looksBinary(bytes)) return bytes;
   const text = bytes.toString();
-  if (!redact && hasShareSecret(text)) throw new Error(needsReview);
-  const cleaned = clean(text);
-  return cleaned === text ? bytes : Buffer.from(cleaned);
+  const cleaned = await mapInSteps(piecesOf(text), (piece) => {
+    if (!redact && hasShareSecret(piece)) throw new Error(needsReview);
+    return clean(piece);
+  });
+  const whole = cleaned.join("");
+  return whole === text ? bytes : Buffer.from(whole);
 }
 
 const withSlashes = (path: string) => path.replaceAll("\\", "/").replace(/^\//, "");
@@ -41,7 +66,7 @@ export async function framedPage(
   const read = async (asked: string): Promise<FilePreview> => {
     const file = beside.find((asset) => withSlashes(asset.path ?? "") === withSlashes(asked));
     if (!file) throw new Error("The page's turn made no such file.");
-    const content = cleanedOrTold(file.mime, await file.read());
+    const content = await cleanedOrTold(file.mime, await file.read());
     const { mime } = file;
     return {
       path: asked,
@@ -54,9 +79,9 @@ export async function framedPage(
     };
   };
   // Whoever bundles takes a file that can't be read for a missing one.
-  const cleanedOrTold = (mime: string, content: Buffer) => {
+  const cleanedOrTold = async (mime: string, content: Buffer) => {
     try {
-      return cleanShareFile(mime, content, cleaning);
+      return await cleanShareFile(mime, content, cleaning);
     } catch (error) {
       secret = error;
       throw error;
