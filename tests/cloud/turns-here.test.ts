@@ -10,6 +10,7 @@ import { interrupt, submit } from "../doubles/workspace-service/chats/submission
 import { message } from "../doubles/workspace-service/plain-client.ts";
 import type { ModelStep } from "../doubles/model-script.ts";
 import { startWorkspaceService } from "../doubles/workspace-service/workspace-service.ts";
+import { engineWorkbench } from "../engine-workbench.ts";
 import { realClaude } from "../real-claude.ts";
 import { realCodex } from "../real-codex.ts";
 
@@ -21,8 +22,14 @@ beforeAll(async () => {
 }, 180_000);
 
 /** A computer that works for the account's chats elsewhere, in one mounted folder. */
-async function connect(computer: AgentWorkbench) {
-  const { gemini, root: home, folder } = computer;
+async function connect(
+  computer: Pick<
+    AgentWorkbench,
+    "gemini" | "root" | "folder" | "workbench" | "createDeviceRuntime"
+  >,
+) {
+  const { gemini, root: home, folder, workbench } = computer;
+  const { subscription } = workbench;
   const service = await startWorkspaceService({
     verifyIdToken: async (uid) => ({ uid }),
     gemini,
@@ -36,6 +43,7 @@ async function connect(computer: AgentWorkbench) {
     blobHostSuffix: "",
     authorize: () => true,
     createRuntime: computer.createDeviceRuntime,
+    createInference: subscription && ((root) => subscription.createInference(root)),
     peers: { call: async () => ({}), takeMail: async () => "" },
     localFiles: () => [],
     told: () => {},
@@ -96,70 +104,88 @@ const claude: Place = {
   write: (path) => ({ calls: [{ name: "Write", args: { file_path: path, content: "tidy\n" } }] }),
 };
 
-test.each([
-  ["Codex", codex],
-  ["Claude Code", claude],
-])(
-  "%s works on turns of the cloud, which answers, stops and takes back",
-  async (_name, { open, selection, write, prefix }) => {
-    const computer = await open();
-    const { maker, folder } = computer;
-    const { ada, device, workspaceId } = await connect(computer);
-    const place = { storageMode: "local", targetDeviceId: device.deviceId, workspaceId } as const;
-    const chat = ada.chats.add({ id: "c", ...place });
-    const say = (text: string) => {
-      const own = message(text);
-      submit(ada, "c", {
-        ...own,
-        selection: { ...own.selection, ...selection, permission: "ask" },
-      });
-      return chat.running!.id;
-    };
-    const ended = () => expect.poll(() => chat.running, { timeout: 30_000 }).toBeUndefined();
+async function workForCloud({ open, selection, write, prefix }: Place) {
+  const computer = await open();
+  const { maker, folder } = computer;
+  const { ada, device, workspaceId } = await connect(computer);
+  const place = { storageMode: "local", targetDeviceId: device.deviceId, workspaceId } as const;
 
-    maker.script("Tidy up", [write(join(folder, "new.txt")), { text: "Done." }]);
-    const first = say("Tidy up");
-    await expect.poll(() => chat.document.requests).toHaveLength(1);
-    ada.chats.answer(chat.document.requests[0]!.id, { decision: "accept" });
-    await ended();
-    expect(readdirSync(folder)).toEqual(["new.txt"]);
+  // The folder of this chat lies in the cloud. The others go on meanwhile.
+  const { files } = ada.chats.add({ id: "d", ...place, storageMode: "cloud" });
+  const call = {
+    name: `${prefix}workspace_write_file`,
+    args: { path: "there.txt", content: "" },
+  };
+  maker.script("Over there", [{ calls: [call] }, { text: "Written." }]);
+  const there = { ...selection, permission: "full" } as const;
+  submit(ada, "d", { ...message("Over there"), selection: there });
 
-    maker.script("Think", [{ text: "Hm", ending: "hangs" }]);
-    say("Think");
-    await expect.poll(() => JSON.stringify(chat.running?.items)).toContain("Hm");
-    interrupt(ada, chat);
-    await ended();
-
-    maker.script("And now?", [{ text: "I know." }]);
-    say("And now?");
-    await ended();
-    expect(JSON.stringify(maker.requests.at(-1)!.body)).toContain("Done.");
-    expect(chat.document.turns.map(({ status }) => status)).toEqual([
-      "completed",
-      "interrupted",
-      "completed",
-    ]);
-
-    writeFileSync(join(folder, "own.txt"), "mine");
-    const order = { executionRequestId: first, action: "rollback", payload: {} };
-    const report = await device.request("bridge.turn.control", order, {
-      workspaceId,
-      chatId: "c",
-      turnId: first,
+  const chat = ada.chats.add({ id: "c", ...place });
+  const say = (text: string) => {
+    const own = message(text);
+    submit(ada, "c", {
+      ...own,
+      selection: { ...own.selection, ...selection, permission: "ask" },
     });
-    expect(report).toMatchObject({ restoredFilesCount: 1, plan: { chatId: "c", turnId: first } });
-    expect(readdirSync(folder)).toEqual(["own.txt"]);
+    return chat.running!.id;
+  };
+  const ended = () => expect.poll(() => chat.running, { timeout: 30_000 }).toBeUndefined();
 
-    // The folder of this chat lies in the cloud.
-    const { files } = ada.chats.add({ id: "d", ...place, storageMode: "cloud" });
-    const call = {
-      name: `${prefix}workspace_write_file`,
-      args: { path: "there.txt", content: "" },
-    };
-    maker.script("Over there", [{ calls: [call] }, { text: "Done." }]);
-    const there = { ...selection, permission: "full" } as const;
-    submit(ada, "d", { ...message("Over there"), selection: there });
-    await expect.poll(() => [...files.keys()]).toEqual(["there.txt"]);
-    expect(readdirSync(folder)).toEqual(["own.txt"]);
-  },
-);
+  maker.script("Tidy up", [write(join(folder, "new.txt")), { text: "Done." }]);
+  const first = say("Tidy up");
+  await expect.poll(() => chat.document.requests).toHaveLength(1);
+  ada.chats.answer(chat.document.requests[0]!.id, { decision: "accept" });
+  await ended();
+  await expect.poll(() => [...files.keys()]).toEqual(["there.txt"]);
+  expect(readdirSync(folder)).toEqual(["new.txt"]);
+
+  maker.script("Think", [{ text: "Hm", ending: "hangs" }]);
+  say("Think");
+  await expect.poll(() => JSON.stringify(chat.running?.items)).toContain("Hm");
+  interrupt(ada, chat);
+  await ended();
+
+  maker.script("And now?", [{ text: "I know." }]);
+  say("And now?");
+  await ended();
+  expect(JSON.stringify(maker.requests.at(-1)!.body)).toContain("Done.");
+  expect(chat.document.turns.map(({ status }) => status)).toEqual([
+    "completed",
+    "interrupted",
+    "completed",
+  ]);
+
+  writeFileSync(join(folder, "own.txt"), "mine");
+  const order = { executionRequestId: first, action: "rollback", payload: {} };
+  const report = await device.request("bridge.turn.control", order, {
+    workspaceId,
+    chatId: "c",
+    turnId: first,
+  });
+  expect(report).toMatchObject({ restoredFilesCount: 1, plan: { chatId: "c", turnId: first } });
+  expect(readdirSync(folder)).toEqual(["own.txt"]);
+}
+
+// Most of the time an agent starts, so both do so at once.
+test("Codex and Claude Code work on turns of the cloud, which answers, stops and takes back", async () => {
+  await Promise.all([codex, claude].map(workForCloud));
+});
+
+test("our own engine works on a turn of the cloud with the Google account that is connected here", async () => {
+  const computer = await engineWorkbench(
+    { hasGoogleAccount: true },
+    { version: "1.5.9", scripts: [{ prompt: "Look", steps: [{ text: "It is there." }] }] },
+  );
+  const { ada, device, workspaceId } = await connect(computer);
+  const { pairCode: code } = ada.subscription.begin() as { pairCode: string };
+  ada.subscription.pair({ code, device: device.deviceId, email: "ada@x.test" });
+  ada.billingSource = "google-subscription";
+  const place = { storageMode: "local", targetDeviceId: device.deviceId, workspaceId } as const;
+  const chat = ada.chats.add({ id: "c", ...place });
+  const own = { agent: "zundra", model: "gemini-4-hydrogen", effort: "high" } as const;
+  submit(ada, "c", { ...message("Look"), selection: { ...own, permission: "ask" } });
+  await expect.poll(() => chat.running).toBeUndefined();
+  expect(chat.document.turns).toMatchObject([{ status: "completed" }]);
+  expect(JSON.stringify(chat.document.turns)).toContain("It is there.");
+  expect(computer.engine.faults()).toEqual([]);
+});
