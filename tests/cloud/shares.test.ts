@@ -111,6 +111,7 @@ test("whoever comes from a shared chat goes on with a copy of their own", async 
   await asked.waitFor({ state: "detached" });
   expect(new URL(other.url())).toMatchObject({ hash: "" });
   expect(other.url()).not.toContain("fork");
-  const titles = ada.chats.list.all.map(({ title }) => title);
-  expect(titles.filter((title) => title === "Slow page")).toHaveLength(2);
+  // Who has shared one file has shared no chat.
+  const copy = ada.chats.list.all.find(({ title }) => title === "Artifact 1.html");
+  expect(JSON.stringify(copy?.document)).not.toContain("Draw it");
 });
