@@ -68,7 +68,16 @@ const prepare = (chat: ChatRecord, settings: Partial<ShareSettings> = {}) =>
 const textOf = (base64 = "") => Buffer.from(base64, "base64").toString();
 
 test("what can be shared are finished turns, and files that were attached or made", async () => {
-  for (const name of ["plan.md", "gone.md", "credentials.json", "Replay.JSON", "tool.bin"]) {
+  for (const name of [
+    "plan.md",
+    "gone.md",
+    "credentials.json",
+    "Replay.JSON",
+    "tool.bin",
+    "tool.md",
+    "x.png",
+    "y.png",
+  ]) {
     write(name, name);
   }
   write("empty.md", "");
@@ -81,7 +90,12 @@ test("what can be shared are finished turns, and files that were attached or mad
       changes("plan.md", "empty.md"),
       says(`[Plan](plan.md) after [the brief](${root}/uploads/brief.txt)\n${page}`),
     ],
-    [changes("plan.md"), { ...changes("uploads"), status: "declined" }],
+    [
+      changes("plan.md"),
+      { ...changes("tool.md"), status: "declined" },
+      { type: "generatedImage", path: "x.png", dataUrl: "data:image/png;base64,eA==" },
+      { type: "generatedImage", path: "y.png" },
+    ],
     [{ type: "commandExecution", command: "ls" }],
     [says(`The key is ${key}`)],
     [says("Still at it")],
@@ -101,9 +115,11 @@ test("what can be shared are finished turns, and files that were attached or mad
     ["t1", "generated", "Artifact 1.html", "text/html"],
     ["t1", "generated", "Artifact 3.mmd", "text/plain"],
     ["t2", "generated", "plan.md", "text/markdown"],
+    ["t2", "generated", "Image.png", "image/png"],
+    ["t2", "generated", "y.png", "image/png"],
   ]);
   expect((await choicesOf(chat)).assets).toEqual(assets);
-  expect(new Set(assets.map(({ id }) => id)).size).toBe(5);
+  expect(new Set(assets.map(({ id }) => id)).size).toBe(7);
 });
 
 test("a share holds what was chosen, and nothing that lay beside it", async () => {

@@ -168,20 +168,23 @@ class TurnCollector {
     const { id, path, result, status = "completed" } = item;
     if (status !== "completed") return;
     const { dataUrl, imageDataUrl, imagePath } = item as Record<string, unknown>;
+    const written = textOf(path ?? imagePath ?? (isRecord(result) ? result.path : undefined));
     const [, type, data] = dataImage.exec(textOf(dataUrl ?? imageDataUrl)) ?? [];
-    if (type && data) {
-      const decode = () => Buffer.from(data, "base64");
-      const { length } = decode();
-      if (length === 0 || length > MAX_ASSET_BYTES) return;
-      this.#add(id, "image", {
-        name: `Image.${type}`,
-        mime: `image/${type}`,
-        read: async () => decode(),
-      });
+    if (!type || !data) {
+      this.#addFile(id, written, "image");
       return;
     }
-    const written = textOf(path ?? imagePath ?? (isRecord(result) ? result.path : undefined));
-    this.#addFile(id, written, "image");
+    // The file has the same picture.
+    const file = namedFile(this.#access, written);
+    if (file) this.#taken.add(file.path);
+    const decode = () => Buffer.from(data, "base64");
+    const { length } = decode();
+    if (length === 0 || length > MAX_ASSET_BYTES) return;
+    this.#add(id, "image", {
+      name: `Image.${type}`,
+      mime: `image/${type}`,
+      read: async () => decode(),
+    });
   }
 
   #addFile(itemId: string, written: string, kind: "file" | "image" = "file"): void {

@@ -83,14 +83,14 @@ const Pick = memo(function Pick(props: PickProps) {
   );
 });
 
-function Summary({ icon, label, note }: { icon: ReactNode; label: string; note?: string }) {
+function Summary({ icon, label, note }: { icon: ReactNode; label: string; note: ReactNode }) {
   return (
     <p className="pick is-alone">
       {icon}
       <span className="pick-text" dir="auto">
         {label}
       </span>
-      {note && <small>{note}</small>}
+      {note}
     </p>
   );
 }
@@ -115,7 +115,7 @@ function Messages({ options, form, busy, change }: SharePartProps) {
       <Summary
         icon={<Icon name="message" />}
         label={labelOf(0)}
-        note={t("share.singleTurnSummary")}
+        note={<small>{t("share.singleTurnSummary")}</small>}
       />
     );
   }
@@ -224,7 +224,7 @@ export function ArtifactPicks({ options, choice, busy, show }: SharePartProps) {
       <Summary
         icon={<FileIcon filePath={only.name} />}
         label={only.name}
-        {...(only.interactive && { note: t("share.interactiveBadge") })}
+        note={only.interactive && <span className="badge">{t("share.interactiveBadge")}</span>}
       />
     );
   }
