@@ -1,4 +1,5 @@
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
+import { WorkspaceHttpError } from "../session/http-errors.ts";
 import { forgetChat } from "./forget-chat.ts";
 
 const newChatTitle = "New chat";
@@ -12,7 +13,7 @@ interface DeleteOptions {
 
 /** False when the chat stays: it is an assistant's, or has something in it and only an empty one was to go. */
 export async function deleteChat(
-  { host, request }: Pick<FacadeContext, "host" | "request">,
+  { host }: Pick<FacadeContext, "host">,
   { uid, client }: CloudAccount,
   chatId: string,
   { onlyEmptyDraft = false, hasMessage }: DeleteOptions,
@@ -25,9 +26,14 @@ export async function deleteChat(
     if (!isEmpty || (known?.chat.title ?? newChatTitle) !== newChatTitle) return false;
     if (await hasMessage()) return false;
   }
-  const path = `/v1/sessions/${encodeURIComponent(chatId)}`;
+  const path = `/v1/sessions/${encodeURIComponent(chatId)}${onlyEmptyDraft ? "?onlyEmptyDraft=1" : ""}`;
+  const ask = () => client.request(path, "DELETE");
   try {
-    const answer = await request(onlyEmptyDraft ? `${path}?onlyEmptyDraft=1` : path, "DELETE");
+    const answer = await ask().catch((error: unknown) => {
+      if (error instanceof WorkspaceHttpError) throw error;
+      // The line broke: only the service knows whether the chat is still there.
+      return ask();
+    });
     if ((answer as { deleted?: unknown } | undefined)?.deleted === false) return false;
     await host.localBridge?.revokeContexts?.(uid, chatId).catch(() => undefined);
   } catch (error) {

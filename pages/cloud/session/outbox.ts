@@ -131,16 +131,18 @@ export class Outbox {
     return (await this.#parts.cache).pending(chatId);
   }
 
+  /** A message that has become a turn is known by the turn's own id, too. */
   async submissionStatus(
     chatId: string,
-    clientMessageId: string,
+    messageId: string,
   ): Promise<"queued" | "accepted" | "absent"> {
     const waiting = await this.pending(chatId);
-    if (waiting.some(({ kind, key }) => kind === "send" && key === clientMessageId)) {
+    if (waiting.some(({ kind, key }) => kind === "send" && key === messageId)) {
       return "queued";
     }
     const document = await this.#parts.documents.refreshDocument(chatId);
-    return hasMessage(document, clientMessageId) ? "accepted" : "absent";
+    const isTurn = document.turns.some(({ id }) => id === messageId);
+    return isTurn || hasMessage(document, messageId) ? "accepted" : "absent";
   }
 
   /** The messages that will not go out. They stay, also over a restart, until they are withdrawn. */
