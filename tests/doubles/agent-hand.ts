@@ -15,7 +15,9 @@ export type PageAction =
   | "interrupt"
   | "steer"
   | "answer"
-  | "queue";
+  | "queue"
+  | "unqueue"
+  | "action";
 
 interface KeptTurn {
   id: string;

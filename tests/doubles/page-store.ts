@@ -1,3 +1,4 @@
+import { isBotChatId } from "@zundra/protocol/chat-list";
 import { expect, onTestFinished, test, vi } from "vitest";
 import {
   createWorkspaceController,
@@ -6,6 +7,7 @@ import {
 import type { AgentHand, Fate, PageAction } from "./agent-hand.ts";
 import { MainProcess } from "./main-process.ts";
 import { ProgramDouble } from "./program-double.ts";
+import { pageActions } from "./workspace-service/page-actions.ts";
 
 /** Where chats may be kept. For the user it makes no difference. */
 export const places = ["this computer", "the cloud"] as const;
@@ -58,7 +60,11 @@ async function keptHere(): Promise<Keeper & { store: WorkspaceController }> {
 }
 
 const channelOf = (action: PageAction) =>
-  action === "queue" ? "queue:add" : (`chats:${action}` as const);
+  action === "queue"
+    ? "queue:add"
+    : action === "unqueue"
+      ? "queue:remove"
+      : (`chats:${action}` as const);
 
 async function keptInTheCloud(): Promise<Keeper & { store: WorkspaceController }> {
   // Only who needs the service waits for it to be loaded.
@@ -78,7 +84,13 @@ async function keptInTheCloud(): Promise<Keeper & { store: WorkspaceController }
     program: computer.program,
     chats: ada.chats,
     waiting: (chatId) => ada.queues.texts(chatId),
-    next: service.next,
+    next: (action, ...fates) => {
+      for (const fate of fates) {
+        // What the service only misses for a moment would be sent again.
+        if (fate === "lost") service.next(action, fate);
+        else service.strike({ name: "refuses", at: pageActions[action], value: "422 refused" });
+      }
+    },
     hold: service.hold,
     store: await computer.open(),
     reopen: () => computer.open(),
@@ -97,6 +109,8 @@ export async function openPageStoreOver(place: Place) {
     }, 5000);
   return {
     ...keeper,
+    /** The chats that the page lists. Assistants have theirs in a list of their own. */
+    rows: () => store.getSnapshot().chats.filter(({ id }) => !isBotChatId(id)),
     /** Waits until something is so. */
     soon,
     /** Waits until the page lists these chats. */

@@ -10,6 +10,8 @@ export const pageActions = {
   steer: "POST /v1/sessions/:chat/steer",
   answer: "POST /v1/requests/:request/answer",
   queue: "POST /v1/sessions/:chat/queue",
+  unqueue: "POST /v1/sessions/:chat/queue",
+  action: "POST /v1/sessions/:chat/actions",
   saveDrafts: "PATCH /v1/workspace/drafts",
 } as const;
 

@@ -1,7 +1,12 @@
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { expect, test } from "vitest";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
-import { openPageStore } from "../../../../tests/doubles/page-store.ts";
+import {
+  openPageStore,
+  openPageStoreOver,
+  overBoth,
+  type Place,
+} from "../../../../tests/doubles/page-store.ts";
 import { movedBeside, movedBy, withFirst } from "./pin-order.ts";
 
 async function openChat(title = "Tides") {
@@ -10,6 +15,16 @@ async function openChat(title = "Tides") {
   await opened.store.chatList.refreshList();
   await opened.store.chats.selectChat(id);
   return { ...opened, id };
+}
+
+/** The same, with the chat kept in either place. */
+async function openOver(place: Place, title = "Tides") {
+  const opened = await openPageStoreOver(place);
+  const { id } = opened.chats.add({ title });
+  await opened.listed(id);
+  await opened.store.chats.selectChat(id);
+  const titles = () => opened.rows().map((row) => row.title);
+  return { ...opened, id, titles };
 }
 
 test("of several models chosen in a row, the first and the last are written", async () => {
@@ -23,25 +38,30 @@ test("of several models chosen in a row, the first and the last are written", as
   expect(store.getSnapshot().chat?.model).toBe("c");
 });
 
-test("what can't be written is taken back where it stood, with a reason, and nothing newer with it", async () => {
-  const { program, store, id } = await openChat();
-  const shown = () => {
-    const { chat, chats } = store.getSnapshot();
-    return [chat?.title, chats[0]?.title, chat?.model];
-  };
-  program.next("chats:update", "refused");
-  const renaming = store.chatList.renameChat(id, " Moon ");
-  expect(shown()[0]).toBe("Moon");
-  const choosing = store.chatList.updateChatMetadata(id, { model: "b" });
-  await expect(renaming).rejects.toThrow("lost");
-  expect(store.getSnapshot().notice?.error).toBe(true);
-  await choosing;
-  expect(shown()).toEqual(["Tides", "Tides", "b"]);
+overBoth(
+  "what %s refuses is taken back where it stood, with a reason, and nothing newer",
+  async (place) => {
+    const { next, store, id, titles } = await openOver(place);
+    const shown = () => {
+      const { chat } = store.getSnapshot();
+      return [chat?.title, titles()[0], chat?.model];
+    };
+    next("update", "refused");
+    const renaming = store.chatList.renameChat(id, " Moon ");
+    expect(shown()[0]).toBe("Moon");
+    const choosing = store.chatList.updateChatMetadata(id, { model: "b" });
+    await expect(renaming).rejects.toThrow(/lost|failed/);
+    expect(store.getSnapshot().notice?.error).toBe(true);
+    await choosing;
+    expect(shown()).toEqual(["Tides", "Tides", "b"]);
 
-  program.next("chats:update", "refused");
-  await expect(store.chatList.updateChatMetadata(id, { model: "c" })).rejects.toThrow("lost");
-  expect([shown()[2], store.chatList.isSelectionUnconfirmed(id)]).toEqual(["b", true]);
-});
+    next("update", "refused");
+    await expect(store.chatList.updateChatMetadata(id, { model: "c" })).rejects.toThrow(
+      /lost|failed/,
+    );
+    expect([shown()[2], store.chatList.isSelectionUnconfirmed(id)]).toEqual(["b", true]);
+  },
+);
 
 test("a page that has closed waits for no change any more", async () => {
   const { program, store, id } = await openChat();
@@ -54,24 +74,25 @@ test("a page that has closed waits for no change any more", async () => {
   expect(await written).toBeUndefined();
 });
 
-test("a deleted chat is gone at once, and back in its place when it had to stay", async () => {
-  const { program, store, id } = await openChat();
-  const titles = () => store.getSnapshot().chats.map(({ title }) => title);
-  program.chats.add({ title: "Newer" });
-  await store.chatList.refreshList();
-  store.composer.setDraft("Why?");
-  program.next("chats:delete", "refused");
-  const deleting = store.chats.deleteChat(id);
-  expect([titles(), store.getSnapshot().selected]).toEqual([["Newer"], null]);
-  await expect(deleting).rejects.toThrow("lost");
-  expect(titles()).toEqual(["Newer", "Tides"]);
-  expect(store.getSnapshot()).toMatchObject({ selected: id, draft: "Why?" });
+overBoth(
+  "a chat deleted in %s is gone at once, and back in its place if it had to stay",
+  async (place) => {
+    const { chats, next, store, id, titles, listed } = await openOver(place);
+    await listed(chats.add({ title: "Newer" }).id);
+    store.composer.setDraft("Why?");
+    next("delete", "refused");
+    const deleting = store.chats.deleteChat(id);
+    expect([titles(), store.getSnapshot().selected]).toEqual([["Newer"], null]);
+    await expect(deleting).rejects.toThrow(/lost|failed/);
+    expect(titles()).toEqual(["Newer", "Tides"]);
+    expect(store.getSnapshot()).toMatchObject({ selected: id, draft: "Why?" });
 
-  // The answer is lost, but everybody has heard that the chat is gone.
-  program.next("chats:delete", "lost");
-  await store.chats.deleteChat(id);
-  expect([titles(), store.getSnapshot().draft]).toEqual([["Newer"], ""]);
-});
+    // The answer is lost, but everybody has heard that the chat is gone.
+    next("delete", "lost");
+    await store.chats.deleteChat(id);
+    expect([titles(), store.getSnapshot().draft]).toEqual([["Newer"], ""]);
+  },
+);
 
 test("empty chats aren't listed, and old ones that nobody needs are deleted once", async () => {
   const { main, program, store } = await openPageStore();
@@ -90,21 +111,24 @@ test("empty chats aren't listed, and old ones that nobody needs are deleted once
   expect(store.getSnapshot().chats).toMatchObject([{ pinned: true }]);
 });
 
-test("pinning a chat gives every pinned one its place; a failure takes it back", async () => {
-  const { program, store, id } = await openChat();
-  const other = program.chats.add({ title: "Moon", pinned: true });
-  await store.chatList.refreshList();
-  await store.chatList.togglePin(id);
-  const both = [`chat:${other.id}`, `chat:${id}`];
-  expect(store.getSnapshot().pinnedOrder).toEqual(both);
-  program.next("chats:update", "refused");
-  const unpinning = store.chatList.togglePin(other.id);
-  store.chatList.toggleProjectPin("prj_sea");
-  await expect(unpinning).rejects.toThrow("lost");
-  expect(store.getSnapshot().pinnedOrder).toEqual([...both, "project:prj_sea"]);
-  await store.chatList.togglePin(other.id);
-  expect(store.getSnapshot().pinnedOrder).toEqual([`chat:${id}`, "project:prj_sea"]);
-});
+overBoth(
+  "in %s, pinning a chat gives every pinned one its place; a failure takes it back",
+  async (place) => {
+    const { chats, next, store, id, listed } = await openOver(place);
+    const other = chats.add({ title: "Moon", pinned: true });
+    await listed(other.id);
+    await store.chatList.togglePin(id);
+    const both = [`chat:${other.id}`, `chat:${id}`];
+    expect(store.getSnapshot().pinnedOrder).toEqual(both);
+    next("update", "refused");
+    const unpinning = store.chatList.togglePin(other.id);
+    store.chatList.toggleProjectPin("prj_sea");
+    await expect(unpinning).rejects.toThrow(/lost|failed/);
+    expect(store.getSnapshot().pinnedOrder).toEqual([...both, "project:prj_sea"]);
+    await store.chatList.togglePin(other.id);
+    expect(store.getSnapshot().pinnedOrder).toEqual([`chat:${id}`, "project:prj_sea"]);
+  },
+);
 
 const group = ["a", "b", "c"];
 test.each([

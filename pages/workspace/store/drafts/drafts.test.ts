@@ -1,6 +1,11 @@
 import type { DraftChanges } from "@zundra/protocol/records/drafts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { openPageStore } from "../../../../tests/doubles/page-store.ts";
+import {
+  openPageStore,
+  openPageStoreOver,
+  overBoth,
+  places,
+} from "../../../../tests/doubles/page-store.ts";
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
 afterEach(() => void vi.useRealTimers());
@@ -83,49 +88,57 @@ test("what is too large to be saved is told for as long as it is so, and not tri
   expect(store.getSnapshot().draftSaveErrors).toEqual([]);
 });
 
-test("saved drafts that can't be read are told, and read before anything is written over them", async () => {
-  const { main, program, store, reopen } = await openPageStore();
-  store.composer.setDraft("Dear Ben");
-  store.destroy();
-  program.next("drafts:load", "refused");
-  const next = await reopen();
-  expect(next.getSnapshot().notice).toMatchObject({ message: "drafts.loadFailed", error: true });
-  next.composer.setDraft("Dear Eve");
-  await passed(1);
-  const drafts = program.draftsOf(main).map(({ draft }) => draft);
-  expect([drafts.toSorted(), next.getSnapshot().draft]).toEqual([
-    ["Dear Ben", "Dear Eve"],
-    "Dear Eve",
-  ]);
-});
+overBoth(
+  "with chats in %s, saved drafts that can't be read are told, and read before anything is written over them",
+  async (place) => {
+    const { main, program, store, reopen } = await openPageStoreOver(place);
+    store.composer.setDraft("Dear Ben");
+    store.destroy();
+    program.next("drafts:load", "refused");
+    const next = await reopen();
+    expect(next.getSnapshot().notice).toMatchObject({ message: "drafts.loadFailed", error: true });
+    next.composer.setDraft("Dear Eve");
+    await passed(1);
+    const drafts = program.draftsOf(main).map(({ draft }) => draft);
+    expect([drafts.toSorted(), next.getSnapshot().draft]).toEqual([
+      ["Dear Ben", "Dear Eve"],
+      "Dear Eve",
+    ]);
+  },
+);
 
-test("after a reload, other fields hold what was typed there, but for secrets", async () => {
-  const { program, store, reopen } = await openPageStore();
-  program.next("drafts:save", "refused");
-  store.drafts.fields.set("edit", "Wh");
-  store.drafts.fields.set("edit", "Why");
-  store.drafts.fields.set("form", { key: "1234" }, true);
-  store.drafts.fields.set("done", "Sent");
-  store.drafts.fields.delete("done");
-  await passed(1);
-  store.destroy();
-  const { fields } = (await reopen()).drafts;
-  expect(["edit", "form", "done"].map((name) => fields.get(name))).toEqual([
-    "Why",
-    undefined,
-    undefined,
-  ]);
-});
+overBoth(
+  "with chats in %s, other fields hold after a reload what was typed there, but for secrets",
+  async (place) => {
+    const { program, store, reopen } = await openPageStoreOver(place);
+    program.next("drafts:save", "refused");
+    store.drafts.fields.set("edit", "Wh");
+    store.drafts.fields.set("edit", "Why");
+    store.drafts.fields.set("form", { key: "1234" }, true);
+    store.drafts.fields.set("done", "Sent");
+    store.drafts.fields.delete("done");
+    await passed(1);
+    store.destroy();
+    const { fields } = (await reopen()).drafts;
+    expect(["edit", "form", "done"].map((name) => fields.get(name))).toEqual([
+      "Why",
+      undefined,
+      undefined,
+    ]);
+  },
+);
 
-test.each([
-  ["comes back, and says so for a while", false],
-  ["goes on in its chat if it has arrived", true],
-])("after a reload, a message on its way %s", async (_what, hasArrived) => {
-  const { main, program, store, reopen } = await openPageStore();
-  const { id } = program.chats.add({ title: "Tides" });
+test.each(
+  places.flatMap((place) => [
+    [place, "comes back, and says so for a while", false] as const,
+    [place, "goes on in its chat if it has arrived", true] as const,
+  ]),
+)("after a reload, a message on its way to %s %s", async (place, _what, hasArrived) => {
+  const { main, program, chats, store, reopen, soon } = await openPageStoreOver(place);
+  const { id } = chats.add({ title: "Tides" });
   const { config, agent } = store.getSnapshot();
-  const place = { module: "work", selected: null, stagedChatId: null, projectId: null } as const;
-  const common = { ...place, agent, config, attachments: [] };
+  const nowhere = { module: "work", selected: null, stagedChatId: null, projectId: null } as const;
+  const common = { ...nowhere, agent, config, attachments: [] };
   const key = "work:new:pending-1";
   await main.pageApi().drafts.save({
     currentKey: "work:new",
@@ -135,19 +148,17 @@ test.each([
       { ...common, key, draft: "Why?", pending: true, clientMessageId, submissionChatId: id },
     ],
   });
-  if (hasArrived) program.chats.send(id, { text: "Why?", clientMessageId });
+  if (hasArrived) chats.send(id, { text: "Why?", clientMessageId });
   store.destroy();
 
   const next = await reopen();
-  await passed(0);
   const shown = () => {
     const { draft, selected, draftRecovery } = next.getSnapshot();
     return { draft, selected, draftRecovery };
   };
   const recovered = { draft: "Why?", selected: id, draftRecovery: true };
-  expect(shown()).toEqual(
-    hasArrived ? { draft: "", selected: id, draftRecovery: false } : recovered,
-  );
+  const arrived = { draft: "", selected: id, draftRecovery: false };
+  await soon(() => expect(shown()).toEqual(hasArrived ? arrived : recovered));
   await passed(8);
   expect(shown()).toMatchObject({ draftRecovery: false });
   const drafts = program.draftsOf(main).map(({ draft }) => draft);

@@ -1,11 +1,17 @@
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
-import { expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { doRandomSteps } from "../../../../tests/chats/random-steps.ts";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
-import { openPageStore } from "../../../../tests/doubles/page-store.ts";
+import {
+  openPageStore,
+  openPageStoreOver,
+  overBoth,
+} from "../../../../tests/doubles/page-store.ts";
+
+afterEach(() => vi.useRealTimers());
 
 const turnOf = (place: number) => ({
-  id: `turn ${place}`,
+  id: `turn-${place}`,
   status: "completed" as const,
   startedAt: new Date(place * 1000).toISOString(),
   completedAt: new Date(place * 1000 + 500).toISOString(),
@@ -80,28 +86,34 @@ test("a long chat shows its newest turns at once, and all of them soon", async (
   ]);
 });
 
-test("a streamed word changes its own turn and item alone, and is drawn with the next frame", async () => {
-  const { program, store } = await openPageStore();
-  const { id } = program.chats.add({ title: "Tides", turns: [turnOf(1), turnOf(2)] });
-  await store.chatList.refreshList();
-  await store.chats.selectChat(id);
-  program.chats.send(id, { text: "Why?" });
-  const item = program.chats.item(id, { type: "agentMessage", text: "" });
-  await program.told();
+overBoth(
+  "a word streamed from %s changes its own turn and item alone, and is drawn with the next frame",
+  async (place) => {
+    const { chats, store, listed, soon } = await openPageStoreOver(place);
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    const { id } = chats.add({ title: "Tides", turns: [turnOf(1), turnOf(2)] });
+    await listed(id);
+    await store.chats.selectChat(id);
+    chats.send(id, { text: "Why?" });
+    const item = chats.item(id, { type: "agentMessage", text: "" });
+    const said = () => store.getSnapshot().chat?.turns.at(-1)?.items[1]?.text;
+    await soon(() => expect(said()).toBe(""));
+    await vi.advanceTimersByTimeAsync(20);
 
-  const before = store.getSnapshot();
-  const drawn = vi.fn<() => void>();
-  store.subscribe(drawn);
-  for (const word of ["Because", " of", " the moon"]) program.chats.grow(id, item, word);
-  await program.told();
-  const now = store.getSnapshot();
-  expect(now.chat?.turns.at(-1)?.items[1]?.text).toBe("Because of the moon");
-  expect(now.chat?.turns[0]).toBe(before.chat?.turns[0]);
-  expect(now.chat?.turns.at(-1)?.items[0]).toBe(before.chat?.turns.at(-1)?.items[0]);
-  expect([now.chats, drawn.mock.calls.length]).toEqual([before.chats, 0]);
-  expect(now.chats).toBe(before.chats);
-  await vi.waitFor(() => expect(drawn).toHaveBeenCalledTimes(1));
-});
+    const before = store.getSnapshot();
+    const drawn = vi.fn<() => void>();
+    store.subscribe(drawn);
+    for (const word of ["Because", " of", " the moon"]) chats.grow(id, item, word);
+    while (said() !== "Because of the moon") await settled();
+    const now = store.getSnapshot();
+    expect(now.chat?.turns[0]).toBe(before.chat?.turns[0]);
+    expect(now.chat?.turns.at(-1)?.items[0]).toBe(before.chat?.turns.at(-1)?.items[0]);
+    expect([now.chats, drawn.mock.calls.length]).toEqual([before.chats, 0]);
+    expect(now.chats).toBe(before.chats);
+    await vi.advanceTimersByTimeAsync(20);
+    expect(drawn).toHaveBeenCalledTimes(1);
+  },
+);
 
 test("what was missed is read again, until it can be read", async () => {
   const { program, store } = await openPageStore();

@@ -1,11 +1,14 @@
 import type { DraftChanges } from "@zundra/protocol/records/drafts";
 import { expect, test, vi } from "vitest";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
-import { openPageStore } from "../../../../tests/doubles/page-store.ts";
+import { textsOf } from "../../../../tests/doubles/agent-hand.ts";
+import {
+  openPageStore,
+  openPageStoreOver,
+  overBoth,
+  type Place,
+} from "../../../../tests/doubles/page-store.ts";
 import { turnKeyOf } from "../turn-keys.ts";
-
-type Turns = readonly { items: readonly { displayText?: string | undefined }[] }[];
-const textsOf = (turns: Turns = []) => turns.map(({ items }) => items[0]?.displayText);
 
 async function openWithChat() {
   const opened = await openPageStore();
@@ -16,56 +19,81 @@ async function openWithChat() {
   return { ...opened, id, write };
 }
 
-test("a first message is there at once, keeps its row, and is sent once", async () => {
-  const { main, program, store } = await openPageStore();
-  const release = program.hold("chats:create");
-  store.composer.setDraft("Tell me of\nthe tides");
-  const sending = [store.sending.send(), store.sending.send()];
-  await settled();
-  const before = store.getSnapshot();
-  expect(before).toMatchObject({ draft: "", selected: null, busy: true });
-  expect(before.chat).toMatchObject({ title: "Tell me of the tides", status: "running" });
-  release();
-  await Promise.all(sending);
-  const { chat, chats, selected } = store.getSnapshot();
-  expect(chat?.id).toBe(selected);
-  expect(chat?.turns.map(turnKeyOf)).toEqual(before.chat?.turns.map(turnKeyOf));
-  expect(chat?.turns[0]?.status).toBe("inProgress");
-  expect(chats).toMatchObject([{ id: selected, status: "running" }]);
-  expect(main.howOften("chats:send")).toBe(1);
-  await settled();
-  expect(program.draftsOf(main).filter(({ draft }) => draft)).toEqual([]);
-});
+/** The same, with the chat kept in either place. */
+async function openOver(place: Place) {
+  const opened = await openPageStoreOver(place);
+  const { id } = opened.chats.add({ title: "Tides" });
+  await opened.listed(id);
+  await opened.store.chats.selectChat(id);
+  const write = (text: string) => opened.store.composer.setDraft(text);
+  return { ...opened, id, write };
+}
+
+overBoth(
+  "in %s, a first message is there at once, keeps its row, and is sent once",
+  async (place) => {
+    const {
+      main,
+      program,
+      chats: agent,
+      hold,
+      store,
+      rows,
+      waiting,
+    } = await openPageStoreOver(place);
+    const releases = [hold("create"), hold("send")];
+    store.composer.setDraft("Tell me of\nthe tides");
+    const sending = [store.sending.send(), store.sending.send()];
+    await settled();
+    const before = store.getSnapshot();
+    expect(before).toMatchObject({ draft: "", selected: null, busy: true });
+    expect(before.chat).toMatchObject({ title: "Tell me of the tides", status: "running" });
+    for (const release of releases) release();
+    await Promise.all(sending);
+    const { chat, selected } = store.getSnapshot();
+    expect(chat?.id).toBe(selected);
+    expect(chat?.turns.map(turnKeyOf)).toEqual(before.chat?.turns.map(turnKeyOf));
+    expect(chat?.turns[0]?.status).toMatch(/starting|inProgress/);
+    expect(rows()).toMatchObject([{ id: selected, status: "running" }]);
+    expect([agent.get(selected!).turns.length, waiting(selected!)]).toEqual([1, []]);
+    await settled();
+    expect(program.draftsOf(main).filter(({ draft }) => draft)).toEqual([]);
+  },
+);
 
 test.each([
-  ["chats:create", "refused", null],
-  ["chats:send", "refused", null],
-] as const)("a text is back when %s is %s", async (channel, fate, selected) => {
-  const { main, program, store } = await openPageStore();
-  program.next(channel, fate);
+  ["this computer", "create"],
+  ["this computer", "send"],
+  ["the cloud", "send"],
+] as const)("a text is back when %s refuses to %s", async (place, action) => {
+  const { next, store, rows } = await openPageStoreOver(place);
+  next(action, "refused");
   store.composer.setDraft("Why?");
   await store.sending.send();
   expect(store.getSnapshot()).toMatchObject({
     draft: "Why?",
-    selected,
+    selected: null,
     chat: null,
     busy: false,
     notice: { error: true },
   });
   await store.sending.send();
   expect(textsOf(store.getSnapshot().chat?.turns)).toEqual(["Why?"]);
-  expect(main.howOften("chats:create")).toBe(channel === "chats:create" ? 2 : 1);
+  expect(rows()).toHaveLength(1);
 });
 
-test("a message that arrived although the page heard of a failure isn't sent again", async () => {
-  const { program, store, id, write } = await openWithChat();
-  program.next("chats:send", "lost");
-  write("Why?");
-  await store.sending.send();
-  const { draft, notice, chat } = store.getSnapshot();
-  expect([draft, notice, textsOf(chat?.turns)]).toEqual(["", null, ["Why?"]]);
-  expect(program.chats.get(id).turns).toHaveLength(1);
-});
+overBoth(
+  "a message that arrived in %s although the page heard of a failure isn't sent again",
+  async (place) => {
+    const { chats, next, store, id, write, waiting } = await openOver(place);
+    next("send", "lost");
+    write("Why?");
+    await store.sending.send();
+    const { draft, notice, chat } = store.getSnapshot();
+    expect([draft, notice, textsOf(chat?.turns)]).toEqual(["", null, ["Why?"]]);
+    expect([chats.get(id).turns.length, waiting(id)]).toEqual([1, []]);
+  },
+);
 
 test("when nobody knows whether a message arrived, the next attempt asks first", async () => {
   const { main, program, store, id, write } = await openWithChat();
@@ -127,23 +155,24 @@ test("what is stopped before it has left is in the composer again, and nothing i
   expect(main.howOften("chats:send")).toBe(0);
 });
 
-test("into a chat that works a text is queued, and nothing at all stops it", async () => {
-  const { program, store, id, write } = await openWithChat();
-  write("Why?");
-  await store.sending.send();
-  write("And how?");
-  program.next("queue:add", "lost");
-  await store.sending.send();
-  expect(program.chats.queue).toMatchObject([{ chatId: id, text: "And how?" }]);
-  expect(store.getSnapshot().draft).toBe("");
-  program.chats.queue.length = 0;
-  await store.sending.send();
-  expect(program.chats.get(id).status).toBe("idle");
-});
+overBoth(
+  "in %s, a text for a chat that works is queued, and nothing at all stops it",
+  async (place) => {
+    const { chats, next, store, id, write, waiting } = await openOver(place);
+    write("Why?");
+    await store.sending.send();
+    write("And how?");
+    next("queue", "lost");
+    await store.sending.send();
+    expect([waiting(id), store.getSnapshot().draft]).toEqual([["And how?"], ""]);
+    await store.sending.send();
+    expect(chats.get(id).status).toBe("idle");
+  },
+);
 
-test("what is written while a message is still looked at is the next one", async () => {
-  const { program, store, id, write } = await openWithChat();
-  const release = program.hold("chats:update");
+overBoth("in %s, what is written while a message is looked at is the next one", async (place) => {
+  const { chats, hold, store, id, write } = await openOver(place);
+  const release = hold("update");
   void store.agents.changeChat({ executionMode: "plan" });
   write("Why?");
   const sending = store.sending.send();
@@ -151,7 +180,7 @@ test("what is written while a message is still looked at is the next one", async
   write("Why? And how?");
   release();
   await sending;
-  expect(textsOf(program.chats.get(id).turns)).toEqual(["Why?"]);
+  expect(textsOf(chats.get(id).turns)).toEqual(["Why?"]);
   expect(store.getSnapshot().draft).toBe("And how?");
 });
 
@@ -185,11 +214,10 @@ test.each([
   },
 );
 
-test("messages leave the composer at once, wait in the queue, and arrive in their order", async () => {
-  const { program, store, write, id } = await openWithChat();
-  const release = program.hold("chats:send");
-  const releaseQueue = program.hold("queue:add");
-  const waiting = () => store.getSnapshot().queueState?.items.map(({ text }) => text);
+overBoth("messages for %s leave the composer at once and arrive in their order", async (place) => {
+  const { chats, hold, store, write, id, waiting, soon } = await openOver(place);
+  const releases = [hold("send"), hold("queue")];
+  const shown = () => store.getSnapshot().queueState?.items.map(({ text }) => text);
   const sending: Promise<void>[] = [];
   for (const text of ["One", "Two", "Three"]) {
     write(text);
@@ -197,20 +225,23 @@ test("messages leave the composer at once, wait in the queue, and arrive in thei
     await settled();
     expect(store.getSnapshot().draft).toBe("");
   }
-  expect(waiting()).toEqual(["Two", "Three"]);
-  release();
-  releaseQueue();
+  expect(shown()).toEqual(["Two", "Three"]);
+  for (const release of releases) release();
   await Promise.all(sending);
-  expect(textsOf(program.chats.get(id).turns)).toEqual(["One"]);
-  expect(program.chats.queue.map(({ text }) => text)).toEqual(["Two", "Three"]);
-  expect(waiting()).toEqual(["Two", "Three"]);
+  expect([textsOf(chats.get(id).turns), waiting(id)]).toEqual([["One"], ["Two", "Three"]]);
+  await soon(() => expect(shown()).toEqual(["Two", "Three"]));
+  chats.end(id);
+  chats.end(id);
+  await soon(() =>
+    expect(textsOf(store.getSnapshot().chat?.turns)).toEqual(["One", "Two", "Three"]),
+  );
 });
 
-test("a message that can't wait is back in the composer", async () => {
-  const { program, store, write } = await openWithChat();
+overBoth("a message that can't wait in %s is back in the composer", async (place) => {
+  const { next, store, write } = await openOver(place);
   write("One");
   await store.sending.send();
-  program.next("queue:add", "refused");
+  next("queue", "refused");
   write("Two");
   await store.sending.send();
   expect(store.getSnapshot()).toMatchObject({ draft: "Two", notice: { error: true } });
@@ -256,35 +287,49 @@ test("a message on its way is found again after a reload", async () => {
   expect(later.getSnapshot()).toMatchObject({ draft: "Why?", draftRecovery: true });
 });
 
-test("an approved plan and a repeated message leave the composer as it is", async () => {
-  const { program, store, id, write } = await openWithChat();
-  program.chats.send(id, { text: "Plan it" });
-  program.chats.end(id);
-  await settled();
-  write("half a thought");
-  await store.sending.resendAssistantTurn(program.chats.get(id).turns[0]?.id ?? "");
-  program.chats.end(id);
-  await settled();
-  await store.agents.changeChat({ executionMode: "plan" });
-  await store.sending.approveAndExecutePlan();
-  const { turns, executionMode } = program.chats.get(id);
-  expect(textsOf(turns)).toEqual(["Plan it", "Plan it", expect.stringMatching(/^Implement/)]);
-  expect([executionMode, store.getSnapshot().draft]).toEqual(["default", "half a thought"]);
-});
+overBoth(
+  "in %s, an approved plan and a repeated message leave the composer as it is",
+  async (place) => {
+    const { chats, store, id, write, soon } = await openOver(place);
+    const ended = (...texts: string[]) =>
+      soon(() => {
+        const { chat } = store.getSnapshot();
+        expect([chat?.status, textsOf(chat?.turns)]).toEqual(["idle", texts]);
+      });
+    chats.send(id, { text: "Plan it" });
+    chats.end(id);
+    await ended("Plan it");
+    write("half a thought");
+    await store.sending.resendAssistantTurn(chats.get(id).turns[0]?.id ?? "");
+    chats.end(id);
+    await ended("Plan it", "Plan it");
+    await store.agents.changeChat({ executionMode: "plan" });
+    await store.sending.approveAndExecutePlan();
+    const said = ["Plan it", "Plan it", expect.stringMatching(/^Implement/)];
+    expect(textsOf(chats.get(id).turns)).toEqual(said);
+    expect(store.getSnapshot()).toMatchObject({
+      chat: { executionMode: "default" },
+      draft: "half a thought",
+    });
+  },
+);
 
-test("another account sees nothing of a message that the last one sent", async () => {
-  const { program, store } = await openPageStore();
-  const release = program.hold("chats:create");
-  store.composer.setDraft("Why?");
-  const sending = store.sending.send();
-  await settled();
-  await program.signOut();
-  await program.signIn("ben");
-  await vi.waitFor(() => expect(store.getSnapshot().initialized).toBe(true));
-  release();
-  await sending;
-  expect(store.getSnapshot()).toMatchObject({ draft: "", chat: null, busy: false, notice: null });
-});
+overBoth(
+  "another account sees nothing of a message that the last one sent to %s",
+  async (place) => {
+    const { program, hold, store } = await openPageStoreOver(place);
+    const releases = [hold("create"), hold("send")];
+    store.composer.setDraft("Why?");
+    const sending = store.sending.send();
+    await settled();
+    await program.signOut();
+    await program.signIn("ben");
+    await vi.waitFor(() => expect(store.getSnapshot().initialized).toBe(true));
+    for (const release of releases) release();
+    await sending;
+    expect(store.getSnapshot()).toMatchObject({ draft: "", chat: null, busy: false, notice: null });
+  },
+);
 
 test("files that are still being attached go with the message that they were put into", async () => {
   const { main, program, store, id, write } = await openWithChat();

@@ -1,7 +1,15 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { RestorePlan } from "@zundra/protocol/records/restore-plan";
+import type { WorkspaceController } from "../workspace-controller.ts";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
-import { openPageStore } from "../../../../tests/doubles/page-store.ts";
+import { textsOf } from "../../../../tests/doubles/agent-hand.ts";
+import {
+  openPageStore,
+  openPageStoreOver,
+  overBoth,
+  type Place,
+  places,
+} from "../../../../tests/doubles/page-store.ts";
 
 afterEach(() => vi.useRealTimers());
 
@@ -22,6 +30,30 @@ async function openWithTurns(texts: readonly string[], { isOver = true } = {}) {
     );
   const turnId = (place: number) => program.chats.get(id).turns[place]?.id ?? "";
   return { ...opened, id, shown, turnId };
+}
+
+/** The same, with the chat kept in either place. */
+async function openOver(place: Place, texts: readonly string[], { isOver = true } = {}) {
+  const opened = await openPageStoreOver(place);
+  const { chats, store } = opened;
+  const { id } = chats.add({ title: "Tides" });
+  for (const [at, text] of texts.entries()) {
+    chats.send(id, { text });
+    if (isOver || at < texts.length - 1) chats.end(id);
+  }
+  await opened.listed(id);
+  await store.chats.selectChat(id);
+  const shown = () => {
+    const turns = store.getSnapshot().chat?.turns ?? [];
+    return textsOf(turns).map((text, at) => {
+      const status = turns[at]?.status;
+      // In the cloud a turn has a moment before its agent begins.
+      return `${text} ${status === "starting" ? "inProgress" : status}`;
+    });
+  };
+  const turnId = (at: number) => chats.get(id).turns[at]?.id ?? "";
+  const drafts = () => opened.program.draftsOf(opened.main).map(({ draft }) => draft);
+  return { ...opened, id, shown, turnId, drafts };
 }
 
 test("a stopped turn stays stopped whatever still comes of it", async () => {
@@ -81,61 +113,72 @@ test("what is done after a stop waits until the turn has ended, but not for ever
   expect(await editing).toBe(true);
 });
 
-test("an edited message takes the place of its turn and of all that came after", async () => {
-  const { main, program, store, id, shown, turnId } = await openWithTurns(["One", "Two", "Three"]);
-  expect(await store.turns.editTurn(turnId(1), "Zwei")).toBe(true);
-  expect(shown()).toEqual(["One completed", "Zwei inProgress"]);
-  expect(program.chats.get(id).turns).toHaveLength(2);
-  const [, , options] = main.asked.find(({ channel }) => channel === "chats:action")?.args ?? [];
-  expect(options).not.toHaveProperty("restoreFiles");
-});
+overBoth(
+  "in %s, an edited message takes the place of its turn and of all that came after",
+  async (place) => {
+    const { chats, store, id, shown, turnId } = await openOver(place, ["One", "Two", "Three"]);
+    expect(await store.turns.editTurn(turnId(1), "Zwei")).toBe(true);
+    expect(shown()).toEqual(["One completed", "Zwei inProgress"]);
+    expect(chats.get(id).turns).toHaveLength(2);
+  },
+);
 
-test("while an edited message is on its way, the next one waits in the composer", async () => {
-  const { main, program, store, shown, turnId } = await openWithTurns(["One", "Two"]);
-  const release = program.hold("chats:action");
-  const editing = store.turns.editTurn(turnId(1), "Zwei");
-  await settled();
-  store.composer.setDraft("Three");
-  await store.sending.send();
-  release();
-  await editing;
-  expect([shown().at(-1), store.getSnapshot().draft]).toEqual(["Zwei inProgress", "Three"]);
-  expect(main.howOften("queue:add")).toBe(0);
-});
+overBoth(
+  "while an edited message is on its way to %s, the next one waits in the composer",
+  async (place) => {
+    const { hold, store, id, shown, turnId, waiting } = await openOver(place, ["One", "Two"]);
+    const release = hold("action");
+    const editing = store.turns.editTurn(turnId(1), "Zwei");
+    await settled();
+    store.composer.setDraft("Three");
+    await store.sending.send();
+    release();
+    await editing;
+    expect([shown().at(-1), store.getSnapshot().draft]).toEqual(["Zwei inProgress", "Three"]);
+    expect(waiting(id)).toEqual([]);
+  },
+);
 
-test("an edit that can't be made changes nothing", async () => {
-  const { program, store, shown, turnId } = await openWithTurns(["One", "Two"]);
-  program.next("chats:action", "refused");
+overBoth("an edit that can't be made in %s changes nothing", async (place) => {
+  const { next, store, shown, turnId } = await openOver(place, ["One", "Two"]);
+  next("action", "refused");
   expect(await store.turns.editTurn(turnId(0), "Eins")).toBe(false);
   expect(shown()).toEqual(["One completed", "Two completed"]);
   expect(store.getSnapshot()).toMatchObject({ busy: false, notice: { error: true } });
 });
 
-test("a message that fails after its chat was cut stays there, and is sent again without a cut", async () => {
-  const { main, program, store, shown, turnId } = await openWithTurns(["One", "Two"]);
-  program.next("chats:send", "refused");
-  expect(await store.turns.editTurn(turnId(1), "Zwei")).toBe(false);
-  expect(shown()).toEqual(["One completed", "Zwei failed"]);
-  const { chat } = store.getSnapshot();
-  expect([chat?.status, chat?.turns[1]?.error]).toEqual(["error", expect.any(String)]);
-  await settled();
-  expect(program.draftsOf(main).map(({ draft }) => draft)).toContain("Zwei");
+overBoth(
+  "a message that fails after its chat was cut in %s stays there, and is sent again without a cut",
+  async (place) => {
+    const { next, store, shown, turnId, drafts } = await openOver(place, ["One", "Two"]);
+    next("send", "refused");
+    expect(await store.turns.editTurn(turnId(1), "Zwei")).toBe(false);
+    expect(shown()).toEqual(["One completed", "Zwei failed"]);
+    const { chat } = store.getSnapshot();
+    expect([chat?.status, chat?.turns[1]?.error]).toEqual(["error", expect.any(String)]);
+    await settled();
+    expect(drafts()).toContain("Zwei");
 
-  await store.turns.regenerateTurn(chat?.turns[1]?.id ?? "");
-  expect(shown()).toEqual(["One completed", "Zwei inProgress"]);
-  expect(main.howOften("chats:action")).toBe(1);
-});
+    // Another cut would fail.
+    next("action", "refused");
+    await store.turns.regenerateTurn(chat?.turns[1]?.id ?? "");
+    expect(shown()).toEqual(["One completed", "Zwei inProgress"]);
+  },
+);
 
-test("another message takes the place of a failed one, which is kept among the drafts", async () => {
-  const { main, program, store, shown, turnId } = await openWithTurns(["One", "Two"]);
-  program.next("chats:send", "refused");
-  await store.turns.editTurn(turnId(1), "Zwei");
-  store.composer.setDraft("Three");
-  await store.sending.send();
-  await settled();
-  expect(shown()).toEqual(["One completed", "Three inProgress"]);
-  expect(program.draftsOf(main).map(({ draft }) => draft)).toContain("Zwei");
-});
+overBoth(
+  "in %s, another message takes the place of a failed one, which is kept among the drafts",
+  async (place) => {
+    const { next, store, shown, turnId, drafts } = await openOver(place, ["One", "Two"]);
+    next("send", "refused");
+    await store.turns.editTurn(turnId(1), "Zwei");
+    store.composer.setDraft("Three");
+    await store.sending.send();
+    await settled();
+    expect(shown()).toEqual(["One completed", "Three inProgress"]);
+    expect(drafts()).toContain("Zwei");
+  },
+);
 
 test("undoing a turn gives its message back, and asks where files would be lost", async () => {
   const { main, program, store, id, shown, turnId } = await openWithTurns(["One", "Two"]);
@@ -171,55 +214,71 @@ test("undoing a turn gives its message back, and asks where files would be lost"
   });
 });
 
-test("marks show at once, go with a second click, and are taken back when they can't be written", async () => {
-  const { program, store, id, turnId } = await openWithTurns(["One"]);
-  const turn = () => store.getSnapshot().chat?.turns[0];
-  const reacting = store.turns.reactTurn(turnId(0), "👍");
-  expect(turn()).toMatchObject({ feedback: "up", reactions: [{ emoji: "👍" }] });
-  await reacting;
-  await settled();
-  expect(program.chats.get(id).turns[0]).toMatchObject({ feedback: "up" });
-  await store.turns.reactTurn(turnId(0), "👍");
-  await settled();
-  expect(turn()?.reactions ?? []).toEqual([]);
-  program.next("chats:update", "refused");
-  const marking = store.turns.bookmarkTurn(turnId(0), true);
-  expect(turn()?.bookmarked).toBe(true);
-  await marking;
-  expect(turn()).not.toHaveProperty("bookmarked");
-  expect(store.getSnapshot().notice?.error).toBe(true);
-});
+overBoth(
+  "marks in %s show at once, go with a second click, and are taken back when they can't be written",
+  async (place) => {
+    const { chats, next, store, id, turnId, soon } = await openOver(place, ["One"]);
+    const turn = () => store.getSnapshot().chat?.turns[0];
+    const reacting = store.turns.reactTurn(turnId(0), "👍");
+    expect(turn()).toMatchObject({ feedback: "up", reactions: [{ emoji: "👍" }] });
+    await reacting;
+    expect(chats.get(id).turns[0]).toMatchObject({ feedback: "up" });
+    await store.turns.reactTurn(turnId(0), "👍");
+    await soon(() => expect(turn()?.reactions ?? []).toEqual([]));
+    next("update", "refused");
+    const marking = store.turns.bookmarkTurn(turnId(0), true);
+    expect(turn()?.bookmarked).toBe(true);
+    await marking;
+    expect(turn()).not.toHaveProperty("bookmarked");
+    expect(store.getSnapshot().notice?.error).toBe(true);
+  },
+);
 
-test("a waiting message comes back into the composer before what is written there", async () => {
-  const { program, store, id } = await openWithTurns(["One"], { isOver: false });
-  const waiting = program.chats.enqueue({ chatId: id, text: "Two" });
-  store.composer.setDraft("Three");
-  await store.turns.editQueuedMessage(waiting);
-  expect([store.getSnapshot().draft, program.chats.queue]).toEqual(["Two\nThree", []]);
-});
+/** Has a message wait in the open chat, which is at work. */
+async function queue({ composer, sending, getSnapshot }: WorkspaceController, text: string) {
+  composer.setDraft(text);
+  await sending.send();
+  return getSnapshot().queueState!.items[0]!;
+}
 
-test.each([
-  ["queue:remove", "refused", "there"],
-  ["queue:remove", "lost", "here"],
-  ["queue:remove", "late", "here"],
-  ["chats:action", "refused", "there"],
-  ["chats:action", "lost", "here"],
-  ["chats:action", "late", "here"],
-] as const)(
-  "when the answer to %s is %s, the message is %s alone",
-  async (channel, fate, place) => {
-    const isWaiting = channel === "queue:remove";
-    const opened = await openWithTurns(["One", "Two"], { isOver: !isWaiting });
-    const { main, program, store, id, turnId, reopen } = opened;
-    const take = isWaiting
-      ? () => store.turns.editQueuedMessage(program.chats.enqueue({ chatId: id, text: "Three" }))
-      : () => store.turns.restoreTurn(turnId(1));
+overBoth(
+  "a message waiting in %s comes back into the composer before what is written there",
+  async (place) => {
+    const { store, id, waiting } = await openOver(place, ["One"], { isOver: false });
+    const message = await queue(store, "Two");
+    store.composer.setDraft("Three");
+    await store.turns.editQueuedMessage(message);
+    expect([store.getSnapshot().draft, waiting(id)]).toEqual(["Two\nThree", []]);
+  },
+);
+
+test.each(
+  places.flatMap((place) =>
+    (["unqueue", "action"] as const).flatMap(
+      (action) =>
+        [
+          [place, action, "refused", "there"],
+          [place, action, "lost", "here"],
+          [place, action, "late", "here"],
+        ] as const,
+    ),
+  ),
+)(
+  "when the answer of %s to %s is %s, the message is %s alone",
+  async (place, action, fate, end) => {
+    const isWaiting = action === "unqueue";
+    const opened = await openOver(place, ["One", "Two"], { isOver: !isWaiting });
+    const { chats, hold, next, program, store, id, turnId, drafts, reopen, waiting } = opened;
     const text = isWaiting ? "Three" : "Two";
-    if (fate === "late") program.hold(channel);
-    else program.next(channel, fate);
-    const taking = take();
-    await settled();
+    const message = isWaiting ? await queue(store, text) : undefined;
+    if (fate === "late") hold(action);
+    else next(action, fate);
+    const taking = message
+      ? store.turns.editQueuedMessage(message)
+      : store.turns.restoreTurn(turnId(1));
+    const isTaken = () => ![...textsOf(chats.get(id).turns), ...waiting(id)].includes(text);
     if (fate === "late") {
+      while (!isTaken()) await settled();
       // Nobody is there any more to hear it.
       await program.signOut();
       store.destroy();
@@ -227,17 +286,17 @@ test.each([
       await reopen();
     } else await taking;
     await settled();
-    const said = program.chats.get(id).turns.map(({ items }) => items[0]?.displayText ?? "");
-    const there = [...said, ...program.chats.queue.map((item) => item.text)];
-    const here = program.draftsOf(main).map(({ draft }) => draft);
-    const places = [there.includes(text) && "there", here.includes(text) && "here"];
-    expect(places.filter(Boolean)).toEqual([place]);
+    const found = [!isTaken() && "there", drafts().includes(text) && "here"];
+    expect(found.filter(Boolean)).toEqual([end]);
   },
 );
 
-test("an edited message is sent although nobody heard that its chat was cut", async () => {
-  const { program, store, shown, turnId } = await openWithTurns(["One", "Two"]);
-  program.next("chats:action", "lost");
-  expect(await store.turns.editTurn(turnId(1), "Zwei")).toBe(true);
-  expect(shown()).toEqual(["One completed", "Zwei inProgress"]);
-});
+overBoth(
+  "an edited message is sent although nobody heard that its chat was cut in %s",
+  async (place) => {
+    const { next, store, shown, turnId } = await openOver(place, ["One", "Two"]);
+    next("action", "lost");
+    expect(await store.turns.editTurn(turnId(1), "Zwei")).toBe(true);
+    expect(shown()).toEqual(["One completed", "Zwei inProgress"]);
+  },
+);
