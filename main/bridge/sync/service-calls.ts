@@ -1,4 +1,5 @@
-import { open, writeFile } from "node:fs/promises";
+import { createReadStream } from "node:fs";
+import { readFile, writeFile } from "node:fs/promises";
 import { isStoreAddress } from "@zundra/protocol/signed-addresses";
 import { readAtMost } from "../../network/read-at-most.ts";
 import { type BridgeContext, BridgeError } from "../context.ts";
@@ -28,7 +29,7 @@ export function answerServiceCalls(options: ServiceCallsOptions): AnsweredCalls 
   };
   return {
     async api({ path, method, body, answer }) {
-      const content = body && ("text" in body ? body.text : await readPart(body.file));
+      const content = body && ("text" in body ? body.text : await readFile(body.file));
       const response = await context.send(path, method, content);
       const bytes = await readAtMost(response, longestAnswer);
       if (!bytes) throw new BridgeError("manifest_too_large");
@@ -38,14 +39,15 @@ export function answerServiceCalls(options: ServiceCallsOptions): AnsweredCalls 
     },
     async upload({ upload: { url, headers, size }, file, offset }) {
       expectStore(url);
-      const body = await readPart(file, { offset, size });
+      const part = { start: offset, end: offset + size - 1 };
       const response = await fetch(url, {
         method: "PUT",
         headers,
-        body,
+        body: size > 0 ? createReadStream(file, part) : "",
+        duplex: "half",
         redirect: "error",
         signal,
-      });
+      } as RequestInit);
       await response.body?.cancel();
       return response.status;
     },
@@ -63,26 +65,6 @@ export function answerServiceCalls(options: ServiceCallsOptions): AnsweredCalls 
       return true;
     },
   };
-}
-
-/** Objects are cut into pieces that fit into memory. */
-async function readPart(
-  path: string,
-  { offset = 0, size }: { offset?: number; size?: number } = {},
-): Promise<Uint8Array<ArrayBuffer>> {
-  const file = await open(path);
-  try {
-    const bytes = new Uint8Array(size ?? (await file.stat()).size);
-    let filled = 0;
-    while (filled < bytes.length) {
-      const { bytesRead } = await file.read(bytes, filled, bytes.length - filled, offset + filled);
-      if (bytesRead === 0) throw new BridgeError("invalid_manifest_response");
-      filled += bytesRead;
-    }
-    return bytes;
-  } finally {
-    await file.close();
-  }
 }
 
 async function* atMost(stream: AsyncIterable<Uint8Array>, size: number) {

@@ -1,7 +1,6 @@
-import { createDecipheriv } from "node:crypto";
+import { createDecipheriv, createHash } from "node:crypto";
 import type { CasManifest, ChunkRef } from "@zundra/protocol/manifest";
 import { settings } from "@zundra/protocol/settings";
-import { sha256 } from "../files/blob-store.ts";
 import { Refusal, WrongRequest } from "../transport/refusal.ts";
 import type { StoredObject } from "../files/manifest-objects.ts";
 import { readPack, type PackMember } from "./read-pack.ts";
@@ -21,7 +20,7 @@ interface Stored {
 interface Sealed {
   envelopeId: string;
   path: string;
-  bytes: Buffer;
+  pieces: readonly Buffer[];
 }
 
 const smallestChunk = 4 * 1024 * 1024;
@@ -34,27 +33,28 @@ export function checkContent(manifest: CasManifest, stored: Stored): void {
     if (bytes.length !== size) throw new WrongRequest("the content has another size");
     return bytes;
   };
-  const join = (whole: StoredObject, chunks: readonly ChunkRef[] | undefined): Buffer => {
-    const isShort = chunks?.slice(0, -1).some(({ size }) => size < smallestChunk);
+  const piecesOf = (whole: StoredObject, chunks: readonly ChunkRef[] = []): Buffer[] => {
+    const isShort = chunks.slice(0, -1).some(({ size }) => size < smallestChunk);
     if (isShort) throw new WrongRequest("a file is cut into pieces of at least 4 MiB");
-    const bytes = chunks ? Buffer.concat(chunks.map(read)) : read(whole);
-    return expectSum(bytes, whole);
+    const pieces = chunks.length > 0 ? chunks.map(read) : [read(whole)];
+    expectSum(pieces, whole);
+    return pieces;
   };
-  const open = ({ envelopeId, path, bytes }: Sealed): Buffer => {
+  const open = ({ envelopeId, path, pieces }: Sealed): Iterable<Buffer> => {
     const envelope = stored.key(envelopeId);
     if (!envelope) throw new Refusal(409, "file_key_missing");
     const place = [settings.cloud.envelopeLabel, 3, manifest.workspaceId, path, envelopeId];
-    return unseal(bytes, envelope, JSON.stringify(place));
+    return unseal(pieces, envelope, JSON.stringify(place));
   };
 
   const packs = new Map<string, Map<string, PackMember>>();
   for (const pack of manifest.packs ?? []) packs.set(pack.sha256, readPack(read(pack), pack));
   for (const entry of manifest.entries) {
-    if (entry.tier === "C") join(entry, entry.chunks);
+    if (entry.tier === "C") piecesOf(entry, entry.chunks);
     if (entry.tier === "E") {
       const { envelopeId, aadPath: path = entry.relPath, chunks } = entry;
-      const bytes = join({ sha256: entry.ciphertextSha256, size: entry.ciphertextSize }, chunks);
-      expectSum(open({ envelopeId, path, bytes }), entry);
+      const sealed = { sha256: entry.ciphertextSha256, size: entry.ciphertextSize };
+      expectSum(open({ envelopeId, path, pieces: piecesOf(sealed, chunks) }), entry);
     }
     if (entry.tier !== "A") continue;
     const member = entry.packSha256 && packs.get(entry.packSha256)?.get(entry.sha256);
@@ -67,24 +67,35 @@ export function checkContent(manifest: CasManifest, stored: Stored): void {
   const bundle = manifest.gitState?.bundle;
   if (!bundle) return;
   const { envelopeId, ciphertextSha256 = bundle.sha256, ciphertextSize, chunks } = bundle;
-  const bytes = join({ sha256: ciphertextSha256, size: ciphertextSize ?? bundle.size }, chunks);
-  const plain = envelopeId ? open({ envelopeId, path: ".git.bundle", bytes }) : bytes;
+  const sealed = { sha256: ciphertextSha256, size: ciphertextSize ?? bundle.size };
+  const pieces = piecesOf(sealed, chunks);
+  const plain = envelopeId ? open({ envelopeId, path: ".git.bundle", pieces }) : pieces;
   expectSum(plain, bundle);
 }
 
-function expectSum(bytes: Buffer, { sha256: hash, size }: StoredObject): Buffer {
-  if (bytes.length !== size || sha256(bytes) !== hash) {
+function expectSum(pieces: Iterable<Buffer>, expected: StoredObject): void {
+  const hash = createHash("sha256");
+  let size = 0;
+  for (const piece of pieces) {
+    hash.update(piece);
+    size += piece.length;
+  }
+  if (size !== expected.size || hash.digest("hex") !== expected.sha256) {
     throw new WrongRequest("the content has another size or hash");
   }
-  return bytes;
 }
 
-function unseal(bytes: Buffer, { key, nonce, tag }: FileKey, place: string): Buffer {
+function* unseal(
+  pieces: readonly Buffer[],
+  { key, nonce, tag }: FileKey,
+  place: string,
+): Generator<Buffer> {
   const [secret, start, seal] = [key, nonce, tag].map((text) => Buffer.from(text, "base64"));
   const decipher = createDecipheriv("aes-256-gcm", secret!, start!);
   decipher.setAuthTag(seal!).setAAD(Buffer.from(place));
+  for (const piece of pieces) yield decipher.update(piece);
   try {
-    return Buffer.concat([decipher.update(bytes), decipher.final()]);
+    yield decipher.final();
   } catch {
     throw new WrongRequest("an encrypted file doesn't open with its key in its place");
   }
