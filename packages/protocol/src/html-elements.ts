@@ -71,10 +71,15 @@ export function* elementsWithFiles(html: string): Generator<OwnFileElement> {
   }
 }
 
+/** `all` is the attribute as it was written. What only looks like it, in the value of another one, doesn't count. */
 export function attributeOf(tag: string, name: string): { all: string; value: string } | undefined {
-  const pattern = new RegExp(`\\b${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)'|([^\\s"'>]+))`, "i");
-  const found = pattern.exec(tag);
-  return found ? { all: found[0], value: found[1] ?? found[2] ?? found[3] ?? "" } : undefined;
+  const value = /\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'>]+))/.source;
+  const pattern = new RegExp(`(?<=[\\s"'/])${name}${value}|=\\s*(?:"[^"]*"|'[^']*')`, "gi");
+  for (const [all, ...values] of tag.matchAll(pattern)) {
+    const found = values.find((each) => each !== undefined);
+    if (found !== undefined) return { all, value: found };
+  }
+  return undefined;
 }
 
 /** Like `replace`, for replacements that take their time. */

@@ -76,3 +76,27 @@ test("texts and pictures open in the canvas, and a link leads to the file beside
   });
   expect(await chats.files("cloud://harbour", "b c")).toEqual(["site/b c.html"]);
 });
+
+test("a page of the cloud takes in files of its project, but no keys and nothing else of this computer", async () => {
+  const asked: unknown[] = [];
+  computer.main.answer({
+    "chats:read-file": (_chat, path) => {
+      asked.push(path);
+      throw new Error("There is no such file.");
+    },
+  });
+  const names = ["a.txt", ".env", "/%2Fhome/ada/a.txt", "..//home/ada/a.txt", "x/..%2F..%2Fa.txt"];
+  const script = `<script>${names.map((name) => `fetch("${name}")`).join(";")}</script>`;
+  files.set("site/a.html", Buffer.from(`${script}<img data-src="b.png" src="c.png">`));
+  for (const name of ["site/a.txt", "site/.env"]) files.set(name, Buffer.from(`This is ${name}`));
+  files.set("site/b.png", Buffer.from("b")).set("site/c.png", Buffer.from("c"));
+  const page = await chats.readFile("folder", "site/a.html");
+  const { previewContent = "" } = page as { previewContent?: string };
+  expect(previewContent).toContain("This is site/a.txt");
+  expect(previewContent).not.toContain("This is site/.env");
+  expect(previewContent).toContain('<img data-src="b.png" src="data:image/png;base64,Yw==">');
+  expect(asked).toEqual([]);
+  await expect(
+    chats.readHtmlPreviewLink("folder", "site/a.html", "/%2Fhome/ada/a.txt"),
+  ).rejects.toThrow("This link leads out of the project.");
+});

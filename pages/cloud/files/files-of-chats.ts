@@ -1,8 +1,9 @@
 import { DownloadSource } from "@zundra/protocol/downloads";
 import { referencedPath } from "@zundra/protocol/html-bundle/page-assets";
 import { rankPathMatch } from "@zundra/protocol/mentions";
-import { isAbsolutePath, isDevicePath, pathBaseName } from "@zundra/protocol/paths";
+import { isAbsolutePath, isDevicePath, isPortablePath, pathBaseName } from "@zundra/protocol/paths";
 import { filePreviewSchema, type FilePreview } from "@zundra/protocol/records/files";
+import { credentialPath } from "@zundra/protocol/secrets";
 import * as z from "zod/mini";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import { fromBase64 } from "../bytes.ts";
@@ -45,6 +46,9 @@ function mediaTypeOf(path: string): string {
   if (/^gemini-audio-.*\.webm$/.test(name)) return "audio/webm";
   return mediaTypes[name.slice(name.lastIndexOf(".") + 1)] ?? "audio/wav";
 }
+
+/** A page may use the network: only files of its own project have a place in it, and no keys. */
+const mayBeInPage = (path: string) => isPortablePath(path) && !credentialPath(path);
 
 /** What pages show of the files of a chat: from this computer if its folder is here, or else from the cloud. */
 export function filesOfChats(context: FacadeContext): FileMembers {
@@ -134,10 +138,10 @@ export function filesOfChats(context: FacadeContext): FileMembers {
     const preview = await readInCloud(chatId, path, metadataOnly);
     if (metadataOnly || !/^\.x?html?$/.test(preview.ext)) return preview;
     const { bundleHtmlPreview } = await import("@zundra/protocol/html-bundle");
-    return bundleHtmlPreview(
-      preview,
-      async (part) => (await readHere(chatId, part)) ?? readInCloud(chatId, part),
-    );
+    return bundleHtmlPreview(preview, async (part) => {
+      if (!mayBeInPage(part)) throw new Error("This file stays outside the page.");
+      return (await readHere(chatId, part)) ?? readInCloud(chatId, part);
+    });
   };
 
   const readImage = async (from: CloudAccount, chatId: string, path: string): Promise<string> => {
@@ -152,7 +156,7 @@ export function filesOfChats(context: FacadeContext): FileMembers {
     const local = await askHost(chatId, path, read && (() => read(chatId, path)));
     if (local) return local;
     const answer = await request(`${sessionPath(chatId)}/artifacts/image`, "POST", { path });
-    if (typeof answer === "string") return answer;
+    if (typeof answer === "string" && answer.startsWith("data:image/")) return answer;
     throw new Error("Image preview unavailable");
   };
 
@@ -169,7 +173,9 @@ export function filesOfChats(context: FacadeContext): FileMembers {
       if (local) return local;
       const [target = "", ...fragment] = link.split("#");
       const path = target ? referencedPath(target, sourcePath) : sourcePath;
-      if (path === undefined) throw new Error("This link leads out of the project.");
+      if (path === undefined || (target && !mayBeInPage(path))) {
+        throw new Error("This link leads out of the project.");
+      }
       const preview = await readFile(chatId, path);
       return { ...preview, fragment: fragment.join("#") };
     },
