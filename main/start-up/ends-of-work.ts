@@ -21,16 +21,20 @@ export class EndsOfWork {
   readonly endAccountWork = () => this.#end("account");
   readonly endAllWork = () => this.#end("signOut");
 
-  /** A service that fails keeps none of the others from ending; the first failure is told. */
-  async #end(reason: keyof WorkEnds): Promise<void> {
-    const failures: unknown[] = [];
-    for (const service of this.#services) {
-      try {
-        await service[reason]?.();
-      } catch (error) {
-        failures.push(error);
-      }
-    }
-    if (failures.length > 0) throw failures[0];
+  #end(reason: keyof WorkEnds): Promise<void> {
+    return endInOrder(this.#services.map((service) => () => service[reason]?.()));
   }
+}
+
+/** One end that fails keeps none of the others from coming; the first failure is told. */
+export async function endInOrder(ends: readonly (() => unknown)[]): Promise<void> {
+  const failures: unknown[] = [];
+  for (const end of ends) {
+    try {
+      await end();
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw failures[0];
 }

@@ -14,7 +14,7 @@ import { resolveZundraTerminalHelper } from "../workbench/engine/terminal/termin
 import { ZundraTerminalRuntime } from "../workbench/engine/terminal/terminal-runtime.ts";
 import type { ZundraGoogleAccount } from "../workbench/google/account/google-account.ts";
 import { AccountUsage } from "../workbench/google/usage/account-usage.ts";
-import type { EndsOfWork } from "./ends-of-work.ts";
+import { endInOrder, type EndsOfWork } from "./ends-of-work.ts";
 import type { openWorkbench } from "./workbench.ts";
 
 export interface GoogleAccountStart {
@@ -93,14 +93,18 @@ function openConnected(options: GoogleAccountStart, account: ZundraGoogleAccount
     disconnect: () =>
       life.serialize(async () => {
         account.pauseAdmission();
-        await usage.stop();
-        await workbench.ending.stopSubscription();
-        await options.stopCloudTurns();
-        await terminal.stopGoogleAccount();
-        await account.disconnect();
+        await endInOrder([
+          // Work may be waiting for a sign-in that takes as long as the user does.
+          () => account.stop(),
+          () => usage.stop(),
+          () => workbench.ending.stopSubscription(),
+          options.stopCloudTurns,
+          () => terminal.stopGoogleAccount(),
+          () => account.disconnect(),
+        ]);
       }),
   };
-  const services: RunningService[] = [{ stop: endAll }, { stop: () => account.stop() }];
+  const services: RunningService[] = [{ stop: () => account.stop() }, { stop: endAll }];
   return {
     readState: () => account.readSettingsState(),
     hasTerminals: () => terminal.running,

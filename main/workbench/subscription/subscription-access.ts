@@ -1,5 +1,5 @@
 import { InteractionsError } from "@zundra/gateway/interactions";
-import { CancelledError } from "@zundra/system/limits";
+import { CancelledError, withLimits } from "@zundra/system/limits";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import type {
   EngineGoogleAccount,
@@ -59,8 +59,8 @@ export class SubscriptionAccess {
     signal.throwIfAborted();
     const known = account.identity();
     if (known !== undefined) return known;
-    const { connected } = await account.inspect();
-    signal.throwIfAborted();
+    // It may wait for a sign-in, which takes as long as the user does.
+    const { connected } = await withLimits({ signal }, () => account.inspect());
     const accountId = connected ? account.identity() : undefined;
     if (accountId === undefined) {
       const message = "Connect a Google AI subscription in Settings to use this tool.";

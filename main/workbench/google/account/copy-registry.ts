@@ -4,7 +4,7 @@ import { isRecord } from "@zundra/protocol/values";
 import { readCheckedFile } from "@zundra/system/read-file";
 import { replaceFile } from "@zundra/system/replace-file";
 import { isInside } from "../../../files/inside.ts";
-import { credentialFolders, credentialName } from "./credential-store.ts";
+import { credentialFolders, credentialName, removeCredential } from "./credential-store.ts";
 
 interface Registry {
   format: 1;
@@ -38,8 +38,9 @@ export class CopyRegistry {
   add(target: string): void {
     const registry = this.#read();
     const before = registry?.paths ?? [];
-    const isKept = (path: unknown) => path === target || !this.#isCopy(path) || exists(path);
-    const paths = before.filter(isKept);
+    const isGone = (path: unknown) => path !== target && this.#isCopy(path) && !exists(path);
+    const paths = before.filter((path) => !isGone(path));
+    for (const path of before.filter(isGone)) removeCredential(path as string);
     if (!paths.includes(target)) paths.push(target);
     const isSame = registry && paths.length === before.length && before.includes(target);
     if (!isSame) replaceFile(this.#path, JSON.stringify({ format: 1, ...registry, paths }));
@@ -49,9 +50,11 @@ export class CopyRegistry {
   removeAll(): void {
     const registry = this.#read();
     if (!registry) return;
-    for (const path of registry.paths) {
-      if (this.#isCopy(path) && isPlainFile(path) && realpathSync(path) === path) rmSync(path);
-    }
+    const failures = registry.paths
+      .filter((path) => this.#isCopy(path))
+      .flatMap((path) => failureOf(() => removeCredential(path)) ?? []);
+    // The rest can still be found.
+    if (failures.length > 0) throw failures[0];
     rmSync(this.#path);
   }
 
@@ -83,4 +86,12 @@ export class CopyRegistry {
 }
 
 const exists = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
-const isPlainFile = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isFile() === true;
+
+function failureOf(action: () => void): unknown {
+  try {
+    action();
+    return undefined;
+  } catch (error) {
+    return error;
+  }
+}

@@ -1,7 +1,7 @@
-import { lstatSync, realpathSync, rmSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, lstatSync, readdirSync, realpathSync, rmSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
-import { replaceFile } from "@zundra/system/replace-file";
+import { removeUnfinished, replaceFile } from "@zundra/system/replace-file";
 import {
   ZUNDRA_ACP_DIRECT_MCP_VERSION,
   ZUNDRA_ACP_SUBSCRIPTION_BASELINE,
@@ -102,13 +102,12 @@ export class CredentialStore {
     return candidate.mtimeMs >= (current.digest === digest ? originMtimeMs : current.mtimeMs);
   }
 
-  /** Removes what is surely ours. */
-  remove(versions: Iterable<string | undefined>): void {
+  /** Also what older versions of the engine have left. */
+  remove(): void {
     this.#known = { digest: "", originMtimeMs: 0 };
-    const all = [ZUNDRA_ACP_SUBSCRIPTION_BASELINE, ZUNDRA_ACP_DIRECT_MCP_VERSION, ...versions];
-    for (const version of new Set(all)) {
-      if (version !== undefined) removeOwnFile(this.#path(version));
-    }
+    const versions = join(this.#root, ...versionFolders);
+    if (!existsSync(versions)) return;
+    for (const version of readdirSync(versions)) removeCredential(this.#path(version));
   }
 
   #path(version: string): string {
@@ -116,15 +115,18 @@ export class CredentialStore {
   }
 }
 
-const homeFolders = (version: string) => ["runtime", "zundra-terminal", version, "google-account"];
+const versionFolders = ["runtime", "zundra-terminal"];
+const homeFolders = (version: string) => [...versionFolders, version, "google-account"];
 
 const canonicalVersion = (version: string) =>
   version === ZUNDRA_ACP_DIRECT_MCP_VERSION ? ZUNDRA_ACP_SUBSCRIPTION_BASELINE : version;
 
-/** Leaves whatever a link leads to, or another user owns. */
-export function removeOwnFile(path: string): void {
+/** With what a killed write of it has left. Leaves whatever a link leads to, or another user owns. */
+export function removeCredential(path: string): void {
+  const folder = dirname(path);
+  if (!existsSync(folder) || realpathSync(folder) !== folder) return;
+  removeUnfinished(path, 0);
   const status = lstatSync(path, { throwIfNoEntry: false });
   const isOwn = process.platform === "win32" || status?.uid === process.getuid?.();
-  if (!status?.isFile() || status.nlink !== 1 || !isOwn || realpathSync(path) !== path) return;
-  rmSync(path);
+  if (status?.isFile() && isOwn) rmSync(path);
 }

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import {
   chmodSync,
   existsSync,
@@ -11,7 +12,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import {
   type EngineDouble,
@@ -86,6 +87,10 @@ function renew(path: string, hours: number, email = "ana@example.com"): string {
   writeFileSync(path, text, { mode: 0o600 });
   return text;
 }
+
+/** All that is somewhere on the disk. */
+const credentials = () =>
+  (readdirSync(root, { recursive: true }) as string[]).filter((name) => name.includes("-token"));
 
 const starts = () => engine.record("start").length;
 
@@ -162,6 +167,8 @@ test("what an engine has renewed in its turn becomes the account's, once", async
   const again = await account.prepareSession(homes[0]!, ana, "1.5.9");
   const renewed = renew(one, 5);
   chmodSync(one, 0o600);
+  // So ends a second sign-in that the user has given up, or the program itself.
+  await account.stop();
   expect(await again()).toBe(true);
   expect(await again()).toBe(false);
   expect(readFileSync(accountFile(), "utf8")).toBe(renewed);
@@ -191,19 +198,25 @@ test("a disconnect leaves nothing behind, not even with a running turn", async (
   const homes = [sessionHome("one"), sessionHome("two")];
   await account.prepareSession(homes[0]!, ana, "1.5.9");
   const release = await account.prepareSession(homes[1]!, ana, "1.5.9");
+  const copy = join(homes[1]!, credentialPath);
+  // A killed program has left half a write of each kind, and the last update an older engine's home.
+  for (const path of [accountFile(), copy]) renew(`${path}.${randomUUID()}.tmp`, 9);
+  mkdirSync(dirname(accountFile("1.5.3")), { recursive: true });
+  renew(accountFile("1.5.3"), 9);
   const count = starts();
   await account.disconnect();
   expect(account.snapshot()).toEqual({ connected: false });
-  const copy = join(homes[1]!, credentialPath);
-  renew(copy, 9);
-  await account.stop();
-  expect(await release()).toBe(false);
-  for (const home of homes) expect(existsSync(join(home, credentialPath))).toBe(false);
-  expect(existsSync(accountFile())).toBe(false);
+  expect(credentials()).toEqual([]);
   expect(readdirSync(root)).toEqual(["runtime"]);
   expect(await account.inspect()).toEqual({ connected: false });
   expect(await account.readSettingsState()).toEqual({ connected: false });
   expect(starts()).toBe(count);
+
+  // The turn goes on, gets a new token, and ends when the user is connected again.
+  renew(copy, 9);
+  expect(await account.connect()).toMatchObject({ connected: true });
+  expect(await release()).toBe(false);
+  expect(credentials()).toHaveLength(1);
 });
 
 test("a credential about to end is renewed by a running turn, or else by the engine", async () => {

@@ -63,16 +63,18 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
   #check: Check | undefined;
   /** Goes on after a sign-in, until the plan is known. */
   #hydration: Promise<void> | undefined;
-  #connection: AccountConnection | undefined;
+  /** Engines at work on the account itself. */
+  readonly #connections = new Set<AccountConnection>();
   #leaving: Promise<void> | undefined;
   /** 0 asks for a check at once. */
   #checkedAt = 0;
   #lastVersion: string | undefined;
   /** A plan that Google itself has told. */
   #provenTier: { accountId: string; tier: string } | undefined;
+  /** Changes with whatever ends checks and sign-ins. */
   #generation = 0;
-  /** The user has disconnected, and no account has been found good since. */
-  #isDisconnected = false;
+  /** Copies from before a disconnect are good for nothing after it. */
+  #disconnects = 0;
   #isPaused = false;
   #lastRefresh = { digest: "", at: 0 };
 
@@ -188,17 +190,6 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
     return this.#copies.prepare(home, accountId, version, isService);
   }
 
-  /** Takes over a copy that the engine of this home has renewed. */
-  syncSession(
-    home: string,
-    accountId: string,
-    version: string,
-    isService = false,
-    generation = this.#generation,
-  ): Promise<boolean> {
-    return this.#copies.takeBack({ home, accountId, version, isService, generation });
-  }
-
   deviceRuntimeHome(ownerRoot: string): string {
     return deviceRuntimeHome(this.root, ownerRoot);
   }
@@ -207,6 +198,7 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
   pauseAdmission(): void {
     this.#isPaused = true;
     this.#generation += 1;
+    this.#disconnects += 1;
     this.#publish({ connected: false });
   }
 
@@ -219,7 +211,8 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
   /** Ends checks, a sign-in too. The account stays. */
   async stop(): Promise<void> {
     this.#generation += 1;
-    await this.#connection?.stop().catch(() => {});
+    const stops = [...this.#connections].map((connection) => connection.stop());
+    await Promise.allSettled(stops);
     await this.#check?.outcome.catch(() => {});
     await this.#hydration;
   }
@@ -227,18 +220,16 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
   async #leave(): Promise<void> {
     this.pauseAdmission();
     await this.stop();
-    const engine = await this.#options.resolve().catch(() => undefined);
     await this.#serialize(() => {
-      this.#copies.forgetSeeds();
       this.#lastRefresh = { digest: "", at: 0 };
-      this.#isDisconnected = true;
       this.#provenTier = undefined;
+      this.#usage.forget();
       try {
         // What can't be read is told, but holds nothing else back.
         this.#copies.removeAll();
       } finally {
-        this.#credentials.remove([this.#lastVersion, engine?.version]);
-        this.#usage.forget();
+        // Last: whoever is killed before it is still connected, and can disconnect again.
+        this.#credentials.remove();
       }
     });
     this.#noteCheck();
@@ -304,7 +295,7 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
     if (!this.#options.isSupported) throw new Error(texts.platform);
     const connection = new AccountConnection(program.binary, home);
     engine.connection = connection;
-    this.#connection = connection;
+    this.#connections.add(connection);
     await wait(connection.greet());
 
     if (isSignIn) {
@@ -315,7 +306,8 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
         this.#takeOver(version, credential);
         const state = this.#connected(credential.email);
         engine.connection = undefined;
-        this.#hydration = this.#hydrate(connection, version, credential.email);
+        const hydration = this.#hydrate(connection, version, credential.email);
+        this.#hydration = Promise.all([this.#hydration, hydration]).then(() => undefined);
         return state;
       }
     }
@@ -376,7 +368,7 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
     try {
       await connection.stop();
     } finally {
-      if (this.#connection === connection) this.#connection = undefined;
+      this.#connections.delete(connection);
     }
   }
 
@@ -422,7 +414,6 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
   #connected(email: string, proven?: string): GoogleAccountState {
     const accountId = accountIdForEmail(email);
     const usage = this.#usage.read(accountId, email);
-    this.#isDisconnected = false;
     this.#noteCheck();
     const tier = this.#tierOf(accountId, proven ?? usage?.tier);
     return this.#publish({ connected: true, email, ...tier, ...(usage && { usage }) });
@@ -442,9 +433,8 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
   #standing(): AccountStanding {
     return {
       accountId: this.identity(),
-      generation: this.#generation,
+      disconnects: this.#disconnects,
       isPaused: this.#isPaused,
-      isDisconnected: this.#isDisconnected,
     };
   }
 

@@ -1,21 +1,19 @@
-import { existsSync, lstatSync, mkdirSync, rmSync, type Stats } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, type Stats } from "node:fs";
 import { dirname } from "node:path";
 import { replaceFile } from "@zundra/system/replace-file";
 import type { OneByOne } from "../../../one-by-one.ts";
 import type { EngineProgram } from "../../engine/host.ts";
 import { CopyRegistry } from "./copy-registry.ts";
 import { accountIdForEmail, type CredentialSnapshot, readCredentialCopy } from "./credential.ts";
-import type { CredentialStore } from "./credential-store.ts";
+import { type CredentialStore, removeCredential } from "./credential-store.ts";
 
 /** What the account tells of itself. */
 export interface AccountStanding {
   /** Nothing while it isn't connected. */
   accountId: string | undefined;
-  /** Changes with whatever ends earlier work on the account. */
-  generation: number;
+  /** How often the user has disconnected. */
+  disconnects: number;
   isPaused: boolean;
-  /** The user has disconnected, and nothing has run since. */
-  isDisconnected: boolean;
 }
 
 export interface SessionCopiesOptions {
@@ -35,7 +33,7 @@ interface Seed {
   accountId: string;
   version: string;
   digest: string;
-  generation: number;
+  disconnects: number;
 }
 
 interface Session {
@@ -43,7 +41,7 @@ interface Session {
   accountId: string;
   version: string;
   isService: boolean;
-  generation: number;
+  disconnects: number;
 }
 
 /**
@@ -78,17 +76,17 @@ export class SessionCopies {
     }
     const target = this.#registry.targetIn(home, isService);
     checkTarget(target);
-    const { generation } = await serialize(() => this.#handOut(target, accountId, version));
+    const { disconnects } = await serialize(() => this.#handOut(target, accountId, version));
     let released: Promise<boolean> | undefined;
     return () => {
       if (released) return Promise.resolve(false);
-      released = this.takeBack({ home, accountId, version, isService, generation });
+      released = this.#release({ home, accountId, version, isService, disconnects });
       return released;
     };
   }
 
   /** Whether the copy has become the account's credential. */
-  async takeBack(session: Session): Promise<boolean> {
+  async #release(session: Session): Promise<boolean> {
     if (!existsSync(session.home)) return false;
     const target = this.#registry.targetIn(session.home, session.isService);
     return this.#options.serialize(() => this.#takeBack(target, session));
@@ -96,13 +94,11 @@ export class SessionCopies {
 
   /** The freshest credential of all that running sessions have. Call it in the line. */
   harvest(version: string, accountId: string, current: CredentialSnapshot): CredentialSnapshot {
-    const { credentials, standing } = this.#options;
-    const { generation } = standing();
+    const { credentials } = this.#options;
     let best = current;
     for (const [target, seed] of this.#seeds) {
       const isMeant = seed.version === version && seed.accountId === accountId;
-      const copy =
-        isMeant && seed.generation === generation ? this.#copyIfSafe(target, accountId) : undefined;
+      const copy = isMeant ? this.#copyIfSafe(target, accountId) : undefined;
       if (!copy || copy.digest === seed.digest) continue;
       if (credentials.isNewer(copy, best)) best = copy;
       seed.digest = copy.digest;
@@ -111,18 +107,16 @@ export class SessionCopies {
     return best;
   }
 
-  forgetSeeds(): void {
-    this.#seeds.clear();
-  }
-
+  /** For a disconnect. */
   removeAll(): void {
+    this.#seeds.clear();
     this.#registry.removeAll();
   }
 
   #handOut(target: string, accountId: string, version: string): Seed {
     const { credentials, standing, accountChanged } = this.#options;
     const existing = checkTarget(target);
-    const { isPaused, generation } = standing();
+    const { isPaused, disconnects } = standing();
     if (isPaused) throw new Error(texts.unavailable);
     const canonical = credentials.read(version);
     if (!canonical || accountIdForEmail(canonical.email) !== accountId) {
@@ -143,24 +137,24 @@ export class SessionCopies {
       mkdirSync(dirname(target), { recursive: true, mode: 0o700 });
       replaceFile(target, credential.bytes);
     }
-    const seed = { accountId, version, digest: credential.digest, generation };
+    const seed = { accountId, version, digest: credential.digest, disconnects };
     this.#seeds.set(target, seed);
     return seed;
   }
 
   #takeBack(target: string, session: Session): boolean {
     const { credentials, standing } = this.#options;
-    const { accountId, version, generation } = session;
+    const { accountId, version, disconnects } = session;
     const found = this.#seeds.get(target);
-    const seed = found?.generation === generation ? found : undefined;
+    const seed = found?.disconnects === disconnects ? found : undefined;
     if (seed) this.#seeds.delete(target);
     const now = standing();
-    if (now.isDisconnected) {
-      const status = lstatSync(target, { throwIfNoEntry: false });
-      if (status?.isFile() && status.nlink === 1) rmSync(target);
+    if (now.disconnects !== disconnects) {
+      // Unless a newer turn has got it in the meantime.
+      if (found === seed) removeCredential(target);
       return false;
     }
-    if (now.isPaused || now.generation !== generation || now.accountId !== accountId) return false;
+    if (now.accountId !== accountId) return false;
     const canonical = credentials.read(version);
     if (!canonical || accountIdForEmail(canonical.email) !== accountId) return false;
     credentials.adopt(canonical);

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { GoogleUsageRecord } from "@zundra/protocol/records/google-account";
 import { isRecord, textOf } from "@zundra/protocol/values";
-import { CancelledError } from "@zundra/system/limits";
+import { CancelledError, withLimits } from "@zundra/system/limits";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import type { EngineHost, EngineProgram } from "../../engine/host.ts";
 import type {
@@ -84,7 +84,7 @@ export class AccountUsage {
 
   async #ask(force: boolean, signal: AbortSignal): Promise<GoogleUsageRecord> {
     const { account, engine } = this.#options;
-    const state = await until(signal, account.inspect());
+    const state = await withLimits({ signal }, () => account.inspect());
     const id = account.identity();
     if (!state.connected || !id || !state.email) {
       throw new Error("Connect your Google account to view its usage.");
@@ -96,11 +96,11 @@ export class AccountUsage {
         return isGoogleUsageStale(usage) ? undefined : usage;
       };
       let usage = known();
-      if (!usage) await until(signal, account.waitForHydration());
+      if (!usage) await withLimits({ signal }, () => account.waitForHydration());
       usage ??= known();
       if (usage) return usage;
     }
-    const program = await until(signal, engine.resolve());
+    const program = await withLimits({ signal }, () => engine.resolve());
     if (!program) throw new Error("Set up Zundra before refreshing usage.");
     if (account.identity() !== id) throw cancelled();
     const session = new StatusSession(this.#options, program, { id, email });
@@ -239,13 +239,4 @@ function removeOwn(path: string, text?: string): void {
   const entry = lstatSync(path, { throwIfNoEntry: false });
   if (!entry?.isFile() || entry.nlink !== 1) return;
   if (text === undefined || readFileSync(path, "utf8") === text) rmSync(path);
-}
-
-function until<Value>(signal: AbortSignal, step: Promise<Value>): Promise<Value> {
-  signal.throwIfAborted();
-  return new Promise((resolve, reject) => {
-    const cancel = () => reject(signal.reason as Error);
-    signal.addEventListener("abort", cancel, { once: true });
-    step.then(resolve, reject).finally(() => signal.removeEventListener("abort", cancel));
-  });
 }
