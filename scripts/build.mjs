@@ -67,6 +67,10 @@ async function buildAll(tests) {
     await build(config());
     writeFileSync(stamp, state);
   }
+  if (tests) {
+    const { makeEngineDouble } = await import("../tests/doubles/engine/build.mjs");
+    await makeEngineDouble();
+  }
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1]).href) {

@@ -1,9 +1,10 @@
 /**
- * Makes the engine's double and prints where it is:
+ * Puts the engine's double into a folder and prints where it is:
  *
  *     node tests/doubles/engine/build.mjs <folder>
  *
- * It has to be a program of its own: whoever looks at its processes must find `agy`, not Node.
+ * It has to be a program of its own: whoever looks at its processes must find `agy`, not Node. Both of its files are
+ * made once, and again when something changes of which they are made.
  */
 import { execFileSync } from "node:child_process";
 import {
@@ -11,13 +12,14 @@ import {
   existsSync,
   linkSync,
   mkdirSync,
+  readFileSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from "node:fs";
 import { join, resolve } from "node:path";
-import { fileURLToPath } from "node:url";
-import { build } from "vite";
+import { fileURLToPath, pathToFileURL } from "node:url";
 
 const root = fileURLToPath(new URL("../../..", import.meta.url));
 const cache = join(root, "dist/engine-double");
@@ -30,12 +32,21 @@ const { dirname, join } = require("node:path");
 createRequire(process.execPath)(join(dirname(process.execPath), "engine.cjs"));
 `;
 
-/** Node itself with the loader inside. It takes seconds, so it is kept. */
-function makeProgram() {
-  const program = join(cache, `agy-${process.version}${suffix}`);
-  if (existsSync(program)) return program;
+/** Made elsewhere, so that nobody finds half a file. */
+async function makeIn(make) {
   const work = join(cache, `making-${process.pid}`);
   mkdirSync(work, { recursive: true });
+  try {
+    await make(work);
+  } finally {
+    rmSync(work, { recursive: true, force: true });
+  }
+}
+
+const program = join(cache, `agy-${process.version}${suffix}`);
+
+/** Node itself with the loader inside. */
+function makeProgram(work) {
   const [script, blob, config, made] = ["loader.cjs", "loader.blob", "sea.json", "agy"].map(
     (name) => join(work, name),
   );
@@ -51,36 +62,70 @@ function makeProgram() {
   const flags = ["NODE_SEA_BLOB", blob, "--sentinel-fuse", fuse];
   execFileSync(process.execPath, [inject, made, ...flags], { stdio: "ignore" });
   renameSync(made, program);
-  rmSync(work, { recursive: true });
-  return program;
 }
 
-function place(program, folder) {
-  const target = join(folder, `agy${suffix}`);
+const engine = join(cache, "engine.cjs");
+const sources = join(cache, "sources.json");
+
+function stateOf(file) {
+  const { size, mtimeMs } = statSync(file, { throwIfNoEntry: false }) ?? {};
+  return `${size} ${mtimeMs}`;
+}
+
+function isCurrent() {
+  try {
+    const known = Object.entries(JSON.parse(readFileSync(sources, "utf8")));
+    return existsSync(engine) && known.every(([file, state]) => stateOf(file) === state);
+  } catch {
+    return false;
+  }
+}
+
+async function makeEngine(work) {
+  const { build } = await import("vite");
+  const { output } = await build({
+    configFile: false,
+    logLevel: "error",
+    ssr: { noExternal: true },
+    // What can't be bundled is loaded from there.
+    define: { repositoryFolder: JSON.stringify(root) },
+    build: {
+      ssr: join(import.meta.dirname, "program/engine.ts"),
+      target: "node20",
+      outDir: work,
+      emptyOutDir: false,
+      rolldownOptions: { output: { format: "cjs", entryFileNames: "engine.cjs" } },
+    },
+  });
+  const files = output.flatMap(({ moduleIds = [] }) => moduleIds).filter((id) => existsSync(id));
+  const used = [...files, import.meta.filename, join(root, "package-lock.json")];
+  const states = JSON.stringify(Object.fromEntries(used.map((file) => [file, stateOf(file)])));
+  writeFileSync(join(work, "sources.json"), states);
+  renameSync(join(work, "engine.cjs"), engine);
+  renameSync(join(work, "sources.json"), sources);
+}
+
+export async function makeEngineDouble() {
+  if (!existsSync(program)) await makeIn(makeProgram);
+  if (!isCurrent()) await makeIn(makeEngine);
+}
+
+function place(file, target) {
   rmSync(target, { force: true });
   try {
-    linkSync(program, target);
+    linkSync(file, target);
   } catch {
     // Another disk.
-    copyFileSync(program, target);
+    copyFileSync(file, target);
   }
-  return target;
 }
 
-const folder = resolve(process.argv[2] ?? join(cache, "by-hand"));
-mkdirSync(folder, { recursive: true });
-await build({
-  configFile: false,
-  logLevel: "error",
-  ssr: { noExternal: true },
-  // What can't be bundled is loaded from there.
-  define: { repositoryFolder: JSON.stringify(root) },
-  build: {
-    ssr: join(import.meta.dirname, "program/engine.ts"),
-    target: "node20",
-    outDir: folder,
-    emptyOutDir: false,
-    rolldownOptions: { output: { format: "cjs", entryFileNames: "engine.cjs" } },
-  },
-});
-process.stdout.write(`${place(makeProgram(), folder)}\n`);
+if (import.meta.url === pathToFileURL(process.argv[1]).href) {
+  await makeEngineDouble();
+  const folder = resolve(process.argv[2] ?? join(cache, "by-hand"));
+  mkdirSync(folder, { recursive: true });
+  place(engine, join(folder, "engine.cjs"));
+  const executable = join(folder, `agy${suffix}`);
+  place(program, executable);
+  process.stdout.write(`${executable}\n`);
+}
