@@ -34,6 +34,9 @@ static size_t order_length = 0;
 /* Typed, and not yet taken by the terminal. */
 static unsigned char *typed = NULL;
 static size_t typed_length = 0;
+/* Shown by the terminal, and not yet all taken by our reader. */
+static char shown[65536];
+static size_t shown_length = 0, passed_on = 0;
 
 static void on_signal(int number) {
   (void)number;
@@ -91,21 +94,24 @@ static void hear(int terminal) {
   }
 }
 
-/* Gives whether there may be more. */
-static int show(int terminal) {
-  char chunk[65536];
-  ssize_t length = read(terminal, chunk, sizeof chunk);
-  if (length < 0) return errno == EINTR || errno == EAGAIN;
-  for (ssize_t done = 0; done < length;) {
-    ssize_t written = write(STDOUT_FILENO, chunk + done, (size_t)(length - done));
-    if (written > 0) done += written;
-    else if (errno != EINTR) return 0;
-  }
-  return length > 0;
+/* Gives whether there was something. Call it only when all before was passed on. */
+static int take(int terminal) {
+  ssize_t length = read(terminal, shown, sizeof shown);
+  if (length <= 0) return 0;
+  passed_on = 0;
+  shown_length = (size_t)length;
+  return 1;
+}
+
+static void pass_on(void) {
+  ssize_t written = write(STDOUT_FILENO, shown + passed_on, shown_length - passed_on);
+  if (written > 0) passed_on += (size_t)written;
+  else if (errno != EINTR && errno != EAGAIN) passed_on = shown_length;
 }
 
 static void type_on(int terminal) {
   ssize_t written = write(terminal, typed, typed_length);
+  if (written < 0 && errno != EINTR && errno != EAGAIN) typed_length = 0;
   if (written <= 0) return;
   typed_length -= (size_t)written;
   memmove(typed, typed + written, typed_length);
@@ -115,18 +121,28 @@ static int code_of(int status) {
   return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 }
 
-static int end(pid_t child) {
+/* Also ends what the command left in its group, while nobody else can have its number. */
+static int has_ended(pid_t child, int *status) {
+  siginfo_t found = {0};
+  if (waitid(P_PID, (id_t)child, &found, WEXITED | WNOHANG | WNOWAIT) < 0) return errno != EINTR;
+  if (found.si_pid != child) return 0;
+  kill(-child, SIGKILL);
+  waitpid(child, status, 0);
+  return 1;
+}
+
+static int end(int terminal, pid_t child) {
   int status = 0;
   kill(-child, SIGHUP);
   kill(-child, SIGTERM);
   for (int waited = 0; waited < GRACE_MS; waited += 10) {
-    if (waitpid(child, &status, WNOHANG) == child) {
-      kill(-child, SIGKILL);
-      return code_of(status);
-    }
+    if (has_ended(child, &status)) return code_of(status);
+    /* Its farewell must not hold it up. */
+    take(terminal);
     nanosleep(&(struct timespec){.tv_nsec = 10 * 1000 * 1000}, NULL);
   }
   kill(-child, SIGKILL);
+  close(terminal);
   waitpid(child, &status, 0);
   return code_of(status);
 }
@@ -151,25 +167,32 @@ int main(int count, char **words) {
   fcntl(terminal, F_SETFD, FD_CLOEXEC);
   fprintf(stderr, "ZUNDRA_PTY_PID %d\n", (int)child);
 
-  int status = 0;
+  fcntl(STDOUT_FILENO, F_SETFL, fcntl(STDOUT_FILENO, F_GETFL) | O_NONBLOCK);
+  int status = 0, is_over = 0;
   while (!stopped) {
+    /* A slow reader holds the command back, but no order. */
+    int is_free = passed_on == shown_length;
+    short events = (short)((is_free ? POLLIN : 0) | (typed_length > 0 ? POLLOUT : 0));
     struct pollfd places[] = {
         {.fd = STDIN_FILENO, .events = POLLIN},
-        {.fd = terminal, .events = (short)(POLLIN | (typed_length > 0 ? POLLOUT : 0))},
+        {.fd = events ? terminal : -1, .events = events},
+        {.fd = is_free ? -1 : STDOUT_FILENO, .events = POLLOUT},
     };
-    if (poll(places, 2, 100) < 0 && errno != EINTR) break;
+    if (poll(places, 3, is_over && is_free ? 0 : 100) < 0) {
+      if (errno == EINTR) continue;
+      break;
+    }
     if (places[0].revents) hear(terminal);
     if (places[1].revents & POLLOUT) type_on(terminal);
-    int is_open = places[1].revents & (POLLIN | POLLHUP) ? show(terminal) : 1;
-    if (waitpid(child, &status, WNOHANG) != child) {
-      if (!is_open) nanosleep(&(struct timespec){.tv_nsec = 10 * 1000 * 1000}, NULL);
-      continue;
+    if (places[2].revents) pass_on();
+    int has_taken = is_free && places[1].revents & (POLLIN | POLLHUP) && take(terminal);
+    /* Its last words are out. */
+    if (is_over && is_free && !has_taken) break;
+    if (!is_over) is_over = has_ended(child, &status);
+    /* The command runs on without its terminal. */
+    if (!is_over && !has_taken && places[1].revents & POLLHUP) {
+      nanosleep(&(struct timespec){.tv_nsec = 10 * 1000 * 1000}, NULL);
     }
-    /* Its last words. */
-    while (poll(&places[1], 1, 0) > 0 && (places[1].revents & POLLIN) && show(terminal)) {
-    }
-    kill(-child, SIGKILL);
-    return code_of(status);
   }
-  return end(child);
+  return is_over ? code_of(status) : end(terminal, child);
 }
