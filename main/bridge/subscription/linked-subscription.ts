@@ -197,6 +197,7 @@ export class LinkedSubscription implements SubscriptionTurns {
           scope: scopeSchema.safeParse(start.scope).data,
           cloudWorkspace: project !== undefined,
           mcpServers: serversOf(start, tools, project),
+          accountExtensions: start.extensions,
           onDelta: callbacks.delta,
           onThought: callbacks.thought,
           onItem(item) {

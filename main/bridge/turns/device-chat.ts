@@ -10,6 +10,11 @@ import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import type { PeerMail } from "../../workbench/automation/peer-sessions.ts";
 import type { DeviceRuntimeOptions } from "../../workbench/device-runtime.ts";
 import { stageAccountExtensions } from "../../workbench/extensions/account-extensions.ts";
+import {
+  parseSkillFrontmatter,
+  type SharedSkill,
+  skillName,
+} from "../../workbench/extensions/skill-list.ts";
 import type { ZundraSubscriptionInference } from "../../workbench/subscription/inference/subscription-inference.ts";
 import type { Workbench } from "../../workbench/workbench.ts";
 import type { GeminiCapabilities } from "../../workbench/workbench-options.ts";
@@ -173,11 +178,21 @@ export class DeviceChat {
     if (!this.#isForgotten) writeBinding(this.root, this.id, this.binding);
   }
 
-  takeExtensions(extensions: unknown = []): void {
-    const given = JSON.stringify(extensions);
-    if (given === this.#extensions.given) return;
-    const rules = stageAccountExtensions(this.workbench.extensions, this.root, extensions);
+  /**
+   * Gives the turn's agent what the user's account has for all agents. What comes back is for a conversation that goes
+   * on: its agent knows only the rules that held when it began.
+   */
+  takeExtensions({ extensions = [], billingSource }: BridgeDesktopTurnStart): string {
+    const given = JSON.stringify([extensions, billingSource]);
+    const before = this.#extensions;
+    if (given === before.given) return "";
+    const { extensions: own } = this.workbench;
+    const staged = stageAccountExtensions(own, this.root, extensions);
+    // That one looks for skills in a home that others use, too.
+    const skills = billingSource === "codex-account" ? own.effectiveSharedSkills() : [];
+    const rules = [staged, skills.length > 0 && listOf(skills)].filter(Boolean).join("\n\n");
     this.#extensions = { given, rules };
+    return rules === before.rules ? "" : `${newRules}\n\n${rules || "None."}`;
   }
 
   /** Another chat has written to this one. */
@@ -226,6 +241,18 @@ export class DeviceChat {
     this.#mail = [this.#mail, text].filter(Boolean).join("\n\n");
   }
 }
+
+const newRules =
+  "The user's standing instructions are these from now on. Earlier ones no longer hold.";
+
+const listOf = (skills: readonly SharedSkill[]): string =>
+  [
+    "The user has skills for you. Before you do what one of them is for, read its SKILL.md:",
+    ...skills.map(({ path }) => {
+      const { name = skillName(path), description = "" } = parseSkillFrontmatter(path);
+      return `- ${name}: ${description} (${join(path, "SKILL.md")})`;
+    }),
+  ].join("\n");
 
 const worksInCloud =
   'This project lies in a cloud workspace. Read, search and change its files and run its commands only with the tools whose names begin with "workspace_". The folder that you are in is temporary and no part of the project: never use your own file and terminal tools for the project.';

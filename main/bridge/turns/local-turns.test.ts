@@ -269,16 +269,29 @@ const extension = (id: string, kind: string, name: string, path: string, text: s
 });
 
 test("an agent has the skills and rules of the account, as they are at each turn", async () => {
-  const skill = extension(`skill-${"a".repeat(32)}`, "skill", "Tidy up", "SKILL.md", "# Tidy");
+  const text = "---\nname: tidy\nhooks: { Stop: [] }\n---\n# Tidy";
+  const skill = extension(`skill-${"a".repeat(32)}`, "skill", "Tidy up", "SKILL.md", text);
   const rule = extension("rule-short", "rule", "Short", "rule.md", "Be short.");
   const told: (string | undefined)[] = [];
-  agent.play = ({ input }) => void told.push(input.host?.tools.instructions);
+  agent.play = ({ input }) => {
+    told.push(input.host?.tools.instructions);
+    // What would run by itself never comes along.
+    for (const { path } of input.skills) {
+      expect(readFileSync(join(path, "SKILL.md"), "utf8")).toBe("---\nname: tidy\n---\n# Tidy");
+    }
+  };
   await run({ extensions: [skill, rule] }).result;
   await run({ turnId: "t2", extensions: [skill] }).result;
   await run({ turnId: "t3" }).result;
   const names = agent.inputs.map(({ skills }) => skills.map(({ path }) => basename(path)));
   expect(names).toEqual([["Tidy-up"], ["Tidy-up"], []]);
-  expect(told.map((text) => text?.includes("Be short."))).toEqual([true, false, false]);
+  expect(told.map((rules) => rules?.includes("Be short."))).toEqual([true, false, false]);
+  // A session that goes on may not look at its instructions again.
+  expect(agent.inputs.map(({ context }) => context?.includes("None."))).toEqual([
+    undefined,
+    true,
+    undefined,
+  ]);
 });
 
 test("a chat that is gone from the cloud leaves nothing here, though an agent was at work in it", async () => {

@@ -79,7 +79,7 @@ export async function runTurn(setting: TurnSetting): Promise<{ text: string }> {
     earlier = new Set(record.turns.map(({ id }) => id));
     workbench.events.on("event", news.hear);
     signal.addEventListener("abort", interrupt);
-    chat.takeExtensions(start.extensions);
+    const rules = chat.takeExtensions(start);
     await workbench.settings.update(chat.id, settingsOf(start, record, folder));
     const attachments = await takeAttachments(record, workbench.files.attachments, {
       start,
@@ -96,7 +96,9 @@ export async function runTurn(setting: TurnSetting): Promise<{ text: string }> {
     await workbench.turns.send(chat.id, {
       text: start.prompt,
       displayText: start.prompt,
-      context: newsSince(start, binding.seen),
+      context: [earlier.size > 0 && rules, newsSince(start, binding.seen)]
+        .filter(Boolean)
+        .join("\n\n"),
       attachments,
       ...(start.readOnly === true && { readOnly: true }),
       workflowKind: kinds.find((kind) => kind === start.workflowKind),

@@ -34,7 +34,9 @@ export interface TurnFiles {
 /** Writes what the tool reads when it starts. Fails with a sentence, and then nothing is left. */
 export function writeTurnFiles(input: RuntimeTurnInput, folders: ClaudeFolders): TurnFiles {
   const servers = toolServersFile(input.mcpServers);
-  const plugin = skillPlugin(folders.root, input.skills);
+  // The skills of chats here must not change while a chat of the cloud has others.
+  const place = input.host ? join(folders.root, "cloud") : folders.root;
+  const plugin = skillPlugin(place, input.skills);
   removeAbandoned(folders.config);
   const toolServers = join(folders.config, `mcp-${randomUUID()}.json`);
   replaceFile(toolServers, servers);

@@ -22,6 +22,9 @@ const hostOf = ({ tools }: Families, { takeMail, instructions }: CloudSide): Tur
       return [tools.forCodex.instructions, instructions()].filter(Boolean).join("\n\n");
     },
   },
+  get rules() {
+    return instructions();
+  },
   peerBoundary: async () => (await takeMail()).text,
 });
 

@@ -9,6 +9,7 @@ import { textOf } from "@zundra/protocol/values";
 import type { EngineRuntime } from "../engine/engine-runtime.ts";
 import { forgetHomes, privateHomePath } from "../engine/home/private-files.ts";
 import { turnBeside } from "../engine/turn-beside.ts";
+import { writeAccountExtensions } from "../extensions/account-extensions.ts";
 import type {
   ReadImage,
   RuntimeEvent,
@@ -37,6 +38,8 @@ export interface LinkedTurn {
   /** The project lies in the cloud: the agent reaches it with the tools of these servers, and has no others. */
   cloudWorkspace?: boolean;
   mcpServers?: RuntimeTurnInput["mcpServers"];
+  /** Skills and rules of the user's account. */
+  accountExtensions?: unknown;
   onDelta: (text: string) => void;
   onThought: (text: string) => void;
   onItem: (item: TurnItem) => void;
@@ -106,7 +109,12 @@ export async function runLinkedTurn(
     const cwd = await realpath(lease?.cwd ?? folder ?? (await makeFolder("zundra-substream-")));
     const isOthers = folder !== undefined || lease !== undefined;
     const staging = isOthers ? await makeFolder("zundra-subattach-") : cwd;
-    return await running.run({ cwd, staging, lease, isMounted: folder !== undefined });
+    const given = turn.accountExtensions;
+    const { skills, rules } = given
+      ? writeAccountExtensions(await makeFolder("zundra-subskills-"), given)
+      : { skills: [], rules: "" };
+    const isMounted = folder !== undefined;
+    return await running.run({ cwd, staging, lease, isMounted, skills, rules });
   } finally {
     await lease?.release(running.sessionId).catch(() => undefined);
     for (const made of temporary) await rm(made, { recursive: true, force: true });
@@ -124,6 +132,8 @@ interface LinkedFolders {
   staging: string;
   lease: SessionLease | undefined;
   isMounted: boolean;
+  skills: RuntimeTurnInput["skills"];
+  rules: string;
 }
 
 class RunningLinkedTurn {
@@ -160,7 +170,14 @@ class RunningLinkedTurn {
     return this.#heard.sessionId;
   }
 
-  async run({ cwd, staging, lease, isMounted }: LinkedFolders): Promise<LinkedAnswer> {
+  async run({
+    cwd,
+    staging,
+    lease,
+    isMounted,
+    skills,
+    rules,
+  }: LinkedFolders): Promise<LinkedAnswer> {
     const { home, program, accountId: googleAccountId } = this.#place;
     const { selected, permission, scope, mcpServers = {}, files = [], prompt } = this.#turn;
     const chatId = lease?.helperId ?? `substream-${randomUUID()}`;
@@ -185,7 +202,8 @@ class RunningLinkedTurn {
           chatId,
           turnId,
           cwd,
-          prompt,
+          prompt: [rules, prompt].filter(Boolean).join("\n\n"),
+          skills,
           model,
           effort: selected.effort || "low",
           permission,

@@ -208,6 +208,8 @@ export interface RuntimeSkill {
 /** The workbench that a turn belongs to, for an agent of another one. */
 export interface TurnHost {
   tools: CodexTools;
+  /** What its user always wants agents to know. Stands in the instructions of `tools`, too. */
+  rules: string;
   /** What other chats want of the turn's agent, between two of its steps. */
   peerBoundary: (chatId: string, turnId: string) => Promise<string>;
 }

@@ -205,11 +205,15 @@ export class TurnStart {
     const { attachments = [], text, displayText, replyTo } = message;
     const { host } = this.#around;
     const gemini = isNativeAgent(turn) ? undefined : resolveGeminiModel(turn.model ?? "");
+    const skills = extensions?.effectiveSharedSkills() ?? [];
+    // Codex looks for them in a home that chats of other workbenches share.
+    const isCodexElsewhere = host !== undefined && isNativeAgent(turn) && turn.agent === "codex";
     const folders = [
       this.#attachmentFolder(chat),
       ...(chat.inheritedAttachmentRoots ?? []),
       ...(chat.additionalDirectories ?? []),
       resultFolder ?? artifacts,
+      ...(isCodexElsewhere ? skills.map(({ path }) => path) : []),
     ];
     return {
       chatId: chat.id,
@@ -232,7 +236,7 @@ export class TurnStart {
       nativeAccount: isNativeAgent(turn),
       billingSource: turn.billingSource,
       extraDirs: folders.filter((folder) => existsSync(folder)),
-      skills: extensions?.effectiveSharedSkills() ?? [],
+      skills,
     };
   }
 

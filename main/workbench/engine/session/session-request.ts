@@ -94,7 +94,7 @@ export interface InstructionOptions {
 }
 
 export function sessionInstructions(
-  { scope, googleAccountId }: Pick<RuntimeTurnInput, "scope" | "googleAccountId">,
+  { scope, googleAccountId, host }: Pick<RuntimeTurnInput, "scope" | "googleAccountId" | "host">,
   { isKeyless, delivers }: InstructionOptions,
 ): string {
   const googleAccount = googleAccountId !== undefined;
@@ -102,6 +102,7 @@ export function sessionInstructions(
   return [
     buildZundraSystemInstructions({ agent: "zundra", scope, ...facts }),
     delivers && ZUNDRA_DELIVERABLE_INSTRUCTION,
+    host?.rules,
   ]
     .filter(Boolean)
     .join("\n\n");
