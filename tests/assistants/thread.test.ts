@@ -1,9 +1,7 @@
 import { AxeBuilder } from "@axe-core/playwright";
-import { testSettings } from "@zundra/protocol/settings";
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { MainProcess, settingsWith, signedIn } from "../doubles/main-process.ts";
-import { openWorkspacePage } from "../doubles/workspace-page.ts";
+import type { Browser } from "playwright-core";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { openCloudPage } from "../cloud/cloud-page.ts";
 import {
   type ServiceForTests,
   startServiceForTests,
@@ -21,45 +19,25 @@ afterAll(async () => {
 });
 
 /** The page of somebody who has asked an assistant two things. */
-async function openThread(): Promise<{ page: Page; fern: string }> {
-  const { ada, service, client } = all;
-  const fern = ada.assistants.add({ name: "Fern", slug: "fern" }).primaryChatId;
+async function openThread() {
+  const { ada, service } = all;
+  const name = `Fern ${ada.assistants.list().length}`;
+  const { id, primaryChatId: fern } = ada.assistants.add({ name });
   ada.chats.send(fern, { text: "When can the beans go out?" });
   ada.chats.say(fern, "From **June 5**.");
   ada.chats.end(fern);
   ada.chats.send(fern, { text: "And the potatoes?" });
   ada.chats.say(fern, "Now. Should I order some?");
   ada.chats.end(fern);
-  const { cloud, web } = testSettings;
-  const addresses = {
-    ...cloud,
-    ...web,
-    origin: service.url,
-    streamOrigin: service.url,
-  };
-  const main = new MainProcess(
-    {
-      "identity:status": () => ({
-        ...signedIn(),
-        configured: true,
-        appearance: "system",
-        appVersion: "1.0.0",
-      }),
-      "settings:read": () => settingsWith({ geminiAccessOrder: ["google-api"] }),
-      "key:status": () => ({ hasKey: true, keyLoading: false, keyUnreadable: false }),
-      "zundra:workspace-request": (_uid, path, method, body, key) =>
-        client.ask(`${method} ${path}`, body, key ? { "Idempotency-Key": key } : {}),
-    },
-    addresses,
-  );
-  const page = await openWorkspacePage(browser, main, { permissions: ["local-network-access"] });
-  await page.locator(".assistant-row", { hasText: "Fern" }).click();
+  const { page } = await openCloudPage(browser, service);
+  const enter = () => page.locator(".assistant-row", { hasText: name }).click();
+  await enter();
   await page.getByRole("button", { name: "Yes, go ahead" }).waitFor();
-  return { page, fern };
+  return { page, enter, fern, name, ...ada.assistants.get(id) };
 }
 
 test("a thread is searched, pinned, answered and left to its assistant", async () => {
-  const { page, fern } = await openThread();
+  const { page, fern, name } = await openThread();
   const { chats } = all.ada;
   const answers = page.locator('[data-im-role="assistant"]');
   const last = () => chats.get(fern).turns.at(-1);
@@ -84,7 +62,7 @@ test("a thread is searched, pinned, answered and left to its assistant", async (
 
   // While the assistant works, an answer to an older message waits, and keeps what it answers.
   await answers.first().getByRole("button", { name: "Reply" }).click();
-  await page.getByRole("region", { name: "Replying to Fern" }).waitFor();
+  await page.getByRole("region", { name: `Replying to ${name}` }).waitFor();
   await page.keyboard.press("Enter");
   await page.locator(".is-queued", { hasText: "From June 5." }).waitFor();
   const { violations } = await new AxeBuilder({ page }).analyze();
@@ -97,5 +75,33 @@ test("a thread is searched, pinned, answered and left to its assistant", async (
   all.ada.assistants.delete(fern.replace("botchat_", "bot_"));
   await all.clock.pass(250);
   await page.getByText("Where should we start?").waitFor();
-  await page.locator(".assistant-row", { hasText: "Fern" }).waitFor({ state: "detached" });
+  await page.locator(".assistant-row", { hasText: name }).waitFor({ state: "detached" });
+});
+
+test("an action is called completed once it was carried out, whatever the service answers", async () => {
+  const { page, enter, actions } = await openThread();
+  const approve = async () => {
+    const button = page.getByRole("button", { name: "Approve and execute" });
+    await button.waitFor();
+    // Nobody agrees to what has appeared under their hand.
+    await page.waitForTimeout(600);
+    await button.click();
+  };
+  const completed = page.getByText("Action completed");
+
+  actions.prepare("gmail.send", { body: "Ten kilos, please." }, { live: true });
+  vi.spyOn(actions, "answer").mockReturnValueOnce({});
+  await approve();
+  await page.getByText("This action changed or could not complete.").waitFor();
+  await approve();
+  await completed.waitFor();
+
+  actions.prepare("local.write", { path: "garden.md" });
+  all.service.strike({ name: "answerLost", at: "POST /v1/bots/:bot/actions/execute" });
+  await approve();
+  await expect.poll(() => completed.count()).toBe(2);
+  expect(actions.done.map(({ action }) => action)).toEqual(["gmail.send", "local.write"]);
+  await page.reload();
+  await enter();
+  await expect.poll(() => completed.count()).toBe(2);
 });

@@ -3,7 +3,7 @@ import { mostPixels } from "../transcript/images/smaller-image.ts";
 /** Learns a picture's size without unpacking it. Rejects what is none, or would fill the memory: a small file may hold it. */
 export const loadPicture = (address: string) =>
   new Promise<HTMLImageElement>((resolve, reject) => {
-    const refuse = () => reject(new Error("Could not update the photo."));
+    const refuse = () => reject(new Error("local.assistants.photoFailed"));
     const image = new Image();
     image.addEventListener("error", refuse);
     image.addEventListener("load", () => {

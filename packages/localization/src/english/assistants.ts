@@ -237,4 +237,14 @@ export const assistants: LanguageCatalog = {
     "Research this topic thoroughly, compare the key options, and summarize the takeaways: ",
   "local.assistants.updatesFailed": "Briefings could not be loaded.",
   "local.assistants.runFailed": "Could not open run details.",
+  "local.assistants.nameMissing": "Enter a name for this assistant.",
+  "local.assistants.saveFailed": "Could not save this assistant. Check its name and try again.",
+  "local.assistants.archiveFailed": "Could not archive this assistant. Please try again.",
+  "local.assistants.restoreFailed": "Could not restore this assistant. Please try again.",
+  "local.assistants.photoTooLarge": "Choose an image smaller than 4 MB.",
+  "local.assistants.photoFailed": "Could not update the photo.",
+  "local.assistants.portraitFailed": "Could not generate portrait.",
+  "local.assistants.faceFailed":
+    "The mate was created, but its avatar could not be updated. Retry in Settings.",
+  "local.assistants.calendarRefused": "Unexpected calendar address",
 };

@@ -95,7 +95,7 @@ function General({ form, change, latest, busy, choosePhoto, generate }: Editor) 
           onClick={upload}
         >
           <AssistantAvatar
-            name={form.name || (isNew ? "Assistant" : latest.name)}
+            name={form.name || (isNew ? t("search.assistant") : latest.name)}
             roleKind={isNew ? undefined : latest.roleKind}
             avatar={picture}
             size={56}
@@ -219,13 +219,13 @@ function ArchiveButton({
   const commands = useAssistantCommands();
   const isArchived = bot.status === "archived";
   if (!isArchived && bots.length < 2) return null;
-  const tell = (problem: string) => () => store.setNotice(problem, true);
+  const tell = (problem: string) => () => store.setNotice(t(problem), true);
   const act = () => {
     close();
     if (isArchived) {
-      void commands.unarchive(bot, tell("Could not restore this assistant. Please try again."));
+      void commands.unarchive(bot, tell("local.assistants.restoreFailed"));
     } else {
-      void commands.archive(bot, tell("Could not archive this assistant. Please try again."));
+      void commands.archive(bot, tell("local.assistants.archiveFailed"));
     }
   };
   return (
@@ -284,7 +284,7 @@ export function AssistantEditor({ target, tab }: { target: PersonalBot | "new"; 
           )}
           {error && (
             <p className="editor-error" role="alert">
-              {error}
+              {t(error)}
             </p>
           )}
         </div>

@@ -88,5 +88,5 @@ test("what is saved builds on the photo that is still on its way, and is taken b
     "Planner",
   ]);
   expect(shown.at(-1)).toBe(withPhoto);
-  expect(problems).toEqual(["Could not save this assistant. Check its name and try again."]);
+  expect(problems).toEqual(["local.assistants.saveFailed"]);
 });

@@ -14,6 +14,7 @@ export interface EditorDoor {
   show: (bot: PersonalBot) => void;
   /** "" for no photo. */
   setPhoto: (botId: string, address: string) => void;
+  /** Takes a key of the catalogue, or a text for the user. */
   tell: (problem: string) => void;
   /** What a failure says for the user, if anything. */
   textOf: (error: unknown) => string;
@@ -50,9 +51,7 @@ export async function createAssistant(
     setPhoto(bot.id, photoAddress(face));
   };
   if (photo || description.trim()) {
-    giveFace().catch(() =>
-      tell("The mate was created, but its avatar could not be updated. Retry in Settings."),
-    );
+    giveFace().catch(() => tell("local.assistants.faceFailed"));
   }
   return bot;
 }
@@ -73,7 +72,7 @@ export async function saveAssistant(
     show(await save(api, settings, base));
   } catch {
     show(base);
-    tell("Could not save this assistant. Check its name and try again.");
+    tell("local.assistants.saveFailed");
     // It may have been changed elsewhere, and then nobody could ever save it here.
     await refresh();
   }
@@ -98,7 +97,7 @@ export async function changePhoto(
   } catch (error) {
     setPhoto(bot.id, before);
     show(bot);
-    tell(textOf(error) || "Could not update the photo.");
+    tell(textOf(error) || "local.assistants.photoFailed");
     return bot;
   }
 }

@@ -33,9 +33,9 @@ async function shrunk(file: File, { naturalWidth, naturalHeight }: HTMLImageElem
   return canvas.convertToBlob({ type: "image/webp", quality: 0.9 });
 }
 
-/** Rejects with what to tell the user. */
+/** Rejects with what to tell the user, if anything: a key of the catalogue. */
 export async function readPhoto(file: File): Promise<ReadPhoto> {
-  if (file.size > largestFile) throw new Error("Choose an image smaller than 4 MB.");
+  if (file.size > largestFile) throw new Error("local.assistants.photoTooLarge");
   const whole = await addressOf(file);
   const photo = await shrunk(file, await loadPicture(whole));
   const address = photo === file ? whole : await addressOf(photo);

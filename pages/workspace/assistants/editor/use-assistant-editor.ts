@@ -18,8 +18,6 @@ import {
 } from "./editor-saving.ts";
 import { readPhoto } from "./read-photo.ts";
 
-const notSaved = "Could not save this assistant. Check its name and try again.";
-
 /** What saving needs, for as long as the account stays. */
 function useDoor(): EditorDoor {
   const { store } = useWorkspace();
@@ -36,7 +34,7 @@ function useDoor(): EditorDoor {
       refresh,
       textOf: (error) => assistantErrorText(error, t),
       tell: (problem) => {
-        if (uidNow() === uid) store.setNotice(problem, true);
+        if (uidNow() === uid) store.setNotice(t(problem), true);
       },
     };
   }, [store, t, api, show, setPhoto, refresh]);
@@ -73,7 +71,7 @@ export function useAssistantEditor(target: PersonalBot | "new", firstTab: Editor
     if (busy) return;
     setError("");
     const photo = await readPhoto(file).catch((failure: unknown) => {
-      setError(door.textOf(failure) || "Could not update the photo.");
+      setError(door.textOf(failure) || "local.assistants.photoFailed");
       return undefined;
     });
     if (!photo) return;
@@ -98,14 +96,14 @@ export function useAssistantEditor(target: PersonalBot | "new", firstTab: Editor
       const saved = await generatePortrait(door, base, form.description);
       setLatest(saved);
       change({ avatar: "custom", description: "" });
-    }, "Could not generate portrait.");
+    }, "local.assistants.portraitFailed");
   };
 
   const submit = async () => {
     if (busy) return;
     if (!form.name.trim()) {
       setTab("general");
-      setError("Enter a name for this assistant.");
+      setError("local.assistants.nameMissing");
       return;
     }
     if (latest === "new") {
@@ -118,7 +116,7 @@ export function useAssistantEditor(target: PersonalBot | "new", firstTab: Editor
         void openChat(made.primaryChatId);
         void door.refresh();
       } catch {
-        setError(notSaved);
+        setError("local.assistants.saveFailed");
         setBusy(false);
       }
       return;

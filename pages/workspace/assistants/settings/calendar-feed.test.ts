@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
-import { checkedFeed } from "./calendar-feed.ts";
+import { isOwnFeed } from "./calendar-feed.ts";
 
 const host = "api.zundra.test";
 const feed = `https://${host}/v1/cal/${"a".repeat(43)}.ics`;
 
 test("only the service's own calendars are handed on", () => {
-  expect(checkedFeed(feed, host)).toBe(feed);
+  expect(isOwnFeed(feed, host)).toBe(true);
   for (const foreign of [
     undefined,
     feed.replace("api.", "other."),
@@ -13,7 +13,7 @@ test("only the service's own calendars are handed on", () => {
     feed.replace(".ics", ""),
     `${feed}?x`,
   ]) {
-    expect(() => checkedFeed(foreign, host)).toThrow("Unexpected calendar address");
+    expect(isOwnFeed(foreign, host)).toBe(false);
   }
-  expect(() => checkedFeed(feed, undefined)).toThrow("Unexpected calendar address");
+  expect(isOwnFeed(feed, undefined)).toBe(false);
 });

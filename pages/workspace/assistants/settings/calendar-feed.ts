@@ -1,18 +1,17 @@
 import { isRecord } from "@zundra/protocol/values";
 import { useCallback, useEffect, useState } from "react";
 import { usePersonalBotsApi, useSignedInUid } from "../../kit/assistants/assistants-context.ts";
+import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { readBothStorages, writeBothStorages } from "../remembered.ts";
 
 const keyFor = (...parts: string[]) => ["zundra.calendar.account", ...parts].join(".");
 
-/** Rejects an address that would lead the user's calendar to somebody else. */
-export function checkedFeed(url: string | undefined, host: string | undefined): string {
+/** False for an address that would lead the user's calendar to somebody else. */
+export function isOwnFeed(url: string | undefined, host: string | undefined): url is string {
   const [start, end] = [`https://${host}/v1/cal/`, ".ics"];
   const token = url?.slice(start.length, -end.length) ?? "";
-  const isOurs = host && url === start + token + end && /^[\w-]{43}$/.test(token);
-  if (!isOurs) throw new Error("Unexpected calendar address");
-  return url;
+  return host !== undefined && url === start + token + end && /^[\w-]{43}$/.test(token);
 }
 
 /** The service tells the address once; whoever has forgotten it needs another. */
@@ -25,6 +24,7 @@ const isForgotten = (error: unknown): boolean =>
 /** The private address under which calendar programs read what an assistant has planned. */
 export function useCalendarFeed(botId: string) {
   const { store } = useWorkspace();
+  const { t } = useTranslation();
   const api = usePersonalBotsApi();
   const uid = useSignedInUid();
   const host = store.api?.workspaceCloud?.service?.calendarHost;
@@ -50,13 +50,14 @@ export function useCalendarFeed(botId: string) {
   const ask = useCallback(
     async (rotate: boolean) => {
       const answer = await api?.calendarFeed?.(botId, rotate);
-      const url = checkedFeed(answer?.url, host);
+      const url = answer?.url;
+      if (!isOwnFeed(url, host)) throw new Error(t("local.assistants.calendarRefused"));
       writeBothStorages(key, url);
       setAddress(url);
       setAvailable(true);
       return url;
     },
-    [api, botId, host, key],
+    [t, api, botId, host, key],
   );
   return {
     isAvailable,

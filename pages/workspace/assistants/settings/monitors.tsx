@@ -82,7 +82,7 @@ function Checks({ log: { events, runs, unchangedChecks: count } }: { log: Assist
     [
       t(usage.source === "google-api" ? "activity.imageGoogle" : "activity.imageZundraCredits"),
       `${usage.inputTokens} ${t("ui.7a994109e5b7")} ${usage.outputTokens} ${t("ui.b6798bcee84a")}`,
-      ...(usage.credits === undefined ? [] : [`${usage.credits} credits`]),
+      ...(usage.credits === undefined ? [] : [t("billing.creditPack", { count: usage.credits })]),
     ].join(" · ");
   return (
     <>

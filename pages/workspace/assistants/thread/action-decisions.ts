@@ -20,6 +20,10 @@ export const fieldsOf = ({ payload }: Pick<AssistantActionReview, "payload">): F
 export const isOpenAction = ({ status, expiresAt }: AssistantActionReview): boolean =>
   status === "pending" && expiresAt > Date.now();
 
+/** What the service says has become of it, by whomever it was decided. */
+export const decisionOf = ({ status }: AssistantActionReview): Decision | undefined =>
+  status === "executed" ? "approve" : status === "declined" ? "decline" : undefined;
+
 export const isEditable = ({ live, editableFields = [] }: AssistantActionReview, name: string) =>
   !live || editableFields.includes(name);
 

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import { formatClockTime } from "../../conversation/turn/turn-time.ts";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
+import { inWrittenOrder } from "../../kit/reading/written-order.ts";
 import { guardUnasked } from "../../kit/unasked.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { fieldsOf, isEditable, isOpenAction } from "./action-decisions.ts";
@@ -41,7 +42,7 @@ export function AssistantActionReceipt({ botId, actionId, onClose }: ReceiptProp
       <Line
         icon={isDone ? "shieldCheck" : "shieldAlert"}
         text={t(isDone ? "assistants.actionCompleted" : "assistants.actionCanceled")}
-        time={receipt.at}
+        {...(receipt.at && { time: receipt.at })}
         closing={t("common.dismiss")}
         onClose={onClose}
       />
@@ -50,11 +51,11 @@ export function AssistantActionReceipt({ botId, actionId, onClose }: ReceiptProp
   // What is being decided stays until it is known what became of it.
   const isOpen = review !== undefined && (action.isBusy || isOpenAction(review));
   if (!isOpen) {
-    const over = review && "assistants.actionNoLongerPending";
+    const over = review && !action.hasChanged && "assistants.actionNoLongerPending";
     return (
       <Line
         icon="shieldAlert"
-        text={t(over ?? error ?? "assistants.reviewAction")}
+        text={t(over || (error ?? "assistants.reviewAction"))}
         closing={t("common.close")}
         onClose={onClose}
       />
@@ -79,7 +80,7 @@ export function AssistantActionReceipt({ botId, actionId, onClose }: ReceiptProp
                 }
               />
             ) : (
-              <span dir="auto">{text}</span>
+              <span dir="auto">{inWrittenOrder(text)}</span>
             )}
           </label>
         ))}

@@ -1,4 +1,3 @@
-import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import { useMemo, useState } from "react";
 import type { CSSProperties, ReactNode } from "react";
@@ -29,8 +28,6 @@ const width = 320;
 /** Where there is no room beside it. */
 const coversConversation = "(width < 600px)";
 const noMedia: readonly ThreadMedia[] = [];
-
-const mediaOf = (chat: ChatRecord | null) => (chat ? threadMedia(chat) : noMedia);
 
 /** What the assistant is, and what was pinned and shared in its conversation. */
 export function AssistantInfoDrawer() {
@@ -161,7 +158,7 @@ function Shared() {
   const [tab, setTab] = useState<"pinned" | "media">("pinned");
   const pinned = usePinnedTurns();
   const chat = useWorkspaceValue((snapshot) => snapshot.chat);
-  const media = useMemo(() => mediaOf(chat), [chat]);
+  const media = useMemo(() => (chat ? threadMedia(chat, t("activity.file")) : noMedia), [chat, t]);
   const tabs = [
     ["pinned", "assistants.im.pinned", pinned.length],
     ["media", "assistants.im.infoMedia", media.length],

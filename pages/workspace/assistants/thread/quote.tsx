@@ -7,7 +7,7 @@ import { quotedText } from "./message-texts.ts";
 export function useQuoteAuthor(): (quote: ReplyTarget) => string {
   const { t } = useTranslation();
   return ({ authorName, role }) =>
-    authorName || (role === "user" ? t("assistants.im.you") : "Assistant");
+    authorName || t(role === "user" ? "assistants.im.you" : "search.assistant");
 }
 
 /** What a message answers, as a part of it. */

@@ -1,6 +1,8 @@
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
+import type { CSSProperties } from "react";
 import { useActiveAssistant, useAssistants } from "../../kit/assistants/assistants-context.ts";
 import { Icon, type IconName } from "../../kit/icons/icon.tsx";
+import { portraitTone } from "../../kit/assistants/portraits.ts";
 import { hasCjkIdeographs } from "../../kit/menus/menu-items.ts";
 import { focusPrompt } from "../../store/composer/prompt.ts";
 import { useTranslation } from "../../store/language.tsx";
@@ -33,6 +35,8 @@ export function AssistantThreadIntro() {
   if (!assistant) return null;
   const { bot, avatar } = assistant;
   const label = t("ui.286d83d11187");
+  const tone = portraitTone(bot);
+  const light = tone && ({ "--tone": `var(--glow-${tone})` } as CSSProperties);
 
   /** What is written already stays. */
   const begin = (prompt: string) => {
@@ -45,7 +49,8 @@ export function AssistantThreadIntro() {
     <div className="assistant-intro">
       <button
         type="button"
-        className="avatar-button"
+        className={`avatar-button${light ? " has-light" : ""}`}
+        style={light || undefined}
         aria-label={label}
         data-tooltip={label}
         onClick={() => openEditor(bot, "general")}

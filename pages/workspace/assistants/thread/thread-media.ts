@@ -114,7 +114,11 @@ function artifactIcon({ kind, title, subtitle = "" }: CanvasItem): IconName {
 const timeOf = (turn: TurnRecord) => turn.completedAt ?? turn.startedAt;
 
 /** All that was shared in a thread, each thing once; the newest comes first. */
-export function threadMedia(chat: Pick<ChatRecord, "id" | "cwd" | "turns">): ThreadMedia[] {
+export function threadMedia(
+  chat: Pick<ChatRecord, "id" | "cwd" | "turns">,
+  /** For what has no name of its own. */
+  fileName: string,
+): ThreadMedia[] {
   const media = new Map<string, ThreadMedia>();
   const add = (turn: TurnRecord, { path, key, time = timeOf(turn), ...found }: Found) => {
     const name = found.name.trim();
@@ -128,7 +132,7 @@ export function threadMedia(chat: Pick<ChatRecord, "id" | "cwd" | "turns">): Thr
   for (const item of extractChatArtifacts(chat)) {
     const turn = turns.get(item.turnId ?? "");
     if (!turn || item.id.startsWith("snippet:") || item.kind === "web") continue;
-    const name = item.title || pathBaseName(item.filePath ?? "") || "File";
+    const name = item.title || pathBaseName(item.filePath ?? "") || fileName;
     add(turn, { name, icon: artifactIcon(item), path: item.filePath, key: `canvas:${item.id}` });
   }
   return [...media.values()].toReversed();

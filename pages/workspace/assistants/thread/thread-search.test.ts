@@ -48,7 +48,7 @@ test.each([
 });
 
 test("what was shared is listed once, the newest first", () => {
-  expect(threadMedia({ id: "botchat", turns })).toMatchObject([
+  expect(threadMedia({ id: "botchat", turns }, "File")).toMatchObject([
     { turnId: "chart", name: "Rain", icon: "chart" },
     { turnId: "leaf", name: "leaf.jpg", icon: "image", time: startedAt },
   ]);

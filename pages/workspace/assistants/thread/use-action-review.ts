@@ -2,7 +2,7 @@ import type { AssistantActionReview } from "@zundra/protocol/records/assistants"
 import { useCallback, useEffect, useRef, useState } from "react";
 import { usePersonalBotsApi, useSignedInUid } from "../../kit/assistants/assistants-context.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import { type Decision, decideAction, reviseAction } from "./action-decisions.ts";
+import { type Decision, decideAction, decisionOf, reviseAction } from "./action-decisions.ts";
 
 /** Reads an action anew whenever something changes at the service; never twice at once. */
 function useNewestReview(botId: string, actionId: string) {
@@ -10,19 +10,23 @@ function useNewestReview(botId: string, actionId: string) {
   const api = usePersonalBotsApi();
   const [review, setReview] = useState<AssistantActionReview>();
   const [hasFailed, setFailed] = useState(false);
-  const load = useRef<() => Promise<void>>(async () => undefined);
+  const load = useRef<() => Promise<AssistantActionReview | undefined>>(async () => undefined);
   useEffect(() => {
     let isShown = true;
-    let loading: Promise<void> | undefined;
+    let loading: ReturnType<typeof read> | undefined;
     let isOutdated = false;
+    let isSettled = false;
     const read = async () => {
+      let answer: AssistantActionReview | undefined;
       do {
         isOutdated = false;
-        const answer = await api?.review?.(botId, actionId).catch(() => undefined);
-        if (!isShown) return;
+        answer = await api?.review?.(botId, actionId).catch(() => undefined);
+        if (!isShown) return undefined;
         if (answer) setReview(answer);
+        isSettled = answer !== undefined && decisionOf(answer) !== undefined;
         setFailed(!answer);
       } while (isOutdated);
+      return answer;
     };
     load.current = () => {
       isOutdated = true;
@@ -31,7 +35,7 @@ function useNewestReview(botId: string, actionId: string) {
     };
     void load.current();
     const end = store.api?.chats?.onEvent?.(({ type }) => {
-      if (type === "workspace-changed") void load.current();
+      if (type === "workspace-changed" && !isSettled) void load.current();
     });
     return () => {
       isShown = false;
@@ -43,7 +47,8 @@ function useNewestReview(botId: string, actionId: string) {
 
 interface ActionReceipt {
   decision: Decision;
-  at: string;
+  /** Unknown of what was decided elsewhere, or before the page was loaded. */
+  at?: string;
 }
 
 /** An action that waits for the user, and what they do with it. */
@@ -71,12 +76,15 @@ export function useActionReview(botId: string, actionId: string) {
     setBusy(false);
   };
   const isPending = review?.status === "pending";
+  const settled = review && decisionOf(review);
   return {
     review,
-    receipt,
+    receipt: receipt ?? (settled && { decision: settled }),
     edits: isPending ? edits : undefined,
     setEdits,
     isBusy,
+    /** The user's last decision or change has not come through. */
+    hasChanged,
     error: hasChanged
       ? "assistants.approvalChanged"
       : hasFailed
@@ -85,6 +93,8 @@ export function useActionReview(botId: string, actionId: string) {
     decide: (decision: Decision) =>
       run(async (shown) => {
         await decideAction(api, botId, shown, decision);
+        // An answer alone doesn't prove that anything has happened.
+        if ((await reload())?.status === "pending") throw new Error("The action still waits.");
         setReceipt({ decision, at: new Date().toISOString() });
       }),
     revise: () =>

@@ -52,6 +52,19 @@ export function presetForBot(id: string, roleKind?: PersonalBot["roleKind"]): Po
 export const portraitOf = ({ id, avatar, roleKind }: Worn): PortraitPreset =>
   presetNamed(avatar) ?? presetForBot(id, roleKind);
 
+/** The light that falls on the page around them; the others have none. */
+const tones: Partial<Record<PortraitPreset, string>> = {
+  "ink-harbor": "cerulean",
+  "ink-owl": "cerulean",
+  "ink-birch": "cerulean",
+  "ink-meadow": "sage",
+  "ink-shiba": "sage",
+  "ink-plant": "sage",
+  "ink-lagoon": "lavender",
+};
+
+export const portraitTone = (bot: Worn): string | undefined => tones[portraitOf(bot)];
+
 /** The word that names a portrait: "Quill". */
 export const portraitLabel = (preset: PortraitPreset): string =>
   preset.charAt(4).toUpperCase() + preset.slice(5);
