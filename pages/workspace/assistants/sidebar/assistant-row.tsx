@@ -11,7 +11,7 @@ import { useTranslation } from "../../store/language.tsx";
 import type { ChatRow } from "../../store/snapshot.ts";
 import { useWorkspace, useWorkspaceValue } from "../../store/workspace-context.tsx";
 import { useAssistantCommands } from "../assistant-commands.ts";
-import { useAssistantMenu } from "./assistant-menu.ts";
+import { useAssistantMenu } from "../assistant-menu.ts";
 import { chatOf } from "./chat-of.ts";
 import { lastMessage, previewLine } from "./preview.ts";
 import { assistantTimeLabel } from "./time-label.ts";

@@ -152,7 +152,11 @@ function moveToMiddle(
   const { top, height } = element.getBoundingClientRect();
   const room = Math.max(0, (box.clientHeight - height) / 2);
   const distance = top - box.getBoundingClientRect().top - room;
-  if (left === 0 || Math.abs(distance) <= 1) return;
+  if (left === 0 || Math.abs(distance) <= 1) {
+    // Whoever has come to the end that way reads on there.
+    follower.isFollowing = follower.distance <= 1;
+    return;
+  }
   follower.moveTo(box.scrollTop + distance);
   requestAnimationFrame(() => moveToMiddle(box, element, follower, left - 1));
 }

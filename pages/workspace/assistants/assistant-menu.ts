@@ -5,28 +5,26 @@ import {
   useAssistants,
   usePersonalBotsApi,
   useSignedInUid,
-} from "../../kit/assistants/assistants-context.ts";
-import type { MenuPoint, MenuRow } from "../../kit/menus/menu-items.ts";
-import { useMenuHost } from "../../kit/menus/menu-host.tsx";
-import { useTranslation } from "../../store/language.tsx";
-import { useWorkspace } from "../../store/workspace-context.tsx";
-import { useAssistantCommands } from "../assistant-commands.ts";
-import { dutyMemoryCounts, warmDutyMemory } from "../duty-memory.ts";
+} from "../kit/assistants/assistants-context.ts";
+import type { MenuPoint, MenuRow } from "../kit/menus/menu-items.ts";
+import { useMenuHost } from "../kit/menus/menu-host.tsx";
+import { useTranslation } from "../store/language.tsx";
+import { useWorkspace } from "../store/workspace-context.tsx";
+import { useAssistantCommands } from "./assistant-commands.ts";
+import { dutyMemoryCounts, warmDutyMemory } from "./duty-memory.ts";
 
 const badgeOf = (count: number | undefined) => (count ? { badge: String(count) } : undefined);
 
-/** Opens the menu of an assistant's row. */
-export function useAssistantMenu() {
+/** What can be done with an assistant, wherever its menu opens. */
+export function useAssistantRows() {
   const { store } = useWorkspace();
   const { t } = useTranslation();
-  const { openMenu } = useMenuHost();
-  const api = usePersonalBotsApi();
   const uid = useSignedInUid();
   const commands = useAssistantCommands();
   const { bots, openEditor } = useAssistants();
 
   return useMemo(() => {
-    const remove = (bot: PersonalBot, disabled = false): MenuRow[] =>
+    const deleteRows = (bot: PersonalBot, disabled = false): MenuRow[] =>
       commands.canDelete(bot)
         ? [
             {
@@ -39,23 +37,25 @@ export function useAssistantMenu() {
             },
           ]
         : [];
-    const archivedRows = (bot: PersonalBot): MenuRow[] => {
-      const last = remove(bot);
-      return [
-        {
-          id: "assistant:unarchive",
-          label: t("chatMenu.unarchive"),
-          icon: "unarchive",
-          action: () => void commands.unarchive(bot),
-        },
-        ...(last.length > 0 ? [{ separator: true } as const] : []),
-        ...last,
-      ];
-    };
-    const activeRows = (bot: PersonalBot): MenuRow[] => {
+    const archiveRow = (bot: PersonalBot): MenuRow =>
+      bot.status === "archived"
+        ? {
+            id: "assistant:unarchive",
+            label: t("chatMenu.unarchive"),
+            icon: "unarchive",
+            action: () => void commands.unarchive(bot),
+          }
+        : {
+            id: "assistant:archive",
+            label: t("chatMenu.archive"),
+            icon: "archive",
+            action: () => void commands.archive(bot),
+          };
+    const rowsOf = (bot: PersonalBot, onClear?: () => void): MenuRow[] => {
       const { primaryChatId: chatId } = bot;
-      const chat = store.getSnapshot().chats.find(({ id }) => id === chatId);
-      const isBusy = chat !== undefined && isChatActive(chat);
+      const { chats, chat: open } = store.getSnapshot();
+      const known = [...chats, open].filter((chat) => chat?.id === chatId);
+      const isBusy = known.some((chat) => chat && isChatActive(chat));
       const counts = dutyMemoryCounts(uid, bot.id);
       return [
         {
@@ -66,7 +66,7 @@ export function useAssistantMenu() {
         },
         {
           id: "assistant:pin",
-          label: t(chat?.pinned ? "shell.unpin" : "shell.pin"),
+          label: t(known[0]?.pinned ? "shell.unpin" : "shell.pin"),
           icon: "pin",
           action: () => void store.chatList.togglePin(chatId).catch(() => undefined),
         },
@@ -107,26 +107,31 @@ export function useAssistantMenu() {
           label: t("assistants.clearConversation"),
           icon: "refresh",
           disabled: isBusy,
-          action: () => commands.clear(bot),
+          action: () => commands.clear(bot, onClear),
         },
-        ...(bots.length > 1
-          ? [
-              {
-                id: "assistant:archive",
-                label: t("chatMenu.archive"),
-                icon: "archive",
-                action: () => void commands.archive(bot),
-              } as const,
-              ...remove(bot, isBusy),
-            ]
+        // Somebody has to be there.
+        ...(bot.status === "archived" || bots.length > 1
+          ? [archiveRow(bot), ...deleteRows(bot, isBusy)]
           : []),
       ];
     };
-
-    return (bot: PersonalBot, anchor: HTMLElement, point?: MenuPoint): void => {
-      void warmDutyMemory(api, uid, bot.id);
-      const rows = bot.status === "archived" ? archivedRows : activeRows;
-      openMenu(anchor, () => rows(bot), false, true, point);
+    const archivedRowsOf = (bot: PersonalBot): MenuRow[] => {
+      const last = deleteRows(bot);
+      return [archiveRow(bot), ...(last.length > 0 ? [{ separator: true } as const] : []), ...last];
     };
-  }, [store, t, openMenu, api, uid, commands, bots, openEditor]);
+    return { rowsOf, archivedRowsOf };
+  }, [store, t, uid, commands, bots, openEditor]);
+}
+
+/** Opens the menu of an assistant's row. */
+export function useAssistantMenu() {
+  const { openMenu } = useMenuHost();
+  const api = usePersonalBotsApi();
+  const uid = useSignedInUid();
+  const { rowsOf, archivedRowsOf } = useAssistantRows();
+  return (bot: PersonalBot, anchor: HTMLElement, point?: MenuPoint): void => {
+    void warmDutyMemory(api, uid, bot.id);
+    const rows = () => (bot.status === "archived" ? archivedRowsOf(bot) : rowsOf(bot));
+    openMenu(anchor, rows, false, true, point);
+  };
 }

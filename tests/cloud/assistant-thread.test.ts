@@ -1,7 +1,7 @@
 import { AxeBuilder } from "@axe-core/playwright";
-import type { Browser } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { openCloudPage } from "../cloud/cloud-page.ts";
+import { openCloudPage } from "./cloud-page.ts";
 import {
   type ServiceForTests,
   startServiceForTests,
@@ -10,17 +10,19 @@ import { launchBrowser } from "../headless-browser.ts";
 
 let browser: Browser;
 let all: ServiceForTests;
+let page: Page;
 beforeAll(async () => {
   [browser, all] = await Promise.all([launchBrowser(), startServiceForTests()]);
+  ({ page } = await openCloudPage(browser, all.service));
 });
 afterAll(async () => {
   await browser.close();
   await all.service.close();
 });
 
-/** The page of somebody who has asked an assistant two things. */
+/** Somebody has asked an assistant two things. */
 async function openThread() {
-  const { ada, service } = all;
+  const { ada } = all;
   const name = `Fern ${ada.assistants.list().length}`;
   const { id, primaryChatId: fern } = ada.assistants.add({ name });
   ada.chats.send(fern, { text: "When can the beans go out?" });
@@ -29,15 +31,14 @@ async function openThread() {
   ada.chats.send(fern, { text: "And the potatoes?" });
   ada.chats.say(fern, "Now. Should I order some?");
   ada.chats.end(fern);
-  const { page } = await openCloudPage(browser, service);
   const enter = () => page.locator(".assistant-row", { hasText: name }).click();
   await enter();
   await page.getByRole("button", { name: "Yes, go ahead" }).waitFor();
-  return { page, enter, fern, name, ...ada.assistants.get(id) };
+  return { enter, fern, name, ...ada.assistants.get(id) };
 }
 
 test("a thread is searched, pinned, answered and left to its assistant", async () => {
-  const { page, fern, name } = await openThread();
+  const { fern, name } = await openThread();
   const { chats } = all.ada;
   const answers = page.locator('[data-im-role="assistant"]');
   const last = () => chats.get(fern).turns.at(-1);
@@ -79,7 +80,7 @@ test("a thread is searched, pinned, answered and left to its assistant", async (
 });
 
 test("an action is called completed once it was carried out, whatever the service answers", async () => {
-  const { page, enter, actions } = await openThread();
+  const { enter, actions } = await openThread();
   const approve = async () => {
     const button = page.getByRole("button", { name: "Approve and execute" });
     await button.waitFor();
@@ -104,4 +105,26 @@ test("an action is called completed once it was carried out, whatever the servic
   await page.reload();
   await enter();
   await expect.poll(() => completed.count()).toBe(2);
+});
+
+test("whoever has looked for the newest message reads on at the end", async () => {
+  const { fern } = await openThread();
+  const { chats } = all.ada;
+  const answer = (text: string) => {
+    chats.send(fern, { text: "And then?" });
+    chats.say(fern, text);
+    chats.end(fern);
+  };
+  const lines = "We wait.\n\n".repeat(30);
+  answer(lines);
+  answer("We pick them.");
+  await page.getByRole("button", { name: "Search in chat" }).click();
+  await page.keyboard.type("pick");
+  await page.locator(".is-im-highlight", { hasText: "We pick them." }).waitFor();
+  await page.keyboard.press("Escape");
+  answer(`${lines}We cook them.`);
+  const end = page.getByText("We cook them.", { exact: true }).last();
+  await expect
+    .poll(() => end.evaluate((element) => element.getBoundingClientRect().bottom < innerHeight))
+    .toBe(true);
 });
