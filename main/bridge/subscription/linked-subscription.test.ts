@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { bridgeSubscriptionTurnStart } from "@zundra/protocol/bridge";
 import type { TurnItem } from "@zundra/protocol/records/turn";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, type TestContext, test, vi } from "vitest";
 import { connectedSubscription } from "../../../tests/doubles/google-subscription.ts";
 import { ScriptedRuntime } from "../../../tests/doubles/scripted-runtime.ts";
 import { testWorkbench } from "../../../tests/doubles/test-workbench.ts";
@@ -15,12 +15,12 @@ import { MadeFiles } from "./made-files.ts";
 const origin = "https://api.zundra.test";
 const blobHostSuffix = ".blobs.zundra.test";
 
-async function open(scripts: object[]) {
-  const { root: home, double, account, engine } = await connectedSubscription();
+async function open(context: TestContext, scripts: object[]) {
+  const { root: home, double, account, engine } = await connectedSubscription(context);
   double.set({ scripts: scripts as never });
   const client = new ZundraSubscriptionToolClient({ account, engine });
   const { workbench, close } = testWorkbench(new ScriptedRuntime());
-  onTestFinished(async () => {
+  context.onTestFinished(async () => {
     await client.stop();
     await close();
   });
@@ -61,15 +61,17 @@ const callbacks = () => ({
 });
 const { signal } = new AbortController();
 
-test("the engine works on a turn of the cloud, and what it says, does and makes goes there", async () => {
-  const { home, linked, email } = await open([
+test("the engine works on a turn of the cloud, and what it says, does and makes goes there", async (context) => {
+  const { home, linked, email } = await open(context, [
     { prompt: "Look", steps: [{ thought: "Hm", text: "Found." }] },
   ]);
   const made = join(home, ...mediaArtifactDirectoryParts("c", "t"));
   mkdirSync(made, { recursive: true });
   writeFileSync(join(made, "plan.svg"), "<svg/>");
   const heard = callbacks();
-  expect(await linked.run(start({ email }), undefined, heard, signal)).toEqual({ text: "Found." });
+  expect(await linked.run(start({ email }), undefined, heard, signal)).toEqual({
+    text: "Found.",
+  });
   expect(heard.delta).toHaveBeenCalledWith("Found.");
   expect(heard.thought).toHaveBeenCalledWith("Hm");
   const dataB64 = Buffer.from("<svg/>").toString("base64");
@@ -86,8 +88,8 @@ const file = (fields: object) => ({
   ...fields,
 });
 
-test("a turn that isn't in order never reaches the engine", async () => {
-  const { linked, email } = await open([]);
+test("a turn that isn't in order never reaches the engine", async (context) => {
+  const { linked, email } = await open(context, []);
   const cases: [code: string, fields: object][] = [
     ["subscription_device_offline", { email: "somebody@else.test" }],
     ["invalid_subscription_request", { model: "other" }],

@@ -9,8 +9,8 @@ import { ZundraSubscriptionToolClient } from "./tool-client.ts";
 
 const identity = { uid: "ana", chatId: "cloud-1" };
 
-test("turns of a chat in the cloud go on with one conversation, one after the other", async () => {
-  const { double, root, account, engine } = await connectedSubscription();
+test("turns of a chat in the cloud go on with one conversation, one after the other", async (context) => {
+  const { double, root, account, engine } = await connectedSubscription(context);
   double.set({
     scripts: [
       { prompt: "Hello", steps: [{ thought: "Who is it?", text: "Hi." }] },

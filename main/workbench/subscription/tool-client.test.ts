@@ -1,12 +1,12 @@
 import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { conversationTitleRequest } from "@zundra/protocol/conversation-title";
-import { expect, test, vi } from "vitest";
+import { expect, type TestContext, test, vi } from "vitest";
 import { connectedSubscription } from "../../../tests/doubles/google-subscription.ts";
 import { ZundraSubscriptionToolClient } from "./tool-client.ts";
 
-async function open(scripts: object[]) {
-  const { double, ...surroundings } = await connectedSubscription();
+async function open(context: TestContext, scripts: object[]) {
+  const { double, ...surroundings } = await connectedSubscription(context);
   double.set({ scripts: scripts as never });
   const client = new ZundraSubscriptionToolClient(surroundings);
   return { client, double, ...surroundings };
@@ -16,8 +16,8 @@ const body = (part: object, more = {}) => ({ contents: [{ parts: [part] }], ...m
 
 const homes = (root: string) => readdirSync(join(root, "runtime/zundra/acp/1.5.9"));
 
-test("a title comes from a model that the engine has, and nothing of the request stays", async () => {
-  const { client, root, account, double } = await open([
+test("a title comes from a model that the engine has, and nothing of the request stays", async (context) => {
+  const { client, root, account, double } = await open(context, [
     { prompt: "tomatoes", steps: [{ text: "Growing Tomatoes" }] },
   ]);
   const onUsage = vi.fn<(usage: unknown, model: string) => void>();
@@ -36,8 +36,8 @@ test("a title comes from a model that the engine has, and nothing of the request
   );
 });
 
-test("searches and pages come with their sources, and the answer as the JSON that was asked for", async () => {
-  const { client } = await open([
+test("searches and pages come with their sources, and the answer as the JSON that was asked for", async (context) => {
+  const { client } = await open(context, [
     {
       prompt: "Find the oldest tree",
       steps: [
@@ -85,8 +85,8 @@ test("searches and pages come with their sources, and the answer as the JSON tha
   ]);
 });
 
-test("a picture is handed over as soon as it is there, made as the user wants it", async () => {
-  const { client, double, root } = await open([
+test("a picture is handed over as soon as it is there, made as the user wants it", async (context) => {
+  const { client, double, root } = await open(context, [
     {
       prompt: "Call invoke_subagent once",
       steps: [
@@ -123,8 +123,8 @@ test("a picture is handed over as soon as it is there, made as the user wants it
   expect(mask.errorCode).toBe("subscription-feature-unavailable");
 });
 
-test("files are lent to a request, and what the plan doesn't cover is refused before anything runs", async () => {
-  const { client, double } = await open([
+test("files are lent to a request, and what the plan doesn't cover is refused before anything runs", async (context) => {
+  const { client, double } = await open(context, [
     { prompt: "What is this?", steps: [{ text: "A note." }] },
   ]);
   const starts = double.record("start").length;
@@ -160,8 +160,8 @@ test("files are lent to a request, and what the plan doesn't cover is refused be
   expect(double.record("start").length).toBe(starts + 1);
 });
 
-test("two requests go on at once, and a stop ends them with all that they started", async () => {
-  const { client, double, root } = await open([
+test("two requests go on at once, and a stop ends them with all that they started", async (context) => {
+  const { client, double, root } = await open(context, [
     { prompt: "Slowly", steps: [{ pauseMs: 60_000, text: "Done." }] },
     { prompt: "Quickly", steps: [{ text: "Done." }] },
   ]);

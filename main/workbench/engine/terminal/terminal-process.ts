@@ -65,10 +65,13 @@ export class TerminalProcess {
 
   /** Settles with its exit code when nothing of it is left. */
   get ended(): Promise<number | null> {
-    return this.#process.ended.then(
-      ({ code }) => code,
-      () => null,
-    );
+    return this.#process.ended
+      .then(async ({ code }) => {
+        // Its commands have groups of their own.
+        await this.#process.stop();
+        return code;
+      })
+      .catch(() => null);
   }
 
   /** Of the command, once it runs. */
