@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { readdirSync } from "node:fs";
+import { readdirSync, rmSync, symlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { devicesForTests } from "./devices-for-tests.ts";
@@ -16,6 +16,9 @@ beforeEach(async () => {
   one.git("init", "-q", "-b", "main");
   one.git("remote", "add", "origin", origin);
   one.write("beds.txt", "1\n2\n3\n");
+  one.write("a-new-bed", "");
+  one.write("photo.bin", Buffer.alloc(3_000_000, "\n rose"));
+  symlinkSync("beds.txt", join(one.folder, "link"));
   one.git("add", "-A");
   one.git("commit", "-qm", "first");
   await one.share();
@@ -33,7 +36,10 @@ test("the user's own copy of a repository joins the project, and what was change
   one.write("beds.txt", "one\n2\n3\n");
   await one.sync();
   two.write("beds.txt", "1\n2\nthree\n");
+  for (const name of ["a-new-bed", "photo.bin"]) rmSync(join(one.folder, name));
+  await one.sync();
   two.workspaceId = (await copies.linkGit("garden", two.folder)).workspaceId;
+  expect(readdirSync(two.folder)).toEqual([".git", "beds.txt", "link"]);
   for (const device of [two, one]) await device.sync();
   for (const device of [one, two]) expect(device.read("beds.txt")).toBe("one\n2\nthree\n");
   // Again, it only looks whether something is new.

@@ -16,11 +16,15 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { programFolder } from "@zundra/system/program-folder";
 import { sha256 } from "@zundra/system/sha256";
 import { expect, onTestFinished, test } from "vitest";
 import type { MountGrant } from "../context.ts";
 import { fileIdentity } from "../mount-admission.ts";
 import { BridgeFiles } from "./bridge-files.ts";
+import { commitWith } from "./commit.ts";
+import { snapshotFile } from "./file-reads.ts";
+import { type ApplyOrder, syncApply } from "./sync-apply.ts";
 
 const MiB = 1024 * 1024;
 const base64 = (text: string | Uint8Array) => Buffer.from(text).toString("base64");
@@ -96,7 +100,6 @@ const refused: [operation: string, args: object, code: string][] = [
   ["write", { path: "new", data: "" }, "scope"],
   ["writeSymlink", { path: "new", target: "../root" }, "scope"],
   ["writeSymlink", { path: "file", target: "folder" }, "conflict"],
-  ["snapshotFile", { path: "file", destination: "/tmp/never" }, "scope"],
 ];
 
 test("what leads out, names a secret or asks for something else is refused, and changes nothing", async () => {
@@ -141,37 +144,46 @@ test("a write replaces only what its caller knows, and keeps a copy", async () =
 });
 
 test("only a cloud folder's own entries reach secrets, and none the inside of a repository", async () => {
-  const { root, folder, call, textOf, backup } = mounted("cloud");
+  const { root, folder, mount, call, textOf, backup } = mounted("cloud");
   const staged = join(folder, "staged");
   writeFileSync(staged, "A=1");
+  const commit = commitWith(programFolder);
+  const apply = (order: Partial<ApplyOrder> & { path: string }) =>
+    syncApply(commit, mount, { before: null, after: null, staged: null, backup, ...order });
   const common = { mode: 0o600, mtimeMs: 0 };
-  const after = { ...common, relPath: ".env", tier: "A", size: 3, sha256: sha256("A=1") };
-  await call("syncApply", { path: ".env", after, staged, backup });
+  const after = { ...common, relPath: ".env", tier: "A" as const, size: 3, sha256: sha256("A=1") };
+  apply({ path: ".env", after, staged });
   expect(textOf(".env")).toBe("A=1");
   for (const path of [".git/hooks/x", "a/.GIT/config", "git~1/config"]) {
-    await expect(call("syncApply", { path, after, staged, backup })).rejects.toThrow("scope");
+    expect(() => apply({ path, after, staged })).toThrow("scope");
   }
   const direct = { path: "b", stagedPath: staged, expectedSize: 3, expectedSha: sha256("A=1") };
   await expect(call("writeFromFile", direct)).rejects.toThrow("scope");
 
-  const link = (target: string) => ({ ...common, relPath: "l", tier: "L", size: 0, target });
-  await call("syncApply", { path: "l", after: link("a"), backup });
-  await call("syncApply", { path: "l", before: link("a"), after: link("b"), backup });
+  const link = (target: string) => ({
+    ...common,
+    relPath: "l",
+    tier: "L" as const,
+    size: 0,
+    target,
+  });
+  apply({ path: "l", after: link("a") });
+  apply({ path: "l", before: link("a"), after: link("b") });
   expect(JSON.parse(readFileSync(backup, "utf8"))).toEqual({ tier: "L", target: "a" });
   const again = { path: "l", before: link("a"), backup: `${backup}2` };
-  await expect(call("syncApply", again)).rejects.toThrow("conflict");
-  await call("syncApply", { ...again, before: link("b") });
+  expect(() => apply(again)).toThrow("conflict");
+  apply({ ...again, before: link("b") });
   expect(readdirSync(root)).toEqual([".env"]);
 });
 
-test("a database that somebody writes is copied with its latest changes", async () => {
-  const { root, folder, call } = mounted("cloud");
+test("a database that somebody writes is copied with its latest changes", () => {
+  const { root, folder, mount } = mounted("cloud");
   // A name that the tool could take for an option, and a folder with a quote.
   const name = "-cmd";
   const destination = join(folder, 'O\'Neil "copy"');
   const sql = "PRAGMA journal_mode=WAL; CREATE TABLE t(a); INSERT INTO t VALUES(7);";
   execFileSync("sqlite3", [`./${name}`, sql], { cwd: root });
-  expect(await call("snapshotFile", { path: name, destination })).toEqual({ sqlite: true });
+  expect(snapshotFile(mount, { path: name, destination })).toEqual({ sqlite: true });
   expect(execFileSync("sqlite3", [destination, "SELECT a FROM t"]).toString()).toBe("7\n");
 });
 

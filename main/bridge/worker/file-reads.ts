@@ -71,7 +71,7 @@ function statusOf(name: string, code: string, maximumBytes = Infinity): Stats {
 }
 
 /** Reads as much as there is, up to `length`. */
-function readAt(file: number, offset: number, length: number): Buffer {
+export function readAt(file: number, offset: number, length: number): Buffer {
   const bytes = Buffer.allocUnsafe(length);
   let filled = 0;
   while (filled < length) {

@@ -32,6 +32,8 @@ interface RunOptions {
   settings?: readonly (readonly [string, string])[];
   /** What git reads. */
   input?: string | undefined;
+  /** An open file that takes what git prints, however long that is. */
+  output?: number | undefined;
 }
 
 /**
@@ -41,7 +43,7 @@ interface RunOptions {
 export function runGit(
   root: string,
   args: readonly string[],
-  { timeoutMs = 3500, maximumBytes = answerBytes, settings = [], input }: RunOptions = {},
+  { timeoutMs = 3500, maximumBytes = answerBytes, settings = [], input, output }: RunOptions = {},
 ): Buffer | undefined {
   const { PATH, USERPROFILE, SystemRoot } = process.env;
   const env = withGitSettings(
@@ -63,13 +65,13 @@ export function runGit(
   );
   const { status, stdout, error } = spawnSync("git", ["--no-optional-locks", ...args], {
     env,
-    stdio: [input === undefined ? "ignore" : "pipe", "pipe", "ignore"],
+    stdio: [input === undefined ? "ignore" : "pipe", output ?? "pipe", "ignore"],
     input,
     timeout: timeoutMs,
     maxBuffer: maximumBytes,
     windowsHide: true,
   });
-  return status === 0 && !error ? stdout : undefined;
+  return status === 0 && !error ? (stdout ?? Buffer.alloc(0)) : undefined;
 }
 
 export interface GitInspection {

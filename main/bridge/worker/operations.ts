@@ -1,6 +1,5 @@
 import { isAbsolute } from "node:path";
 import * as z from "zod/mini";
-import { ManifestEntry } from "@zundra/protocol/manifest";
 import { safeIntegerSchema, sha256HexSchema } from "@zundra/protocol/schemas";
 import { BridgeError, type MountGrant } from "../context.ts";
 import type { Commit } from "./commit.ts";
@@ -11,14 +10,12 @@ import {
   readGrantedRange,
   readRange,
   smallFileBytes,
-  snapshotFile,
 } from "./file-reads.ts";
 import { write, writeFromFile, writeSymlink } from "./file-writes.ts";
 import { removeLeftovers } from "./leftovers.ts";
 import { list } from "./list.ts";
 import { scanDetailed, type ScanOrder } from "./scan.ts";
 import { search } from "./search.ts";
-import { syncApply } from "./sync-apply.ts";
 import { unpackFolder } from "./unpack-folder.ts";
 
 const path = z.string();
@@ -27,7 +24,6 @@ const mode = z.optional(safeIntegerSchema.check(z.lte(0o777)));
 const hash = z.nullable(sha256HexSchema);
 const whole = z._default(safeIntegerSchema, 0);
 const lengthUpTo = (maximum: number) => safeIntegerSchema.check(z.gte(1), z.lte(maximum));
-const entry = z._default(z.nullable(ManifestEntry), null);
 
 /** What the orders of each operation look like. Most come from outside as they are. */
 const orders = {
@@ -61,14 +57,6 @@ const orders = {
     mode,
   }),
   writeSymlink: z.object({ path, target: z.string() }),
-  syncApply: z.object({
-    path,
-    before: entry,
-    after: entry,
-    staged: z._default(z.nullable(absolutePath), null),
-    backup: absolutePath,
-  }),
-  snapshotFile: z.object({ path, destination: absolutePath }),
   unpackFolder: z.object({ name: z.string() }),
   search: z.object({
     query: z.string().check(z.minLength(1), z.maxLength(10_000)),
@@ -99,8 +87,6 @@ export function fileOperations(commit: Commit): ReadonlyMap<string, Operation> {
       writeFromFile(commit, mount, order),
     ),
     writeSymlink: checked(orders.writeSymlink, writeSymlink),
-    syncApply: checked(orders.syncApply, (mount, order) => syncApply(commit, mount, order)),
-    snapshotFile: checked(orders.snapshotFile, snapshotFile),
     unpackFolder: checked(orders.unpackFolder, unpackFolder),
     search: checked(orders.search, search),
     removeLeftovers: checked(orders.removeLeftovers, removeLeftovers),

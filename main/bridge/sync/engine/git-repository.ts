@@ -46,24 +46,32 @@ export class GitRepository {
     return printed;
   }
 
-  #run(args: readonly string[], input?: string): Buffer | undefined {
+  #run(args: readonly string[], input?: string, output?: number): Buffer | undefined {
     const { root } = this.#mount;
     const settings = [
       ["core.hooksPath", "/dev/null"],
       ["gc.auto", "0"],
     ] as const;
     return inRoot(this.#mount, () =>
-      runGit(root, args, { timeoutMs: longMs, maximumBytes: longestOutput, settings, input }),
+      runGit(root, args, {
+        timeoutMs: longMs,
+        maximumBytes: longestOutput,
+        settings,
+        input,
+        output,
+      }),
     );
   }
 
-  readBlob(object: string): Buffer | undefined {
-    return this.#run(["cat-file", "blob", object]);
+  /** Writes objects into an open file, each with a line before that says what it is, and one that ends it. */
+  printObjects(objects: readonly string[], output: number): void {
+    const printed = this.#run(["cat-file", "--batch"], `${objects.join("\n")}\n`, output);
+    if (!printed) throw new BridgeError("git_baseline_unavailable");
   }
 
   /** What a file held in a commit. */
   readFile(commit: string, { relPath, sha256: expected }: FolderEntry): Buffer {
-    const bytes = this.readBlob(`${commit}:${relPath}`);
+    const bytes = this.#run(["cat-file", "blob", `${commit}:${relPath}`]);
     if (!bytes || sha256(bytes) !== expected) throw new BridgeError("git_baseline_changed");
     return bytes;
   }
