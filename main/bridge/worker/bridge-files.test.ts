@@ -16,6 +16,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { ManifestEntry } from "@zundra/protocol/manifest";
 import { programFolder } from "@zundra/system/program-folder";
 import { sha256 } from "@zundra/system/sha256";
 import { expect, onTestFinished, test } from "vitest";
@@ -160,10 +161,10 @@ test("only a cloud folder's own entries reach secrets, and none the inside of a 
   const direct = { path: "b", stagedPath: staged, expectedSize: 3, expectedSha: sha256("A=1") };
   await expect(call("writeFromFile", direct)).rejects.toThrow("scope");
 
-  const link = (target: string) => ({
+  const link = (target: string): ManifestEntry => ({
     ...common,
     relPath: "l",
-    tier: "L" as const,
+    tier: "L",
     size: 0,
     target,
   });
