@@ -1,7 +1,9 @@
 import { readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { AccountExtension } from "@zundra/protocol/records/account-extensions";
 import type { TurnSubmission } from "@zundra/protocol/session";
 import { systemClock } from "@zundra/system/clock";
+import { sha256 } from "@zundra/system/sha256";
 import { beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { LocalBridge } from "../../main/bridge/local-bridge.ts";
 import { DesktopLocalTurns } from "../../main/bridge/turns/local-turns.ts";
@@ -80,6 +82,8 @@ interface Place {
   open: typeof codexWorkbench | typeof claudeWorkbench;
   selection: Pick<TurnSubmission["selection"], "agent" | "model" | "effort">;
   write: (path: string) => ModelStep;
+  /** Looks at a skill. */
+  read: (path: string) => ModelStep;
   /** Before the names of the program's own tools. */
   prefix: string;
 }
@@ -88,6 +92,7 @@ const codex: Place = {
   open: codexWorkbench,
   selection: { agent: "codex", model: "gpt-5.5", effort: "medium" },
   prefix: "",
+  read: (path) => ({ calls: [{ name: "exec_command", args: { cmd: `cat '${path}'` } }] }),
   write: (path) => ({
     calls: [
       {
@@ -97,18 +102,29 @@ const codex: Place = {
     ],
   }),
 };
+const skill: AccountExtension = {
+  id: `skill-${"a".repeat(32)}`,
+  kind: "skill",
+  name: "tidy",
+  enabled: true,
+  files: [{ path: "SKILL.md", data: Buffer.from("Sweep the floor.").toString("base64") }],
+};
+
 const claude: Place = {
   open: claudeWorkbench,
   selection: { agent: "claude", model: "claude-sonnet-5-5", effort: "medium" },
   prefix: "mcp__zundra_tools__",
+  read: () => ({ calls: [{ name: "Skill", args: { skill: "zundra:tidy" } }] }),
   write: (path) => ({ calls: [{ name: "Write", args: { file_path: path, content: "tidy\n" } }] }),
 };
 
-async function workForCloud({ open, selection, write, prefix }: Place) {
+async function workForCloud({ open, selection, write, read, prefix }: Place) {
   const computer = await open();
-  const { maker, folder } = computer;
+  const { maker, folder, root } = computer;
   const { ada, device, workspaceId } = await connect(computer);
   const place = { storageMode: "local", targetDeviceId: device.deviceId, workspaceId } as const;
+
+  ada.extensions.replace("another device", [skill]);
 
   // The folder of this chat lies in the cloud. The others go on meanwhile.
   const { files } = ada.chats.add({ id: "d", ...place, storageMode: "cloud" });
@@ -145,10 +161,12 @@ async function workForCloud({ open, selection, write, prefix }: Place) {
   interrupt(ada, chat);
   await ended();
 
-  maker.script("And now?", [{ text: "I know." }]);
+  const copy = join(root, "cloud-local-runtime", sha256("ada"), sha256("c"));
+  const tidy = read(join(copy, "imported-skills/tidy/SKILL.md"));
+  maker.script("And now?", [tidy, { text: "I know." }]);
   say("And now?");
   await ended();
-  expect(JSON.stringify(maker.requests.at(-1)!.body)).toContain("Done.");
+  expect(JSON.stringify(maker.requests.at(-1)!.body)).toMatch(/Done\..*Sweep the floor/);
   expect(chat.document.turns.map(({ status }) => status)).toEqual([
     "completed",
     "interrupted",

@@ -63,15 +63,16 @@ const { signal } = new AbortController();
 
 test("the engine works on a turn of the cloud, and what it says, does and makes goes there", async (context) => {
   const { home, linked, email } = await open(context, [
-    { prompt: "Look", steps: [{ thought: "Hm", text: "Found." }] },
+    { prompt: "Be short.\n\nLook", steps: [{ thought: "Hm", text: "Found." }] },
   ]);
   const made = join(home, ...mediaArtifactDirectoryParts("c", "t"));
   mkdirSync(made, { recursive: true });
   writeFileSync(join(made, "plan.svg"), "<svg/>");
   const heard = callbacks();
-  expect(await linked.run(start({ email }), undefined, heard, signal)).toEqual({
-    text: "Found.",
-  });
+  const files = [{ path: "rule.md", data: Buffer.from("Be short.").toString("base64") }];
+  const extensions = [{ id: "rule-short", kind: "rule", name: "Short", enabled: true, files }];
+  const run = linked.run(start({ email, extensions }), undefined, heard, signal);
+  expect(await run).toEqual({ text: "Found." });
   expect(heard.delta).toHaveBeenCalledWith("Found.");
   expect(heard.thought).toHaveBeenCalledWith("Hm");
   const dataB64 = Buffer.from("<svg/>").toString("base64");

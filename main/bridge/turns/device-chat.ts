@@ -7,6 +7,7 @@ import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import type { Clock } from "@zundra/system/clock";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
+import { sha256 } from "@zundra/system/sha256";
 import type { PeerMail } from "../../workbench/automation/peer-sessions.ts";
 import type { DeviceRuntimeOptions } from "../../workbench/device-runtime.ts";
 import { stageAccountExtensions } from "../../workbench/extensions/account-extensions.ts";
@@ -178,21 +179,34 @@ export class DeviceChat {
     if (!this.#isForgotten) writeBinding(this.root, this.id, this.binding);
   }
 
-  /**
-   * Gives the turn's agent what the user's account has for all agents. What comes back is for a conversation that goes
-   * on: its agent knows only the rules that held when it began.
-   */
-  takeExtensions({ extensions = [], billingSource }: BridgeDesktopTurnStart): string {
+  /** Gives the turn's agent what the user's account has for all agents. */
+  takeExtensions({ extensions = [], billingSource }: BridgeDesktopTurnStart): void {
     const given = JSON.stringify([extensions, billingSource]);
-    const before = this.#extensions;
-    if (given === before.given) return "";
+    if (given === this.#extensions.given) return;
     const { extensions: own } = this.workbench;
     const staged = stageAccountExtensions(own, this.root, extensions);
     // That one looks for skills in a home that others use, too.
     const skills = billingSource === "codex-account" ? own.effectiveSharedSkills() : [];
     const rules = [staged, skills.length > 0 && listOf(skills)].filter(Boolean).join("\n\n");
     this.#extensions = { given, rules };
-    return rules === before.rules ? "" : `${newRules}\n\n${rules || "None."}`;
+  }
+
+  /** For a conversation that goes on, when they have changed: its agent keeps the instructions that it began with. */
+  get changedRules(): string {
+    const { rules } = this.#extensions;
+    return this.#heardRules === markOf(rules) ? "" : `${newRules}\n\n${rules || "None."}`;
+  }
+
+  /** The agent knows the present ones. */
+  rulesHeard(): void {
+    const { seen } = this.binding;
+    if (this.#heardRules) seen.delete(this.#heardRules);
+    const mark = markOf(this.#extensions.rules);
+    if (mark) seen.add(mark);
+  }
+
+  get #heardRules(): string {
+    return [...this.binding.seen].find((id) => id.startsWith(rulesMark)) ?? "";
   }
 
   /** Another chat has written to this one. */
@@ -241,6 +255,9 @@ export class DeviceChat {
     this.#mail = [this.#mail, text].filter(Boolean).join("\n\n");
   }
 }
+
+const rulesMark = "rules:";
+const markOf = (rules: string) => rules && rulesMark + sha256(rules);
 
 const newRules =
   "The user's standing instructions are these from now on. Earlier ones no longer hold.";

@@ -7,7 +7,7 @@ import { BridgeError } from "../context.ts";
 
 /** How the turns of a cloud chat and those of its copy here belong together. */
 export interface TurnBinding {
-  /** Items of the cloud that the agents here know. */
+  /** What the agents here know: items of the cloud, and the account's rules by their digest. */
   seen: Set<string>;
   /** By the cloud's turns: those of this computer, in the order in which they began. */
   turns: Map<string, string>;

@@ -56,7 +56,7 @@ export class TurnOnDevice {
       selection: { agent, model, effort, permission, executionMode },
       proxy: account.world.grants.give({ account, chat, turnId, kind: "desktop/turn" }),
       preferences: account.preferences,
-      extensions: [],
+      extensions: [...account.extensions.snapshots.values()].flat(),
       attachments: attachmentIds.map((id) => account.attachments.forDevice(chat.id, id)),
       localAttachments,
       history: earlier.flatMap(({ items }) => items),
