@@ -58,14 +58,22 @@ let view: WebView;
 /** Uses mouse and keyboard from outside the browser. */
 const xdotool = (...args: string[]) => execFileSync("xdotool", args);
 
+/** Moves the mouse there until the page feels it, or until it lies under something else. */
+async function point(selector: string, isFelt = true): Promise<void> {
+  const [x, y] = (await view.run(`(({ x, y, width, height }) => [x + width / 2, y + height / 2])(
+    document.querySelector("${selector}").getBoundingClientRect())`)) as [number, number];
+  const top = `${Math.round(bounds.y + place.y + y)}`;
+  let left = Math.round(bounds.x + place.x + x);
+  await until(() => {
+    xdotool("mousemove", `${(left ^= 1)}`, top);
+    return view.run(`document.querySelector("${selector}").matches(":hover") === ${isFelt}`);
+  });
+}
+
 /** A browser drops clicks on a page that it hasn't drawn yet. */
 async function click(selector: string): Promise<void> {
   await until(() => view.run("performance.getEntriesByType('paint').length > 0"));
-  const [x, y] = (await view.run(`(({ x, y, width, height }) => [x + width / 2, y + height / 2])(
-    document.querySelector("${selector}").getBoundingClientRect())`)) as [number, number];
-  const at = [bounds.x + place.x + x, bounds.y + place.y + y].map((side) => `${Math.round(side)}`);
-  xdotool("mousemove", ...at);
-  await until(() => view.run(`document.querySelector("${selector}").matches(":hover")`));
+  await point(selector);
   xdotool("click", "1");
 }
 
@@ -267,11 +275,13 @@ test("a click beside an open menu closes it, and does nothing in the page", asyn
   await until(() => led.length === 1 && view.focused);
   void running.shell.menus.popUp(window, [{ label: "Copy" }], { x: 700, y: 500 });
   await until(menuIsOpen);
-  await until(() => !view.focused);
+  await point("#next", false);
+  // A menu that has just come isn't closed by the keyboard's way to it.
+  await new Promise((resolve) => setTimeout(resolve, 250));
   xdotool("click", "1");
   await until(() => view.focused);
   expect(led).toHaveLength(1);
-  xdotool("click", "1");
+  await click("#next");
   await until(() => led.length === 2);
   stop();
 });

@@ -134,6 +134,12 @@ class MenuBar {
   }
 }
 
+/**
+ * Where a page of the web had the keyboard, it may come and go once more before it stays with a new menu,
+ * in milliseconds.
+ */
+const arrival = 200;
+
 /** Like menus everywhere, ours close at a click beside them and when the window changes. */
 function closeWhenLeft(surface: Surface<number>): void {
   const { root } = surface;
@@ -143,9 +149,13 @@ function closeWhenLeft(surface: Surface<number>): void {
       if (event.target === root) close();
     });
   }
+  // The page keeps the focus when it is only the stage that comes to the top again.
+  const closeUnlessFocused = () => document.hasFocus() || close();
+  const opened = performance.now();
   root.ownerDocument.defaultView?.addEventListener("blur", () => {
-    // The page keeps the focus when it is only the stage that comes to the top again.
-    if (!document.hasFocus()) close();
+    const arriving = arrival - (performance.now() - opened);
+    if (arriving > 0) setTimeout(closeUnlessFocused, arriving);
+    else closeUnlessFocused();
   });
   window.addEventListener("resize", close, { signal: surface.closed });
 }
