@@ -28,9 +28,13 @@ function keepEntries(before: readonly unknown[], now: readonly unknown[]): reado
 
 function keepFields(before: Fields, now: Fields): Fields {
   const names = Object.keys(now);
+  const isCountSame = names.length === Object.keys(before).length;
+  // Most records have no parts, and come by the thousand.
+  if (isCountSame && names.every((name) => before[name] === now[name] && name in before)) {
+    return before;
+  }
   const kept = names.map((name) => keepUnchanged(before[name], now[name]));
   const isSame =
-    names.length === Object.keys(before).length &&
-    names.every((name, at) => kept[at] === before[name] && name in before);
+    isCountSame && names.every((name, at) => kept[at] === before[name] && name in before);
   return isSame ? before : Object.fromEntries(names.map((name, at) => [name, kept[at]]));
 }

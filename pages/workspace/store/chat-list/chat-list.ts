@@ -16,6 +16,9 @@ import { movedBeside, movedBy, withFirst } from "./pin-order.ts";
 /** What a chat is until something was done in it. */
 export const newChatTitle = "New chat";
 
+/** Between so many rows, everything else has its turn. */
+const rowsAtOnce = 1000;
+
 /** An empty chat this old, in milliseconds, was left behind by a page that is gone. */
 const orphanAge = 3_600_000;
 
@@ -64,7 +67,10 @@ export class ChatList {
   }
 
   /** Shows the chats that there were last time, until they are read. */
-  readonly showKept = (rows: readonly ChatRow[]): void => this.#take(rows, 0);
+  readonly showKept = (rows: readonly ChatRow[]): void => {
+    this.#rows.read(rows, 0);
+    this.#show();
+  };
 
   /** Reads all chats anew. Rejects when they can't be read. */
   readonly refreshList = (): Promise<void> => {
@@ -263,13 +269,19 @@ export class ChatList {
     // Whoever waited for this one waits for the newer one.
     if (!isNewest()) return this.#reading;
     if (!rows) return undefined;
-    this.#take(rows, askedAt);
+    for (let at = 0; at < rows.length; at += rowsAtOnce) {
+      this.#rows.read(rows.slice(at, at + rowsAtOnce), askedAt);
+      if (rows.length <= rowsAtOnce) break;
+      await new Promise((resolve) => void setTimeout(resolve));
+      if (!isNewest()) return this.#reading;
+    }
+    this.#rows.keepOnly(rows, askedAt);
+    this.#show();
     this.#deleteOrphans();
     return undefined;
   }
 
-  #take(rows: readonly ChatRow[], askedAt: number): void {
-    this.#rows.read(rows, askedAt);
+  #show(): void {
     this.#options.state.commit({ chats: this.#allShown() });
     this.#pinAll();
   }

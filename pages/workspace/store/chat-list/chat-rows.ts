@@ -28,12 +28,16 @@ export class ChatRows {
     return (this.#toldAt.get(chatId) ?? 0) > revision;
   }
 
-  /** Takes the whole list, but for what has happened since it was asked for. */
-  read(rows: readonly ChatRow[], askedAt: number): void {
+  /** Drops whatever isn't in the whole list, but for what has happened since it was asked for. */
+  keepOnly(rows: readonly ChatRow[], askedAt: number): void {
     const listed = new Set(rows.map(({ id }) => id));
     for (const id of this.#rows.keys()) {
       if (!listed.has(id) && !this.isNewerThan(id, askedAt)) this.#rows.delete(id);
     }
+  }
+
+  /** Takes rows of the list, or all of them. */
+  read(rows: readonly ChatRow[], askedAt: number): void {
     for (const row of rows) {
       if (!this.isNewerThan(row.id, askedAt))
         this.#rows.set(row.id, keepUnchanged(this.#rows.get(row.id), row));
