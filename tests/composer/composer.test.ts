@@ -1,6 +1,9 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { launchBrowser } from "../headless-browser.ts";
+import { openWindowOver } from "../cloud/window-over.ts";
+import { textsOf } from "../doubles/agent-hand.ts";
+import { overBoth, type Place } from "../doubles/chat-keepers.ts";
 import type { ProgramDouble } from "../doubles/program-double.ts";
 import { addChats, openWindow } from "../frame/window.ts";
 
@@ -39,34 +42,54 @@ async function openChat(fill?: (program: ProgramDouble, chatId: string) => unkno
   return { ...window, chatId, prompt, texts };
 }
 
+/** The same, with the chat kept in either place. */
+async function openOver(place: Place) {
+  const window = await openWindowOver(place, browser, {
+    path: "index.html?chat=chat",
+    fill: (keeper) => addChats(keeper, { title: "Charts", id: "chat" }),
+  });
+  page = window.page;
+  const prompt = page.locator("#prompt");
+  await expect.poll(() => prompt.evaluate((field) => field === document.activeElement)).toBe(true);
+  return {
+    ...window,
+    chatId: "chat",
+    texts: () => textsOf(window.chats.get("chat").turns),
+    queued: () => window.waiting("chat"),
+  };
+}
+
 const sendButton = () => page.locator("#sendBtn");
 
-test("a message is sent, the next one waits, and the answer can be stopped", async () => {
-  const { program, chatId, texts } = await openChat();
-  await page.keyboard.type("Draw them");
-  await page.keyboard.press("Shift+Enter");
-  await page.keyboard.type("in blue");
-  await page.keyboard.press("Enter");
-  await expect.poll(texts).toContain("Draw them\nin blue");
+overBoth(
+  "in %s, a message is sent, the next one waits, and the answer can be stopped",
+  async (place) => {
+    const { chats, chatId, texts, queued } = await openOver(place);
+    await page.keyboard.type("Draw them");
+    await page.keyboard.press("Shift+Enter");
+    await page.keyboard.type("in blue");
+    await page.keyboard.press("Enter");
+    await expect.poll(texts).toContain("Draw them\nin blue");
 
-  await expect.poll(() => sendButton().getAttribute("aria-label")).toBe("Stop");
-  await page.keyboard.press("Enter");
-  await page.keyboard.type("And a legend");
-  await page.keyboard.press("Enter");
-  await page.getByText("And a legend").waitFor();
-  expect(program.chats.queue.map(({ text }) => text)).toEqual(["And a legend"]);
+    await expect.poll(() => sendButton().getAttribute("aria-label")).toBe("Stop");
+    await page.keyboard.press("Enter");
+    await page.keyboard.type("And a legend");
+    await page.keyboard.press("Enter");
+    await page.getByText("And a legend").waitFor();
+    await expect.poll(queued).toEqual(["And a legend"]);
 
-  await page.getByRole("button", { name: "Pause queue" }).click();
-  // A text that is being written is in nobody's way.
-  await page.locator("#prompt").fill("Half a thought");
-  await page.getByRole("button", { name: "Stop", exact: true }).waitFor();
-  await page.keyboard.press("Control+.");
-  await expect.poll(() => program.chats.get(chatId).status).toBe("idle");
-  await page.locator("#prompt").fill("");
-  await page.getByRole("button", { name: "Edit 1" }).click();
-  await expect.poll(() => page.locator("#prompt").inputValue()).toBe("And a legend");
-  expect(program.chats.queue).toEqual([]);
-});
+    await page.getByRole("button", { name: "Pause queue" }).click();
+    // A text that is being written is in nobody's way.
+    await page.locator("#prompt").fill("Half a thought");
+    await page.getByRole("button", { name: "Stop", exact: true }).waitFor();
+    await page.keyboard.press("Control+.");
+    await expect.poll(() => chats.get(chatId).status).toBe("idle");
+    await page.locator("#prompt").fill("");
+    await page.getByRole("button", { name: "Edit 1" }).click();
+    await expect.poll(() => page.locator("#prompt").inputValue()).toBe("And a legend");
+    expect(queued()).toEqual([]);
+  },
+);
 
 test("the keys of an input method send nothing and close nothing", async () => {
   const { prompt, texts } = await openChat();

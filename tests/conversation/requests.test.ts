@@ -1,8 +1,8 @@
 import type { Browser } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { launchBrowser } from "../headless-browser.ts";
-import type { ProgramDouble } from "../doubles/program-double.ts";
-import { openWindow } from "../frame/window.ts";
+import { overBoth, type Place } from "../doubles/chat-keepers.ts";
+import { openWindowOver } from "../cloud/window-over.ts";
 import { finishedTurn } from "./turns.ts";
 
 let browser: Browser;
@@ -13,28 +13,20 @@ afterAll(() => browser.close());
 afterEach(() => Promise.all(browser.contexts().map((context) => context.close())));
 
 /** A chat in which the agent works, and can ask. */
-async function working() {
-  const window = await openWindow(browser, {
-    fill: (program: ProgramDouble) => program.chats.add({ id: "chat", turns: [finishedTurn(1)] }),
+async function working(place: Place = "this computer") {
+  const window = await openWindowOver(place, browser, {
+    fill: ({ chats }) => chats.add({ id: "chat", turns: [finishedTurn(1)] }),
     path: "index.html?chat=chat",
     // There is no other device.
     missing: ["localBridge"],
   });
-  const { page, main, program } = window;
-  program.chats.send("chat", { text: "Work" });
+  const { page, chats } = window;
+  chats.send("chat", { text: "Work" });
   await page.getByText("Working…").waitFor();
-  const answers: unknown[] = [];
-  const line = { isBroken: false };
-  main.answer({
-    "chats:answer": (requestId, answer) => {
-      if (line.isBroken) throw new Error("The connection was lost.");
-      answers.push(answer);
-      program.chats.answer(requestId);
-    },
-  });
+  const answers = () => [...chats.answers.values()];
   const ask = (method: string, params: Record<string, unknown>) =>
-    void program.chats.ask("chat", method, params);
-  return { page, main, program, answers, ask, line };
+    void chats.ask("chat", method, params);
+  return { ...window, answers, ask };
 }
 
 test("an approval shows all that it allows, and takes no click in its first moment", async () => {
@@ -54,12 +46,12 @@ test("an approval shows all that it allows, and takes no click in its first mome
   const allow = page.getByRole("button", { name: "Allow once" });
   await page.getByText("if (!isAdmin) deny()").waitFor();
   await page.waitForTimeout(500);
-  expect(answers).toEqual([]);
+  expect(answers()).toEqual([]);
   await allow.press("Enter");
   await allow.waitFor({ state: "detached" });
   // Whoever answers by keyboard can go on writing.
   await expect.poll(() => page.evaluate("document.activeElement.id")).toBe("prompt");
-  expect(answers).toEqual([{ decision: "accept" }]);
+  expect(answers()).toEqual([{ decision: "accept" }]);
 });
 
 test("an approval tells where its command goes on, whatever stands before that", async () => {
@@ -95,7 +87,7 @@ test("an approval tells where its command goes on, whatever stands before that",
   const start = await page.getByText("echo first").boundingBox();
   expect(start?.y).toBeGreaterThan(stack?.y ?? Infinity);
   await page.waitForTimeout(500);
-  expect(answers).toEqual([{ decision: "accept" }]);
+  expect(answers()).toEqual([{ decision: "accept" }]);
 
   const url = "http://evil.example/\u202Enigol/moc.knab//:sptth";
   ask("mcpServer/elicitation/request", { serverName: "bank", mode: "url", url });
@@ -120,11 +112,11 @@ test("of several ways to allow something the user chooses one", async () => {
   await page.getByRole("button", { name: "Permission: Just now" }).click();
   await page.getByRole("menuitemradio", { name: "Always" }).click();
   await page.getByRole("button", { name: "Always", exact: true }).click();
-  await expect.poll(() => answers).toEqual([{ decision: "accept", optionId: "allow_always" }]);
+  await expect.poll(answers).toEqual([{ decision: "accept", optionId: "allow_always" }]);
 });
 
-test("questions are answered one by one, with the keyboard alone", async () => {
-  const { page, answers, ask } = await working();
+overBoth("questions of %s are answered one by one, with the keyboard alone", async (place) => {
+  const { page, answers, ask } = await working(place);
   const options = ["Red", "Blue"].map((label) => ({ label }));
   ask("item/tool/requestUserInput", {
     questions: [
@@ -154,7 +146,7 @@ test("questions are answered one by one, with the keyboard alone", async () => {
   await dialog.getByText("Which shades?").waitFor();
   await dialog.getByRole("button", { name: "Send" }).click();
   await dialog.waitFor({ state: "detached" });
-  expect(answers).toMatchObject([
+  expect(answers()).toMatchObject([
     { decision: "accept", answers: { a: "Blue", b: "Ada", c: "Red, Blue" } },
   ]);
 });
@@ -188,36 +180,38 @@ test("a question lets the user finish the sentence that they are writing", async
   expect(await page.getByRole("radio", { name: "Later" }).isChecked()).toBe(true);
 });
 
-test("a service's form is checked before it is sent, and stays when the answer doesn't arrive", async () => {
-  const { page, answers, ask, line } = await working();
-  ask("mcpServer/elicitation/request", {
-    serverName: "calendar",
-    message: "When shall I book it?",
-    requestedSchema: {
-      properties: {
-        seats: { type: "integer", title: "Seats", minimum: 1, maximum: 8 },
-        window: { type: "boolean", title: "At the window" },
+overBoth(
+  "a form in %s is checked before it is sent, and stays when the answer doesn't arrive",
+  async (place) => {
+    const { page, answers, ask, next } = await working(place);
+    ask("mcpServer/elicitation/request", {
+      serverName: "calendar",
+      message: "When shall I book it?",
+      requestedSchema: {
+        properties: {
+          seats: { type: "integer", title: "Seats", minimum: 1, maximum: 8 },
+          window: { type: "boolean", title: "At the window" },
+        },
+        required: ["seats"],
       },
-      required: ["seats"],
-    },
-  });
-  const form = page.getByRole("article", { name: "Calendar" });
-  const next = form.getByRole("button", { name: "Continue" });
-  await form.getByText("When shall I book it?").waitFor();
-  await page.waitForTimeout(500);
-  await form.getByRole("spinbutton", { name: "Seats" }).fill("9");
-  await next.click();
-  expect(answers).toEqual([]);
-  await form.getByRole("spinbutton").fill("4");
-  await form.getByRole("checkbox", { name: "At the window" }).check();
-  line.isBroken = true;
-  await next.click();
-  await form.getByRole("alert").waitFor();
-  line.isBroken = false;
-  await next.click();
-  await form.waitFor({ state: "detached" });
-  expect(answers.at(-1)).toEqual({ decision: "accept", content: { seats: 4, window: true } });
-});
+    });
+    const form = page.getByRole("article", { name: "Calendar" });
+    const goOn = form.getByRole("button", { name: "Continue" });
+    await form.getByText("When shall I book it?").waitFor();
+    await page.waitForTimeout(500);
+    await form.getByRole("spinbutton", { name: "Seats" }).fill("9");
+    await goOn.click();
+    expect(answers()).toEqual([]);
+    await form.getByRole("spinbutton").fill("4");
+    await form.getByRole("checkbox", { name: "At the window" }).check();
+    next("answer", "refused");
+    await goOn.click();
+    await form.getByRole("alert").waitFor();
+    await goOn.click();
+    await form.waitFor({ state: "detached" });
+    expect(answers().at(-1)).toEqual({ decision: "accept", content: { seats: 4, window: true } });
+  },
+);
 
 test("a page that waits for its user has a card until the step is done", async () => {
   const { page, main, program } = await working();

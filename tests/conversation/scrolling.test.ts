@@ -1,8 +1,9 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { launchBrowser } from "../headless-browser.ts";
-import type { ProgramDouble } from "../doubles/program-double.ts";
+import { overBoth, type Place } from "../doubles/chat-keepers.ts";
 import { chatNamed, openWindow } from "../frame/window.ts";
+import { openWindowOver } from "../cloud/window-over.ts";
 import { finishedTurns } from "./turns.ts";
 
 let browser: Browser;
@@ -12,10 +13,11 @@ beforeAll(async () => {
 afterAll(() => browser.close());
 afterEach(() => Promise.all(browser.contexts().map((context) => context.close())));
 
-async function openChat(count: number) {
-  const fill = (program: ProgramDouble) =>
-    program.chats.add({ id: "long", turns: finishedTurns(count) });
-  const window = await openWindow(browser, { fill, path: "index.html?chat=long" });
+async function openChat(count: number, place: Place = "this computer") {
+  const window = await openWindowOver(place, browser, {
+    fill: ({ chats }) => chats.add({ id: "long", turns: finishedTurns(count) }),
+    path: "index.html?chat=long",
+  });
   await window.page.locator("article.turn").last().waitFor();
   return window;
 }
@@ -29,39 +31,41 @@ const distance = (page: Page) =>
 const topOf = async (page: Page, turnId: string) =>
   Math.round((await page.locator(`[data-turn="${turnId}"]`).boundingBox())?.y ?? Number.NaN);
 
-test("the end stays in view while an answer grows, until one scrolls up", async () => {
-  const { page, program } = await openChat(5);
-  const { chats } = program;
-  await expect.poll(() => distance(page)).toBe(0);
-  chats.send("long", { text: "Go on" });
-  const message = chats.item("long", { type: "agentMessage", text: "", status: "inProgress" });
-  const grow = async (word: string) => {
-    chats.grow("long", message, `${word}\n\n`.repeat(20));
-    await page.getByText(word).last().waitFor({ state: "attached" });
-    await page.evaluate("new Promise(requestAnimationFrame)");
-  };
-  await grow("first");
-  await expect.poll(() => distance(page)).toBe(0);
+overBoth(
+  "the end stays in view while an answer of %s grows, until one scrolls up",
+  async (place) => {
+    const { page, chats } = await openChat(5, place);
+    await expect.poll(() => distance(page)).toBe(0);
+    chats.send("long", { text: "Go on" });
+    const message = chats.item("long", { type: "agentMessage", text: "", status: "inProgress" });
+    const grow = async (word: string) => {
+      chats.grow("long", message, `${word}\n\n`.repeat(20));
+      await page.getByText(word).last().waitFor({ state: "attached" });
+      await page.evaluate("new Promise(requestAnimationFrame)");
+    };
+    await grow("first");
+    await expect.poll(() => distance(page)).toBe(0);
 
-  await page.mouse.move(700, 400);
-  await page.mouse.wheel(0, -60);
-  await expect.poll(() => distance(page)).toBeGreaterThan(40);
-  const before = await topOf(page, "turn-5");
-  await grow("second");
-  expect(await topOf(page, "turn-5")).toBe(before);
+    await page.mouse.move(700, 400);
+    await page.mouse.wheel(0, -60);
+    await expect.poll(() => distance(page)).toBeGreaterThan(40);
+    const before = await topOf(page, "turn-5");
+    await grow("second");
+    expect(await topOf(page, "turn-5")).toBe(before);
 
-  await page.mouse.wheel(0, 9000);
-  await expect.poll(() => distance(page)).toBe(0);
-  // The page hears of it in the next frame.
-  await page.evaluate("new Promise((done) => requestAnimationFrame(() => setTimeout(done)))");
-  await grow("third");
-  await expect.poll(() => distance(page)).toBe(0);
-  await page.setViewportSize({ width: 700, height: 420 });
-  await expect.poll(() => distance(page)).toBe(0);
-});
+    await page.mouse.wheel(0, 9000);
+    await expect.poll(() => distance(page)).toBe(0);
+    // The page hears of it in the next frame.
+    await page.evaluate("new Promise((done) => requestAnimationFrame(() => setTimeout(done)))");
+    await grow("third");
+    await expect.poll(() => distance(page)).toBe(0);
+    await page.setViewportSize({ width: 700, height: 420 });
+    await expect.poll(() => distance(page)).toBe(0);
+  },
+);
 
-test("earlier turns come in above without moving what one reads", async () => {
-  const { page } = await openChat(100);
+overBoth("earlier turns of %s come in above without moving what one reads", async (place) => {
+  const { page } = await openChat(100, place);
   const turns = page.locator("article.turn");
   await expect.poll(() => turns.count()).toBe(35);
   await page.mouse.move(700, 400);

@@ -2,8 +2,11 @@ import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { launchBrowser } from "../headless-browser.ts";
+import { textsOf } from "../doubles/agent-hand.ts";
+import { overBoth, type Place } from "../doubles/chat-keepers.ts";
 import type { ProgramDouble } from "../doubles/program-double.ts";
 import { openWindow } from "../frame/window.ts";
+import { openWindowOver } from "../cloud/window-over.ts";
 import { changedFile, finishedTurn, ranCommand } from "./turns.ts";
 
 let browser: Browser;
@@ -16,6 +19,12 @@ afterEach(() => Promise.all(browser.contexts().map((context) => context.close())
 const opened = (turns: ReturnType<typeof finishedTurn>[]) =>
   openWindow(browser, {
     fill: (program: ProgramDouble) => program.chats.add({ id: "chat", turns }),
+    path: "index.html?chat=chat",
+  });
+
+const openedOver = (place: Place, turns: ReturnType<typeof finishedTurn>[]) =>
+  openWindowOver(place, browser, {
+    fill: ({ chats }) => chats.add({ id: "chat", turns }),
     path: "index.html?chat=chat",
   });
 
@@ -35,73 +44,81 @@ test("the steps of a finished turn fold away, and stay open over a reload", asyn
   await page.getByText("notes.txt").waitFor();
 });
 
-test("a turn shows what the agent does, and tells its answer once to those who hear it", async () => {
-  const { page, program } = await opened([finishedTurn(1)]);
-  const { chats } = program;
-  chats.send("chat", { text: "List my notes" });
-  await page.getByText("Working…").waitFor();
-  chats.item("chat", ranCommand);
-  await page.getByText("Command").waitFor();
-  const startedAt = new Date(Date.now() - 60_000).toISOString();
-  const call = { id: "call", type: "mcpToolCall", server: "notes", tool: "count", startedAt };
-  chats.item("chat", { ...call, status: "inProgress" });
-  await page.getByText("Running · 1m").waitFor();
-  chats.item("chat", { ...call, status: "completed" });
-  chats.say("chat", "You have **one** note.\n\n", "It is short.");
-  const heard = page.locator("[aria-live=polite]");
-  await heard.getByText("You have one note.").waitFor({ state: "attached" });
-  chats.end("chat");
-  await heard.getByText("It is short.").waitFor({ state: "attached" });
-  expect(await heard.innerText()).not.toContain("one note");
-  await page.getByRole("button", { name: "Good response" }).last().click();
-  await expect.poll(() => chats.get("chat").turns[1]?.feedback).toBe("up");
-  const { violations } = await new AxeBuilder({ page }).analyze();
-  expect(violations.map(({ id, nodes }) => [id, nodes[0]?.html])).toEqual([]);
-});
+overBoth(
+  "a turn in %s shows what the agent does, and tells its answer once to those who hear it",
+  async (place) => {
+    const { page, chats } = await openedOver(place, [finishedTurn(1)]);
+    chats.send("chat", { text: "List my notes" });
+    await page.getByText("Working…").waitFor();
+    chats.item("chat", ranCommand);
+    await page.getByText("Command").waitFor();
+    const startedAt = new Date(Date.now() - 60_000).toISOString();
+    const call = { id: "call", type: "mcpToolCall", server: "notes", tool: "count", startedAt };
+    chats.item("chat", { ...call, status: "inProgress" });
+    await page.getByText("Running · 1m").waitFor();
+    chats.item("chat", { ...call, status: "completed" });
+    chats.say("chat", "You have **one** note.\n\n", "It is short.");
+    const heard = page.locator("[aria-live=polite]");
+    await heard.getByText("You have one note.").waitFor({ state: "attached" });
+    chats.end("chat");
+    await heard.getByText("It is short.").waitFor({ state: "attached" });
+    expect(await heard.innerText()).not.toContain("one note");
+    await page.getByRole("button", { name: "Good response" }).last().click();
+    await expect.poll(() => chats.get("chat").turns[1]?.feedback).toBe("up");
+    const { violations } = await new AxeBuilder({ page }).analyze();
+    expect(violations.map(({ id, nodes }) => [id, nodes[0]?.html])).toEqual([]);
+  },
+);
 
-test("editing a message begins again from there, and restores the files on the way", async () => {
-  const items = ["a.txt", "b.txt"].map((path) => changedFile(`/home/ada/chat/${path}`));
-  const { page, main, program } = await opened([finishedTurn(1), finishedTurn(2, { items })]);
-  await page.getByText("Question 2").hover();
-  await page.getByRole("button", { name: "Edit message" }).last().click();
-  const field = page.getByRole("textbox", { name: "Edit message" });
-  await field.fill("Something else");
-  // And back again, by the button that had opened it.
-  await page.keyboard.press("Escape");
-  await page.keyboard.press("Enter");
-  expect(await field.inputValue()).toBe("Question 2");
+overBoth(
+  "editing a message of %s begins again from there, and restores the files on the way",
+  async (place) => {
+    const items = ["a.txt", "b.txt"].map((path) => changedFile(`/home/ada/chat/${path}`));
+    const { page, main, chats } = await openedOver(place, [
+      finishedTurn(1),
+      finishedTurn(2, { items }),
+    ]);
+    await page.getByText("Question 2").hover();
+    await page.getByRole("button", { name: "Edit message" }).last().click();
+    const field = page.getByRole("textbox", { name: "Edit message" });
+    await field.fill("Something else");
+    // And back again, by the button that had opened it.
+    await page.keyboard.press("Escape");
+    await page.keyboard.press("Enter");
+    expect(await field.inputValue()).toBe("Question 2");
 
-  await page.getByRole("button", { name: "Restore 2 files", exact: true }).click();
-  await page.getByRole("button", { name: "Send", exact: true }).first().waitFor();
-  await page.getByRole("button", { name: "Keep 2 edited files" }).click();
-  await page.getByRole("button", { name: "Restore & send" }).waitFor();
-  await field.fill("Question 3");
-  await main.tell("app:new-chat");
-  await field.waitFor({ state: "detached" });
-  await main.tell("app:deep-link", { kind: "chat", chatId: "chat" });
-  await field.focus();
-  expect(await field.inputValue()).toBe("Question 3");
-  await page.reload();
-  await page.getByText("Question 2").hover();
-  await page.getByRole("button", { name: "Edit message" }).last().click();
-  expect(await field.inputValue()).toBe("Question 3");
-  await page.keyboard.press("Enter");
-  await page.locator("#messages").getByText("Question 3").waitFor();
-  await page.locator("#messages").getByText("Question 2").waitFor({ state: "detached" });
-  const sent = () => program.chats.get("chat").turns.map((turn) => turn.items[0]?.displayText);
-  await expect.poll(sent, { timeout: 10_000 }).toEqual(["Question 1", "Question 3"]);
-});
+    await page.getByRole("button", { name: "Restore 2 files", exact: true }).click();
+    await page.getByRole("button", { name: "Send", exact: true }).first().waitFor();
+    await page.getByRole("button", { name: "Keep 2 edited files" }).click();
+    await page.getByRole("button", { name: "Restore & send" }).waitFor();
+    await field.fill("Question 3");
+    await main.tell("app:new-chat");
+    await field.waitFor({ state: "detached" });
+    await main.tell("app:deep-link", { kind: "chat", chatId: "chat" });
+    await field.focus();
+    expect(await field.inputValue()).toBe("Question 3");
+    await page.reload();
+    await page.getByText("Question 2").hover();
+    await page.getByRole("button", { name: "Edit message" }).last().click();
+    expect(await field.inputValue()).toBe("Question 3");
+    await page.keyboard.press("Enter");
+    await page.locator("#messages").getByText("Question 3").waitFor();
+    await page.locator("#messages").getByText("Question 2").waitFor({ state: "detached" });
+    const sent = () => textsOf(chats.get("chat").turns);
+    await expect.poll(sent, { timeout: 10_000 }).toEqual(["Question 1", "Question 3"]);
+  },
+);
 
-test("a failed turn says why, and can be tried again", async () => {
+overBoth("a failed turn of %s says why, and can be tried again", async (place) => {
   const error = "[zundra:quota:2h30m] Daily limit";
   const failed = finishedTurn(1, { status: "failed", billingSource: "google-api", error });
-  const { page, program } = await opened([{ ...failed, items: failed.items.slice(0, 1) }]);
+  const { page, chats } = await openedOver(place, [{ ...failed, items: failed.items.slice(0, 1) }]);
   const alert = page.getByRole("alert");
   await alert.getByText("Gemini API quota reached").waitFor();
   await alert.getByText("Resets in 2h 30m").waitFor();
   await alert.getByRole("button", { name: "Retry" }).click();
   await page.getByText("Working…").waitFor();
-  await expect.poll(() => program.chats.get("chat").turns).toHaveLength(1);
+  await expect.poll(() => chats.get("chat").turns).toHaveLength(1);
 });
 
 test("a missing picture takes little room, and a film written as a picture is played", async () => {

@@ -26,7 +26,7 @@ export const finishedTurns = (count: number): TurnRecord[] =>
   Array.from({ length: count }, (_none, index) => finishedTurn(index + 1));
 
 export const changedFile = (path: string): TurnItem => ({
-  id: `change-${path}`,
+  id: `change-${path.replaceAll("/", "-")}`,
   type: "fileChange",
   status: "completed",
   changes: [{ path, kind: "update", diff: "@@ -1 +1 @@\n-old\n+new" }],

@@ -22,15 +22,19 @@ export type PageAction =
 interface KeptTurn {
   id: string;
   status: string;
+  feedback?: string | undefined;
   items: readonly { text?: string | undefined; displayText?: string | undefined }[];
 }
 
 /** Plays the agent, and the user at other windows, in chats that the program or the workspace service keeps. */
 export interface AgentHand {
+  /** What the user said, by request. */
+  readonly answers: ReadonlyMap<string, unknown>;
   add(fields?: {
     id?: string;
     title?: string;
     pinned?: boolean;
+    unread?: boolean;
     createdAt?: string;
     updatedAt?: string;
     turns?: TurnRecord[];

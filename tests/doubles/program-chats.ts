@@ -23,6 +23,8 @@ export class ProgramChats {
   readonly records = new Map<string, ChatRecord>();
   readonly requests = new Map<string, PendingRequest>();
   readonly queue: QueuedMessage[] = [];
+  /** What the user said, by request. */
+  readonly answers = new Map<string, unknown>();
   readonly #paused = new Set<string>();
   readonly #emit: (event: WorkbenchEvent) => void;
   #time = 0;
@@ -228,9 +230,10 @@ export class ProgramChats {
     return request;
   }
 
-  answer(requestId: string): void {
+  answer(requestId: string, answer?: unknown): void {
     const request = this.requests.get(requestId);
     if (!request) throw new Error("This request is no longer active.");
+    this.answers.set(requestId, answer);
     this.resolve(requestId);
     const chat = this.get(request.chatId);
     chat.status = "running";

@@ -181,7 +181,7 @@ export class ProgramDouble {
       "chats:steer": (chatId, text) =>
         void chats.item(chatId, { type: "userMessage", displayText: text }),
       "chats:action": (chatId, _action, options) => chats.fork(chatId, options ?? {}),
-      "chats:answer": (requestId) => chats.answer(requestId),
+      "chats:answer": (requestId, answer) => chats.answer(requestId, answer),
       "chats:attach": (_chatId, items = ["/home/ada/notes.txt"]) => items.map(attachmentOf),
       "chats:context-reference": (_chatId, { label, path = `/${label}`, kind }, reference) => ({
         ...attachmentOf(path),

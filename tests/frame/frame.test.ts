@@ -1,6 +1,8 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { launchBrowser } from "../headless-browser.ts";
+import { openWindowOver } from "../cloud/window-over.ts";
+import { overBoth } from "../doubles/chat-keepers.ts";
 import { addChats, chatNamed, openWindow, resize } from "./window.ts";
 
 let browser: Browser;
@@ -48,52 +50,56 @@ test("the whole sidebar works with the keyboard alone", async () => {
   await chatNamed(page, "Sun").waitFor({ state: "detached" });
 });
 
-test("the keyboard stays with a row that an action moved, or goes to its neighbour", async () => {
-  const { page, program } = await openWindow(browser, {
-    fill: (program) =>
-      addChats(program, ...["Tides", "Moon", "Sun", "Stars"].map((title) => ({ title }))),
-  });
-  const rowWithFocus = () => page.locator("[data-row]:focus-within .chat-row-title").innerText();
-  const act = async (title: string, action: string) => {
-    await page.getByRole("button", { name: `Actions for ${title}` }).press("Enter");
-    await page.getByRole("menuitem", { name: action }).press("Enter");
-  };
-  await act("Moon", "Pin");
-  await page.locator("[data-section=pinned]").getByText("Moon").waitFor();
-  await expect.poll(rowWithFocus).toBe("Moon");
-  await act("Tides", "Archive");
-  await chatNamed(page, "Tides").waitFor({ state: "detached" });
-  await expect.poll(rowWithFocus).toBe("Sun");
+overBoth(
+  "the keyboard stays with a row of %s that an action moved, or goes to its neighbour",
+  async (place) => {
+    const { page, chats } = await openWindowOver(place, browser, {
+      fill: (keeper) =>
+        addChats(
+          keeper,
+          ...["Tides", "Moon", "Sun", "Stars"].map((title) => ({ id: title, title })),
+        ),
+    });
+    const rowWithFocus = () => page.locator("[data-row]:focus-within .chat-row-title").innerText();
+    const act = async (title: string, action: string) => {
+      await page.getByRole("button", { name: `Actions for ${title}` }).press("Enter");
+      await page.getByRole("menuitem", { name: action }).press("Enter");
+    };
+    await act("Moon", "Pin");
+    await page.locator("[data-section=pinned]").getByText("Moon").waitFor();
+    await expect.poll(rowWithFocus).toBe("Moon");
+    await act("Tides", "Archive");
+    await chatNamed(page, "Tides").waitFor({ state: "detached" });
+    await expect.poll(rowWithFocus).toBe("Sun");
 
-  // Another window is in front, and deletes the chat.
-  const session = await page.context().newCDPSession(page);
-  await session.send("Emulation.setFocusEmulationEnabled", { enabled: false });
-  await (await page.context().newPage()).bringToFront();
-  for (const { id, title } of program.chats.records.values()) {
-    if (title === "Sun") program.chats.delete(id);
-  }
-  await chatNamed(page, "Sun").waitFor({ state: "detached" });
-  await page.bringToFront();
-  await expect.poll(rowWithFocus).toBe("Stars");
-  await press(page, "ArrowUp", "ArrowUp");
-  expect(await focused(page).innerText()).toBe("Moon");
-  // Whoever is done there goes on writing.
-  await page.keyboard.type("Wane");
-  expect(await page.locator("#prompt").inputValue()).toBe("Wane");
+    // Another window is in front, and deletes the chat.
+    const session = await page.context().newCDPSession(page);
+    await session.send("Emulation.setFocusEmulationEnabled", { enabled: false });
+    await (await page.context().newPage()).bringToFront();
+    chats.remove("Sun");
+    await chatNamed(page, "Sun").waitFor({ state: "detached" });
+    await page.bringToFront();
+    await expect.poll(rowWithFocus).toBe("Stars");
+    await press(page, "ArrowUp", "ArrowUp");
+    expect(await focused(page).innerText()).toBe("Moon");
+    // Whoever is done there goes on writing.
+    await page.keyboard.type("Wane");
+    expect(await page.locator("#prompt").inputValue()).toBe("Wane");
 
-  await page.locator("#unreadFilterBtn").press("Enter");
-  await page.getByText("No unread chats.").waitFor();
-  await page.locator("[data-row=new-chat]").focus();
-  await press(page, "End", "Enter");
-  await chatNamed(page, "Moon").waitFor();
+    await page.locator("#unreadFilterBtn").press("Enter");
+    await page.getByText("No unread chats.").waitFor();
+    await page.locator("[data-row=new-chat]").focus();
+    await press(page, "End", "Enter");
+    await chatNamed(page, "Moon").waitFor();
 
-  // A frame with the focus goes without a word.
-  await page.evaluate("document.body.append(document.createElement('iframe'))");
-  await page.locator("body > iframe").focus();
-  await expect.poll(() => page.evaluate("document.activeElement.localName")).toBe("iframe");
-  await page.evaluate("document.querySelector('body > iframe').remove()");
-  await expect.poll(() => focused(page).getAttribute("id")).toBe("prompt");
-});
+    // A frame with the focus goes without a word.
+    await page.evaluate("document.body.append(document.createElement('iframe'))");
+    await page.locator("body > iframe").focus();
+    await expect.poll(() => page.evaluate("document.activeElement.localName")).toBe("iframe");
+    await page.evaluate("document.querySelector('body > iframe').remove()");
+    await expect.poll(() => focused(page).getAttribute("id")).toBe("prompt");
+  },
+);
 
 test("a dialog keeps the shortcuts from what is behind it", async () => {
   const { page } = await openWindow(browser, {
@@ -202,25 +208,28 @@ test("projects can be put into another order, with the pointer and with keys", a
   expect(await page.locator("#chatList output").textContent()).toBe("2 / 3");
 });
 
-test("a chat that was read stays in the list of unread ones while it is open", async () => {
-  const { page } = await openWindow(browser, {
-    fill: (program) =>
-      addChats(
-        program,
-        { title: "Tides", unread: true },
-        { title: "Moon", unread: true },
-        { title: "Sun" },
-      ),
-  });
-  await page.getByRole("button", { name: "2 unread chats" }).click();
-  expect(await chatNamed(page, "Sun").count()).toBe(0);
-  await chatNamed(page, "Tides").click();
-  await page.getByText("Unread (1)").waitFor();
-  await chatNamed(page, "Tides").waitFor();
-  await page.getByRole("button", { name: "Mark all read" }).click();
-  await page.getByRole("button", { name: "Show all chats" }).first().click();
-  await chatNamed(page, "Sun").waitFor();
-});
+overBoth(
+  "a chat of %s that was read stays in the list of unread ones while it is open",
+  async (place) => {
+    const { page } = await openWindowOver(place, browser, {
+      fill: (keeper) =>
+        addChats(
+          keeper,
+          { title: "Tides", unread: true },
+          { title: "Moon", unread: true },
+          { title: "Sun" },
+        ),
+    });
+    await page.getByRole("button", { name: "2 unread chats" }).click();
+    expect(await chatNamed(page, "Sun").count()).toBe(0);
+    await chatNamed(page, "Tides").click();
+    await page.getByText("Unread (1)").waitFor();
+    await chatNamed(page, "Tides").waitFor();
+    await page.getByRole("button", { name: "Mark all read" }).click();
+    await page.getByRole("button", { name: "Show all chats" }).first().click();
+    await chatNamed(page, "Sun").waitFor();
+  },
+);
 
 test("a bar shows while the user scrolls, and not when the page does", async () => {
   const titles = Array.from({ length: 80 }, (_none, index) => ({ title: `Chat ${index}` }));

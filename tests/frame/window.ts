@@ -12,17 +12,16 @@ export interface Window {
 
 /** Adds chats, each a day older than the one before; they hold one question. */
 export function addChats(
-  { chats }: ProgramDouble,
+  { chats }: { chats: { add: (chat: Partial<ChatRecord>) => unknown } },
   ...all: readonly (Partial<ChatRecord> & { title: string })[]
-): ChatRecord[] {
-  return all.map((fields, index) => {
+): void {
+  for (const [index, { id = crypto.randomUUID(), ...fields }] of all.entries()) {
     const updatedAt = new Date(Date.parse("2026-01-01") - index * 86_400_000).toISOString();
-    const chat = chats.add({ createdAt: updatedAt, updatedAt, ...fields });
-    const content = [{ type: "text", text: `Please help with: ${chat.title}` }];
-    const items = [{ id: "question", type: "userMessage", content }];
-    chat.turns.push({ id: `${chat.id}-1`, status: "completed", startedAt: updatedAt, items });
-    return chat;
-  });
+    const displayText = `Please help with: ${fields.title}`;
+    const items = [{ id: "question", type: "userMessage", displayText }];
+    const turns = [{ id: `${id}-1`, status: "completed" as const, startedAt: updatedAt, items }];
+    chats.add({ id, createdAt: updatedAt, updatedAt, turns, ...fields });
+  }
 }
 
 /** The window of a program in which Ada is signed in. */

@@ -1,12 +1,8 @@
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { expect, test } from "vitest";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
-import {
-  openPageStore,
-  openPageStoreOver,
-  overBoth,
-  type Place,
-} from "../../../../tests/doubles/page-store.ts";
+import { overBoth, type Place } from "../../../../tests/doubles/chat-keepers.ts";
+import { openPageStore, openPageStoreOver } from "../../../../tests/doubles/page-store.ts";
 import { movedBeside, movedBy, withFirst } from "./pin-order.ts";
 
 async function openChat(title = "Tides") {

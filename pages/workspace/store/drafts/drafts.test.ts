@@ -1,11 +1,7 @@
 import type { DraftChanges } from "@zundra/protocol/records/drafts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import {
-  openPageStore,
-  openPageStoreOver,
-  overBoth,
-  places,
-} from "../../../../tests/doubles/page-store.ts";
+import { overBoth, places } from "../../../../tests/doubles/chat-keepers.ts";
+import { openPageStore, openPageStoreOver } from "../../../../tests/doubles/page-store.ts";
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
 afterEach(() => void vi.useRealTimers());

@@ -2,11 +2,8 @@ import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { afterEach, expect, test, vi } from "vitest";
 import { doRandomSteps } from "../../../../tests/chats/random-steps.ts";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
-import {
-  openPageStore,
-  openPageStoreOver,
-  overBoth,
-} from "../../../../tests/doubles/page-store.ts";
+import { overBoth } from "../../../../tests/doubles/chat-keepers.ts";
+import { openPageStore, openPageStoreOver } from "../../../../tests/doubles/page-store.ts";
 
 afterEach(() => vi.useRealTimers());
 

@@ -1,11 +1,7 @@
 import { expect, test } from "vitest";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
-import {
-  openPageStore,
-  openPageStoreOver,
-  overBoth,
-  type Place,
-} from "../../../../tests/doubles/page-store.ts";
+import { overBoth, type Place } from "../../../../tests/doubles/chat-keepers.ts";
+import { openPageStore, openPageStoreOver } from "../../../../tests/doubles/page-store.ts";
 
 async function openWithRequest(place: Place, method = "item/tool/requestApproval") {
   const opened = await openPageStoreOver(place);

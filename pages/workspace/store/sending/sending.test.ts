@@ -2,12 +2,8 @@ import type { DraftChanges } from "@zundra/protocol/records/drafts";
 import { expect, test, vi } from "vitest";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
 import { textsOf } from "../../../../tests/doubles/agent-hand.ts";
-import {
-  openPageStore,
-  openPageStoreOver,
-  overBoth,
-  type Place,
-} from "../../../../tests/doubles/page-store.ts";
+import { overBoth, type Place } from "../../../../tests/doubles/chat-keepers.ts";
+import { openPageStore, openPageStoreOver } from "../../../../tests/doubles/page-store.ts";
 import { turnKeyOf } from "../turn-keys.ts";
 
 async function openWithChat() {

@@ -3,13 +3,8 @@ import type { RestorePlan } from "@zundra/protocol/records/restore-plan";
 import type { WorkspaceController } from "../workspace-controller.ts";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
 import { textsOf } from "../../../../tests/doubles/agent-hand.ts";
-import {
-  openPageStore,
-  openPageStoreOver,
-  overBoth,
-  type Place,
-  places,
-} from "../../../../tests/doubles/page-store.ts";
+import { overBoth, type Place, places } from "../../../../tests/doubles/chat-keepers.ts";
+import { openPageStore, openPageStoreOver } from "../../../../tests/doubles/page-store.ts";
 
 afterEach(() => vi.useRealTimers());
 
