@@ -98,13 +98,15 @@ export class Handovers {
     return true;
   }
 
-  /** A page can't leave its window without being loaded anew: that window comes forward. */
+  /**
+   * A page can't leave its window without being loaded anew: that window comes forward. False when nothing waits any
+   * more.
+   */
   reveal(window: OpenWindow, chatId: string, id: string, accountId: string): boolean {
     const tab = this.#find(chatId, id, accountId);
     if (!tab) return false;
-    const isHere = tab.tab.owner === window;
-    if (!isHere) this.#options.bringForward(tab);
-    return isHere;
+    if (tab.tab.owner !== window) this.#options.bringForward(tab);
+    return true;
   }
 
   /** What is still asked of the chat's user. */

@@ -55,8 +55,10 @@ test("a page that waits for its user is shown beside its own chat alone", async 
   await settled();
   expect(store.getSnapshot().canvasOpen).toBe(false);
   // Another window has the page.
-  await main.tell("browser:handover", asked(shown.id, { id: "beside", tabId: "beside" }));
+  const beside = asked(shown.id, { id: "beside", tabId: "beside" });
+  await main.tell("browser:handover", beside);
   await settled();
+  expect(await store.handovers.revealBrowserHandover(beside)).toBe(true);
   expect(store.getSnapshot().canvasOpen).toBe(false);
   store.browser.tabChanged(tab);
   await main.tell("browser:handover", asked(shown.id));

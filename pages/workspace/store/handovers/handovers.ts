@@ -90,7 +90,8 @@ export class Handovers {
     if (target !== "native") return false;
     const isRevealed = await api.browser?.revealHandover?.(chatId, id);
     if (!isRevealed || !isShown()) return false;
-    canvas.openCanvas(pageOf(handover), "preview", isAutomatic);
+    // Another window that has the page has come forward.
+    if (browser.tabOf(tabId)) canvas.openCanvas(pageOf(handover), "preview", isAutomatic);
     return true;
   };
 
