@@ -24,7 +24,7 @@ interface AccessibleNode {
 
 const longestText = 12_000;
 const longestValue = 120;
-/** So many nodes are asked for their children ahead of being read. */
+/** So many nodes are asked for ahead of being read. */
 const ahead = 24;
 
 const interactive = new Set(
@@ -33,6 +33,10 @@ const interactive = new Set(
     "menuitem menuitemcheckbox menuitemradio tab option treeitem"
   ).split(" "),
 );
+const small = new Set([
+  ...interactive,
+  ..."paragraph heading listitem cell gridcell columnheader rowheader row LabelText".split(" "),
+]);
 const silent = new Set(["generic", "none", "InlineTextBox"]);
 
 /** On one line, and not too long. */
@@ -104,35 +108,53 @@ function lineOf(
 async function* nodesOf(send: Send): AsyncGenerator<AccessibleNode> {
   const known = new Map<string, AccessibleNode>();
   const asked = new Map<string, Promise<void>>();
-  const childrenOf = ({ childIds = [] }: AccessibleNode) =>
-    childIds.flatMap((id) => known.get(id) ?? []);
   const read = async (id: string) => {
+    let node = known.get(id);
+    if (!node) {
+      const request = { backendNodeId: Number(id), fetchRelatives: false };
+      const answer = send<{ nodes: AccessibleNode[] }>("Accessibility.getPartialAXTree", request);
+      // It may have left the page by now.
+      node = (await answer.catch(() => undefined))?.nodes[0];
+      if (!node) return;
+      known.set(id, node);
+    }
+    const { childIds = [] } = node;
+    if (!isSmall(node) || childIds.every((child) => known.has(child))) return;
     const { nodes } = await send<{ nodes: AccessibleNode[] }>("Accessibility.getChildAXNodes", {
       id,
     });
     for (const child of nodes) known.set(child.nodeId, child);
   };
-  const ask = (node: AccessibleNode): Promise<void> => {
-    const { nodeId, childIds = [] } = node;
-    if (childIds.length === 0 || node.role?.value === "StaticText") return Promise.resolve();
-    if (childIds.every((id) => known.has(id))) return Promise.resolve();
-    let answer = asked.get(nodeId);
+  const ask = (id: string): Promise<void> => {
+    let answer = asked.get(id);
     if (!answer) {
-      answer = read(nodeId);
+      answer = read(id);
       // Nobody may get as far as to wait for it.
       answer.catch(() => {});
-      asked.set(nodeId, answer);
+      asked.set(id, answer);
     }
     return answer;
   };
 
   const { node: root } = await send<{ node: AccessibleNode }>("Accessibility.getRootAXNode");
-  const waiting = [root];
-  for (let node = waiting.pop(); node; node = waiting.pop()) {
-    yield node;
-    const own = ask(node);
+  known.set(root.nodeId, root);
+  const waiting = [root.nodeId];
+  for (let id = waiting.pop(); id !== undefined; id = waiting.pop()) {
+    const own = ask(id);
     for (const next of waiting.slice(-ahead)) void ask(next);
     await own;
-    waiting.push(...childrenOf(node).toReversed());
+    const node = known.get(id);
+    if (!node) continue;
+    yield node;
+    if (node.role?.value !== "StaticText") waiting.push(...(node.childIds ?? []).toReversed());
   }
+}
+
+/**
+ * Whether to ask for all children at once. Where thousands may come, they are asked for one by one, as far as the
+ * text reaches. That works only for those that stand for an element: they bear its number.
+ */
+function isSmall({ role, childIds = [] }: AccessibleNode): boolean {
+  if (role?.value === "StaticText") return false;
+  return small.has(String(role?.value)) || childIds.some((id) => !(Number(id) > 0));
 }
