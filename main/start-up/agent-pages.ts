@@ -17,6 +17,8 @@ export interface AgentPagesStart {
   browser: WebBrowser;
   /** Windows can hold pages of the web. */
   isThere: () => boolean;
+  /** Has them do so from the next start on; missing where that was tried. */
+  prepare?: (() => Promise<void>) | undefined;
   account: () => string | undefined;
   workbench: () => Pick<Workbench, "store" | "requests">;
   bridge: () => LocalBridge | undefined;
@@ -24,7 +26,7 @@ export interface AgentPagesStart {
 
 /** Lets agents work in pages of the web, and brings what they need of the user to the right window. */
 export function openAgentPages(options: AgentPagesStart) {
-  const { home, windows, browser, isThere, account, workbench, bridge } = options;
+  const { home, windows, browser, isThere, prepare, account, workbench, bridge } = options;
   const withDevice = (notice: BrowserHandover) => {
     const deviceId = bridge()?.deviceId;
     return deviceId ? { ...notice, deviceId } : notice;
@@ -62,9 +64,15 @@ export function openAgentPages(options: AgentPagesStart) {
 
   const tools: NonNullable<ToolServiceOptions["browser"]> = {
     get tools() {
-      return isThere() ? browserTools : [];
+      return isThere() || prepare ? browserTools : [];
     },
     async call({ chatId, turnId, validateReference }, name, args, signal) {
+      if (!isThere()) {
+        await prepare?.();
+        throw new Error(
+          "Web pages open beside the chats only after Zundra has been started anew. Ask the user to do so if the page needs a browser; other pages you can read with your other tools.",
+        );
+      }
       const { store } = workbench();
       const chat = store.summary(chatId) && store.get(chatId);
       const workspace = chat?.cwd ?? bridge()?.mounts.folderOf(chatId);

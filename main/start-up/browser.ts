@@ -18,6 +18,7 @@ import { browserOperations } from "../page-api/browser-operations.ts";
 import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
 import { t } from "../texts.ts";
+import { hasWantedWebPages, wantWebPages } from "../windows/web-pages.ts";
 import { type AgentPagesStart, openAgentPages } from "./agent-pages.ts";
 import type { EndsOfWork } from "./ends-of-work.ts";
 
@@ -105,6 +106,7 @@ export function openBrowser(options: BrowserStart) {
     ...options,
     browser,
     isThere: () => shell.views !== undefined,
+    prepare: hasWantedWebPages() ? undefined : () => wantWebPages(shell),
   });
   // Pages of one account are not for the next.
   const closePages = () => agents.closeAll();
