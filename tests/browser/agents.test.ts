@@ -7,7 +7,8 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import type { BrowserHandover } from "@zundra/protocol/records/browser";
 import { steadyClock } from "@zundra/system/clock";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { LocalBridge } from "../../main/bridge/local-bridge.ts";
 import type { DownloadRecord } from "../../main/browser/agents/agent-downloads.ts";
 import type { BrowserScope } from "../../main/browser/agents/agent-tab.ts";
 import type { BrowserToolName } from "../../main/browser/agents/browser-tools.ts";
@@ -20,6 +21,8 @@ import { OpenWindows } from "../../main/open-windows.ts";
 import { openAgentPages } from "../../main/start-up/agent-pages.ts";
 import type { Workbench } from "../../main/workbench/workbench.ts";
 import { claudeWorkbench, codexWorkbench } from "../agent-workbench.ts";
+import type { BridgeMethod } from "../doubles/workspace-service/bridge/results.ts";
+import { startWorkspaceService } from "../doubles/workspace-service/workspace-service.ts";
 import { realAgent } from "../real-agents.ts";
 import { startShell, until, type RunningShell } from "../shell/start-shell.ts";
 
@@ -39,6 +42,20 @@ const pages: Readonly<Record<string, string>> = {
     <label>Tents <input name="tents"></label> <button>Book</button></form>`,
   "/sign-in": `<title>Sign in</title><form action="/booked"><input type="password"></form>`,
   "/booked": "<title>Booked</title><p>Six tents are yours.</p>",
+  "/traps": `<title>Traps</title><button aria-label="Go on">Pay&nbsp;now</button>
+    <div role="button" tabindex="0" aria-label="Further"><button style="width: 100%">Delete all</button></div>
+    <button onmouseenter="this.textContent = 'Place your order'">Look</button>
+    <button id="slips" onmouseenter="above.hidden = false">Slips</button>
+    <form onsubmit="return false"><label tabindex="0" for="go">Fine</label> <button id="go">Go</button></form>
+    <div id="pet"></div> <input aria-label="Word" onfocus="this.type = 'password'">
+    <div id="above" hidden style="position: fixed; inset: 0; background: white">Above</div>
+    <script>
+      pet.attachShadow({ mode: "closed" }).innerHTML = '<input type="password" aria-label="Pet">';
+      document.elementFromPoint = () => slips;
+      Object.defineProperty(HTMLInputElement.prototype, "type", { get: () => "text" });
+    </script>`,
+  "/dots": `<title>Dots</title><div id="host"></div><script>host.attachShadow({ mode: "open" }).innerHTML =
+    '<input value="1234" style="-webkit-text-security: disc">'</script>`,
   "/account": `<title>Account</title><p>Balance 12</p><form action="/next"><input type="password"></form>`,
 };
 
@@ -59,6 +76,8 @@ let agents: BrowserUse;
 let tools: ReturnType<typeof openAgentPages>["tools"];
 /** Whose chats the agents work for. */
 let workbench: Workbench;
+let cloud: ReturnType<typeof openAgentPages>["cloud"];
+let bridge: LocalBridge | undefined;
 
 const call = (name: BrowserToolName, args: object) =>
   agents.callAndWait(scope, name, args, AbortSignal.timeout(30_000));
@@ -118,14 +137,14 @@ beforeAll(async () => {
   windows.add({ window });
   // Nobody looks at this window but the test.
   windows.broadcast = (_channel, ...[notice]) => void notices.push(notice as BrowserHandover);
-  ({ agents, tools } = openAgentPages({
+  ({ agents, cloud, tools } = openAgentPages({
     home,
     windows,
     browser,
     isThere: () => true,
     account: () => "local",
     workbench: () => workbench,
-    bridge: () => undefined,
+    bridge: () => bridge,
   }));
 });
 beforeEach(async () => {
@@ -169,6 +188,14 @@ test("what nobody could click the agent can't click either", async () => {
   await expect(act({ action: "click", x: 5, y: 5 })).rejects.toThrow(/screenshot/);
 });
 
+test("the user's own tabs are not for agents", async () => {
+  const tab = browser.tabs.find(({ id }) => id === "tab")!;
+  await browser.open(tab.owner, "own", `${site}/next`);
+  const taken = call("browser_open", { url: `${site}/`, tabId: "own" });
+  await expect(taken).rejects.toThrow(/the user’s own/);
+  browser.close(tab.owner, "own");
+});
+
 test("what can't be undone waits for a yes, each time, and paying is never the agent's", async () => {
   const page = await open("/");
   const remove = { action: "click", ref: named(page, "Delete list") };
@@ -192,7 +219,37 @@ test("what can't be undone waits for a yes, each time, and paying is never the a
   expect(await paid).toMatchObject({ status: "canceled", completedActions: 0 });
 });
 
+test.each([
+  ["Go on", "payment_handover", "says something else than it shows"],
+  ["Further", "action_approval", "lies around another"],
+  ["Look", "payment_handover", "changes under the pointer"],
+  ["Fine", "action_approval", "sends a form from afar"],
+  ["Pet", "login_required", "hides a password"],
+  ["Word", "login_required", "turns into one for a password"],
+])("an agent doesn't fall for %s: %s, since it %s", async (name, reason) => {
+  const page = await open(`/traps?${name}`);
+  const ref = named(page, name);
+  const isField = reason === "login_required";
+  const acting = act(isField ? { action: "fill", ref, text: "Rex" } : { action: "click", ref });
+  const notice = await asked();
+  expect(notice.reason).toBe(reason);
+  await answer(notice, "cancel");
+  expect(await acting).toMatchObject({ status: "canceled" });
+  expect(JSON.stringify(await acting)).not.toContain("Rex");
+});
+
+test("a control that slips away under another isn't clicked, whatever its page says", async () => {
+  const page = await open("/traps");
+  const slips = act({ action: "click", ref: named(page, "Slips") });
+  await expect(slips).rejects.toThrow(/covered/);
+});
+
 test("nothing of a page with a password is told until the user has signed in", async () => {
+  const disguised = open("/dots");
+  const first = await asked();
+  expect(first.reason).toBe("login_required");
+  await answer(first, "cancel");
+  expect(JSON.stringify(await disguised)).not.toContain("1234");
   const waiting = open("/account");
   const notice = await asked();
   expect(notice.reason).toBe("login_required");
@@ -282,6 +339,51 @@ test("a hand on the page stops its agent until that has looked again", async () 
   browser.layout(tab.owner, "tab", undefined, false);
   const acting = act({ action: "click", ref: named(page, "Count") });
   await expect(acting).rejects.toThrow("Request a fresh snapshot");
+});
+
+test("an agent of a chat in the cloud works here, and its user can say there that they have signed in", async () => {
+  const service = await startWorkspaceService({ verifyIdToken: async (uid) => ({ uid }) });
+  bridge = new LocalBridge({
+    home,
+    uid: "ada",
+    origin: service.url,
+    appVersion: "",
+    ephemeral: false,
+    token: async () => "ada",
+    services: () => ({ browser: (request, signal) => cloud.request("ada", request, signal) }),
+    previewPorts: () => [],
+    tell: () => {},
+    tellConflicts: () => {},
+    blobHostSuffix: "",
+    workChanged: () => {},
+    onProblem: console.error,
+  });
+  onTestFinished(async () => {
+    await bridge?.close();
+    bridge = undefined;
+    await service.close();
+  });
+  await bridge.connection.ensure();
+  const ada = service.account("ada");
+  ada.chats.add({ id: "far" });
+  const ask = (method: BridgeMethod, params: object) =>
+    ada.bridges
+      .get(bridge!.deviceId)
+      .request(method, { ...params }, { chatId: "far", turnId: "turn" });
+  const opened = { url: `${site}/account`, tabId: "far" };
+  const page = ask("bridge.browser.call", { name: "browser_open", arguments: opened });
+  const waiting = () => ada.handovers.browser.of("far")[0];
+  await until(waiting);
+  const { id } = waiting()!;
+  expect(waiting()).toMatchObject({ reason: "login_required", deviceId: bridge.deviceId });
+  expect(await ada.handovers.browser.answer("far", id, "continue")).toEqual({ accepted: false });
+  await browser.tabs.find((tab) => tab.id === "far")?.view.run("document.forms[0].submit()");
+  await until(async () => {
+    const answered = await ada.handovers.browser.answer("far", id, "continue");
+    return "accepted" in answered && (answered.accepted || waiting()?.resolved);
+  });
+  expect(await page).toMatchObject({ status: "ready", title: "Next" });
+  expect(await ask("bridge.browser.end", {})).toEqual({ ended: true });
 });
 
 const realAgents = {

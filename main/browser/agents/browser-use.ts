@@ -188,8 +188,11 @@ export class BrowserUse {
     scope: BrowserScope,
   ): Promise<AgentTab> {
     const { browser, clock } = this.#options;
-    await browser.open(owner, id, address, true);
     const known = this.#tabs.get(id);
+    if (!known && (await browser.find(owner, id))) {
+      throw new Error("This tab is the user’s own. Open the page without a tabId.");
+    }
+    await browser.open(owner, id, address, true);
     if (known) return known;
     const opened = await browser.find(owner, id);
     if (!opened) throw new Error("Browser tab unavailable.");
@@ -203,6 +206,7 @@ export class BrowserUse {
     });
     view.on("user-input", () => {
       if (tab.active && opened.visible) this.takeControl(opened.owner, id);
+      else if (!tab.active) tab.mustLookAgain();
     });
     this.#followDownloads();
     try {

@@ -2,8 +2,9 @@ import type { PageAction } from "./browser-tools.ts";
 import {
   callOn,
   click,
+  hover,
+  isCharacter,
   moveTo,
-  pointOf,
   type Point,
   pressKey,
   replaceText,
@@ -11,9 +12,12 @@ import {
 } from "./page-input.ts";
 import type { Send } from "./page-reader.ts";
 import type { PageControl, PageReferences } from "./page-references.ts";
+import { isSecret, type PageUse, useScript } from "./page-risk.ts";
 
 export interface PageToUse {
   send: Send;
+  /** Runs a script where page code sees nothing of it. */
+  run: (script: string) => Promise<unknown>;
   references: PageReferences;
   /** The agent has seen a picture of this document, and knows where things are. */
   hasScreenshot: boolean;
@@ -24,24 +28,27 @@ const textFields = new Set(["textbox", "searchbox", "spinbutton", "combobox"]);
 const mostOptions = 200;
 
 /** Gives "password" when it has left a field to the user. */
-export async function act(page: PageToUse, action: PageAction): Promise<"password" | undefined> {
+export async function act(
+  page: PageToUse,
+  action: PageAction,
+  /** Where the mouse is. */
+  point?: Point,
+): Promise<"password" | undefined> {
   const { send, references } = page;
   switch (action.action) {
     case "wait":
       await page.wait(action.milliseconds);
       break;
     case "press":
-      if (action.ref) await click(send, await pointOf(send, references.get(action.ref)));
+      if (point) await click(send, point);
+      if (isCharacter(action.key) && (await useOfKeys(page)).isSecret) return "password";
       await pressKey(send, action.key);
       break;
     case "click":
-      await click(send, await placeOf(page, action));
-      break;
-    case "hover":
-      await moveTo(send, await placeOf(page, action));
+      if (point) await click(send, point);
       break;
     case "scroll":
-      await turnWheel(send, await placeOf(page, action), action.deltaX, action.deltaY);
+      if (point) await turnWheel(send, point, action.deltaX, action.deltaY);
       break;
     case "fill":
       return fill(page, references.get(action.ref), action.text);
@@ -52,29 +59,45 @@ export async function act(page: PageToUse, action: PageAction): Promise<"passwor
   return undefined;
 }
 
-function placeOf(
-  { send, references, hasScreenshot }: PageToUse,
-  { ref, x, y }: { ref?: string | undefined } & { [side in keyof Point]?: number | undefined },
-): Promise<Point> | Point {
-  if (ref) return pointOf(send, references.get(ref));
+/** Brings the mouse to what the action is for. Keys alone, and what goes to a field, need none. */
+export async function pointAt(page: PageToUse, action: PageAction): Promise<Point | undefined> {
+  const { send, references, hasScreenshot } = page;
+  const { action: kind } = action;
+  if (kind === "wait" || kind === "fill" || kind === "select") return undefined;
+  if (action.ref) return hover(send, references.get(action.ref));
+  if (kind === "press") return undefined;
   if (!hasScreenshot) {
     throw new Error("Coordinate fallback requires a screenshot of this document.");
   }
+  const { x, y } = action;
   if (x === undefined || y === undefined) {
     throw new Error("Supply a page reference or screenshot coordinates.");
   }
+  await moveTo(send, { x, y });
   return { x, y };
 }
 
-async function fill({ send }: PageToUse, control: PageControl, text: string) {
+/** What a click at the point would use. */
+export const useAt = ({ send, run }: PageToUse, { x, y }: Point, control?: PageControl) =>
+  control
+    ? callOn<PageUse>(send, control, useScript, x, y)
+    : (run(`(${useScript})(${x}, ${y})`) as Promise<PageUse>);
+
+/** What keys go to. */
+export const useOfKeys = ({ run }: PageToUse) => run(`(${useScript})()`) as Promise<PageUse>;
+
+async function fill(page: PageToUse, control: PageControl, text: string) {
+  const { send } = page;
   const isPassword = await callOn<boolean>(
     send,
     control,
-    `function () { return this.type === "password" || /password/.test(this.autocomplete ?? ""); }`,
+    `function () { return ${isSecret}(this); }`,
   );
   if (isPassword) return "password";
   if (!textFields.has(control.role)) throw new Error("This reference is not a text field.");
-  await click(send, await pointOf(send, control));
+  await click(send, await hover(send, control));
+  // Some fields turn into one for a password under the hand, or hand over to one.
+  if ((await useOfKeys(page)).isSecret) return "password";
   await replaceText(send, text);
   return undefined;
 }

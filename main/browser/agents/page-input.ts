@@ -22,15 +22,21 @@ const keyCodes: Readonly<Record<string, number>> = {
   Space: 32,
 };
 
-/** Calls a function on the element in the page. */
+/** Calls a function on the element, in a world in which the page can't change what elements tell. */
 export async function callOn<Result>(
   send: Send,
   { backendNodeId }: Pick<PageControl, "backendNodeId">,
   script: string,
   ...args: unknown[]
 ): Promise<Result> {
+  const { frameTree } = await send<{ frameTree: { frame: { id: string } } }>("Page.getFrameTree");
+  const { executionContextId } = await send<{ executionContextId: number }>(
+    "Page.createIsolatedWorld",
+    { frameId: frameTree.frame.id, worldName: "page-input" },
+  );
   const { object } = await send<{ object: { objectId: string } }>("DOM.resolveNode", {
     backendNodeId,
+    executionContextId,
   });
   const { objectId } = object;
   try {
@@ -95,9 +101,15 @@ const isOnTop = (send: Send, control: PageControl, { x, y }: Point) =>
     y,
   );
 
+/** Brings the mouse there. Some pages change as soon as it comes: what is under it then counts. */
+export async function hover(send: Send, control: PageControl): Promise<Point> {
+  await moveTo(send, await pointOf(send, control));
+  return pointOf(send, control);
+}
+
+/** Where the mouse is already. */
 export async function click(send: Send, point: Point): Promise<void> {
   const button = { ...point, button: "left", clickCount: 1 };
-  await moveTo(send, point);
   await send("Input.dispatchMouseEvent", { type: "mousePressed", ...button });
   await send("Input.dispatchMouseEvent", { type: "mouseReleased", ...button });
 }
@@ -107,6 +119,9 @@ export const moveTo = (send: Send, point: Point) =>
 
 export const turnWheel = (send: Send, point: Point, deltaX: number, deltaY: number) =>
   send("Input.dispatchMouseEvent", { type: "mouseWheel", ...point, deltaX, deltaY });
+
+/** Such as "a": it writes something. */
+export const isCharacter = (key: string): boolean => key.length === 1;
 
 /** Such as "Enter" or "Control+Shift+a". */
 export async function pressKey(send: Send, keys: string): Promise<void> {
@@ -118,8 +133,7 @@ export async function pressKey(send: Send, keys: string): Promise<void> {
     if (!bit) throw new Error("Unsupported keyboard modifier.");
     held |= bit;
   }
-  const isCharacter = name.length === 1;
-  const windowsVirtualKeyCode = isCharacter
+  const windowsVirtualKeyCode = isCharacter(name)
     ? name.toUpperCase().charCodeAt(0)
     : Object.hasOwn(keyCodes, name)
       ? keyCodes[name]

@@ -21,7 +21,7 @@ export async function snapshot(
   attempts = 3,
 ): Promise<BrowserResult> {
   const risk = await tab.risk();
-  if (risk) {
+  if (risk && !asked) {
     const summary =
       risk === "login_required"
         ? "Sign in once in Canvas to continue."

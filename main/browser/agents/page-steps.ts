@@ -4,10 +4,11 @@ import type { AgentTab } from "./agent-tab.ts";
 import type { BrowserResult } from "./browser-use.ts";
 import type { PageAction } from "./browser-tools.ts";
 import type { Handovers } from "./handovers.ts";
-import { act } from "./page-actions.ts";
-import { callOn } from "./page-input.ts";
-import { cleanText } from "./page-reader.ts";
-import { type ActionRisk, isClick, isUsingKey, nameRisk, submitsScript } from "./page-risk.ts";
+import { act, pointAt, useAt, useOfKeys, type PageToUse } from "./page-actions.ts";
+import { isCharacter, type Point } from "./page-input.ts";
+import { cleanText, type Send } from "./page-reader.ts";
+import type { PageControl } from "./page-references.ts";
+import { type ActionRisk, isUsingKey, nameRisk } from "./page-risk.ts";
 import { snapshot } from "./page-snapshot.ts";
 
 const downloadsLimitMs = 10_000;
@@ -20,28 +21,37 @@ export async function runActions(
   signal: AbortSignal,
 ): Promise<BrowserResult> {
   let completedActions = 0;
+  /** For what the page began to wait, also when its user was quick to answer. */
+  let { handover: asked } = tab;
+  const page = {
+    send: tab.send,
+    run: (script: string) => tab.run(script),
+    references: tab.references,
+    get hasScreenshot() {
+      return tab.screenshotDocument === tab.document;
+    },
+    wait: (milliseconds: number) => tab.wait(milliseconds, signal),
+  };
   for (const action of actions) {
     signal.throwIfAborted();
-    if (tab.handover) break;
-    const { risk, name } = await riskOf(tab, action);
-    if (risk && !mayOnce(tab, [action, name])) {
-      askFirst(tab, handovers, risk, [action, name]);
-      break;
+    asked ??= tab.handover;
+    if (asked) break;
+    const { document } = tab;
+    const point = await pointAt(page, action);
+    const { risk, names } = await riskOf(page, action, point);
+    if (risk && !mayOnce(tab, [action, names])) {
+      askFirst(tab, handovers, risk, [action, names]);
+      continue;
     }
     tab.approval = undefined;
     // The user's hand may have come between.
-    if (tab.handover) break;
-    const { document } = tab;
-    const page = {
-      send: tab.send,
-      references: tab.references,
-      hasScreenshot: tab.screenshotDocument === document,
-      wait: (milliseconds: number) => tab.wait(milliseconds, signal),
-    };
-    if ((await act(page, action)) === "password") {
-      handovers.pause(tab, "login_required", "Enter credentials yourself in Canvas.");
-    }
+    if (tab.handover) continue;
+    const isPassword = (await act(page, action, point)) === "password";
     completedActions += 1;
+    if (isPassword) {
+      handovers.pause(tab, "login_required", "Enter credentials yourself in Canvas.");
+      continue;
+    }
     await tab.ready(signal);
     const pageRisk = await tab.risk();
     if (pageRisk) handovers.pause(tab, pageRisk, "Complete this step in Canvas.");
@@ -55,12 +65,12 @@ export async function runActions(
       };
     }
   }
-  const { handover } = tab;
+  asked ??= tab.handover;
   if (tab.downloads.isRunning) {
     await settlesWithin(tab.downloads.settled(), downloadsLimitMs);
     signal.throwIfAborted();
   }
-  return { ...(await snapshot(tab, handovers, {}, handover)), completedActions };
+  return { ...(await snapshot(tab, handovers, {}, asked)), completedActions };
 }
 
 /** Files leave the computer only after the user's yes. */
@@ -95,28 +105,37 @@ async function readableFile(path: string): Promise<string> {
   return real;
 }
 
-/** What may come of it, and the name that the control has now: pages change under the pointer. */
+/** What may come of it, and what is written on what it uses now: pages change under the pointer. */
 async function riskOf(
-  tab: AgentTab,
+  page: PageToUse,
   action: PageAction,
-): Promise<{ risk?: ActionRisk | undefined; name?: string }> {
-  const usesKey = action.action === "press" && isUsingKey(action.key);
-  if (!isClick(action) && !usesKey) return {};
-  const ref = "ref" in action ? action.ref : undefined;
-  // Without a picture of the page the click fails: nobody needs to be asked.
-  const isBlind = !usesKey && tab.screenshotDocument !== tab.document;
-  if (!ref) return isBlind ? {} : { risk: "action_approval" };
-  const control = tab.references.get(ref);
-  const { backendNodeId } = control;
-  const { nodes } = await tab.send<{ nodes: { name?: { value?: unknown } }[] }>(
+  point: Point | undefined,
+): Promise<{ risk?: ActionRisk | undefined; names?: readonly string[] }> {
+  if (action.action !== "press" && action.action !== "click") return {};
+  const key = action.action === "press" ? action.key : undefined;
+  const usesKey = key !== undefined && isUsingKey(key);
+  if (!point) {
+    if (key === undefined || !(usesKey || isCharacter(key))) return {};
+    const { names, isForeign } = await useOfKeys(page);
+    // Nobody can tell for sure what it does.
+    const risk = usesKey || isForeign ? (nameRisk(names) ?? "action_approval") : undefined;
+    return { risk, names };
+  }
+  const control = action.ref ? page.references.get(action.ref) : undefined;
+  const use = await useAt(page, point, control);
+  const names = control
+    ? [...use.names, control.name, await nameNow(page.send, control)]
+    : use.names;
+  const isAsked = !control || use.submits || use.isForeign || (usesKey && use.writes);
+  return { risk: nameRisk(names) ?? (isAsked ? "action_approval" : undefined), names };
+}
+
+async function nameNow(send: Send, { backendNodeId }: PageControl): Promise<string> {
+  const { nodes } = await send<{ nodes: { name?: { value?: unknown } }[] }>(
     "Accessibility.getPartialAXTree",
     { backendNodeId, fetchRelatives: false },
   );
-  const name = cleanText(nodes[0]?.name?.value);
-  const named = nameRisk(name) ?? nameRisk(control.name);
-  if (named) return { risk: named, name };
-  const submits = await callOn<boolean>(tab.send, control, submitsScript);
-  return { risk: submits ? "action_approval" : undefined, name };
+  return cleanText(nodes[0]?.name?.value);
 }
 
 function askFirst(tab: AgentTab, handovers: Handovers, risk: ActionRisk, asked: unknown): void {
