@@ -54,8 +54,43 @@ it.each([
   expect(publicShareText(text)).toBe(shown);
 });
 
-it("words about secrets are none", () => {
-  const text = "password: string; token = getToken(); max_tokens: 4096. Use a Bearer token.";
+const random = "x4Kq9ZrT2mWv7Lp3Ns8Bd5Hf1Jc6Gy0Aa4Ee9Uu2Ii7Oo3";
+it.each([
+  "glpat-",
+  "hf_",
+  "npm_",
+  "ya29.",
+  "GOCSPX-",
+  "rk_live_",
+  "SG.",
+  "https://hooks.slack.com/services/",
+  "123456789:AA",
+  "AccountKey=",
+  "Cookie: session=",
+  "https://example.org/?X-Amz-Signature=",
+  "Authorization: Basic ",
+  String.raw`{\"api_key\": \"`,
+])("%s begins a secret", (beginning) => {
+  expect(publicShareText(`See ${beginning}${random}`)).not.toContain(random.slice(-20));
+});
+
+it.each([
+  "DB_PASSWORD=correcthorse",
+  "Passwort: hafen-1843",
+  'password = "Blue harbour 12"',
+  "My password is harbour-1843",
+  "密码：harbour1843",
+  "curl -u ada:harbour https://example.org",
+])("a password is known by the words around it: %s", (text) => {
+  expect(publicShareText(text)).not.toMatch(/horse|hafen|harbour/);
+});
+
+it.each([
+  "password: string; token = getToken(); max_tokens: 4096. Use a Bearer token.",
+  "secret = crypto.randomBytes(32); apiKey = process.env.API_KEY2; token: ${{ secrets.TOKEN }}",
+  "key-value-store-with-3-replicas, sha512-Zm9v, 550e8400-e29b-41d4-a716-446655440000",
+  "The password must have 8 characters; http://localhost:3000?mail=ada@example.org",
+])("words about secrets are none: %s", (text) => {
   expect(hasShareSecret(text)).toBe(false);
 });
 
@@ -68,6 +103,7 @@ it("long texts take no long time, whatever they hold", () => {
     "a b ",
     "/home/a b",
     "-----BEGIN PRIVATE KEY ",
+    "curl -u ",
     "C:\\a ",
     "://a:",
   ]) {
