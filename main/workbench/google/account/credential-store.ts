@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, readdirSync, realpathSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
-import { removeUnfinished, replaceFile } from "@zundra/system/replace-file";
+import { replaceFile } from "@zundra/system/replace-file";
 import {
   ZUNDRA_ACP_DIRECT_MCP_VERSION,
   ZUNDRA_ACP_SUBSCRIPTION_BASELINE,
@@ -121,12 +121,12 @@ const homeFolders = (version: string) => [...versionFolders, version, "google-ac
 const canonicalVersion = (version: string) =>
   version === ZUNDRA_ACP_DIRECT_MCP_VERSION ? ZUNDRA_ACP_SUBSCRIPTION_BASELINE : version;
 
-/** With what a killed write of it has left. Leaves whatever a link leads to, or another user owns. */
+/** With what killed writes of it have left, our own and the engine's. Leaves whatever a link leads to. */
 export function removeCredential(path: string): void {
   const folder = dirname(path);
   if (!existsSync(folder) || realpathSync(folder) !== folder) return;
-  removeUnfinished(path, 0);
-  const status = lstatSync(path, { throwIfNoEntry: false });
-  const isOwn = process.platform === "win32" || status?.uid === process.getuid?.();
-  if (status?.isFile() && isOwn) rmSync(path);
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    const isMeant = entry.name === credentialName || entry.name.startsWith(`${credentialName}.`);
+    if (isMeant && entry.isFile()) rmSync(join(folder, entry.name));
+  }
 }

@@ -199,8 +199,9 @@ test("a disconnect leaves nothing behind, not even with a running turn", async (
   await account.prepareSession(homes[0]!, ana, "1.5.9");
   const release = await account.prepareSession(homes[1]!, ana, "1.5.9");
   const copy = join(homes[1]!, credentialPath);
-  // A killed program has left half a write of each kind, and the last update an older engine's home.
+  // Killed writes are there, our own and the engine's, and the last update has left an older engine's home.
   for (const path of [accountFile(), copy]) renew(`${path}.${randomUUID()}.tmp`, 9);
+  renew(`${copy}.new`, 9);
   mkdirSync(dirname(accountFile("1.5.3")), { recursive: true });
   renew(accountFile("1.5.3"), 9);
   const count = starts();
