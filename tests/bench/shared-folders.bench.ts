@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { Device } from "../../main/bridge/sync/device-for-tests.ts";
 import { fetchWithTestBlobs } from "../../main/network/test-blobs.ts";
 import { ManualClock } from "../doubles/manual-clock.ts";
@@ -57,7 +58,7 @@ export default [
           change += 1;
           one.write("part-3/module-4.ts", `export const value = "${change}";\n`);
           await one.sync();
-          while (!two.read("part-3/module-4.ts").includes(`"${change}"`)) await two.sync();
+          while (!two.read("part-3/module-4.ts").includes(`"${change}"`)) await sleep(5);
         });
         return { ours, theirs: 4000 };
       }),

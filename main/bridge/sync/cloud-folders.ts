@@ -135,7 +135,8 @@ export class CloudFolders implements FolderSync {
     }
   }
 
-  #keep(synced: SyncedMount, { base, gitState, leftOut, truncation }: PassResult): void {
+  #keep(synced: SyncedMount, result: PassResult): void {
+    const { base, gitState, leftOut = synced.leftOut, truncation } = result;
     const { context, connection } = this.#options;
     const { record } = synced.mount;
     const hasGitChanged = updateGitMetadata(record, gitState);

@@ -17,7 +17,7 @@ import { describeConflict, SyncConflictError } from "./conflicts.ts";
 import { byPath, type EntryMap, type FolderEntry, sameEntries, sameEntry } from "./entries.ts";
 import { storeKeysAt } from "./envelopes.ts";
 import { describeHistory, gitStateIdentity, historyOf, prepareToFollow } from "./git-history.ts";
-import { GitRepository, historyIdentity } from "./git-repository.ts";
+import { GitRepository, type History, historyIdentity } from "./git-repository.ts";
 import { LocalContent } from "./local-content.ts";
 import { type MergedFolders, mergeFolders, type Side } from "./merge-folders.ts";
 import { type PreparedManifest, prepareManifest } from "./prepare-manifest.ts";
@@ -49,8 +49,8 @@ export interface PassResult {
   entries: number;
   gitState?: CasManifest["gitState"];
   uploaded?: Uploaded;
-  /** What couldn't be taken along. */
-  leftOut: string[];
+  /** What couldn't be taken along; missing where nobody has looked. */
+  leftOut?: string[];
   /** What was too much of a folder that is mostly described. */
   truncation?: Truncation;
 }
@@ -122,50 +122,54 @@ export async function syncCloudFolder(
   { isUnchanged = false } = {},
 ): Promise<PassResult> {
   for (let look = 1; look <= mostLooks; look += 1) {
-    const result = await syncOnce(folder, isUnchanged && look === 1);
+    const result = await syncOnce(folder, { isFirst: look === 1, isUnchanged });
     if (result) return result;
   }
   throw new BridgeError("workspace_changed_during_sync");
 }
 
+/** The newest revision as far as this device knows, if it has all of it. */
+function headInHand({ head, agreement }: SyncState): CloudHead | undefined {
+  if (!head || head.revision !== agreement?.base) return undefined;
+  return { ...head, packUrls: {}, hasPacks: true };
+}
+
 /** Nothing when the folder or the cloud is another one by now. */
 async function syncOnce(
   folder: SyncedFolder,
-  isUnchanged: boolean,
+  { isFirst, isUnchanged }: { isFirst: boolean; isUnchanged: boolean },
 ): Promise<PassResult | undefined> {
   const { state } = folder;
-  const head = await readHead(folder);
-  const agreement = await findAgreement(folder, head);
-  const isAtHead = agreement !== undefined && agreement.base === head.revision;
-  if (isUnchanged && isAtHead) {
-    return { base: agreement.base, entries: agreement.entries.length, leftOut: [] };
+  const isAsSeen = isFirst && isUnchanged;
+  // What has changed here goes up without a question: the service refuses it if somebody was quicker.
+  const inHand = isFirst && !isUnchanged ? headInHand(state) : undefined;
+  let head = inHand ?? (await readHead(folder));
+  let agreement = await findAgreement(folder, head);
+  if (isAsSeen && agreement !== undefined && agreement.base === head.revision) {
+    return { base: agreement.base, entries: agreement.entries.length };
   }
-  const former = byPath(agreement?.entries ?? []);
-  const snapshot = takeSnapshot({ ...folder, known: state.known, former });
-  state.remember(snapshot.known);
+  const snapshot = (isAsSeen && state.lastLook) || lookThrough(folder, agreement);
   const history = historyOf(folder.mount);
+  if (inHand && isSame(snapshot, history, inHand)) {
+    head = await readHead(folder);
+    agreement = await findAgreement(folder, head);
+  }
   const { manifest } = head;
-  const entries = manifest ? byPath(manifest.entries) : new Map<string, never>();
-  const isSame =
-    manifest !== undefined &&
-    sameEntries(snapshot.entries, entries) &&
-    (!history || historyIdentity(history) === gitStateIdentity(manifest.gitState));
+  const isAtHead = agreement !== undefined && agreement.base === head.revision;
   const result = {
     entries: snapshot.entries.size,
     gitState: manifest?.gitState,
     leftOut: snapshot.leftOut,
   };
-  if (isSame) {
+  if (manifest && isSame(snapshot, history, head)) {
     // Whatever each of them did, it has come to the same: there is nothing to tell the others.
     if (!isAtHead) state.agree({ base: head.revision, entries: manifest.entries, history });
     return { ...result, base: head.revision };
   }
-  if (manifest && !isAtHead) {
+  try {
+    if (!manifest || isAtHead) return await propose(folder, head, snapshot);
     const isAll = await bringHome(folder, { ...head, manifest }, agreement, snapshot);
     return isAll ? { ...result, base: head.revision } : undefined;
-  }
-  try {
-    return await propose(folder, head, snapshot);
   } catch (error) {
     const code = error instanceof BridgeError ? error.code : undefined;
     // Somebody was quicker, here or elsewhere.
@@ -174,6 +178,26 @@ async function syncOnce(
     throw error;
   }
 }
+
+function lookThrough(folder: SyncedFolder, agreement: Agreement | undefined): FolderSnapshot {
+  const { state } = folder;
+  const former = byPath(agreement?.entries ?? []);
+  const snapshot = takeSnapshot({ ...folder, known: state.known, former });
+  state.remember(snapshot.known);
+  // The copies of databases are gone after this pass.
+  state.lastLook = { ...snapshot, copies: new Map() };
+  return snapshot;
+}
+
+/** Whether the folder and its repository are what a revision says. */
+const isSame = (
+  snapshot: FolderSnapshot,
+  history: History | undefined,
+  { manifest }: CloudHead,
+): boolean =>
+  manifest !== undefined &&
+  sameEntries(snapshot.entries, byPath(manifest.entries)) &&
+  (!history || historyIdentity(history) === gitStateIdentity(manifest.gitState));
 
 /** What both sides had in common last. */
 export async function findAgreement(
@@ -249,6 +273,7 @@ async function bringHome(
 ): Promise<boolean> {
   const { mount, state, staging } = folder;
   const { manifest } = head;
+  state.lastLook = undefined;
   const hasPast = agreement && (agreement.base ?? agreement.gitBaseline) != null;
   const isUnrelated = !hasPast && !agreement?.entries.length;
   if (isUnrelated && manifest.entries.length > 0) {

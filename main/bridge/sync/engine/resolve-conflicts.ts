@@ -26,6 +26,7 @@ export async function resolveConflicts(
   const former = byPath(agreement.entries);
   const { entries } = takeSnapshot({ ...folder, known: state.known, former });
   const content = contentOf(folder, { ...head, manifest });
+  state.lastLook = undefined;
   const settled: string[] = [];
   const gone = new Set<string>();
   try {

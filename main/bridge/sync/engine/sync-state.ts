@@ -5,7 +5,7 @@ import { recordIdSchema } from "@zundra/protocol/schemas";
 import { replaceFile } from "@zundra/system/replace-file";
 import * as z from "zod/mini";
 import type { History } from "./git-repository.ts";
-import type { KnownContent } from "./snapshot.ts";
+import type { FolderSnapshot, KnownContent } from "./snapshot.ts";
 
 /** What a folder and the cloud had in common last. */
 export interface Agreement {
@@ -45,6 +45,8 @@ const fewFiles = 100;
 export class SyncState {
   /** The newest revision that was checked. */
   head: { revision: string; manifest: CasManifest } | undefined;
+  /** What the folder held when it was last looked through, unless something was brought here since. */
+  lastLook: FolderSnapshot | undefined;
   readonly #folder: string;
   #agreement: Agreement | undefined;
   #known: ReadonlyMap<string, KnownContent> | undefined;

@@ -1,0 +1,46 @@
+import { cpSync, lstatSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { expect, test } from "vitest";
+import { fileIdentity } from "../mount-admission.ts";
+import { registryPath } from "../registry.ts";
+import { devicesForTests } from "./devices-for-tests.ts";
+
+const all = devicesForTests();
+
+/** Both have the same device id and key, and remember the same past with the cloud. */
+async function becomeTwins(): Promise<void> {
+  const { one, two } = all;
+  await Promise.all([one.bridge.close(), two.bridge.close()]);
+  rmSync(two.home, { recursive: true });
+  cpSync(one.home, two.home, { recursive: true, preserveTimestamps: true });
+  cpSync(one.folder, two.folder, { recursive: true, preserveTimestamps: true });
+  const path = registryPath(two.home, "ada");
+  const [mine, theirs] = [one, two].map(({ folder }) => fileIdentity(lstatSync(folder)));
+  const registry = readFileSync(path, "utf8").replaceAll(one.folder, two.folder);
+  writeFileSync(path, registry.replaceAll(mine!, theirs!));
+  two.workspaceId = one.workspaceId;
+  for (const device of [one, two]) await device.restart();
+}
+
+test("a computer and its copy, which has the same key, don't write over each other", async () => {
+  const { one, two } = all;
+  one.write("notes.txt", "one\ntwo\nthree\n");
+  one.write("plan.txt", "start");
+  await one.share();
+  await becomeTwins();
+  expect(two.bridge.mounts.records).toMatchObject([{ root: two.folder }]);
+
+  one.write("notes.txt", "ONE\ntwo\nthree\n");
+  two.write("notes.txt", "one\ntwo\nTHREE\n");
+  two.write("new.txt", "new");
+  for (const device of [one, two, one]) await device.sync();
+  for (const device of [one, two]) {
+    expect([device.read("notes.txt"), device.read("new.txt")]).toEqual([
+      "ONE\ntwo\nTHREE\n",
+      "new",
+    ]);
+  }
+  for (const device of [one, two]) device.write("plan.txt", device.name);
+  const results = await Promise.allSettled([one.sync(), two.sync()]);
+  expect(results.map(({ status }) => status).toSorted()).toEqual(["fulfilled", "rejected"]);
+  expect([one.read("plan.txt"), two.read("plan.txt")]).toEqual(["one", "two"]);
+});
