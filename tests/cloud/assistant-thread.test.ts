@@ -31,6 +31,8 @@ async function openThread() {
   ada.chats.send(fern, { text: "And the potatoes?" });
   ada.chats.say(fern, "Now. Should I order some?");
   ada.chats.end(fern);
+  // Whoever comes back to the window sees what was made elsewhere.
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
   const enter = () => page.locator(".assistant-row", { hasText: name }).click();
   await enter();
   await page.getByRole("button", { name: "Yes, go ahead" }).waitFor();

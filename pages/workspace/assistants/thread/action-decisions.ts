@@ -24,6 +24,11 @@ export const isOpenAction = ({ status, expiresAt }: AssistantActionReview): bool
 export const decisionOf = ({ status }: AssistantActionReview): Decision | undefined =>
   status === "executed" ? "approve" : status === "declined" ? "decline" : undefined;
 
+/** Whether the service says otherwise than that it was decided so, and that nothing is left to do. */
+export const contradicts = (decision: Decision, review: AssistantActionReview): boolean =>
+  ["pending", "failed", "expired"].includes(review.status) ||
+  (decisionOf(review) ?? decision) !== decision;
+
 export const isEditable = ({ live, editableFields = [] }: AssistantActionReview, name: string) =>
   !live || editableFields.includes(name);
 

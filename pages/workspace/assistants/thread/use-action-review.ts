@@ -2,7 +2,13 @@ import type { AssistantActionReview } from "@zundra/protocol/records/assistants"
 import { useCallback, useEffect, useRef, useState } from "react";
 import { usePersonalBotsApi, useSignedInUid } from "../../kit/assistants/assistants-context.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import { type Decision, decideAction, decisionOf, reviseAction } from "./action-decisions.ts";
+import {
+  contradicts,
+  type Decision,
+  decideAction,
+  decisionOf,
+  reviseAction,
+} from "./action-decisions.ts";
 
 /** Reads an action anew whenever something changes at the service; never twice at once. */
 function useNewestReview(botId: string, actionId: string) {
@@ -94,7 +100,8 @@ export function useActionReview(botId: string, actionId: string) {
       run(async (shown) => {
         await decideAction(api, botId, shown, decision);
         // An answer alone doesn't prove that anything has happened.
-        if ((await reload())?.status === "pending") throw new Error("The action still waits.");
+        const now = await reload();
+        if (now && contradicts(decision, now)) throw new Error("It has come out otherwise.");
         setReceipt({ decision, at: new Date().toISOString() });
       }),
     revise: () =>
