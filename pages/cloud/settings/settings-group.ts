@@ -58,9 +58,9 @@ export function settingsGroups(
     try {
       await request("/v1/workspace/settings", "PATCH", shared);
     } catch (error) {
-      await configuration.change((kept) => withPreferences(kept, undo));
-      // What nobody has stored with the account is as it is on this device.
+      // What nobody has stored with the account is as it is on this device: whoever reads it again must find it so.
       await host.settings?.update?.(undo).catch(() => undefined);
+      await configuration.change((kept) => withPreferences(kept, undo));
       // Only the answer may have been lost.
       if (context.signedIn()?.client.isOnline) configuration.refresh("now");
       throw error;
