@@ -13,7 +13,7 @@ import { panelModel, type PanelModel } from "./panel-model.ts";
 import { PanelPlace } from "./panel-place.ts";
 import { PanelResizer } from "./panel-resizer.tsx";
 import { type PanelTools, PanelToolsContext, wholeView } from "./panel-tools.ts";
-import { outsideAddress } from "./remote-preview.tsx";
+import { outsideAddress } from "./served-page.ts";
 import { usePanelWidth } from "./panel-width.ts";
 import { projectFilesMenu } from "./switcher-menu.ts";
 import "./view-bar.css";

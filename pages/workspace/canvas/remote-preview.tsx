@@ -1,50 +1,8 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "../store/language.tsx";
-import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
-import type { WorkspaceController } from "../store/workspace-controller.ts";
-import { worksHere } from "../transcript/reveal.ts";
+import { useWorkspace } from "../store/workspace-context.tsx";
 import type { CanvasItem } from "./canvas-item.ts";
-
-interface ServedPage {
-  port: number;
-  /** With its query. */
-  path: string;
-}
-
-/** A page that a program serves on its own computer; ports of the system's own services don't count. */
-export function servedPageOf(address: string): ServedPage | undefined {
-  if (!URL.canParse(address)) return undefined;
-  const { protocol, hostname, username, password, port, pathname, search } = new URL(address);
-  const isLocal =
-    /^https?:$/.test(protocol) && /^(?:localhost|127\.0\.0\.1|\[::1\])$/.test(hostname);
-  if (!isLocal || username || password || Number(port) < 1024) return undefined;
-  return { port: Number(port), path: pathname + search };
-}
-
-/** The address under which everybody else finds a page that a cloud chat's program serves. */
-export async function outsideAddress(
-  { api, getSnapshot }: WorkspaceController,
-  { chatId }: Pick<CanvasItem, "chatId">,
-  address: string,
-): Promise<string> {
-  const snapshot = getSnapshot();
-  const id = chatId ?? snapshot.selected;
-  const page = servedPageOf(address);
-  const open = api?.workspacePreview?.open;
-  if (!page || !open || !id || worksHere(snapshot, id)) return address;
-  return (await open(id, page.port, page.path)).url;
-}
-
-/** The chat whose computer in the cloud serves the page; nothing where it is this computer. */
-export function useServingChat({ chatId }: Pick<CanvasItem, "chatId">, address: string) {
-  const { store } = useWorkspace();
-  const isServed =
-    Boolean(store.api?.workspacePreview?.open) && servedPageOf(address) !== undefined;
-  return useWorkspaceValue((snapshot) => {
-    const id = chatId ?? snapshot.selected;
-    return isServed && id && !worksHere(snapshot, id) ? id : undefined;
-  });
-}
+import { servedPageOf } from "./served-page.ts";
 
 const withOrigin = "allow-scripts allow-same-origin allow-forms";
 

@@ -4,7 +4,8 @@ import { sourceHostName } from "../kit/sources/source-labels.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import type { CanvasItem } from "./canvas-item.ts";
-import { RemotePreview, useServingChat } from "./remote-preview.tsx";
+import { RemotePreview } from "./remote-preview.tsx";
+import { servingChat } from "./served-page.ts";
 import { CanvasWebTab } from "./web/canvas-web-tab.tsx";
 import "./view-bar.css";
 import "./web-view.css";
@@ -29,10 +30,10 @@ export function CanvasWebView({ item, onOpenExternally, hasBar }: CanvasWebViewP
   const isPreview = useWorkspaceValue(({ projectPreviews = [] }) =>
     projectPreviews.some((preview) => shows(preview, address)),
   );
-  const servingChat = useServingChat(item, address);
-  if (servingChat) {
+  const servedBy = useWorkspaceValue(() => servingChat(store, item, address));
+  if (servedBy) {
     const key = `${address} ${item.refreshToken}`;
-    return <RemotePreview key={key} item={item} address={address} chatId={servingChat} />;
+    return <RemotePreview key={key} item={item} address={address} chatId={servedBy} />;
   }
   if (store.browser.isThere && isWebsite(address)) {
     return <CanvasWebTab item={item} onOpenExternally={onOpenExternally} hasBar={hasBar} />;

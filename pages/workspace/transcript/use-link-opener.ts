@@ -2,6 +2,7 @@ import { t } from "@zundra/localization/strings";
 import { isGroundingRedirectHost } from "@zundra/protocol/addresses";
 import { useCallback } from "react";
 import { projectPreviewItem } from "../canvas/canvas-items.ts";
+import { servingChat } from "../canvas/served-page.ts";
 import { goOnInPage } from "../canvas/web/go-on-in-page.ts";
 import { sourceHostName } from "../kit/sources/source-labels.ts";
 import { resolveSourceUrl } from "../kit/sources/source-redirects.ts";
@@ -44,9 +45,12 @@ async function openFile({ path, lines }: FileReference, opening: Opening): Promi
   });
 }
 
-/** Websites open beside the chat where the program has a browser, and otherwise in the user's own. */
+/**
+ * Websites open beside the chat where the program has a browser, and otherwise in the user's own. That one wouldn't
+ * find what another computer serves for itself.
+ */
 async function openWebsite(address: string, { store, chatId, title }: Opening): Promise<void> {
-  if (!store.api?.browser?.open) {
+  if (!store.api?.browser?.open && !servingChat(store, { chatId }, address)) {
     await store.api?.app?.openExternal?.(address);
     return;
   }
