@@ -30,7 +30,9 @@ const misfortunes = [
 test("whatever happens to network and service, every text is somewhere, and two pages show the same", async () => {
   expect.hasAssertions();
   const seeds =
-    process.env.ZUNDRA_NEW_SEEDS === "1" ? undefined : [1, 2, 3, 4, 5, 1658229978, 1394641798, 1277198805];
+    process.env.ZUNDRA_NEW_SEEDS === "1"
+      ? undefined
+      : [1, 2, 3, 4, 5, 1658229978, 1394641798, 1277198805];
   await doRandomSteps({ steps, ...(seeds && { seeds }), begin });
 });
 
