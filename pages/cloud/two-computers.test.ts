@@ -23,6 +23,9 @@ const misfortunes = [
   { name: "away", at: "PATCH /v1/workspace/settings" },
   { name: "answerLost", at: "PATCH /v1/workspace/settings" },
   { name: "away", at: "GET /v1/workspace/bootstrap" },
+  { name: "away", at: "PATCH /v1/workspace/drafts" },
+  { name: "answerLost", at: "PATCH /v1/workspace/drafts" },
+  { name: "away", at: "GET /v1/workspace/drafts" },
   { name: "closes", at: "session.event" },
   { name: "missing", at: "session.event" },
 ] as Parameters<typeof all.service.strike>;
@@ -34,7 +37,7 @@ test("whatever happens to network and service, every text is somewhere, and two 
       ? undefined
       : [1, 2, 3, 4, 5, 1658229978, 1394641798, 1277198805];
   await doRandomSteps({ steps, ...(seeds && { seeds }), begin });
-});
+}, 120_000);
 
 const said = ({
   turns,
@@ -122,6 +125,7 @@ function begin(chance: Chance): Trial {
       "lose the network": inPage((_store, computer) => computer.setOnline(false)),
       "find the network": inPage((_store, computer) => computer.setOnline(true)),
       "have bad luck": () => all.service.strike(chance.pick(misfortunes)!),
+      "close the window": () => chance.pick(computers)!.close(),
       wait: () => pass(3000),
       answer: atWork((id) => chats.say(id, "Well, ", "yes.")),
       end: atWork((id) => chats.end(id)),

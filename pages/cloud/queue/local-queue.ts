@@ -27,7 +27,8 @@ export class LocalQueue {
   constructor(context: FacadeContext, kept: () => KeptQueues) {
     this.#context = context;
     this.#kept = kept;
-    context.onChatAtRest((document) => void this.#rested(document));
+    // The account may have ended in the meantime.
+    context.onChatAtRest((document) => void this.#rested(document).catch(() => undefined));
   }
 
   readonly add: Queue["add"] = async ({ attachments = [], clientMessageId, ...given }) => {

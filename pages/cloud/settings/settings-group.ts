@@ -40,14 +40,11 @@ export function settingsGroups(
   };
 
   const update = async (patch: Partial<Preferences>): Promise<Preferences> => {
-    const shared = Object.fromEntries(
-      Object.entries(patch).filter(([name]) => !ofThisDevice.has(name)),
-    );
-    const isOwn = Object.keys(shared).length < Object.keys(patch).length;
-    const told = host.settings?.update?.(patch);
+    const entries = Object.entries(patch);
+    const own = Object.fromEntries(entries.filter(([name]) => ofThisDevice.has(name)));
+    const shared = Object.fromEntries(entries.filter(([name]) => !ofThisDevice.has(name)));
     // Whoever turns something off on this device must know whether it is off.
-    if (isOwn) await told;
-    else told?.catch(() => undefined);
+    if (Object.keys(own).length > 0) await host.settings?.update?.(own);
     const undo: Record<string, unknown> = {};
     await configuration.change((kept) => {
       const { preferences } = kept.settings;
@@ -58,13 +55,13 @@ export function settingsGroups(
     try {
       await request("/v1/workspace/settings", "PATCH", shared);
     } catch (error) {
-      // What nobody has stored with the account is as it is on this device: whoever reads it again must find it so.
-      await host.settings?.update?.(undo).catch(() => undefined);
       await configuration.change((kept) => withPreferences(kept, undo));
       // Only the answer may have been lost.
       if (context.signedIn()?.client.isOnline) configuration.refresh("now");
       throw error;
     }
+    // This device keeps what the account took, and nothing that was cut off on the way there.
+    host.settings?.update?.(shared).catch(() => undefined);
     return preferencesOf(await configuration.read(true));
   };
 
