@@ -1,6 +1,15 @@
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { sha256 } from "@zundra/system/sha256";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { officeArchive } from "../doubles/office-archive.ts";
 import type { Account } from "../doubles/workspace-service/accounts/account.ts";
@@ -140,4 +149,10 @@ test("a picture that is attached on one computer is seen, answered and saved on 
   await there.chooses("saved");
   const saved = join(filesOf("there"), "saved.png");
   await vi.waitFor(() => expect(readFileSync(saved).equals(bird)).toBe(true), patience);
+
+  // Deleted elsewhere, it leaves nothing here.
+  const copy = join(folder, "here/cloud-local-runtime", sha256(ada.uid), sha256(chat.id));
+  mkdirSync(copy, { recursive: true });
+  ada.chats.remove(chat.id);
+  await vi.waitUntil(() => !existsSync(copy), patience);
 });
