@@ -7,21 +7,15 @@ import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import type { Clock } from "@zundra/system/clock";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
-import { sha256 } from "@zundra/system/sha256";
 import type { PeerMail } from "../../workbench/automation/peer-sessions.ts";
 import type { DeviceRuntimeOptions } from "../../workbench/device-runtime.ts";
-import { stageAccountExtensions } from "../../workbench/extensions/account-extensions.ts";
-import {
-  parseSkillFrontmatter,
-  type SharedSkill,
-  skillName,
-} from "../../workbench/extensions/skill-list.ts";
 import type { ZundraSubscriptionInference } from "../../workbench/subscription/inference/subscription-inference.ts";
 import type { Workbench } from "../../workbench/workbench.ts";
 import type { GeminiCapabilities } from "../../workbench/workbench-options.ts";
 import { BridgeError } from "../context.ts";
 import { chatFolder, turnFolders } from "./chat-folders.ts";
 import { additionalTools, cloudTools, isPaidByCloud } from "./cloud-tools.ts";
+import { GivenExtensions } from "./given-extensions.ts";
 import { localChatId, readBinding, type TurnBinding, writeBinding } from "./turn-binding.ts";
 import { DesktopTurnProxy } from "./turn-proxy.ts";
 
@@ -73,6 +67,7 @@ export class DeviceChat {
   readonly workbench: Workbench;
   readonly proxy: DesktopTurnProxy;
   readonly binding: TurnBinding;
+  readonly extensions: GivenExtensions;
   /** The cloud's turn that is worked on. */
   turn: BridgeDesktopTurnStart | undefined;
   /** Answers for the turn's model where the user's own AI plan pays. */
@@ -81,8 +76,6 @@ export class DeviceChat {
   #notices = 0;
   /** Those that have come, but never reached the agent. */
   #mail = "";
-  /** What the runtime has by now of the account's own. */
-  #extensions = { given: "", rules: "" };
   readonly #options: DeviceChatOptions;
   #record: ChatRecord | undefined;
   #stopResting: (() => void) | undefined;
@@ -119,11 +112,12 @@ export class DeviceChat {
         callPeers: (_owner, name, args, signal) => peers.call(this.#running(), name, args, signal),
         takeMail: () => this.#takeMail(),
         instructions: () =>
-          [this.turn?.execution === "cloud" && worksInCloud, this.#extensions.rules]
+          [this.turn?.execution === "cloud" && worksInCloud, this.extensions.rules]
             .filter(Boolean)
             .join("\n\n"),
       },
     });
+    this.extensions = new GivenExtensions(this.workbench, this.root, this.binding);
     this.rest = () => {
       this.#stopResting?.();
       // A turn that ends with it wants it to rest, too.
@@ -179,36 +173,6 @@ export class DeviceChat {
     if (!this.#isForgotten) writeBinding(this.root, this.id, this.binding);
   }
 
-  /** Gives the turn's agent what the user's account has for all agents. */
-  takeExtensions({ extensions = [], billingSource }: BridgeDesktopTurnStart): void {
-    const given = JSON.stringify([extensions, billingSource]);
-    if (given === this.#extensions.given) return;
-    const { extensions: own } = this.workbench;
-    const staged = stageAccountExtensions(own, this.root, extensions);
-    // That one looks for skills in a home that others use, too.
-    const skills = billingSource === "codex-account" ? own.effectiveSharedSkills() : [];
-    const rules = [staged, skills.length > 0 && listOf(skills)].filter(Boolean).join("\n\n");
-    this.#extensions = { given, rules };
-  }
-
-  /** For a conversation that goes on, when they have changed: its agent keeps the instructions that it began with. */
-  get changedRules(): string {
-    const { rules } = this.#extensions;
-    return this.#heardRules === markOf(rules) ? "" : `${newRules}\n\n${rules || "None."}`;
-  }
-
-  /** The agent knows the present ones. */
-  rulesHeard(): void {
-    const { seen } = this.binding;
-    if (this.#heardRules) seen.delete(this.#heardRules);
-    const mark = markOf(this.#extensions.rules);
-    if (mark) seen.add(mark);
-  }
-
-  get #heardRules(): string {
-    return [...this.binding.seen].find((id) => id.startsWith(rulesMark)) ?? "";
-  }
-
   /** Another chat has written to this one. */
   notice(): void {
     this.#notices += 1;
@@ -255,21 +219,6 @@ export class DeviceChat {
     this.#mail = [this.#mail, text].filter(Boolean).join("\n\n");
   }
 }
-
-const rulesMark = "rules:";
-const markOf = (rules: string) => rules && rulesMark + sha256(rules);
-
-const newRules =
-  "The user's standing instructions are these from now on. Earlier ones no longer hold.";
-
-const listOf = (skills: readonly SharedSkill[]): string =>
-  [
-    "The user has skills for you. Before you do what one of them is for, read its SKILL.md:",
-    ...skills.map(({ path }) => {
-      const { name = skillName(path), description = "" } = parseSkillFrontmatter(path);
-      return `- ${name}: ${description} (${join(path, "SKILL.md")})`;
-    }),
-  ].join("\n");
 
 const worksInCloud =
   'This project lies in a cloud workspace. Read, search and change its files and run its commands only with the tools whose names begin with "workspace_". The folder that you are in is temporary and no part of the project: never use your own file and terminal tools for the project.';

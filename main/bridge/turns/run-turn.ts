@@ -79,7 +79,7 @@ export async function runTurn(setting: TurnSetting): Promise<{ text: string }> {
     earlier = new Set(record.turns.map(({ id }) => id));
     workbench.events.on("event", news.hear);
     signal.addEventListener("abort", interrupt);
-    chat.takeExtensions(start);
+    chat.extensions.take(start);
     await workbench.settings.update(chat.id, settingsOf(start, record, folder));
     const attachments = await takeAttachments(record, workbench.files.attachments, {
       start,
@@ -96,14 +96,14 @@ export async function runTurn(setting: TurnSetting): Promise<{ text: string }> {
     await workbench.turns.send(chat.id, {
       text: start.prompt,
       displayText: start.prompt,
-      context: [earlier.size > 0 && chat.changedRules, newsSince(start, binding.seen)]
+      context: [earlier.size > 0 && chat.extensions.changedRules, newsSince(start, binding.seen)]
         .filter(Boolean)
         .join("\n\n"),
       attachments,
       ...(start.readOnly === true && { readOnly: true }),
       workflowKind: kinds.find((kind) => kind === start.workflowKind),
     });
-    chat.rulesHeard();
+    chat.extensions.rulesHeard();
     await Promise.race([workbench.turns.running(chat.id)?.ended, givenUp]);
   } catch (error) {
     if (signal.aborted) throw new BridgeError("desktop_turn_interrupted", { cause: error });
