@@ -1,0 +1,72 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Page } from "playwright-core";
+import { openCloudPage } from "../cloud/cloud-page.ts";
+import type { AgentHand } from "../doubles/agent-hand.ts";
+import { startWorkspaceService } from "../doubles/workspace-service/workspace-service.ts";
+import { openWindow } from "../frame/window.ts";
+import { launchBrowser } from "../headless-browser.ts";
+import { type Benchmark, inTurns } from "./benchmark.ts";
+
+const paragraph = `${"word ".repeat(100)}\n\n`;
+const words = 200;
+
+const path = "index.html?chat=chat";
+
+/** A chat with an answer that is this long already, and grows. */
+function beginAnswer(chats: AgentHand, length: number): { id: string } {
+  chats.add({ id: "chat", title: "Tides" });
+  chats.send("chat", { text: "Why?" });
+  const text = paragraph.repeat(Math.ceil(length / paragraph.length));
+  return chats.item("chat", { type: "agentMessage", text, status: "inProgress" });
+}
+
+/** Gives at each call how long a page works for one more word, in seconds. */
+async function streamTo(page: Page, chats: AgentHand, answer: { id: string }) {
+  await page.getByText("word").last().waitFor();
+  const session = await page.context().newCDPSession(page);
+  // What other programs do meanwhile doesn't count.
+  await session.send("Performance.enable", { timeDomain: "threadTicks" });
+  const worked = async () => {
+    const { metrics } = await session.send("Performance.getMetrics");
+    return metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN;
+  };
+  let round = 0;
+  return async () => {
+    round += 1;
+    const before = await worked();
+    for (let word = 0; word < words; word += 1) {
+      chats.grow("chat", answer, "word ");
+      await sleep(10);
+    }
+    chats.grow("chat", answer, `round${round}\n\n`);
+    const isThere = `document.body.textContent.includes("round${round}")`;
+    while (!(await page.evaluate(isThere))) await sleep(50);
+    return ((await worked()) - before) / words;
+  };
+}
+
+const streamed = (length: number): Benchmark => ({
+  what: `A word streamed to ${length.toLocaleString("en")} characters, from the cloud`,
+  against: "the same from the main process",
+  aim: 1.2,
+  async measure() {
+    const browser = await launchBrowser();
+    const service = await startWorkspaceService({ verifyIdToken: async (uid) => ({ uid }) });
+    const { chats } = service.account("ada");
+    const answer = beginAnswer(chats, length);
+    const cloud = await openCloudPage(browser, service, { path });
+    let answerHere = { id: "" };
+    const here = await openWindow(browser, {
+      fill: (program) => (answerHere = beginAnswer(program.chats, length)),
+      path,
+    });
+    const ours = await streamTo(cloud.page, chats, answer);
+    const theirs = await streamTo(here.page, here.program.chats, answerHere);
+    const times = await inTurns(7, ours, theirs);
+    await browser.close();
+    await service.close();
+    return times;
+  },
+});
+
+export default [streamed(1000), streamed(100_000)] satisfies Benchmark[];
