@@ -69,4 +69,56 @@ const streamed = (length: number): Benchmark => ({
   },
 });
 
-export default [streamed(1000), streamed(100_000)] satisfies Benchmark[];
+interface TraceEvent {
+  name: string;
+  pid: number;
+  tid: number;
+  /** Microseconds in which the thread itself ran. */
+  tdur?: number;
+  args: { name?: string };
+}
+
+/** The longest piece of work of a page, in milliseconds, without those in which other programs ran instead. */
+function longestTask(trace: Buffer): number {
+  const { traceEvents } = JSON.parse(trace.toString()) as { traceEvents: TraceEvent[] };
+  const threadOf = ({ pid, tid }: TraceEvent) => `${pid}:${tid}`;
+  const isPage = ({ name, args }: TraceEvent) =>
+    name === "thread_name" && args.name === "CrRendererMain";
+  const pages = new Set(traceEvents.filter(isPage).map(threadOf));
+  const tasks = traceEvents.filter((event) => pages.has(threadOf(event)));
+  return Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000;
+}
+
+/** While so many chats come to a page that knows none. */
+async function arrivalPause(count: number): Promise<number> {
+  const browser = await launchBrowser();
+  const service = await startWorkspaceService({ verifyIdToken: async (uid) => ({ uid }) });
+  const { page } = await openCloudPage(browser, service);
+  await sleep(1000);
+  await browser.startTracing(page, { categories: ["toplevel"] });
+  for (let minute = 0; minute < count; minute += 1) {
+    const at = new Date(Date.UTC(2026, 0, 1, 0, minute)).toISOString();
+    service.account("ada").chats.add({ title: `Chat ${minute}`, createdAt: at, updatedAt: at });
+  }
+  const isThere = `document.body.textContent.includes("Chat ${count - 1}")`;
+  while (!(await page.evaluate(isThere))) await sleep(250);
+  await sleep(1000);
+  const pause = longestTask(await browser.stopTracing());
+  await browser.close();
+  await service.close();
+  return pause;
+}
+
+const arrival: Benchmark = {
+  what: "Longest pause of a page while 5,000 chats come in",
+  against: "the same with 60, which fill the window",
+  aim: 1.5,
+  measure: () =>
+    inTurns(
+      5,
+      () => arrivalPause(5000),
+      () => arrivalPause(60),
+    ),
+};
+
+export default [streamed(1000), streamed(100_000), arrival] satisfies Benchmark[];
