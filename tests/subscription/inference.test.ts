@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { InteractionEvent } from "@zundra/gateway/interactions";
@@ -7,7 +7,10 @@ import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 import { beforeAll, describe, expect, type TestContext, test, vi } from "vitest";
 import { openCodex } from "../gateways/codex-session.ts";
 import { realCodex } from "../real-codex.ts";
-import { ZundraSubscriptionInference } from "../../main/workbench/subscription/inference/subscription-inference.ts";
+import {
+  forgetInferences,
+  ZundraSubscriptionInference,
+} from "../../main/workbench/subscription/inference/subscription-inference.ts";
 import { bridgeProgram } from "../../main/workbench/tools/bridge-program.ts";
 import { connectedSubscription } from "../doubles/google-subscription.ts";
 
@@ -136,6 +139,10 @@ describe.concurrent("agents with a loop of their own", () => {
       "inference",
     );
     expect(existsSync(folder) && readdirSync(folder)).toEqual([]);
+    // Nor does what a killed program couldn't clear away.
+    mkdirSync(join(folder, "killed", "engine"), { recursive: true });
+    await forgetInferences(join(root, "runtime/zundra"));
+    expect(existsSync(folder)).toBe(false);
     await vi.waitFor(() => expect(double.record("end").length).toBeGreaterThan(1));
   });
 

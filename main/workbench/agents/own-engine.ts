@@ -6,6 +6,7 @@ import { startInference } from "../engine/relay/inference-relay.ts";
 import { ZundraLocalSettings } from "../permissions/local-settings.ts";
 import type { RuntimeDependencies } from "../provisioning/runtime-dependencies.ts";
 import { forgetHelperTurns } from "../subscription/helper-turn.ts";
+import { forgetInferences } from "../subscription/inference/subscription-inference.ts";
 import type { AgentSurroundings } from "../workbench-options.ts";
 
 /** The program's own engine as an agent of chats; nothing where this system has none. */
@@ -26,6 +27,8 @@ export function makeEngineRuntime({
       : join(root, "runtime", "zundra");
   void forgetSideQuestions(home).catch(() => undefined);
   void forgetHelperTurns(home).catch(() => undefined);
+  // Those of the cloud's turns, all of which belong to the program's own start.
+  if (!cloud) void forgetInferences(home).catch(() => undefined);
   return new EngineRuntime({
     home,
     resolve: () => ownEngine.resolve(),

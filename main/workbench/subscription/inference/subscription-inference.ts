@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
-import { rm } from "node:fs/promises";
+import { readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
 import type { Interaction } from "@zundra/gateway/interactions";
 import { inspectInteractionStepSignals } from "@zundra/gateway/model-routing";
 import { isRecord, textOf } from "@zundra/protocol/values";
@@ -57,6 +58,19 @@ interface KeptAnswer {
 
 const mostKept = 64;
 const routes = ["/v1/interactions", "/v1beta/interactions"];
+const folderName = "inference";
+
+const namesIn = (folder: string) => readdir(folder).catch(() => []);
+
+/** Removes what a killed program has left of them. None may be under way. */
+export async function forgetInferences(home: string): Promise<void> {
+  const linked = join(home, "acp", "linked");
+  for (const account of await namesIn(linked)) {
+    for (const owner of await namesIn(join(linked, account))) {
+      await rm(join(linked, account, owner, folderName), { recursive: true, force: true });
+    }
+  }
+}
 
 /**
  * Lets an agent with a loop of its own think on the user's Google AI plan. That can be reached only by whole turns of
@@ -238,7 +252,7 @@ export class ZundraSubscriptionInference {
 
     diagnostics.stage = "stage-native-input";
     const home = account.deviceRuntimeHome(root);
-    const folder = privateRuntimeDirectory(home, ["inference", sha256(turnId)]);
+    const folder = privateRuntimeDirectory(home, [folderName, sha256(turnId)]);
     this.#folder = folder;
     const cwd = privateRuntimeDirectory(folder, ["workspace"]);
     const { text, attachments } = await stageInput(request.input, cwd);
