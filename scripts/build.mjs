@@ -69,7 +69,8 @@ async function buildAll(tests) {
   }
   if (tests) {
     const { makeEngineDouble } = await import("../tests/doubles/engine/build.mjs");
-    await makeEngineDouble();
+    // The tests that need it try again, and tell what is wrong.
+    await makeEngineDouble().catch(() => undefined);
   }
 }
 

@@ -26,6 +26,8 @@
 
 /* The longest order holds 256 KiB in base64. */
 #define LONGEST_ORDER (512 * 1024)
+/* What is typed after so much that the command doesn't read is dropped. */
+#define MOST_TYPED (4 * 1024 * 1024)
 #define GRACE_MS 500
 
 static volatile sig_atomic_t stopped = 0;
@@ -50,6 +52,7 @@ static int value_of(char letter) {
 }
 
 static void type_base64(const char *text) {
+  if (typed_length > MOST_TYPED) return;
   unsigned char *grown = realloc(typed, typed_length + strlen(text) + 1);
   if (!grown) return;
   typed = grown;
