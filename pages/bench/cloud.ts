@@ -1,7 +1,7 @@
-import type { DraftEntry } from "@zundra/protocol/records/drafts";
 import type { SessionEvent, SessionSummary } from "@zundra/protocol/session";
 import { createCloudWorkspaceApi } from "../cloud/facade.ts";
 import type { WorkspaceApi } from "../workspace/store/workspace-api.ts";
+import { createWorkspaceController } from "../workspace/store/workspace-controller.ts";
 
 const chatCount = 5000;
 const pageLength = 200;
@@ -64,6 +64,8 @@ Object.assign(globalThis, { WebSocket: QuietSocket });
 
 let accounts = 0;
 
+const keptHere = { load: async () => null, save: async () => ({ saved: true as const }) };
+
 /** A page of a new account, for which nothing is kept yet. */
 async function openPage(textLength = 0): Promise<WorkspaceApi> {
   const uid = `ada-${performance.timeOrigin}-${accounts++}`;
@@ -94,7 +96,7 @@ async function openPage(textLength = 0): Promise<WorkspaceApi> {
     host: {
       identity: { status: async () => identity, onChange: () => () => {} },
       workspaceCloud: { request },
-      drafts: { load: async () => null, save: async () => ({ saved: true }) },
+      drafts: keptHere,
     },
     service: {
       origin,
@@ -144,30 +146,18 @@ async function arrivalPause(): Promise<number> {
   return stop();
 }
 
-/** Milliseconds that the cloud's part in a draft takes for each letter, when the draft is already so long. */
-async function letterTime(textLength: number): Promise<number> {
-  const api = await openPage();
-  await api.drafts?.load?.();
-  const place = { key: "work:new", module: "work", selected: null, stagedChatId: null } as const;
-  const config = { ...selection, permission: "edit", scope: "scratch", cwd: null } as const;
+/** Milliseconds that the page takes for each letter, when the draft is already so long. */
+async function letterTime(textLength: number, isInCloud: boolean): Promise<number> {
+  const api: WorkspaceApi = isInCloud ? await openPage() : { drafts: keptHere };
+  const store = createWorkspaceController(api);
+  await store.boot();
   const draft = "word ".repeat(textLength / 5);
-  const entry: DraftEntry = {
-    ...place,
-    draft,
-    attachments: [],
-    projectId: null,
-    agent: "zundra",
-    config,
-  };
-  const common = { currentKey: entry.key, keys: [entry.key] };
+  store.composer.setDraft(draft);
   const letters = 1000;
-  await api.drafts?.save?.({ ...common, changed: [entry] });
   const begun = performance.now();
-  for (let at = textLength; at < textLength + letters; at += 1) {
-    const text = { key: entry.key, before: at, at, removed: 0, inserted: "x" };
-    void api.drafts?.save?.({ ...common, changed: [], texts: [text] });
-  }
+  for (let more = 1; more <= letters; more += 1) store.composer.setDraft(draft + "x".repeat(more));
   const time = (performance.now() - begun) / letters;
+  store.destroy();
   api.dispose?.();
   return time;
 }

@@ -24,5 +24,17 @@ export default [
   inCloud("longest pause while 5,000 come in", "arrivalPause()", 16),
   // A twentieth of what drawing it may take, so that nobody sees where it came from.
   inCloud("a word streamed to 100,000 characters", "wordTime(100_000)", 0.2),
-  inCloud("a letter in a draft of 100,000 characters", "letterTime(100_000)", 0.05),
+  {
+    what: "A letter in a draft of 100,000 characters",
+    against: "the same without a service",
+    aim: 1.2,
+    async measure() {
+      const page = await openBenchPage("cloud.html");
+      const timeOf = (isInCloud: boolean) =>
+        leastOf(() => page.evaluate<number>(`letterTime(100_000, ${isInCloud})`));
+      const [ours, theirs] = [await timeOf(true), await timeOf(false)];
+      await page.context().browser()?.close();
+      return { ours, theirs };
+    },
+  },
 ] satisfies Benchmark[];

@@ -205,8 +205,7 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
       }));
     },
 
-    withdraw: (chatId, clientMessageId) =>
-      account().client.outbox.withdraw(chatId, clientMessageId),
+    withdraw: (...asked) => account().client.outbox.withdraw(...asked),
 
     async interrupt(chatId) {
       await account().client.outbox.change(chatId, "/interrupt", "POST");

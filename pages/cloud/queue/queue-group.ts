@@ -72,14 +72,18 @@ export function queueGroup(context: FacadeContext): Pick<WorkspaceApi, "messageQ
       async state(chatId) {
         await kept().ready;
         const known = () => stateOf(chatId, kept().get(chatId));
-        if (!account().client.isOnline) return known();
+        const { client, ensureCurrent } = account();
+        if (!client.isOnline) return known();
         const source = `queue:${chatId}`;
         try {
           const queue = await queueOf(chatId);
           const state = queue === service ? await service.state(chatId) : known();
+          ensureCurrent();
           context.synced(source);
           return state;
         } catch {
+          // What fails because somebody else has signed in is no news for them.
+          ensureCurrent();
           context.unavailable(
             source,
             "Queued messages could not be refreshed. Their saved copies are preserved.",

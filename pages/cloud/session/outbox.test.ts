@@ -166,6 +166,10 @@ test("the words for a chat that another device has deleted aren't lost", async (
   all.ada.chats.remove("chat");
   desk.goOnline();
   await expect.poll(() => client.outbox.refused()).toMatchObject([{ key: one.clientMessageId }]);
+  const taking = client.outbox.withdraw("chat", one.clientMessageId, () =>
+    Promise.reject(new Error("The disk is full.")),
+  );
+  await expect(taking).rejects.toThrow("full");
   expect(await client.outbox.withdraw("chat", one.clientMessageId)).toMatchObject({ text: "One" });
 });
 

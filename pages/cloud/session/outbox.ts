@@ -30,6 +30,13 @@ interface Parts {
   uploadStaged: (chatId: string, submission: TurnSubmission) => Promise<void>;
   /** Sends what waits. */
   flush: () => void;
+  /** Does something in one of the account's windows at a time. */
+  withdrawAlone: (work: () => Promise<void>) => Promise<void>;
+}
+
+export interface WithdrawnMessage {
+  text: string;
+  attachments: readonly ChatAttachment[];
 }
 
 type WithoutTime<Entry> = Entry extends unknown ? Omit<Entry, "at"> : never;
@@ -150,19 +157,25 @@ export class Outbox {
     return refusedMessages(await this.pending());
   }
 
-  /** Takes a refused message out. Only one of several windows gets it. */
+  /** Takes a refused message out, once `keep` has put it elsewhere. Only one of several windows gets it. */
   async withdraw(
     chatId: string,
     clientMessageId: string,
-  ): Promise<{ text: string; attachments: readonly ChatAttachment[] } | undefined> {
-    const message = await (await this.#parts.cache).withdraw(chatId, clientMessageId);
+    keep: (message: WithdrawnMessage) => unknown = () => undefined,
+  ): Promise<WithdrawnMessage | undefined> {
+    let message: WaitingMessage | undefined;
+    await this.#parts.withdrawAlone(async () => {
+      const waiting = refusedMessages(await this.pending(chatId));
+      const refused = waiting.find(({ key }) => key === clientMessageId);
+      if (refused) await keep(asWritten(refused));
+      message = await (await this.#parts.cache).withdraw(chatId, clientMessageId);
+    });
     if (!message) return undefined;
     const document = await this.#parts.documents.held(chatId);
     if (document) this.#parts.changes.emit({ type: "document", document });
     // What stood behind it may go on now.
     this.flush();
-    const { submission, attachments } = message;
-    return { text: submission.displayText ?? submission.text, attachments };
+    return asWritten(message);
   }
 
   async #sendNow(chatId: string, submission: TurnSubmission): Promise<void> {
@@ -199,6 +212,11 @@ export class Outbox {
     await (await this.#parts.cache).enqueue({ ...entry, at }, document);
   }
 }
+
+const asWritten = ({ submission, attachments }: WaitingMessage): WithdrawnMessage => ({
+  text: submission.displayText ?? submission.text,
+  attachments,
+});
 
 /** The service has decided, so that trying again would change nothing. */
 const isAnswer = (error: unknown) =>

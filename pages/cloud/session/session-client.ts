@@ -78,14 +78,19 @@ export class WorkspaceSessionClient {
     // Only safe origins have them; elsewhere the service sees some things twice, and does them once.
     const locks = access.locks ?? globalThis.navigator?.locks;
     const lock = `zundra-outbox-${access.uid}`;
+    const alone = async (name: string, work: () => Promise<void>) => {
+      await (locks ? locks.request(name, { signal: requests.signal }, work) : work());
+    };
     const { flush } = new OutboxDelivery({
       ...sending,
-      inOneWindow: async (work) => {
-        await (locks ? locks.request(lock, { signal: requests.signal }, work) : work());
-      },
+      inOneWindow: (work) => alone(lock, work),
       isFollowed: (chatId) => this.stream.isConnected && this.stream.isWatched(chatId),
     });
-    this.outbox = new Outbox({ ...sending, flush });
+    this.outbox = new Outbox({
+      ...sending,
+      flush,
+      withdrawAlone: (work) => alone(`${lock}:withdraw`, work),
+    });
     this.#followNetwork(access.events ?? globalThis);
   }
 

@@ -83,11 +83,15 @@ interface CloudChats {
   inspect: (chatId: string) => Promise<{ chat: ChatRecord; requests: PendingRequest[] }>;
   /** Messages that waited for the service, and that it doesn't take. */
   refused: () => Promise<{ chatId: string; clientMessageId: string; isChatGone: boolean }[]>;
-  /** Takes a message out that was refused; nothing if another window has it already. */
+  /**
+   * Takes a message out that was refused, once `keep` has put it elsewhere: the page may end at any time. It isn't
+   * called if another window has the message already.
+   */
   withdraw: (
     chatId: string,
     clientMessageId: string,
-  ) => Promise<{ text: string; attachments: readonly ChatAttachment[] } | undefined>;
+    keep: (message: { text: string; attachments: readonly ChatAttachment[] }) => Promise<void>,
+  ) => Promise<unknown>;
   /** The user picks a folder that the chat may read. */
   attachFolder: (chatId: string) => Promise<ChatAttachment[]>;
   /** The user is about to write. */

@@ -17,6 +17,8 @@ interface RefusedMessagesOptions {
 export class RefusedMessages {
   readonly #options: RefusedMessagesOptions;
   #taking: Promise<void> = Promise.resolve();
+  /** Are in the composer again, though maybe not saved there yet. */
+  readonly #back = new Set<string>();
 
   constructor(options: RefusedMessagesOptions) {
     this.#options = options;
@@ -34,13 +36,20 @@ export class RefusedMessages {
     const refused = (await api?.chats?.refused?.()) ?? [];
     for (const { chatId, clientMessageId, isChatGone } of refused) {
       if (!isSameAccount()) return;
-      const message = await api?.chats?.withdraw?.(chatId, clientMessageId);
-      if (!message || !isSameAccount()) continue;
-      const { text: draft, attachments } = message;
-      if (isChatGone) this.#keep(null, { draft, attachments: [] });
-      else this.#giveBack(chatId, { draft, attachments: [...attachments] });
+      await api?.chats?.withdraw?.(
+        chatId,
+        clientMessageId,
+        async ({ text: draft, attachments }) => {
+          if (!isSameAccount()) throw new Error("Workspace changed before saving draft.");
+          if (!this.#back.has(clientMessageId)) {
+            this.#back.add(clientMessageId);
+            if (isChatGone) this.#keep(null, { draft, attachments: [] });
+            else this.#giveBack(chatId, { draft, attachments: [...attachments] });
+          }
+          await drafts.persistAtOnce();
+        },
+      );
     }
-    if (refused.length > 0) await drafts.persistAtOnce();
   }
 
   #giveBack(chatId: string, message: Pick<DraftEntry, "draft" | "attachments">): void {
