@@ -9,7 +9,7 @@ import {
   stripPrivateSharePaths,
 } from "./sharing.ts";
 
-const places = privatePlaces(["/projects/Old Mill/station"], "/home/ada");
+const places = privatePlaces({ folders: ["/projects/Old Mill/station"], home: "/home/ada" });
 
 it.each([
   ["Look at /home/ada/Divorce papers/letter.txt, please", "Look at letter.txt, please"],
@@ -26,16 +26,36 @@ it.each([
   ["/projects/other/b.ts; ~/.config/app/c.toml", "b.ts; c.toml"],
   ["文件在/home/ada/報告/二月.txt 里", "文件在二月.txt 里"],
   ["/home/ada/Ada's things/x.md", "x.md"],
+  ["/home/ada/1. Taxes 2026/a.md, /home/ada/St. Mary hospital/b.md", "a.md, b.md"],
+  ["http://localhost:5173/@fs/home/ada/papers/a.ts", "http://localhost:5173/@fs/a.ts"],
+  [
+    "vscode://file/home/ada/papers/a.ts ?f=%2Fhome%2Fada%2Fa%2Fb.md",
+    "vscode://file/a.ts ?f=%2Fb.md",
+  ],
+  [String.raw`"a\n/home/ada/papers/b.md" \/home\/ada\/papers\/c.md`, String.raw`"a\nb.md" c.md`],
+  ["see -home-ada-papers, or ../../home/ada/papers/x.md", "see ~, or ../../x.md"],
+  [
+    "ada@laptop:~$ ls -l\n-rw-r--r-- 1 ada ada 5 a",
+    "user@laptop:~$ ls -l\n-rw-r--r-- 1 user user 5 a",
+  ],
 ])("a path leaves its last name: %s", (text, shown) => {
   expect(stripPrivateSharePaths(text, places)).toBe(shown);
 });
 
 it.each([
-  "https://example.org/home/ada/page and/or http://localhost:80/tmp/x",
+  "https://example.org/home/eve/page and/or http://localhost:80/tmp/x",
   "GET /api/users/1, src/home/a.ts, ./tmp/b, 1/2, #!/usr/bin/env node",
   "A regular /home or /tmp",
 ])("other texts stay: %s", (text) => {
   expect(stripPrivateSharePaths(text, places)).toBe(text);
+});
+
+it("code and pages in files work as before", () => {
+  const inFiles = privatePlaces({ home: "/home/ada", inFiles: true });
+  const code = 'src="/media/a.png" href="/home/about" x.replace(/root/g, {t:/\\d/}) /etc/hosts';
+  expect(stripPrivateSharePaths(code, inFiles)).toBe(code);
+  const paths = "/home/ada/a/b.md /Users/eve/c/d.md C:\\Users\\ada\\e.md";
+  expect(stripPrivateSharePaths(paths, inFiles)).toBe("b.md d.md e.md");
 });
 
 const key = "AIzaSyD-1234567890abcdefghijklmnopqrs";
@@ -104,10 +124,12 @@ it("long texts take no long time, whatever they hold", () => {
     "/home/a b",
     "-----BEGIN PRIVATE KEY ",
     "curl -u ",
+    "\\",
+    "/",
     "C:\\a ",
     "://a:",
   ]) {
-    publicShareText(part.repeat(400_000 / part.length));
+    publicShareText(part.repeat(400_000 / part.length), places);
   }
   expect(performance.now() - began).toBeLessThan(5000);
 });

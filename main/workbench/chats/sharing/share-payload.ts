@@ -81,15 +81,18 @@ export interface SharePayload extends Omit<ShareSettings, "turnIds" | "assetIds"
   assets: PublicAsset[];
 }
 
-const placesOf = ({ cwd, additionalDirectories = [] }: ChatRecord, home: string) =>
-  privatePlaces([...(cwd ? [cwd] : []), ...additionalDirectories], home);
+const placesOf = (
+  { cwd, additionalDirectories = [] }: ChatRecord,
+  { home }: ShareSurroundings,
+  inFiles = false,
+) => privatePlaces({ folders: [...(cwd ? [cwd] : []), ...additionalDirectories], home, inFiles });
 
 /** What of a chat can be shared. */
 export async function localShareChoices(
   chat: ChatRecord,
   surroundings: ShareSurroundings,
 ): Promise<Pick<ShareOptions, "turns" | "assets"> & { chatKey: string }> {
-  const places = placesOf(chat, surroundings.home);
+  const places = placesOf(chat, surroundings);
   const turns = await shareTurns(chat.turns, withoutUploads(chat, surroundings));
   return {
     chatKey: deviceShareChatKey(chat.id),
@@ -123,9 +126,10 @@ export async function prepareLocalSharePayload(
   const { data: settings } = shareSettingsSchema.safeParse(given);
   if (!settings) throw new Error("Invalid share settings.");
   const { turnIds, assetIds: _assetIds, redact = false, kind, ...access } = settings;
-  const places = placesOf(chat, surroundings.home);
-  const clean = (text: string) =>
-    redact ? publicShareText(text, places) : stripPrivateSharePaths(text, places);
+  const places = placesOf(chat, surroundings);
+  const cleaned = redact ? publicShareText : stripPrivateSharePaths;
+  const clean = (text: string) => cleaned(text, places);
+  const inFiles = placesOf(chat, surroundings, true);
 
   const files = withoutUploads(chat, surroundings);
   const ids = turnIds && new Set(turnIds);
@@ -149,13 +153,17 @@ export async function prepareLocalSharePayload(
   const possible = turns.flatMap((turn) => turn.assets);
   return {
     chatKey: deviceShareChatKey(chat.id),
-    title: clean(artifact?.name ?? titleOf(chat, turns)) || "Untitled chat",
+    // It may tell of a message that stays here, and nobody was asked about its secrets.
+    title: publicShareText(artifact?.name ?? titleOf(chat, turns), places) || "Untitled chat",
     createdAt: validTime(chat.createdAt) ?? new Date().toISOString(),
     kind,
     ...(settings.redact !== undefined && { redact }),
     ...access,
     turns: publicTurns,
-    assets: await publicAssets(assets, possible, { clean, redact }),
+    assets: await publicAssets(assets, possible, {
+      clean: (text) => cleaned(text, inFiles),
+      redact,
+    }),
   };
 }
 

@@ -1,61 +1,140 @@
 /** Folders in which people keep what is their own. What every computer has, such as /usr/bin, tells nothing of them. */
-const ownFolders =
-  "home|Users|root|tmp|var|private|mnt|media|Volumes|opt|srv|etc|workspaces?".split("|");
+const ownFolders = [
+  "home|Users|root|tmp|var|private|mnt|media|Volumes|opt|srv|etc|workspaces?",
+  "run/(?:media|user)|sdcard|[a-z]/Users",
+].join("|");
+/** In a file "/media/a.png" is an address of its web page, and "/root/g" a piece of code. */
+const homeOfSomebody = String.raw`(?:home|Users)(?=/[\w.-]+/)`;
 
 /** What ends a name in a running text. An apostrophe may stand inside. */
 const inName = String.raw`(?:[^\s\\/"'\x60<>|?*:=]|'(?=\w))`;
 const inWord = String.raw`(?:[^\s.\\/"'\x60<>|?*:=]|'(?=\w))`;
 const inLastName = String.raw`(?:[^\s\\/"'\x60<>|?*:=,;()[\]{}]|'(?=\w))`;
+/** "1. Taxes", "2026.01 Harbour", "St. Mary". */
+const shortened = String.raw`v?\d{1,4}(?:\.\d{1,4}){0,3}\.?|(?:Dr|Mrs?|Ms|No|Nr|Prof|St)\.`;
 /** Folders may have blanks in their names; a word with an ending, such as "a.txt", is a file instead. */
 const wayBehind = (separator: string) =>
-  String.raw`(?:${separator}(?:(?:${inWord}+\\? ){0,5}${inName}+(?=${separator}))?)*${inLastName}*`;
+  String.raw`(?:${separator}(?:(?:(?:${shortened}|${inWord}+)\\? ){0,5}${inName}+(?=${separator}))?)*${inLastName}*`;
 
 const webAddress = String.raw`\b(?:https?|wss?|ftp|ssh|git):\/\/[^\s"'\x60<>?#]*`;
-const windowsPath = String.raw`(?:(?<![A-Za-z\d])[A-Za-z]:|(?<![\\\w])\\{2,4}[\w.-]+)(?=[\\/])${wayBehind(String.raw`[\\/]+`)}`;
-/** "src/home/a" is no whole path, but "-I/home/a" holds one. */
-const atStart = String.raw`(?:(?<![\w.~-])|(?<=\s-[A-Za-z]))`;
+const windowsPath = (drive: string) =>
+  String.raw`(?:(?<![A-Za-z\d])${drive}|(?<![\\\w])\\{2,4}[\w.$-]+)(?=[\\/])${wayBehind(String.raw`[\\/]+`)}`;
+/** "src/home/a" is no whole path, but "-I/home/a" holds one, and so does a text with "\n" before it. */
+const atStart = String.raw`(?:(?<![\w.~-])|(?<=\s-[A-Za-z]|\\[nrt]))`;
 
 const literal = (text: string) => text.replace(/[$()*+.?[\\\]^{|}]/g, String.raw`\$&`);
-const homeFolder = /^(?:\/home\/[^/]+|\/Users\/[^/]+|\/root|[A-Za-z]:[\\/]+Users[\\/]+[^\\/]+|~)$/i;
+const homeFolder = /^(?:\/home\/[^/]+|\/Users\/[^/]+|\/root|[A-Za-z]:\/Users\/[^/]+|~)$/i;
+
+interface Trace {
+  /** With what leads to the folder, and the way behind it. */
+  pattern: RegExp;
+  /** Stands for the folder itself. */
+  name: string;
+}
 
 /** Where paths begin that shall stay on this computer. */
 export interface PrivatePlaces {
   readonly paths: RegExp;
   readonly homes: ReadonlySet<string>;
+  /** The user's folders wherever else they stand: in addresses, and in names that programs make of them. */
+  readonly traces: readonly Trace[];
+  /** The name with which the user logs in, as a shell shows it. */
+  readonly account: RegExp | undefined;
 }
 
-const withoutEnd = (path: string) => path.replace(/[\\/]+$/, "");
+const withSlashes = (path: string) => path.replace(/[\\/]+/g, "/").replace(/(?<=.)\/$/, "");
+const segmentsOf = (path: string) =>
+  path.split(/[\\/]+/).filter((name) => !/^(?:[a-z]:)?$/i.test(name));
 
-/** `folders`: those of a chat, which may lie anywhere; `home`: the user's own, which often has their name. */
-export function privatePlaces(folders: readonly string[] = [], home = ""): PrivatePlaces {
-  const known = [...new Set([home, ...folders].map(withoutEnd))].filter((path) =>
-    /[\\/][^\\/]+/.test(path),
+const separator = String.raw`(?:\\u002f|[\\/]{1,4}|%2F|%5C|&#x2f;|&#47;)`;
+const separators = new RegExp(separator, "i");
+
+function tracesOf(path: string, name: string): Trace[] {
+  const names = segmentsOf(path);
+  // A single name, such as "root", is also a word.
+  if (names.length < 2) return [];
+  const ways = names.map((name) => {
+    const forms = new Set([name, name.normalize("NFD"), encodeURIComponent(name)]);
+    return `(?:${[...forms].map(literal).join("|")})`;
+  });
+  const way = ways.join(separator);
+  const joined = names.map((name) => name.replace(/[^A-Za-z\d]/g, "-")).join("-");
+  return [
+    String.raw`(${separator}?)${way}(?![\w-])((?:[^\s"'\x60<>()[\]{},;|&]|&#\w{2,3};)*)`,
+    String.raw`()-${joined}(?![A-Za-z\d])[\w-]*()`,
+  ].map((pattern) => ({ pattern: new RegExp(pattern, "gi"), name }));
+}
+
+const withoutTrace = (text: string, { pattern, name }: Trace) =>
+  text.replace(
+    pattern,
+    (_found, lead: string, behind: string) =>
+      lead + (behind.split(separators).findLast(Boolean) ?? name),
   );
-  const tops = known.flatMap((path) => /^\/([^/]+)/.exec(path)?.[1] ?? []);
-  const roots = [...new Set([...ownFolders, ...tops])].map(literal).join("|");
+
+function accountIn(home: string): RegExp | undefined {
+  const names = segmentsOf(home);
+  if (names.length < 2) return undefined;
+  const user = literal(names.at(-1) ?? "");
+  const shown = [
+    String.raw`(?<![\w.@-])${user}(?=@[\w-]{1,64}(?::|\s))`,
+    String.raw`(?<=[r-][w-][\w-]\S?\s{1,9}\d{1,9}\s{1,9}(?:${user}\s{1,9})?)${user}(?=\s)`,
+    String.raw`(?<=id=\d{1,9}\()${user}(?=\))`,
+    String.raw`(?<=(?:^|\s)~)${user}(?=/)`,
+  ];
+  return new RegExp(shown.join("|"), "g");
+}
+
+const lastName = (path: string) =>
+  path.slice(Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1);
+
+interface Whereabouts {
+  /** Those of a chat, which may lie anywhere. */
+  folders?: readonly string[];
+  /** The user's own, which often has their name. */
+  home?: string;
+  /** Only what is surely somebody's, so that code and pages work as before. */
+  inFiles?: boolean;
+}
+
+export function privatePlaces({
+  folders = [],
+  home = "",
+  inFiles,
+}: Whereabouts = {}): PrivatePlaces {
+  const own = withSlashes(home);
+  const known = [...new Set([home, ...folders].map(withSlashes))].filter((path) =>
+    /\/[^/]/.test(path),
+  );
+  // Bounded, since a text may consist of them.
+  const slash = String.raw`\\{0,3}/{1,9}`;
+  const tops = known.flatMap((path) => /^\/([^/]+)/.exec(path)?.[1] ?? []).map(literal);
+  const roots = inFiles ? homeOfSomebody : [...new Set(tops), ownFolders].join("|");
   const whole = known
     .toSorted((a, b) => b.length - a.length)
-    .map(
-      (path) =>
-        `${path
-          .split(/[\\/]+/)
-          .map(literal)
-          .join(String.raw`[\\/]+`)}(?![\\w-])`,
-    );
-  const begins = [...whole, `/(?:${roots})(?=/)`, "~(?=/)"].join("|");
-  const path = `(?:file://)?${atStart}(?:${begins})${wayBehind("/+")}`;
+    .map((path) => {
+      const between = path.startsWith("/") ? slash : String.raw`[\\/]{1,9}`;
+      return `${path.split("/").map(literal).join(between)}(?![\\w-])`;
+    });
+  const begins = [...whole, `${slash}(?:${roots})(?=${slash})`, "~(?=/)"].join("|");
+  const path = `(?:file://)?${atStart}(?:${begins})${wayBehind(slash)}`;
+  const drive = inFiles ? String.raw`[A-Za-z]:[\\/]+Users` : "[A-Za-z]:";
   return {
-    paths: new RegExp(`(${webAddress})|${windowsPath}|${path}`, "g"),
-    homes: new Set(home ? [withoutEnd(home)] : []),
+    paths: new RegExp(`(${webAddress})|${windowsPath(drive)}|${path}`, "g"),
+    homes: new Set(own ? [own] : []),
+    traces: known.flatMap((path) => tracesOf(path, path === own ? "~" : lastName(path))),
+    account: accountIn(home),
   };
 }
 
 /** Leaves of each path only the last name, and of the user's folder not even that. */
-export function withoutPaths(text: string, { paths, homes }: PrivatePlaces): string {
-  return text.replace(paths, (found: string, address?: string) => {
+export function withoutPaths(text: string, places: PrivatePlaces): string {
+  const { paths, homes, traces, account } = places;
+  const cleaned = text.replace(paths, (found: string, address?: string) => {
     if (address !== undefined) return found;
-    const path = withoutEnd(found.replace(/^file:\/\//, ""));
-    if (homes.has(path) || homeFolder.test(path)) return "~";
-    return path.slice(Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1);
+    const path = withSlashes(found.replace(/^file:\/\//, ""));
+    return homes.has(path) || homeFolder.test(path) ? "~" : lastName(path);
   });
+  const untraced = traces.reduce(withoutTrace, cleaned);
+  return account ? untraced.replace(account, "user") : untraced;
 }
