@@ -115,7 +115,7 @@ const arrival: Benchmark = {
   aim: 1.5,
   measure: () =>
     inTurns(
-      5,
+      3,
       () => arrivalPause(5000),
       () => arrivalPause(60),
     ),

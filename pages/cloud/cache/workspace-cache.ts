@@ -167,8 +167,12 @@ export class WorkspaceCache {
     return this.#write(chatStores, async (stores) => {
       if ((await storedCursor(stores)) !== from) return false;
       const held = new Set(await answerOf(stores("documents").getAllKeys()));
-      for (const listed of chats) {
-        const known: CachedSummary | undefined = await answerOf(stores("summaries").get(listed.id));
+      // Asked for together: one after the other, each answer would wait for its turn in the page.
+      const before = await Promise.all(
+        chats.map(({ id }) => answerOf<CachedSummary | undefined>(stores("summaries").get(id))),
+      );
+      for (const [at, listed] of chats.entries()) {
+        const known = before[at];
         const summary = mergeSummary(known, listed);
         if (summary !== known) stores("summaries").put(summary);
         if (held.has(listed.id)) await mergeIntoDocument(stores, listed);
