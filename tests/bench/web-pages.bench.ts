@@ -81,11 +81,12 @@ const besideBareWindow = (what: string, time: (line: Line) => Promise<number>): 
     const view = await openTab(program);
     const theirs = await openBareWindow();
     await theirs.page.send("Page.navigate", { url: address });
-    await view.protocol.attach();
+    // As the user's own keys, which nobody lends to the page.
+    const { session } = view as typeof view & { session: Line };
     await sleep(500);
     const times = await inTurns(
       9,
-      () => time(view.protocol),
+      () => time(session),
       () => time(theirs.page),
     );
     await Promise.all([program.close(), theirs.close()]);

@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import type { BrowserHandover } from "@zundra/protocol/records/browser";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { steadyClock } from "@zundra/system/clock";
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { LocalBridge } from "../../main/bridge/local-bridge.ts";
@@ -18,7 +19,7 @@ import { PageDress } from "../../main/browser/page-dress.ts";
 import { WebBrowserShield } from "../../main/browser/shield.ts";
 import { WebBrowser } from "../../main/browser/web-browser.ts";
 import { OpenWindows } from "../../main/open-windows.ts";
-import { openAgentPages } from "../../main/start-up/agent-pages.ts";
+import { type AgentPagesStart, openAgentPages } from "../../main/start-up/agent-pages.ts";
 import type { Workbench } from "../../main/workbench/workbench.ts";
 import { claudeWorkbench, codexWorkbench } from "../agent-workbench.ts";
 import type { BridgeMethod } from "../doubles/workspace-service/bridge/results.ts";
@@ -75,9 +76,18 @@ let browser: WebBrowser;
 let agents: BrowserUse;
 let tools: ReturnType<typeof openAgentPages>["tools"];
 /** Whose chats the agents work for. */
-let workbench: Workbench;
+const benches: Workbench[] = [];
+const benchOf = (chatId: string) => benches.find(({ store }) => store.summary(chatId))!;
+const workbench = {
+  store: {
+    summary: (id: string) => benchOf(id)?.store.summary(id),
+    get: (id: string) => benchOf(id).store.get(id),
+  },
+  requests: { hold: (chat: ChatRecord) => benchOf(chat.id).requests.hold(chat) },
+} as unknown as Workbench;
 let cloud: ReturnType<typeof openAgentPages>["cloud"];
 let bridge: LocalBridge | undefined;
+let surroundings: AgentPagesStart;
 
 const call = (name: BrowserToolName, args: object) =>
   agents.callAndWait(scope, name, args, AbortSignal.timeout(30_000));
@@ -90,10 +100,16 @@ const named = (page: BrowserResult, name: string) => {
   if (!found) throw new Error(`There is no ${name} in ${text(page)}`);
   return found;
 };
+/** The user's own: 1 is the left button, 5 turns the wheel. */
+const hand = (button: string) =>
+  promisify(execFile)("xdotool", ["mousemove", "450", "350", "click", button]);
+const write = (words: string) => promisify(execFile)("xdotool", ["type", "--delay", "40", words]);
 const isOpen = ({ resolved }: BrowserHandover) => !resolved;
-const asked = async () => {
-  await until(() => notices.some(isOpen));
-  return notices.splice(notices.findIndex(isOpen), 1)[0]!;
+const asked = async (tabId?: string) => {
+  const isMeant = (notice: BrowserHandover) =>
+    isOpen(notice) && (tabId === undefined || notice.tabId === tabId);
+  await until(() => notices.some(isMeant));
+  return notices.splice(notices.findIndex(isMeant), 1)[0]!;
 };
 const answer = (notice: BrowserHandover, decision: string) =>
   agents.handovers.resolve(notice.chatId, notice.id, decision, "local");
@@ -111,7 +127,10 @@ beforeAll(async () => {
   await until(() => server.listening);
   site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   running = await startShell(
-    { "page.html": "<!doctype html><title>Program</title>" },
+    {
+      "page.html":
+        "<!doctype html><title>Program</title><textarea id='draft' style='width: 100%; height: 90vh'>",
+    },
     { webPages: true },
   );
   const window = await running.open("page.html", {
@@ -119,6 +138,8 @@ beforeAll(async () => {
   });
   const shield = new WebBrowserShield({ folder: home, fetch });
   shield.setConfig({ enabled: false, exemptHosts: [], youtubeStrict: false });
+  // Its lists take seconds, and hold back nothing here.
+  shield.prepare = async () => {};
   browser = new WebBrowser({
     views: () => running.shell.views,
     background: () => "#ffffff",
@@ -137,7 +158,7 @@ beforeAll(async () => {
   windows.add({ window });
   // Nobody looks at this window but the test.
   windows.broadcast = (_channel, ...[notice]) => void notices.push(notice as BrowserHandover);
-  ({ agents, cloud, tools } = openAgentPages({
+  surroundings = {
     home,
     windows,
     browser,
@@ -145,10 +166,10 @@ beforeAll(async () => {
     account: () => "local",
     workbench: () => workbench,
     bridge: () => bridge,
-  }));
+  };
+  ({ agents, cloud, tools } = openAgentPages(surroundings));
 });
 beforeEach(async () => {
-  workbench = { store: { summary: () => undefined } } as unknown as Workbench;
   await agents.endTurn("chat", "turn");
   notices.splice(0);
 });
@@ -186,6 +207,16 @@ test("what nobody could click the agent can't click either", async () => {
   await expect(click("Hidden")).rejects.toThrow(/covered/);
   await expect(click("Closed")).rejects.toThrow(/disabled/);
   await expect(act({ action: "click", x: 5, y: 5 })).rejects.toThrow(/screenshot/);
+});
+
+test("whoever has no web pages yet learns from the agent how to get them", async () => {
+  const prepare = vi.fn<() => Promise<void>>(async () => {});
+  const later = openAgentPages({ ...surroundings, isThere: () => false, prepare });
+  expect(later.tools.tools).not.toEqual([]);
+  const place = { chatId: "chat", turnId: "turn" } as Parameters<typeof tools.call>[0];
+  const opening = later.tools.call(place, "browser_open", { url: site }, AbortSignal.timeout(1000));
+  await expect(opening).rejects.toThrow(/started anew/);
+  expect(prepare).toHaveBeenCalledOnce();
 });
 
 test("the user's own tabs are not for agents", async () => {
@@ -327,12 +358,44 @@ test("a turn that ends gives its pages back, and another chat never gets them", 
   expect(await agents.call(later, "browser_open", next, signal)).toMatchObject({ title: "Next" });
 });
 
+test("what the user writes in the chat meanwhile doesn't get into the page, nor the agent's keys into the chat", async () => {
+  const { contents } = running.shell.windows.all()[0]!;
+  const program = (script: string) => contents.evaluate(script) as Promise<string>;
+  let page = await open("/");
+  await vi.waitFor(async () => {
+    await hand("1");
+    await write("a");
+    expect(await program("draft.value")).toContain("a");
+  }, 20_000);
+  const writing = write("abc ".repeat(20));
+  for (const name of ["Grace", "Mary"]) {
+    const fill = { action: "fill", ref: named(page, "Name"), text: name };
+    const keys = ["z", "Home", "z"].map((key) => ({ action: "press", key }));
+    page = await act(fill, ...keys);
+    expect(text(page)).toContain(`value="z${name}z"`);
+  }
+  await writing;
+  await vi.waitFor(async () => {
+    await write("end");
+    expect(await program("draft.value")).toMatch(/^[abc end]+end$/);
+  }, 20_000);
+});
+
 test("a hand on the page stops its agent until that has looked again", async () => {
   const page = await open("/");
   const tab = browser.tabs.find(({ id }) => id === "tab")!;
   browser.layout(tab.owner, "tab", { x: 0, y: 0, width: 800, height: 500 }, true);
+  // Who watches may scroll.
+  await tab.view.run("addEventListener('wheel', () => (document.title = 'Scrolled'))");
+  // Turns in quick succession all go to where the first went, perhaps before the page was seen.
+  const slowly = { timeout: 20_000, interval: 700 };
   await vi.waitFor(async () => {
-    await promisify(execFile)("xdotool", ["mousemove", "450", "350", "click", "1"]);
+    await hand("5");
+    await vi.waitFor(() => expect(tab.view.title).toBe("Scrolled"), 500);
+  }, slowly);
+  expect(notices).toEqual([]);
+  await vi.waitFor(async () => {
+    await hand("1");
     expect(notices).toMatchObject([{ reason: "user_takeover" }]);
   }, 20_000);
   await answer(await asked(), "continue");
@@ -395,37 +458,40 @@ const realAgents = {
   },
 } as const;
 
-test.each(["codex", "claude"] as const)(
-  "the real %s fills in a form, leaves the password to the user and finishes",
-  async (name) => {
-    await realAgent(name);
-    const { prefix, openBench, chat } = realAgents[name];
-    const bench = await openBench({ browser: tools });
-    ({ workbench } = bench);
-    const tabId = `booking-${name}`;
-    const use = (tool: string, args: object) => ({
-      calls: [{ name: `${prefix}browser_${tool}`, args: { tabId, ...args } }],
-    });
-    bench.gemini.script("Book six tents", [
-      use("open", { url: `${site}/booking` }),
-      use("act", {
-        actions: [
-          { action: "fill", ref: "@e2", text: "6" },
-          { action: "click", ref: "@e3" },
-        ],
-      }),
-      { text: "Booked." },
-    ]);
-    const { id } = bench.chat({ ...chat, permission: "full" });
-    const turn = bench.take(id, "Book six tents for me");
-    await answer(await asked(), "continue");
-    expect(await asked()).toMatchObject({ chatId: id, tabId, reason: "login_required" });
-    await until(() => workbench.store.get(id).status === "waiting");
-    const tab = browser.tabs.find((each) => each.id === tabId);
-    expect(tab?.view.address).toBe(`${site}/sign-in?tents=6`);
-    await tab?.view.run("document.forms[0].submit()");
-    expect(await turn).toMatchObject({ status: "completed" });
-    expect(JSON.stringify(bench.gemini.contentRequests().at(-1))).toContain("Six tents are yours.");
-    expect(tab?.automation).toBe(false);
-  },
-);
+/** Gives what the agent has read in the end. */
+async function bookTents(name: keyof typeof realAgents): Promise<string> {
+  await realAgent(name);
+  const { prefix, openBench, chat } = realAgents[name];
+  const bench = await openBench({ browser: tools });
+  const tabId = `booking-${name}`;
+  const use = (tool: string, args: object) => ({
+    calls: [{ name: `${prefix}browser_${tool}`, args: { tabId, ...args } }],
+  });
+  bench.gemini.script("Book six tents", [
+    use("open", { url: `${site}/booking` }),
+    use("act", {
+      actions: [
+        { action: "fill", ref: "@e2", text: "6" },
+        { action: "click", ref: "@e3" },
+      ],
+    }),
+    { text: "Booked." },
+  ]);
+  const { id } = bench.chat({ ...chat, permission: "full" });
+  benches.push(bench.workbench);
+  const turn = bench.take(id, "Book six tents for me");
+  await answer(await asked(tabId), "continue");
+  expect(await asked(tabId)).toMatchObject({ chatId: id, reason: "login_required" });
+  await until(() => bench.workbench.store.get(id).status === "waiting");
+  const tab = browser.tabs.find((each) => each.id === tabId);
+  expect(tab?.view.address).toBe(`${site}/sign-in?tents=6`);
+  await tab?.view.run("document.forms[0].submit()");
+  expect(await turn).toMatchObject({ status: "completed" });
+  expect(tab?.automation).toBe(false);
+  return JSON.stringify(bench.gemini.contentRequests().at(-1));
+}
+
+test("the real Codex and Claude Code fill in a form, leave the password to the user and finish", async () => {
+  const read = await Promise.all([bookTents("codex"), bookTents("claude")]);
+  for (const end of read) expect(end).toContain("Six tents are yours.");
+});

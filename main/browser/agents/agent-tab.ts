@@ -136,7 +136,10 @@ export class AgentTab {
 
   /** What on the page is for its user alone. */
   async risk(): Promise<PageRisk | undefined> {
-    return ((await this.run(pageRiskScript)) as PageRisk | null | undefined) ?? undefined;
+    const look = () => this.run(pageRiskScript) as Promise<PageRisk | null | undefined>;
+    // It may make way for the next one while it is asked.
+    const risk = await look().catch(() => this.ready(this.ended).then(look));
+    return risk ?? undefined;
   }
 
   /** Resolves when the page is there, and quiet for a moment. */

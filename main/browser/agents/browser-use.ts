@@ -204,9 +204,11 @@ export class BrowserUse {
       const summary = "Complete the sign-in window to continue.";
       if (tab.active) this.handovers.pause(tab, "login_required", summary);
     });
-    view.on("user-input", () => {
-      if (tab.active && opened.visible) this.takeControl(opened.owner, id);
-      else if (!tab.active) tab.mustLookAgain();
+    view.on("user-input", ({ type }) => {
+      // Whoever watches may scroll: only places on the agent's picture are no longer right.
+      if (type === "wheel") tab.screenshotDocument = undefined;
+      else if (tab.active && opened.visible) this.takeControl(opened.owner, id);
+      else tab.mustLookAgain();
     });
     this.#followDownloads();
     try {

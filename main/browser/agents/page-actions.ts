@@ -7,7 +7,8 @@ import {
   moveTo,
   type Point,
   pressKey,
-  replaceText,
+  replaceScript,
+  writeScript,
   turnWheel,
 } from "./page-input.ts";
 import type { Send } from "./page-reader.ts";
@@ -41,7 +42,14 @@ export async function act(
       break;
     case "press":
       if (point) await click(send, point);
-      if (isCharacter(action.key) && (await useOfKeys(page)).isSecret) return "password";
+      if (isCharacter(action.key)) {
+        const { isSecret: isPassword, writes } = await useOfKeys(page);
+        if (isPassword) return "password";
+        if (writes) {
+          await page.run(writeScript(action.key));
+          break;
+        }
+      }
       await pressKey(send, action.key);
       break;
     case "click":
@@ -98,34 +106,32 @@ async function fill(page: PageToUse, control: PageControl, text: string) {
   await click(send, await hover(send, control));
   // Some fields turn into one for a password under the hand, or hand over to one.
   if ((await useOfKeys(page)).isSecret) return "password";
-  await replaceText(send, text);
+  await page.run(replaceScript(text));
   return undefined;
 }
 
-/** As a hand would: the option's text is typed, and the page hears of it. */
 async function select(send: Send, control: PageControl, value: string): Promise<void> {
-  const option = await callOn<{ index: number; text: string } | null>(
+  const chosen = await callOn<boolean | null>(
     send,
     control,
     `function (value, most) {
       if (this.localName !== "select") return null;
       const index = [...this.options].findIndex((option) => !option.matches(":disabled") &&
         (option.value === value || option.text === value));
-      return index < 0 || index > most ? null : { index, text: this.options[index].text };
+      if (index < 0 || index > most) return null;
+      this.selectedIndex = index;
+      for (const type of ["input", "change"]) this.dispatchEvent(new Event(type, { bubbles: true }));
+      return this.selectedIndex === index;
     }`,
     value,
     mostOptions,
   );
-  if (!option) {
+  if (chosen === null) {
     throw new Error(
       "Select an enabled native option from the current page. Custom menus use click references.",
     );
   }
-  await send("DOM.focus", { backendNodeId: control.backendNodeId });
-  for (const text of option.text) await send("Input.dispatchKeyEvent", { type: "char", text });
-  await pressKey(send, "Tab");
-  const chosen = await callOn<number>(send, control, "function () { return this.selectedIndex; }");
-  if (chosen !== option.index) {
+  if (!chosen) {
     throw new Error("The native select did not accept that option. Use its current page controls.");
   }
 }

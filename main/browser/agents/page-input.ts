@@ -152,16 +152,12 @@ export async function pressKey(send: Send, keys: string): Promise<void> {
   await send("Input.dispatchKeyEvent", { type: "keyUp", ...press });
 }
 
-/** Writes over all that is in the field with the focus. */
-export async function replaceText(send: Send, text: string): Promise<void> {
-  const all = {
-    key: "a",
-    code: "KeyA",
-    windowsVirtualKeyCode: 65,
-    modifiers: process.platform === "darwin" ? modifiers.Meta : modifiers.Control,
-  };
-  await send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...all, commands: ["selectAll"] });
-  await send("Input.dispatchKeyEvent", { type: "keyUp", ...all });
-  if (text !== "") await send("Input.insertText", { text });
-  else await pressKey(send, "Delete");
-}
+/**
+ * Runs in the page, and writes into the field with the focus. Keys would go to whatever the user writes in meanwhile.
+ */
+export const writeScript = (text: string): string =>
+  `document.execCommand("insertText", false, ${JSON.stringify(text)})`;
+
+/** The same, over all that is there. */
+export const replaceScript = (text: string): string =>
+  `document.execCommand("selectAll"); ${text === "" ? 'document.execCommand("delete")' : writeScript(text)}`;

@@ -138,7 +138,7 @@ export interface WebPageEvents {
   /** A window that was allowed is there, above the page. */
   popup: { page: WebPage };
   /** The user's own hand is on the page. What is sent through `protocol` doesn't count. */
-  "user-input": { type: "mouse" | "key" };
+  "user-input": { type: "mouse" | "key" | "wheel" };
   /** The page asks the user something; the window draws it. */
   dialog: { type: "alert" | "confirm" | "prompt"; message: string };
   destroyed: undefined;

@@ -17,6 +17,18 @@ export type FrameMessage = Extract<FromHost, { frame: number }>;
 /** How long the focus may be nowhere while it moves between the pages of a window, in milliseconds. */
 const focusMove = 50;
 
+/** How long it may take until a page tells that it has the keyboard again, in milliseconds. */
+const returnTime = 500;
+
+/** Whoever has pressed no key for so long makes a pause, in milliseconds. */
+const pauseTime = 200;
+
+/** So long a key may keep it, in milliseconds. */
+const pressTime = 500;
+
+/** So often we look for a pause, and whether the keyboard has left the program's page. */
+const mostLooks = 50;
+
 /** How long to wait until we look ourselves whether a page is there, in milliseconds. */
 const lookAgain = 1000;
 
@@ -52,6 +64,12 @@ export class HostWindow {
   #leaving: NodeJS.Timeout | undefined;
   /** The frame of the program's page. */
   #program = 0;
+  #lent: Promise<unknown> = Promise.resolve();
+  /** Had the keyboard when another page took it for a moment, and when it got it back. */
+  #owner: number | undefined;
+  #returned = -Infinity;
+  /** So many the program's page had got when we looked last. */
+  #keys: unknown;
   /** The frame that gets the keyboard back. */
   #before: number | undefined;
   readonly #focus = new Listeners<[boolean]>();
@@ -159,6 +177,53 @@ export class HostWindow {
   async returnKeys(frame: number): Promise<void> {
     const other = [...this.#focused].find((id) => id !== frame);
     await this.call("returnKeys", frame, other ?? frame).catch(() => {});
+  }
+
+  /** Gives what returns the keyboard to the page that has it now, when that frame takes it. */
+  holdKeyboard(frame: number): () => void {
+    const others = [...this.#focused].filter((id) => id !== frame);
+    // It may still be on its way back. Pages in which somebody works from outside always believe to have it.
+    const isMoving = performance.now() - this.#returned < returnTime;
+    const has = others.find((id) => id === this.#program) ?? (isMoving ? this.#owner : others[0]);
+    this.#owner = has;
+    return () => {
+      if (has === undefined || has === frame) return;
+      this.#returned = performance.now();
+      this.tell("act", has, { name: "focus" });
+    };
+  }
+
+  /** Keys go to whichever page has the keyboard: one at a time borrows it for a moment. */
+  async lendKeyboard<Result>(
+    frame: number,
+    program: { hasIt(): Promise<unknown>; countKeys(): Promise<unknown> },
+    press: () => Promise<Result>,
+  ): Promise<Result> {
+    const pressed = this.#lent.then(async () => {
+      // What the user writes would get into the page: it waits for a pause.
+      for (let look = 0; look < mostLooks; look += 1) {
+        const keys = await program.countKeys();
+        if (keys === this.#keys) break;
+        this.#keys = keys;
+        await sleep(pauseTime, undefined, { ref: false });
+      }
+      const giveBack = this.holdKeyboard(frame);
+      try {
+        await this.call("act", frame, { name: "focus" });
+        // The user's own text must get none of them.
+        for (let look = 0; await program.hasIt(); look += 1) {
+          if (look === mostLooks) throw new Error("The user has the keyboard.");
+        }
+        const answer = press();
+        // A page that is busy with itself answers late, or never.
+        await Promise.race([answer.catch(() => {}), sleep(pressTime, undefined, { ref: false })]);
+        return { answer };
+      } finally {
+        giveBack();
+      }
+    });
+    this.#lent = pressed.catch(() => {});
+    return (await pressed).answer;
   }
 
   focusProgram(): void {

@@ -6,6 +6,10 @@ interface Options {
   connection: Connection;
   browser: Session;
   targetId: string;
+  /** The returned function gives the keyboard back to whoever has it now. */
+  holdKeyboard: () => () => void;
+  /** Has the page get the keys that are pressed meanwhile. */
+  withKeyboard: <Result>(press: () => Promise<Result>) => Promise<Result>;
 }
 
 /** How long after a command of ours what the page tells of the user's hand may still be its doing. */
@@ -60,12 +64,21 @@ export class OwnProtocol implements PageProtocol {
   }
 
   async send<Result = unknown>(method: string, params?: Record<string, unknown>): Promise<Result> {
-    if (!this.#session) throw new Error("The line to the page is closed.");
-    if (!method.startsWith("Input.")) return this.#session.send<Result>(method, params);
+    const session = this.#session;
+    if (!session) throw new Error("The line to the page is closed.");
+    if (!method.startsWith("Input.")) return session.send<Result>(method, params);
     this.#inputs += 1;
+    const { holdKeyboard, withKeyboard } = this.#options;
+    const act = () => session.send<Result>(method, params);
+    // A click takes the keyboard to its page, also while the user writes in another.
+    const returnKeyboard = params?.type === "mousePressed" ? holdKeyboard() : undefined;
     try {
-      return await this.#session.send<Result>(method, params);
+      if (method === "Input.dispatchKeyEvent") return await withKeyboard(act);
+      const answer = act();
+      returnKeyboard?.();
+      return await answer;
     } finally {
+      returnKeyboard?.();
       setTimeout(() => (this.#inputs -= 1), echo).unref();
     }
   }

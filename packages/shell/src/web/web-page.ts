@@ -107,7 +107,17 @@ export class FramePage implements WebPage {
       onMessage: (message, place) => this.hear(message, place),
     });
     this.#stopFollowing = host.onMediaChanged(() => this.frames.showMedia());
-    this.#protocol = new OwnProtocol({ connection, browser, targetId });
+    const program = {
+      hasIt: () => window.contents.evaluate("document.hasFocus()"),
+      countKeys: () => window.contents.evaluate('performance.eventCounts.get("keydown")'),
+    };
+    this.#protocol = new OwnProtocol({
+      connection,
+      browser,
+      targetId,
+      holdKeyboard: () => host.holdKeyboard(options.frame),
+      withKeyboard: (press) => host.lendKeyboard(options.frame, program, press),
+    });
     this.protocol = this.#protocol;
   }
 

@@ -10,7 +10,7 @@ export type FromWeb =
   /** The document has been drawn for the first time, and gets keys from now on. */
   | { type: "drawn" }
   | { type: "full-screen"; fullScreen: boolean }
-  | { type: "input"; by: "mouse" | "key" }
+  | { type: "input"; by: "mouse" | "key" | "wheel" }
   /** The page leads to another program. */
   | { type: "outside"; address: string }
   /** The page gets it when it is given back; Escape it has got already, unless it ended a search. */

@@ -62,7 +62,7 @@ Object.assign(globalThis, { webPage });
 window.addEventListener("keydown", takeKey, { capture: true });
 for (const [type, by] of [
   ["pointerdown", "mouse"],
-  ["wheel", "mouse"],
+  ["wheel", "wheel"],
   ["keydown", "key"],
 ] as const) {
   const listener = (event: Event) => {
