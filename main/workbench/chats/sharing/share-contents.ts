@@ -1,7 +1,9 @@
+import { isUtf8 } from "node:buffer";
 import { bundleHtmlPreview } from "@zundra/protocol/html-bundle";
 import type { FilePreview } from "@zundra/protocol/records/files";
 import { hasShareSecret } from "@zundra/protocol/sharing";
 import { mapInSteps } from "@zundra/system/steps";
+import { withoutPictureDetails } from "./picture-details.ts";
 import type { ShareAsset } from "./share-turns.ts";
 
 interface Cleaning {
@@ -13,6 +15,12 @@ interface Cleaning {
 const textType =
   /^(?:text\/|image\/svg|application\/(?:json|javascript)|application\/octet-stream$)/;
 const looksBinary = (bytes: Buffer) => bytes.subarray(0, 8192).includes(0);
+
+/** Windows writes many texts in UTF-16, and old programs theirs with a byte for each letter. */
+function encodingOf(bytes: Buffer): BufferEncoding {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf16le";
+  return isUtf8(bytes) ? "utf8" : "latin1";
+}
 
 const needsReview = "Review sensitive artifact content before sharing.";
 
@@ -33,20 +41,22 @@ function* piecesOf(text: string): Generator<string> {
   }
 }
 
-/** A file as it goes out: a text without secrets and private paths, all else as it is. */
+/** A file as it goes out: a text without secrets and private paths, a picture without what cameras tell of it. */
 export async function cleanShareFile(
   mime: string,
   bytes: Buffer,
   { clean, redact }: Cleaning,
 ): Promise<Buffer> {
-  if (!textType.test(mime) || looksBinary(bytes)) return bytes;
-  const text = bytes.toString();
+  const encoding = encodingOf(bytes);
+  const isText = textType.test(mime) && (encoding === "utf16le" || !looksBinary(bytes));
+  if (!isText) return withoutPictureDetails(bytes);
+  const text = bytes.toString(encoding);
   const cleaned = await mapInSteps(piecesOf(text), (piece) => {
     if (!redact && hasShareSecret(piece)) throw new Error(needsReview);
     return clean(piece);
   });
   const whole = cleaned.join("");
-  return whole === text ? bytes : Buffer.from(whole);
+  return whole === text ? bytes : Buffer.from(whole, encoding);
 }
 
 const withSlashes = (path: string) => path.replaceAll("\\", "/").replace(/^\//, "");

@@ -181,6 +181,10 @@ test("secrets are covered everywhere, or the files that hold them are refused", 
   const { title, turns } = await prepare(chat, { ...alone, redact: true });
   expect({ title, turns }).toMatchObject({ title: "page.html", turns: [{ messages: [] }] });
 
+  expect(await prepare(chat, { turnIds: ["t2"], assetIds: [] })).toMatchObject({
+    title: "[redacted]",
+  });
+
   const payload = await prepare(chat, { redact: true });
   const contents = payload.assets.flatMap((asset) => {
     return [textOf(asset.contentBase64), textOf(asset.frameContentBase64)];
@@ -197,6 +201,16 @@ test("a large text is cleaned as a whole", async () => {
   await expect(prepare(chat)).rejects.toThrow("Review sensitive");
   const [file] = (await prepare(chat, { redact: true })).assets;
   expect(textOf(file?.contentBase64)).toBe(`${lines}[redacted]\n${lines}${lines}In x.md`);
+});
+
+test("texts of Windows and of old programs are cleaned, too, and stay readable", async () => {
+  const text = "Grüße aus /home/ada/Süden/x.md";
+  write("new.txt", Buffer.from(`\uFEFF${text}, ${key}`, "utf16le"));
+  write("old.txt", Buffer.from(text, "latin1"));
+  const { assets } = await prepare(chatOf([changes("new.txt", "old.txt")]), { redact: true });
+  const [made, old] = assets.map(({ contentBase64 }) => Buffer.from(contentBase64, "base64"));
+  expect(made!.toString("utf16le")).toBe("\uFEFFGrüße aus x.md, [redacted]");
+  expect(old!.toString("latin1")).toBe("Grüße aus x.md");
 });
 
 test("a choice that can't be shared is refused in a sentence", async () => {

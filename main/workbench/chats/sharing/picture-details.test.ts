@@ -1,0 +1,36 @@
+import { expect, test } from "vitest";
+import { withoutPictureDetails } from "./picture-details.ts";
+
+const latin = (text: string) => Buffer.from(text, "latin1");
+const exif = latin(
+  "Exif\0\0II*\0\x08\0\0\0\x01\0\x12\x01\x03\0\x01\0\0\0\x06\0\0\0\0\0\0\0Harbour of Ada",
+);
+const scan = latin("\xff\xda\0\x04\0\0picture\xff\0\xff\xd0picture\xff\xd9");
+const chunk = (type: string, data: string) =>
+  latin(`\0\0\0${String.fromCharCode(data.length)}${type}${data}\0\0\0\0`);
+const pngStart = latin("\x89PNG\r\n\x1a\n");
+
+test.each([
+  [
+    "a photo, which stays turned",
+    [latin("\xff\xd8\xff\xe1\0"), Buffer.from([exif.length + 2]), exif, scan, latin("Ada's film")],
+    [
+      latin("\xff\xd8\xff\xe1\0\x22Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0\x06"),
+      scan,
+    ],
+  ],
+  [
+    "a drawing",
+    [pngStart, chunk("IHDR", "1"), chunk("tEXt", "Author\0Ada"), chunk("IEND", ""), latin("Ada")],
+    [pngStart, chunk("IHDR", "1"), chunk("IEND", "")],
+  ],
+  [
+    "a picture of the web",
+    [latin("RIFF\x22\0\0\0WEBPVP8X\x02\0\0\0\x18\0EXIF\x03\0\0\0Ada\0VP8 \x02\0\0\0ab")],
+    [latin("RIFF\x18\0\0\0WEBPVP8X\x02\0\0\0\x10\0VP8 \x02\0\0\0ab")],
+  ],
+])("nobody learns from %s who made it, and where", (_name, parts, kept) => {
+  const plain = withoutPictureDetails(Buffer.concat(parts)).toString("latin1");
+  expect(plain).not.toMatch(/Ada|Harbour/);
+  for (const part of kept) expect(plain).toContain(part.toString("latin1"));
+});

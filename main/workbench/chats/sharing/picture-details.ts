@@ -1,0 +1,92 @@
+import { rasterMime } from "@zundra/system/raster-mime";
+
+/**
+ * A picture as it is seen. Cameras and programs write beside it where and when it was taken, with whose device, and what
+ * it showed before it was cut.
+ */
+export function withoutPictureDetails(bytes: Buffer): Buffer {
+  const type = rasterMime(bytes);
+  if (type === "image/jpeg") return plainJpeg(bytes);
+  if (type === "image/png") return plainPng(bytes);
+  return type === "image/webp" ? plainWebp(bytes) : bytes;
+}
+
+/** Of the segments that programs add, these say how to draw the picture. */
+function isDrawn(marker: number, segment: Buffer): boolean {
+  if (marker === 0xe2) return segment.toString("latin1", 4, 15) === "ICC_PROFILE";
+  const isAdded = marker > 0xe0 && marker <= 0xef && marker !== 0xee;
+  return !isAdded && marker !== 0xfe;
+}
+
+function plainJpeg(bytes: Buffer): Buffer {
+  const kept = [bytes.subarray(0, 2)];
+  let at = 2;
+  // What phones put behind the end, such as a film with its sound, is no part of the picture.
+  while (at + 4 <= bytes.length && bytes[at + 1] !== 0xd9) {
+    const marker = bytes.readUInt8(at + 1);
+    if (marker === 0xff) {
+      at += 1;
+      continue;
+    }
+    let end = at + 2 + bytes.readUInt16BE(at + 2);
+    if (marker === 0xda) end = endOfScan(bytes, end);
+    const segment = bytes.subarray(at, end);
+    if (isDrawn(marker, segment)) kept.push(segment);
+    else if (marker === 0xe1) kept.push(turnOf(segment));
+    at = end;
+  }
+  return Buffer.concat([...kept, Buffer.from([0xff, 0xd9])]);
+}
+
+function endOfScan(bytes: Buffer, start: number): number {
+  for (let at = bytes.indexOf(0xff, start); at >= 0; at = bytes.indexOf(0xff, at + 1)) {
+    const next = bytes[at + 1] ?? 0;
+    const isData = next === 0 || next === 0xff || (next >= 0xd0 && next <= 0xd7);
+    if (!isData) return at;
+  }
+  return bytes.length;
+}
+
+/** How a photo is turned stands among its details, but belongs to the picture. */
+function turnOf(segment: Buffer): Buffer {
+  const tiff = segment.subarray(10);
+  if (segment.toString("latin1", 4, 8) !== "Exif" || tiff.length < 10) return Buffer.alloc(0);
+  const isLittle = tiff.toString("latin1", 0, 2) === "II";
+  const short = (at: number) => (isLittle ? tiff.readUInt16LE(at) : tiff.readUInt16BE(at));
+  const start = isLittle ? tiff.readUInt32LE(4) : tiff.readUInt32BE(4);
+  for (let entry = start + 2; entry + 12 <= tiff.length; entry += 12) {
+    if (short(entry) !== 0x112) continue;
+    const head = [0xff, 0xe1, 0, 34, ...Buffer.from("Exif\0\0MM\0*"), 0, 0, 0, 8, 0, 1];
+    return Buffer.from([...head, 1, 0x12, 0, 3, 0, 0, 0, 1, 0, short(entry + 8), 0, 0, 0, 0, 0, 0]);
+  }
+  return Buffer.alloc(0);
+}
+
+function plainPng(bytes: Buffer): Buffer {
+  const kept = [bytes.subarray(0, 8)];
+  for (let at = 8, type = ""; at + 12 <= bytes.length && type !== "IEND";) {
+    const end = at + 12 + bytes.readUInt32BE(at);
+    type = bytes.toString("latin1", at + 4, at + 8);
+    if (!/^(?:[itz][TE]Xt|eXIf|tIME)$/.test(type)) kept.push(bytes.subarray(at, end));
+    at = end;
+  }
+  return Buffer.concat(kept);
+}
+
+function plainWebp(bytes: Buffer): Buffer {
+  const kept = [Buffer.from(bytes.subarray(0, 12))];
+  const whole = Math.min(bytes.length, 8 + bytes.readUInt32LE(4));
+  for (let at = 12; at + 8 <= whole;) {
+    const size = bytes.readUInt32LE(at + 4);
+    const end = at + 8 + size + (size % 2);
+    const type = bytes.toString("latin1", at, at + 4);
+    const chunk = Buffer.from(bytes.subarray(at, end));
+    // It tells which others there are.
+    if (type === "VP8X") chunk[8]! &= ~0b1100;
+    if (type !== "EXIF" && type !== "XMP ") kept.push(chunk);
+    at = end;
+  }
+  const plain = Buffer.concat(kept);
+  plain.writeUInt32LE(plain.length - 8, 4);
+  return plain;
+}
