@@ -1,7 +1,7 @@
-import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { openCloudPage } from "./cloud-page.ts";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import {
   type ServiceForTests,
   startServiceForTests,
@@ -68,8 +68,7 @@ test("a thread is searched, pinned, answered and left to its assistant", async (
   await page.getByRole("region", { name: `Replying to ${name}` }).waitFor();
   await page.keyboard.press("Enter");
   await page.locator(".is-queued", { hasText: "From June 5." }).waitFor();
-  const { violations } = await new AxeBuilder({ page }).analyze();
-  expect(violations).toEqual([]);
+  expect(await accessibilityProblems(page)).toEqual([]);
   chats.say(fern, "Done.");
   chats.end(fern);
   await expect.poll(() => last()?.replyTo?.excerpt).toBe("From June 5.");

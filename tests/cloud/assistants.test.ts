@@ -1,7 +1,7 @@
-import { AxeBuilder } from "@axe-core/playwright";
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import {
   type ServiceForTests,
   startServiceForTests,
@@ -30,11 +30,6 @@ afterAll(async () => {
 
 const group = () => page.locator('[data-section="assistants"]');
 const names = () => group().locator(".assistant-row-name").allInnerTexts();
-
-const problems = async () => {
-  const { violations } = await new AxeBuilder({ page }).analyze();
-  return violations.map(({ id, nodes }) => [id, ...nodes.map(({ html }) => html)]);
-};
 
 test("the sidebar says how assistants fare, and keeps them in the user's order", async () => {
   const [scout, fern] = ada.assistants.list();
@@ -71,7 +66,7 @@ test("whoever can't pay for assistants reads what helps, and whoever can makes o
   await dialog.getByRole("tab", { name: "Instructions" }).click();
   await dialog.getByRole("button", { name: "Create" }).click();
   await dialog.getByText("Enter a name for this assistant.").waitFor();
-  expect(await problems()).toEqual([]);
+  expect(await accessibilityProblems(page)).toEqual([]);
   await dialog.getByLabel("Owl").press("Space");
   await dialog.getByRole("textbox", { name: "Name" }).fill("Planner");
   await page.keyboard.press("Enter");
@@ -107,5 +102,5 @@ test("assistants are reached by mail, in messengers and through a calendar", asy
   await settings.getByLabel("Bot token").fill("secret");
   await settings.getByRole("button", { name: "Connect" }).click();
   await settings.getByText(/^\/pair \w+/).waitFor();
-  expect(await problems()).toEqual([]);
+  expect(await accessibilityProblems(page)).toEqual([]);
 });
