@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { systemClock } from "@zundra/system/clock";
 import { decodeJwt } from "jose";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -84,6 +85,8 @@ test("a folder is the same on two devices, and the user says which version of a 
   laptop.write("beds.txt", "onions\n");
   await laptop.sync().catch(() => {});
   await ada.sees("These files changed both on this device and in the workspace.");
+  // What appears by itself takes no press in the first moment.
+  await sleep(600);
   await ada.clicks("Use the workspace versions");
   await vi.waitFor(() => expect(readFileSync(beds, "utf8")).toBe("onions\n"), patience);
 });

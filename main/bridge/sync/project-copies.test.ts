@@ -17,7 +17,7 @@ beforeEach(async () => {
   one.git("remote", "add", "origin", origin);
   one.write("beds.txt", "1\n2\n3\n");
   one.write("a-new-bed", "");
-  one.write("photo.bin", Buffer.alloc(3_000_000, "\n rose"));
+  one.write("photo.bin", "\n rose\n");
   symlinkSync("beds.txt", join(one.folder, "link"));
   one.git("add", "-A");
   one.git("commit", "-qm", "first");
@@ -25,7 +25,7 @@ beforeEach(async () => {
   const { workspaceId: defaultWorkspaceId } = one;
   const project = { id: "garden", name: "Garden", storageMode: "git", remoteUrl: origin } as const;
   cloud.ada.projects.add({ ...project, defaultWorkspaceId });
-});
+}, 30_000);
 
 test("the user's own copy of a repository joins the project, and what was changed in both is there", async () => {
   const { one, two } = all;

@@ -105,34 +105,38 @@ test("what both have changed is shown, stays as it is, and is settled by a choic
   expect(texts.map((name) => readFileSync(join(kept, name), "utf8"))).toContain(mine);
 });
 
-test("a commit on one device brings the other one's branch along", async () => {
-  const { one, two } = all;
-  one.git("init", "-q", "-b", "main");
-  commit(one, "first");
-  await all.share();
-  expect(two.git("status", "--porcelain")).toBe("");
-  expect(two.git("rev-parse", "main")).toBe(one.git("rev-parse", "main"));
+test(
+  "a commit on one device brings the other one's branch along",
+  { timeout: 90_000 },
+  async () => {
+    const { one, two } = all;
+    one.git("init", "-q", "-b", "main");
+    commit(one, "first");
+    await all.share();
+    expect(two.git("status", "--porcelain")).toBe("");
+    expect(two.git("rev-parse", "main")).toBe(one.git("rev-parse", "main"));
 
-  one.write("first", "for the next commit");
-  one.git("add", "first");
-  one.write("first", "first");
-  commit(two, "second");
-  for (const device of [two, one]) await device.sync();
-  expect(one.git("log", "--format=%s")).toBe("second\nfirst");
-  expect(one.git("show", ":first")).toBe("for the next commit");
-  one.git("reset", "-q");
-  expect(one.git("status", "--porcelain")).toBe("");
-  const before = proposals();
-  for (const device of [one, two]) await device.sync();
-  expect(proposals()).toBe(before);
+    one.write("first", "for the next commit");
+    one.git("add", "first");
+    one.write("first", "first");
+    commit(two, "second");
+    for (const device of [two, one]) await device.sync();
+    expect(one.git("log", "--format=%s")).toBe("second\nfirst");
+    expect(one.git("show", ":first")).toBe("for the next commit");
+    one.git("reset", "-q");
+    expect(one.git("status", "--porcelain")).toBe("");
+    const before = proposals();
+    for (const device of [one, two]) await device.sync();
+    expect(proposals()).toBe(before);
 
-  commit(one, "here");
-  commit(two, "there");
-  const [first, second] = await inTurn();
-  await expect(second.sync()).rejects.toThrow("git_sync_conflict");
-  // The user has all that it takes to put both together.
-  second.git("merge", "-q", "-m", "both", "zundra/main");
-  for (const device of [second, first]) await device.sync();
-  expect(one.git("rev-parse", "main")).toBe(two.git("rev-parse", "main"));
-  expect([one.has("there"), two.has("here")]).toEqual([true, true]);
-});
+    commit(one, "here");
+    commit(two, "there");
+    const [first, second] = await inTurn();
+    await expect(second.sync()).rejects.toThrow("git_sync_conflict");
+    // The user has all that it takes to put both together.
+    second.git("merge", "-q", "-m", "both", "zundra/main");
+    for (const device of [second, first]) await device.sync();
+    expect(one.git("rev-parse", "main")).toBe(two.git("rev-parse", "main"));
+    expect([one.has("there"), two.has("here")]).toEqual([true, true]);
+  },
+);

@@ -14,6 +14,7 @@ import { ChatFactsContext, useFactsOf } from "./chat-facts.ts";
 import { FollowBottomContext } from "./follow-bottom.ts";
 import type { MessageEditing } from "./message/message-editing.ts";
 import { RestoreConflictDialog } from "./restore-conflict-dialog.tsx";
+import { SharedConflictDialog } from "./shared-conflict-dialog.tsx";
 import { TurnScrubber } from "./scrubber/turn-scrubber.tsx";
 import { BeforeGrowth } from "./scroll/before-growth.ts";
 import { useConversationScroll } from "./scroll/use-conversation-scroll.ts";
@@ -44,6 +45,8 @@ export function ConversationView() {
   const { t } = useTranslation();
   const { store, snapshot } = useWorkspace();
   const { chat, visibleTurns, restoreConflict } = snapshot;
+  const ConflictDialog =
+    restoreConflict?.kind === "bridge" ? SharedConflictDialog : RestoreConflictDialog;
   const { loading, welcome } = chatViewState(snapshot);
   const thread = useAssistantThread();
   const turns = chat?.turns ?? noTurns;
@@ -159,7 +162,7 @@ export function ConversationView() {
       )}
       <AnswerAnnouncer key={`answer:${facts.id}`} turn={lastTurn} chatId={facts.id} />
       {restoreConflict && (
-        <RestoreConflictDialog
+        <ConflictDialog
           conflict={restoreConflict}
           onResolve={(choice) => {
             if (choice !== "cancel") {

@@ -20,9 +20,6 @@ const choices: readonly (readonly [choice: RestoreChoice, icon: IconName])[] = [
   ["none", "undo"],
 ];
 
-/** For files that differ between this device and the cloud. */
-const sharedChoices = choices.filter(([choice]) => choice !== "none");
-
 interface RestoreConflictDialogProps {
   conflict: RestoreConflict;
   onResolve: (choice: RestoreChoice) => void;
@@ -33,8 +30,7 @@ export function RestoreConflictDialog({ conflict, onResolve }: RestoreConflictDi
   const { t } = useTranslation();
   const titleId = useId();
   const bodyId = useId();
-  const { plan, kind } = conflict;
-  const isShared = kind === "bridge";
+  const { plan } = conflict;
   const files = plan.files.filter(({ status }) => status !== "already-restored");
   const cancel = () => onResolve("cancel");
   return (
@@ -45,7 +41,7 @@ export function RestoreConflictDialog({ conflict, onResolve }: RestoreConflictDi
           <IconButton icon="x" label={t("common.cancel")} onClick={cancel} />
         </div>
         <p id={bodyId} className="prompt-message">
-          {t(isShared ? "bridge.conflictBody" : "restore.conflictBody")}
+          {t("restore.conflictBody")}
         </p>
         {plan.busyConflictChatTitle && (
           <Callout tone="warning">
@@ -68,7 +64,7 @@ export function RestoreConflictDialog({ conflict, onResolve }: RestoreConflictDi
           </ul>
         )}
         <div className="restore-choices">
-          {(isShared ? sharedChoices : choices).map(([choice, icon]) => (
+          {choices.map(([choice, icon]) => (
             <button
               key={choice}
               type="button"
@@ -77,14 +73,8 @@ export function RestoreConflictDialog({ conflict, onResolve }: RestoreConflictDi
             >
               <Icon name={icon} />
               <span>
-                {isShared ? (
-                  <strong>{t(choice === "force" ? "bridge.useCloud" : "bridge.keepLocal")}</strong>
-                ) : (
-                  <>
-                    <strong>{t(`restore.${choice}Action`)}</strong>
-                    <small>{t(`restore.${choice}Desc`)}</small>
-                  </>
-                )}
+                <strong>{t(`restore.${choice}Action`)}</strong>
+                <small>{t(`restore.${choice}Desc`)}</small>
               </span>
             </button>
           ))}

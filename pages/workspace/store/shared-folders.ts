@@ -108,7 +108,9 @@ const isAbout = (
   (!!projectId && chat?.projectId === projectId);
 
 function conflictOf({ workspaceId, files }: ConflictNews, chatId: string): RestoreConflict {
-  const count = files.length;
+  // One file here may stand in the way of several.
+  const rows = [...new Map(files.map((file) => [file.path, planFileOf(file)])).values()];
+  const count = rows.length;
   return {
     kind: "bridge",
     workspaceId,
@@ -124,7 +126,7 @@ function conflictOf({ workspaceId, files }: ConflictNews, chatId: string): Resto
       cleanCount: 0,
       mergeableCount: 0,
       hasConflicts: true,
-      files: files.map(planFileOf),
+      files: rows,
     },
   };
 }

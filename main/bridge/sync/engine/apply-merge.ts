@@ -21,7 +21,7 @@ import { syncApply } from "../../worker/sync-apply.ts";
 import type { CloudContent } from "./cloud-content.ts";
 import { byPath, type EntryMap, type FolderEntry, isFile, sameEntry } from "./entries.ts";
 import type { LocalContent } from "./local-content.ts";
-import type { MergedEntry } from "./merge-folders.ts";
+import { foldersOf, type MergedEntry } from "./merge-folders.ts";
 
 export interface FolderToChange {
   mount: MountGrant;
@@ -112,12 +112,6 @@ export function isOpenDatabase(mount: MountGrant, path: string): boolean {
 
 const keyOf = (path: string) => path.toLowerCase();
 
-function* foldersOf(path: string): Generator<string> {
-  for (let end = path.lastIndexOf("/"); end > 0; end = path.lastIndexOf("/", end - 1)) {
-    yield path.slice(0, end);
-  }
-}
-
 /**
  * Makes the folder what the merge says. Gives whether everything was as expected: what somebody has changed meanwhile
  * stays as it is.
@@ -201,7 +195,7 @@ async function stage(
   return cloud.stage(entry as ManifestEntry);
 }
 
-function removeIfEmpty(mount: MountGrant, path: string): void {
+export function removeIfEmpty(mount: MountGrant, path: string): void {
   try {
     inParent(mount, path, (name) => rmdirSync(name), { secrets: true });
   } catch {

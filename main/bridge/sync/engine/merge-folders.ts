@@ -81,7 +81,7 @@ export async function mergeFolders(folders: FoldersToMerge): Promise<MergedFolde
       }
     }
   }
-  conflicts.push(...clashes(files, folders));
+  conflicts.push(...replacements(conflicts, files, folders), ...clashes(files, folders));
   return { files, conflicts };
 }
 
@@ -176,6 +176,49 @@ async function mergeFile(
 
 const keyOf = (path: string) => path.normalize("NFC").toLowerCase();
 
+export function* foldersOf(path: string): Generator<string> {
+  for (let end = path.lastIndexOf("/"); end > 0; end = path.lastIndexOf("/", end - 1)) {
+    yield path.slice(0, end);
+  }
+}
+
+/**
+ * One side has changed a file, and the other has something else in its place: a folder, or a file whose name differs in
+ * its case alone. Each conflict gets what stands there; if that are several files, all but one come back as further
+ * conflicts.
+ */
+function replacements(
+  conflicts: readonly MergeConflict[],
+  files: ReadonlyMap<string, MergedEntry>,
+  { local, cloud }: FoldersToMerge,
+): MergeConflict[] {
+  const further: MergeConflict[] = [];
+  const open = new Map<string, MergeConflict>();
+  const below = new Map<string, MergeConflict[]>();
+  for (const conflict of conflicts) {
+    const path = conflict.localPath ?? conflict.cloudPath;
+    if (path === undefined || (conflict.localPath && conflict.cloudPath)) continue;
+    open.set(keyOf(path), conflict);
+    for (const folder of foldersOf(keyOf(path))) {
+      below.set(folder, [...(below.get(folder) ?? []), conflict]);
+    }
+  }
+  if (open.size === 0) return [];
+  const original = new Map([...open.values()].map((conflict) => [conflict, { ...conflict }]));
+  for (const path of files.keys()) {
+    const key = keyOf(path);
+    const above = [key, ...foldersOf(key)].flatMap((place) => open.get(place) ?? []);
+    for (const conflict of [...above, ...(below.get(key) ?? [])]) {
+      const known = original.get(conflict);
+      const side = known?.localPath === undefined ? "localPath" : "cloudPath";
+      if (!(side === "localPath" ? local : cloud).has(path)) continue;
+      if (conflict[side] === undefined) conflict[side] = path;
+      else further.push({ ...known, [side]: path });
+    }
+  }
+  return further;
+}
+
 /** One side has a file where the other has a folder, or both have names that some systems can't tell apart. */
 function clashes(
   files: Map<string, MergedEntry>,
@@ -197,16 +240,14 @@ function clashes(
     if (other === undefined) paths.set(keyOf(path), path);
     else add(other, path);
   }
-  const seen = new Set<string>();
   for (const path of files.keys()) {
-    for (let end = path.lastIndexOf("/"); end > 0; end = path.lastIndexOf("/", end - 1)) {
-      const folder = keyOf(path.slice(0, end));
-      if (seen.has(folder)) break;
-      seen.add(folder);
+    for (const folder of foldersOf(keyOf(path))) {
       const other = paths.get(folder);
       if (other === undefined) continue;
-      if (isEmptyFolder(files.get(other)?.entry)) files.delete(other);
-      else add(other, path);
+      if (isEmptyFolder(files.get(other)?.entry)) {
+        files.delete(other);
+        paths.delete(folder);
+      } else add(other, path);
     }
   }
   return found;
