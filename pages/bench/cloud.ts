@@ -67,14 +67,14 @@ let accounts = 0;
 const keptHere = { load: async () => null, save: async () => ({ saved: true as const }) };
 
 /** A page of a new account, for which nothing is kept yet. */
-async function openPage(textLength = 0): Promise<WorkspaceApi> {
+async function openPage(textLength = 0, listed = chats): Promise<WorkspaceApi> {
   const uid = `ada-${performance.timeOrigin}-${accounts++}`;
   const answer = (path: string): unknown => {
     if (path.startsWith("/v1/sessions?")) {
       const from = Number(new URL(path, origin).searchParams.get("cursor"));
       const next = from + pageLength;
-      const page = chats.slice(from, next);
-      return { chats: page, removed: [], cursor: `${next}`, more: next < chatCount };
+      const page = listed.slice(from, next);
+      return { chats: page, removed: [], cursor: `${next}`, more: next < listed.length };
     }
     if (path === "/v1/sessions/chat-0") return chatWith(textLength);
     return path.endsWith("socket-ticket") ? { ticket: "ticket" } : undefined;
@@ -148,18 +148,25 @@ async function arrivalPause(): Promise<number> {
 
 /** Milliseconds that the page takes for each letter, when the draft is already so long. */
 async function letterTime(textLength: number, isInCloud: boolean): Promise<number> {
-  const api: WorkspaceApi = isInCloud ? await openPage() : { drafts: keptHere };
+  const api: WorkspaceApi = isInCloud ? await openPage(0, []) : { drafts: keptHere };
   const store = createWorkspaceController(api);
   await store.boot();
   const draft = "word ".repeat(textLength / 5);
   store.composer.setDraft(draft);
-  const letters = 1000;
-  const begun = performance.now();
-  for (let more = 1; more <= letters; more += 1) store.composer.setDraft(draft + "x".repeat(more));
-  const time = (performance.now() - begun) / letters;
+  const [letters, atOnce] = [1000, 20];
+  let time = 0;
+  for (let more = 0; more < letters; more += atOnce) {
+    const begun = performance.now();
+    for (let one = 1; one <= atOnce; one += 1) {
+      store.composer.setDraft(draft + "x".repeat(more + one));
+    }
+    time += performance.now() - begun;
+    // Nobody types faster than a letter is saved; the texts of a thousand would fill the memory.
+    await new Promise((resolve) => void setTimeout(resolve));
+  }
   store.destroy();
   api.dispose?.();
-  return time;
+  return time / letters;
 }
 
 /** Milliseconds that a streamed word takes from the socket to the page. */
