@@ -1,3 +1,4 @@
+import * as z from "zod/mini";
 import type { GitHubRepository } from "../../workspace/store/projects/cloud-projects.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
 import { forUser } from "../for-user.ts";
@@ -7,10 +8,12 @@ const path = "/v1/workspace/github";
 const pause = 1000;
 const mostQuestions = 180;
 
-interface Answer {
-  repositories: GitHubRepository[];
-  installUrl: string;
-}
+const statusSchema = z.object({ connected: z.boolean() });
+const authorizationSchema = z.object({ url: z.string() });
+const answerSchema = z.object({
+  repositories: z.array(z.object({ url: z.string(), name: z.string(), private: z.boolean() })),
+  installUrl: z.string(),
+});
 
 /**
  * Lets the user say in the browser which repositories the account may see. A newer attempt ends this one, which then
@@ -51,13 +54,13 @@ async function connect(
   open: (address: string) => Promise<void>,
 ): Promise<GitHubRepository[]> {
   const isConnected = async () => {
-    const { connected } = (await client.request(`${path}/status`)) as { connected: boolean };
+    const { connected } = statusSchema.parse(await client.request(`${path}/status`));
     return connected || undefined;
   };
-  const repositories = async () => (await client.request(`${path}/repositories`)) as Answer;
+  const repositories = async () => answerSchema.parse(await client.request(`${path}/repositories`));
 
   if (!(await isConnected())) {
-    const { url } = (await client.request(`${path}/authorize`, "POST")) as { url: string };
+    const { url } = authorizationSchema.parse(await client.request(`${path}/authorize`, "POST"));
     signal.throwIfAborted();
     await open(url);
     if (!(await askAgain(isConnected, signal))) return [];

@@ -1,6 +1,7 @@
 import { errorMarker } from "@zundra/protocol/error-markers";
 import { isDevicePath } from "@zundra/protocol/paths";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import * as z from "zod/mini";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import { forgetChat } from "../chats/forget-chat.ts";
 import type { FacadeContext } from "../facade-context.ts";
@@ -10,6 +11,16 @@ import { projectCopies } from "./project-copies.ts";
 import { changedProjects } from "./changed-projects.ts";
 
 type Projects = NonNullable<WorkspaceApi["projects"]>;
+
+/** What the user agrees to is deleted, and nothing else. */
+const deletionSchema = z.looseObject({
+  id: z.string(),
+  name: z.string(),
+  cwd: z.string(),
+  chatIds: z.array(z.string()),
+  hasActiveChats: z.boolean(),
+  archived: z.boolean(),
+});
 
 const path = "/v1/projects";
 const pathOf = (projectId: string) => `${path}/${encodeURIComponent(projectId)}`;
@@ -53,7 +64,8 @@ export function projectsGroup(context: FacadeContext): Pick<WorkspaceApi, "proje
       await client.index.refreshIndex().catch(() => undefined);
       return true;
     },
-    deleteInfo: async (projectId) => (await request(`${pathOf(projectId)}/delete-info`)) as never,
+    deleteInfo: async (projectId) =>
+      deletionSchema.parse(await request(`${pathOf(projectId)}/delete-info`)),
     async delete(projectId, chatIds) {
       const { client } = account();
       await hide(projectId);
