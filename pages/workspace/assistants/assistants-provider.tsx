@@ -2,6 +2,7 @@ import { isBotChatId } from "@zundra/protocol/chat-list";
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import { useCallback, useEffect, useMemo, useState } from "react";
 import type { ReactNode } from "react";
+import { AssistantFace } from "../kit/assistants/assistant-face.tsx";
 import { normaliseAssistant } from "../kit/assistants/assistant-words.ts";
 import {
   AssistantsContext,
@@ -103,6 +104,7 @@ export function AssistantsProvider({ children }: { children: ReactNode }) {
   const value = useMemo<AssistantsState>(
     () => ({
       ...lists,
+      Face: AssistantFace,
       listFailed: personalBotsFailed,
       chiefFailed: personalBotsChiefFailed,
       avatars,

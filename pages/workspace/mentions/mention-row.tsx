@@ -1,5 +1,5 @@
 import type { MouseEvent } from "react";
-import { AssistantFace } from "../kit/assistants/assistant-face.tsx";
+import { useAssistants } from "../kit/assistants/assistants-context.ts";
 import { FileIcon } from "../kit/icons/file-icon.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import type { IconName } from "../kit/icons/icon.tsx";
@@ -17,7 +17,8 @@ const icons: Partial<Record<MentionItem["kind"], IconName>> = {
 };
 
 function ItemIcon({ item, name }: { item: MentionItem; name: string }) {
-  if (item.bot) return <AssistantFace bot={item.bot} size={16} />;
+  const { Face } = useAssistants();
+  if (item.bot && Face) return <Face bot={item.bot} size={16} />;
   if (item.kind === "file") return <FileIcon filePath={name} />;
   if (item.kind === "project") return <Icon name={projectKindIcon(item.project)} />;
   return <Icon name={icons[item.kind] ?? "search"} />;

@@ -1,6 +1,5 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
-import { AssistantFace } from "../kit/assistants/assistant-face.tsx";
 import { assistantSummary } from "../kit/assistants/assistant-words.ts";
 import type { AssistantsState } from "../kit/assistants/assistants-context.ts";
 import type { PaletteEntry } from "./palette-entries.ts";
@@ -15,7 +14,7 @@ interface MateTools {
 
 /** The account's assistants, and the way to a new one. */
 export function mateEntries({ assistants, includeArchived, t, close }: MateTools): PaletteEntry[] {
-  const { bots, archivedBots, loadedUid, openChat, openEditor } = assistants;
+  const { bots, archivedBots, loadedUid, openChat, openEditor, Face } = assistants;
   if (loadedUid === null) return [];
   const entryOf = (bot: PersonalBot, isArchived = false): PaletteEntry => {
     const { id, name, inboundEmailAlias = "", soulMarkdown, primaryChatId } = bot;
@@ -28,7 +27,7 @@ export function mateEntries({ assistants, includeArchived, t, close }: MateTools
       title: name,
       ...(meta && { meta }),
       icon: "bot",
-      face: <AssistantFace bot={bot} size={18} />,
+      ...(Face && { face: <Face bot={bot} size={18} /> }),
       keywords: [inboundEmailAlias, summary, "mate assistant 伙伴 助理"].join(" "),
       run: () => {
         close();

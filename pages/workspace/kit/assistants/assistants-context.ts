@@ -1,5 +1,5 @@
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
-import { createContext, useContext, useMemo } from "react";
+import { type ComponentType, createContext, useContext, useMemo } from "react";
 import type { PersonalBotsApi } from "../../store/assistants/personal-bots-api.ts";
 import { personalBotsOf } from "../../store/assistants/assistants.ts";
 import { useWorkspace, useWorkspaceValue } from "../../store/workspace-context.tsx";
@@ -18,6 +18,8 @@ export interface AssistantsState {
   chiefFailed: boolean;
   /** The user's own photos, as addresses, by the assistant's id. */
   avatars: Readonly<Record<string, string>>;
+  /** Draws one of them. It comes with the assistants, so that nobody loads it without them. */
+  Face?: ComponentType<{ bot: PersonalBot; size: number }>;
   /** Whose conversation is shown. */
   activeBot: PersonalBot | null;
   activeAvatar: string | null;
