@@ -284,6 +284,9 @@ test("a click beside an open menu closes it, and does nothing in the page", asyn
   await click("#next");
   await until(() => led.length === 2);
   stop();
+  // A page that was just kept from leaving can't be made to crash.
+  await view.load(site);
+  await until(() => !view.loading);
 });
 
 test("a page that crashes costs the others nothing, and can be loaded anew", async () => {
