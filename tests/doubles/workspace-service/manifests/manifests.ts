@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { casManifest, type CasManifest } from "@zundra/protocol/manifest";
 import { recordIdSchema } from "@zundra/protocol/schemas";
 import * as z from "zod/mini";
@@ -58,10 +59,10 @@ export class Manifests {
     return { revision, missingHashes: uploads.map((object) => object.sha256), uploads };
   }
 
-  commit(workspaceId: string, revision: string, given?: CasManifest): object {
+  commit(workspaceId: string, revision: string, given?: unknown): object {
     const manifest = this.#of(workspaceId).proposed.get(revision);
     if (!manifest) throw new WrongRequest("nobody has proposed this revision");
-    if (given && JSON.stringify(given) !== JSON.stringify(manifest)) {
+    if (given !== undefined && !isDeepStrictEqual(given, manifest)) {
       throw new WrongRequest("this isn't what was proposed");
     }
     const folder = this.#open(workspaceId, manifest);
@@ -158,7 +159,8 @@ const base64 = (bytes: number) =>
   );
 const id = recordIdSchema;
 const fileKey = z.strictObject({ id, key: base64(32), nonce: base64(12), tag: base64(16) });
-const commit = z.strictObject({ revision: id, manifest: z.optional(casManifest) });
+// What was proposed has been checked, and it must be the same.
+const commit = z.strictObject({ revision: id, manifest: z.optional(z.unknown()) });
 
 const place = "/v1/workspaces/:workspace";
 const query = ["packs"];
