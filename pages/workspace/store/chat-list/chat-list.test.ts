@@ -5,15 +5,6 @@ import { overBoth, type Place } from "../../../../tests/doubles/chat-keepers.ts"
 import { openPageStore, openPageStoreOver } from "../../../../tests/doubles/page-store.ts";
 import { movedBeside, movedBy, withFirst } from "./pin-order.ts";
 
-async function openChat(title = "Tides") {
-  const opened = await openPageStore();
-  const { id } = opened.program.chats.add({ title });
-  await opened.store.chatList.refreshList();
-  await opened.store.chats.selectChat(id);
-  return { ...opened, id };
-}
-
-/** The same, with the chat kept in either place. */
 async function openOver(place: Place, title = "Tides") {
   const opened = await openPageStoreOver(place);
   const { id } = opened.chats.add({ title });
@@ -24,7 +15,7 @@ async function openOver(place: Place, title = "Tides") {
 }
 
 test("of several models chosen in a row, the first and the last are written", async () => {
-  const { main, store, id } = await openChat();
+  const { main, store, id } = await openOver("this computer");
   const models = ["a", "b", "c"];
   const writing = models.map((model) => store.chatList.updateChatMetadata(id, { model }));
   expect(store.getSnapshot().chat?.model).toBe("c");
@@ -60,7 +51,7 @@ overBoth(
 );
 
 test("a page that has closed waits for no change any more", async () => {
-  const { program, store, id } = await openChat();
+  const { program, store, id } = await openOver("this computer");
   const release = program.hold("chats:update");
   const renaming = store.chatList.renameChat(id, "Moon");
   const written = store.chatList.written(id);
@@ -137,7 +128,7 @@ test.each([
 ])("an entry that is moved %s", (_where, moved, expected) => expect(moved).toEqual(expected));
 
 test("old news of a chat bring back neither its old title nor a deleted chat, also after a sign-out", async () => {
-  const { program, store, id } = await openChat();
+  const { program, store, id } = await openOver("this computer");
   const titles = () => store.getSnapshot().chats.map(({ title }) => title);
   const tellOld = async (event: WorkbenchEvent) => {
     program.tell(event);
@@ -159,7 +150,7 @@ test("old news of a chat bring back neither its old title nor a deleted chat, al
 });
 
 test("who signs in next hears nothing of what failed for the last one", async () => {
-  const { program, store, id } = await openChat();
+  const { program, store, id } = await openOver("this computer");
   const project = "prj_a";
   program.projects.push({ id: project, name: "A", cwd: "/a", createdAt: "" });
   await store.projects.refreshProjects();

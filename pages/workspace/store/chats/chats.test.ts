@@ -10,14 +10,6 @@ const turnOf = (place: number) => ({
   items: [],
 });
 
-async function openWithChats(...titles: string[]) {
-  const opened = await openPageStore();
-  const ids = titles.map((title) => opened.program.chats.add({ title, turns: [turnOf(1)] }).id);
-  await opened.store.chatList.refreshList();
-  return { ...opened, ids: ids as [string, string] };
-}
-
-/** The same, with the chats kept in either place. */
 async function openOver(place: Place, ...titles: string[]) {
   const opened = await openPageStoreOver(place);
   const ids = titles.map((title) => opened.chats.add({ title, turns: [turnOf(1)] }).id);
@@ -120,7 +112,7 @@ overBoth(
 test.each(["written", "sent"])(
   "what was just %s for a chat that went while the page was closed is a new message",
   async (what) => {
-    const { main, program, store, ids, reopen } = await openWithChats("Tides", "Moon");
+    const { main, program, store, ids, reopen } = await openOver("this computer", "Tides", "Moon");
     await store.chats.selectChat(ids[0]);
     store.composer.setDraft("Why?");
     // It never gets there.
@@ -155,7 +147,7 @@ overBoth(
 );
 
 test("the queue that is shown is that of the chat, as it was told last", async () => {
-  const { program, store, ids } = await openWithChats("Tides", "Moon");
+  const { program, store, ids } = await openOver("this computer", "Tides", "Moon");
   program.chats.pauseQueue(ids[0], true);
   program.chats.enqueue({ chatId: ids[0], text: "Why?" });
   const release = program.hold("queue:state");
@@ -197,7 +189,7 @@ test("a window that a notice has opened leads to what the notice is about", asyn
 });
 
 test("what was begun with a model that has been put away goes on with one that is offered", async () => {
-  const { store, ids } = await openWithChats("Tides", "Moon");
+  const { store, ids } = await openOver("this computer", "Tides", "Moon");
   await store.agents.changeChat({ model: "gemini-4-neon" });
   store.composer.setDraft("Why?");
   await store.chats.selectChat(ids[0]);

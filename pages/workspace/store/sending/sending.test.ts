@@ -6,16 +6,6 @@ import { overBoth, type Place } from "../../../../tests/doubles/chat-keepers.ts"
 import { openPageStore, openPageStoreOver } from "../../../../tests/doubles/page-store.ts";
 import { turnKeyOf } from "../turn-keys.ts";
 
-async function openWithChat() {
-  const opened = await openPageStore();
-  const { id } = opened.program.chats.add({ title: "Tides" });
-  await opened.store.chatList.refreshList();
-  await opened.store.chats.selectChat(id);
-  const write = (text: string) => opened.store.composer.setDraft(text);
-  return { ...opened, id, write };
-}
-
-/** The same, with the chat kept in either place. */
 async function openOver(place: Place) {
   const opened = await openPageStoreOver(place);
   const { id } = opened.chats.add({ title: "Tides" });
@@ -92,7 +82,7 @@ overBoth(
 );
 
 test("when nobody knows whether a message arrived, the next attempt asks first", async () => {
-  const { main, program, store, id, write } = await openWithChat();
+  const { main, program, store, id, write } = await openOver("this computer");
   const send = main.asked.length;
   main.answer({ "chats:send": () => Promise.reject(new Error("Gone.")) });
   program.next("chats:submission-status", "lost");
@@ -118,7 +108,7 @@ test("when nobody knows whether a message arrived, the next attempt asks first",
 });
 
 test("a message that comes back while another is written stays a message of its own", async () => {
-  const { main, program, store, write } = await openWithChat();
+  const { main, program, store, write } = await openOver("this computer");
   let fail: (() => void) | undefined;
   const failing = new Promise<never>((_resolve, reject) => {
     fail = () => reject(new Error("Gone."));
@@ -186,7 +176,7 @@ test.each([
 ])(
   "what was sent is sent, also when somebody %s before its files are found",
   async (what, text) => {
-    const { program, store, id, write } = await openWithChat();
+    const { program, store, id, write } = await openOver("this computer");
     const other = program.chats.add({ title: "Winds" });
     await store.chatList.refreshList();
     const release = program.hold("chats:context-reference");
@@ -258,7 +248,7 @@ test("a refusal is told for as long as it is so", async () => {
 });
 
 test("a message is on the disk as one on its way before its chat can have it", async () => {
-  const { main, store, id, write } = await openWithChat();
+  const { main, store, id, write } = await openOver("this computer");
   write("Why?");
   await store.sending.send();
   const sent = main.asked.findIndex(({ channel }) => channel === "chats:send");
@@ -328,7 +318,7 @@ overBoth(
 );
 
 test("files that are still being attached go with the message that they were put into", async () => {
-  const { main, program, store, id, write } = await openWithChat();
+  const { main, program, store, id, write } = await openOver("this computer");
   const release = program.hold("chats:attach");
   const sending: Promise<void>[] = [];
   for (const text of ["One", "Two"]) {
@@ -352,7 +342,7 @@ test("files that are still being attached go with the message that they were put
 });
 
 test("a file that can't be attached brings its message back, with the others", async () => {
-  const { main, program, store, id, write } = await openWithChat();
+  const { main, program, store, id, write } = await openOver("this computer");
   write("One");
   await store.composer.attachFiles(["/b.png"]);
   const refusals: ((reason: Error) => void)[] = [];

@@ -9,25 +9,6 @@ import { openPageStore, openPageStoreOver } from "../../../../tests/doubles/page
 afterEach(() => vi.useRealTimers());
 
 /** A chat with a turn for each text; the last one goes on unless `isOver`. */
-async function openWithTurns(texts: readonly string[], { isOver = true } = {}) {
-  const opened = await openPageStore();
-  const { program, store } = opened;
-  const { id } = program.chats.add({ title: "Tides" });
-  for (const [place, text] of texts.entries()) {
-    program.chats.send(id, { text });
-    if (isOver || place < texts.length - 1) program.chats.end(id);
-  }
-  await store.chatList.refreshList();
-  await store.chats.selectChat(id);
-  const shown = () =>
-    (store.getSnapshot().chat?.turns ?? []).map(
-      ({ status, items }) => `${items[0]?.displayText} ${status}`,
-    );
-  const turnId = (place: number) => program.chats.get(id).turns[place]?.id ?? "";
-  return { ...opened, id, shown, turnId };
-}
-
-/** The same, with the chat kept in either place. */
 async function openOver(place: Place, texts: readonly string[], { isOver = true } = {}) {
   const opened = await openPageStoreOver(place);
   const { chats, store } = opened;
@@ -52,7 +33,9 @@ async function openOver(place: Place, texts: readonly string[], { isOver = true 
 }
 
 test("a stopped turn stays stopped whatever still comes of it", async () => {
-  const { main, program, store, id, shown } = await openWithTurns(["Why?"], { isOver: false });
+  const { main, program, store, id, shown } = await openOver("this computer", ["Why?"], {
+    isOver: false,
+  });
   program.chats.ask(id, "item/tool/requestApproval");
   await settled();
   expect(store.getSnapshot().requests).toHaveLength(1);
@@ -83,7 +66,7 @@ test.each([
   ["The port 4090 is in use.", "Why? inProgress", true],
   ["interrupt_turn_changed", "Why? inProgress", false],
 ])("a stop that fails with “%s” shows the turn again", async (message, turn, isTold) => {
-  const { main, store, shown } = await openWithTurns(["Why?"], { isOver: false });
+  const { main, store, shown } = await openOver("this computer", ["Why?"], { isOver: false });
   main.answer({ "chats:interrupt": () => Promise.reject(new Error(message)) });
   await store.turns.stopCurrent();
   expect(shown()).toEqual([turn]);
@@ -91,7 +74,9 @@ test.each([
 });
 
 test("what is done after a stop waits until the turn has ended, but not for ever", async () => {
-  const { main, program, store, id, turnId } = await openWithTurns(["Why?"], { isOver: false });
+  const { main, program, store, id, turnId } = await openOver("this computer", ["Why?"], {
+    isOver: false,
+  });
   main.answer({ "chats:interrupt": () => undefined });
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   await store.turns.stopCurrent();
@@ -176,7 +161,10 @@ overBoth(
 );
 
 test("undoing a turn gives its message back, and asks where files would be lost", async () => {
-  const { main, program, store, id, shown, turnId } = await openWithTurns(["One", "Two"]);
+  const { main, program, store, id, shown, turnId } = await openOver("this computer", [
+    "One",
+    "Two",
+  ]);
   const changed = program.chats.get(id).turns[1];
   changed?.items.push({
     id: "change",
