@@ -4,7 +4,7 @@ import type { WorkspaceController } from "../workspace-controller.ts";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
 import { textsOf } from "../../../../tests/doubles/agent-hand.ts";
 import { overBoth, type Place, places } from "../../../../tests/doubles/chat-keepers.ts";
-import { openPageStore, openPageStoreOver } from "../../../../tests/doubles/page-store.ts";
+import { openPageStoreOver } from "../../../../tests/doubles/page-store.ts";
 
 afterEach(() => vi.useRealTimers());
 
