@@ -66,6 +66,10 @@ test("a link that stands is only changed where the user changes something", () =
   expect([...all.turnIds, ...all.assetIds]).toEqual(["t1", "t2", "t2/x.png", "t2/report.html"]);
   expect(settingsOf(all, shared)).toMatchObject({ expectedGeneration: 3 });
 
+  // Nobody copies it before it has the password.
+  const closing = { ...form, usesPassword: true };
+  expect(shareChoice(shared, closing)).toMatchObject({ isChanged: true, canPublish: false });
+
   const ending = { ...link, expiresAt: 5, protected: true, allowFork: false };
   const kept = formOfLink(shared, ending);
   expect(shareChoice(shared, kept).isChanged).toBe(false);

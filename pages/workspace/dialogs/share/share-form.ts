@@ -168,7 +168,8 @@ export function shareChoice(options: ShareOptions, form: ShareForm): ShareChoice
       !isSame(assetIds, remaining(link.assetIds, assets)) ||
       form.allowFork !== (link.allowFork !== false) ||
       length > 0 ||
-      form.removesPassword ||
+      // Else the link could be copied as if it had the password that is asked for.
+      form.usesPassword !== (link.protected === true) ||
       form.expiry !== (link.expiresAt ? "keep" : "") ||
       (isSensitive && form.redact),
     newer: hasNewer ? turns.filter(({ id, secret }) => !secret && !form.turnIds.has(id)).length : 0,

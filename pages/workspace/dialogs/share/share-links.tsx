@@ -86,7 +86,12 @@ export function ActiveLink(props: ActiveLinkProps) {
       </span>
       <footer>
         <span>{facts.filter(Boolean).join(" · ")}</span>
-        <button type="button" disabled={busy} onClick={revoke}>
+        <button
+          type="button"
+          disabled={busy}
+          // The second click of a double one would take back the link that is shown next.
+          onClick={({ detail }) => detail < 2 && revoke()}
+        >
           {t("share.unpublish")}
         </button>
       </footer>
