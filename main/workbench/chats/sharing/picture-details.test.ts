@@ -29,6 +29,11 @@ test.each([
     [latin("RIFF\x22\0\0\0WEBPVP8X\x02\0\0\0\x18\0EXIF\x03\0\0\0Ada\0VP8 \x02\0\0\0ab")],
     [latin("RIFF\x18\0\0\0WEBPVP8X\x02\0\0\0\x10\0VP8 \x02\0\0\0ab")],
   ],
+  [
+    "a film",
+    [latin("\0\0\0\x0cftypqt  \0\0\0\x1emoov\0\0\0\x0budtaAda\0\0\0\x0bmvhd123\0\0\0\x0bmdatabc")],
+    [latin("\0\0\0\x0bfree\0\0\0\0\0\0\x0bmvhd123\0\0\0\x0bmdatabc")],
+  ],
 ])("nobody learns from %s who made it, and where", (_name, parts, kept) => {
   const plain = withoutPictureDetails(Buffer.concat(parts)).toString("latin1");
   expect(plain).not.toMatch(/Ada|Harbour/);

@@ -8,7 +8,8 @@ export function withoutPictureDetails(bytes: Buffer): Buffer {
   const type = rasterMime(bytes);
   if (type === "image/jpeg") return plainJpeg(bytes);
   if (type === "image/png") return plainPng(bytes);
-  return type === "image/webp" ? plainWebp(bytes) : bytes;
+  if (type === "image/webp") return plainWebp(bytes);
+  return bytes.toString("latin1", 4, 8) === "ftyp" ? plainFilm(bytes) : bytes;
 }
 
 /** Of the segments that programs add, these say how to draw the picture. */
@@ -88,5 +89,29 @@ function plainWebp(bytes: Buffer): Buffer {
   }
   const plain = Buffer.concat(kept);
   plain.writeUInt32LE(plain.length - 8, 4);
+  return plain;
+}
+
+/** Films and sounds of phones. All must keep its place, so that what tells of them becomes an empty stretch. */
+function plainFilm(bytes: Buffer): Buffer {
+  const plain = Buffer.from(bytes);
+  const clear = (start: number, end: number) => {
+    for (let at = start; at + 8 <= end;) {
+      const short = plain.readUInt32BE(at);
+      const isLong = short === 1 && at + 16 <= end;
+      const size = isLong ? Number(plain.readBigUInt64BE(at + 8)) : short || end - at;
+      const head = isLong ? 16 : 8;
+      if (size < head) return;
+      const next = Math.min(end, at + size);
+      const type = plain.toString("latin1", at + 4, at + 8);
+      if (type === "moov" || type === "trak") clear(at + head, next);
+      else if (type === "udta" || type === "uuid" || (type === "meta" && start > 0)) {
+        plain.write("free", at + 4);
+        plain.fill(0, at + head, next);
+      }
+      at = next;
+    }
+  };
+  clear(0, plain.length);
   return plain;
 }

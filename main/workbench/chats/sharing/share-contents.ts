@@ -27,16 +27,26 @@ const needsReview = "Review sensitive artifact content before sharing.";
 /** Characters that are looked through at a time. */
 const pieceLength = 128 * 1024;
 /** A key in many lines is no longer. */
-const longestKey = 8192;
+const longestKey = 20_000;
+/** Data and code may have no lines, but the end of a value or statement. */
+const otherEnd = /",|[;}]/g;
+
+function endOfPiece(text: string, from: number): number {
+  const line = text.indexOf("\n", from) + 1;
+  if (line > 0 && line < from + pieceLength) return line;
+  otherEnd.lastIndex = from;
+  return otherEnd.test(text) ? otherEnd.lastIndex : text.length;
+}
 
 /** Cuts a text where a line ends, but not within a key. */
 function* piecesOf(text: string): Generator<string> {
   for (let start = 0, end = 0; start < text.length; start = end) {
-    end = text.indexOf("\n", start + pieceLength) + 1 || text.length;
-    const key = text.lastIndexOf("-----BEGIN ", end);
-    const keyEnd = key < start ? -1 : text.indexOf("-----END ", key);
-    if (keyEnd >= end && keyEnd - key < longestKey)
-      end = text.indexOf("\n", keyEnd) + 1 || text.length;
+    end = start + pieceLength < text.length ? endOfPiece(text, start + pieceLength) : text.length;
+    const from = Math.max(start, end - longestKey);
+    const around = text.slice(from, end + longestKey);
+    const key = around.lastIndexOf("-----BEGIN ", end - from);
+    const keyEnd = key < 0 ? -1 : around.indexOf("-----END ", key);
+    if (keyEnd >= end - from) end = endOfPiece(text, from + keyEnd);
     yield text.slice(start, end);
   }
 }

@@ -3,6 +3,7 @@ import { basename } from "node:path";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import { credentialPath } from "@zundra/protocol/secrets";
 import { MAX_ASSET_BYTES, shareAssetMime } from "@zundra/protocol/sharing";
+import { textStart } from "@zundra/protocol/values";
 import { readSteadyFile } from "@zundra/system/read-steady-file";
 
 /** Which files a chat may hand out. Asked again right before a file is read. */
@@ -56,7 +57,7 @@ export function attachedFile(
   attachment: ChatAttachment,
 ): ShareFile | undefined {
   const { kind, path } = attachment;
-  const name = basename(attachment.name.replaceAll("\\", "/")).slice(0, 200);
+  const name = textStart(basename(attachment.name.replaceAll("\\", "/")), 200);
   const isShareable = kind !== "folder" && name && !credentialPath(name) && isAvailable(attachment);
   if (!isShareable || safeSize(path) === undefined) return undefined;
   return { path, name, mime: shareAssetMime(name) };
