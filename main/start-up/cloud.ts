@@ -1,6 +1,7 @@
 import type { CloudServiceAddresses } from "@zundra/protocol/page-api/groups/workspace-cloud";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { createUploadIdentity } from "../cloud/account-token.ts";
+import { assistantMail } from "../cloud/assistant-mail.ts";
 import { CloudExports } from "../cloud/cloud-exports.ts";
 import type { CloudChat } from "../cloud/files/cloud-chat.ts";
 import { extensionSync } from "../cloud/extension-sync.ts";
@@ -16,6 +17,7 @@ import { cloudOperations } from "../page-api/cloud-operations.ts";
 import { deviceHistoryOperations } from "../page-api/device-history-operations.ts";
 import { exportOperations } from "../page-api/export-operations.ts";
 import { shareOperations } from "../page-api/share-operations.ts";
+import type { WorkspaceGrant } from "../workbench/google/workspace-grant.ts";
 import type { Workbench } from "../workbench/workbench.ts";
 import type { openAccounts } from "./accounts.ts";
 import type { Desktop } from "./desktop.ts";
@@ -77,6 +79,9 @@ export function openCloud(options: CloudStart) {
   return {
     uploadIdentity,
     forward,
+    googleConnected: async (grant: WorkspaceGrant) => {
+      if (service) await assistantMail({ uploadIdentity, forward })(grant);
+    },
     services: [{ stop: () => exports.stop() }],
     operations: [
       cloudOperations({

@@ -18,6 +18,7 @@ export function googleWorkspaceOptions(
   identity: DesktopIdentity,
   resourcesFolder: string,
   testAddress: string | undefined,
+  connected: GoogleWorkspaceOptions["onGoogleWorkspaceConnected"],
 ): GoogleWorkspaceOptions | undefined {
   const client = testAddress
     ? testClient
@@ -34,5 +35,6 @@ export function googleWorkspaceOptions(
     isIdentityWorkspaceConnected: () => !identity.local && identity.hasGoogleScopes(ownScopes),
     accountToken: async (scopes) =>
       identity.local ? undefined : identity.getGoogleAccessToken(scopes),
+    onGoogleWorkspaceConnected: connected,
   };
 }

@@ -189,6 +189,7 @@ export async function runReadySequence(
       bridge.bridgeOf(account() ?? "")?.mounts.records.map(({ root }) => root) ?? [],
     mountedFolder: (chatId) => bridge.bridgeOf(account() ?? "")?.mounts.folderOf(chatId),
     cloudCopy: (chatId) => bridge.copyOf(chatId),
+    googleConnected: (grant) => cloud.googleConnected(grant),
     onProblem,
   });
   const google = openGoogleAccount({

@@ -39,6 +39,7 @@ import { makeProbeWorkbench } from "../workbench/codex/startup-probe.ts";
 import { createWorkbench } from "../workbench/create-workbench.ts";
 import { repositoryFolder } from "../workbench/projects/branches.ts";
 import { ZundraGoogleAccount } from "../workbench/google/account/google-account.ts";
+import type { WorkspaceGrant } from "../workbench/google/workspace-grant.ts";
 import { CoreEngine } from "../workbench/provisioning/core-engine.ts";
 import { RuntimeDependencies } from "../workbench/provisioning/runtime-dependencies.ts";
 import { startupCheckWith } from "../workbench/provisioning/startup-check.ts";
@@ -76,6 +77,8 @@ export interface WorkbenchStart {
   sharedFolders: () => readonly string[];
   /** The copy of a chat of the cloud that is worked on here; nothing for any other chat. */
   cloudCopy: (chatId: string) => Promise<ChatPlace | undefined>;
+  /** Agents here may use the user's mail and calendar from now on. */
+  googleConnected: (grant: WorkspaceGrant) => Promise<void>;
   onProblem: (error: unknown) => void;
 }
 
@@ -156,6 +159,7 @@ export function openWorkbench(options: WorkbenchStart) {
       identity,
       shell.application.resourcesFolder,
       environment.testAddresses.google,
+      options.googleConnected,
     ),
     browser: options.web.tools,
     computer: options.computer.tool,

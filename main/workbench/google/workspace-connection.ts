@@ -28,7 +28,7 @@ export interface GoogleWorkspaceOptions {
   /** Whether that is enough for calendar, tasks and mail. */
   isIdentityWorkspaceConnected?: () => boolean;
   /** Told of each grant that lasts. */
-  onGoogleWorkspaceConnected?: (grant: WorkspaceGrant) => Promise<void>;
+  onGoogleWorkspaceConnected?: ((grant: WorkspaceGrant) => Promise<void>) | undefined;
 }
 
 export interface ConnectionSurroundings {

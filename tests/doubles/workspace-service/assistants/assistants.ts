@@ -23,6 +23,8 @@ export interface Assistant {
   photo?: string;
   /** The last part of its calendar's address. */
   feed?: string;
+  /** What the user's mail at Google is read with. */
+  mail?: object;
 }
 
 const chiefRole = "chief-of-staff";

@@ -14,6 +14,13 @@ const connector = z.discriminatedUnion("action", [
   z.strictObject({ action: z.literal("pair") }),
 ]);
 
+const mailGrant = z.strictObject({
+  refreshToken: text,
+  clientId: text,
+  clientSecret: text,
+  scopes: z.array(text),
+});
+
 /** How assistants are reached from outside: photo and card, calendar, mail, messengers. */
 export const contactRoutes = [
   route(`GET ${place}/contact/avatar`, {}, ({ account, ids }) => {
@@ -95,11 +102,16 @@ export const contactRoutes = [
       body.action === "pair" ? { code: crypto.randomUUID().slice(0, 6) } : {},
     ),
   ),
-  route(`GET ${place}/gmail`, {}, () => ({ connected: false })),
+  route(`GET ${place}/gmail`, {}, ({ account, ids }) => {
+    return { connected: account.assistants.get(ids.bot).mail !== undefined };
+  }),
   route(
     `POST ${place}/gmail`,
     { body: z.strictObject({ intent: text, allowSend: z.boolean(), allowCalendar: z.boolean() }) },
     () => ({ url: "https://accounts.google.com/o/oauth2/v2/auth?client_id=zundra" }),
   ),
-  route(`POST ${place}/gmail/link`, { body: z.optional(z.looseObject({})) }, () => ({})),
+  route(`POST ${place}/gmail/link`, { body: mailGrant }, ({ account, ids, body }) => {
+    account.assistants.get(ids.bot).mail = body;
+    return {};
+  }),
 ];
