@@ -25,6 +25,9 @@ export interface ShareOperationsOptions {
   resolveFile: (chatId: string, path: string) => string | undefined;
 }
 
+/** A slow line takes minutes for all files of a share. In milliseconds. */
+const longestUpload = 10 * 60_000;
+
 const shareList = z.array(shareRecordSchema);
 
 /** Shows chats of this computer to others by a link. Those of the cloud are shared by the service alone. */
@@ -67,7 +70,9 @@ export function shareOperations(options: ShareOperationsOptions): HandlersOf<"sh
       const [path, method] = existing
         ? [`/v1/shares/${existing}`, "PATCH"]
         : ["/v1/shares", "POST"];
-      const { status, data } = await forward(await token(), path, method, payload, randomUUID());
+      const { status, data } = await forward(await token(), path, method, payload, randomUUID(), {
+        timeoutMs: longestUpload,
+      });
       page.checkAccount(accountChanged);
       const share = shareRecordSchema.safeParse(data);
       if (status !== 200 || !share.success) throw new Error("The share could not be published.");

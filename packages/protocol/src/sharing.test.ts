@@ -50,6 +50,12 @@ it.each([
   expect(stripPrivateSharePaths(text, places)).toBe(text);
 });
 
+it("a folder of the user's whole name is covered to its end", () => {
+  const here = privatePlaces({ home: String.raw`C:\Users\Ada Lovelace` });
+  const text = String.raw`In C:\Users\Ada Lovelace, C:/Users/Ada Lovelace/b/c.md, /c/Users/Ada%20Lovelace/d.md`;
+  expect(stripPrivateSharePaths(text, here)).toBe("In ~, c.md, d.md");
+});
+
 it("code and pages in files work as before", () => {
   const inFiles = privatePlaces({ home: "/home/ada", inFiles: true });
   const code = 'src="/media/a.png" href="/home/about" x.replace(/root/g, {t:/\\d/}) /etc/hosts';

@@ -17,8 +17,8 @@ const wayBehind = (separator: string) =>
   String.raw`(?:${separator}(?:(?:(?:${shortened}|${inWord}+)\\? ){0,5}${inName}+(?=${separator}))?)*${inLastName}*`;
 
 const webAddress = String.raw`\b(?:https?|wss?|ftp|ssh|git):\/\/[^\s"'\x60<>?#]*`;
-const windowsPath = (drive: string) =>
-  String.raw`(?:(?<![A-Za-z\d])${drive}|(?<![\\\w])\\{2,4}[\w.$-]+)(?=[\\/])${wayBehind(String.raw`[\\/]+`)}`;
+const windowsPath = (begins: string) =>
+  String.raw`(?:(?<![A-Za-z\d])(?:${begins})|(?<![\\\w])\\{2,4}[\w.$-]+(?=[\\/]))${wayBehind(String.raw`[\\/]+`)}`;
 /** "src/home/a" is no whole path, but "-I/home/a" holds one, and so does a text with "\n" before it. */
 const atStart = String.raw`(?:(?<![\w.~-])|(?<=\s-[A-Za-z]|\\[nrt]))`;
 
@@ -79,6 +79,7 @@ function accountIn(home: string): RegExp | undefined {
   const shown = [
     String.raw`(?<![\w.@-])${user}(?=@[\w-]{1,64}(?::|\s))`,
     String.raw`(?<=[r-][w-][\w-]\S?\s{1,9}\d{1,9}\s{1,9}(?:${user}\s{1,9})?)${user}(?=\s)`,
+    String.raw`(?<=:\S{1,64} )${user}(?=\$)`,
     String.raw`(?<=id=\d{1,9}\()${user}(?=\))`,
     String.raw`(?<=(?:^|\s)~)${user}(?=/)`,
   ];
@@ -110,17 +111,19 @@ export function privatePlaces({
   const slash = String.raw`\\{0,3}/{1,9}`;
   const tops = known.flatMap((path) => /^\/([^/]+)/.exec(path)?.[1] ?? []).map(literal);
   const roots = inFiles ? homeOfSomebody : [...new Set(tops), ownFolders].join("|");
-  const whole = known
-    .toSorted((a, b) => b.length - a.length)
-    .map((path) => {
-      const between = path.startsWith("/") ? slash : String.raw`[\\/]{1,9}`;
-      return `${path.split("/").map(literal).join(between)}(?![\\w-])`;
-    });
-  const begins = [...whole, `${slash}(?:${roots})(?=${slash})`, "~(?=/)"].join("|");
+  const longestFirst = known.toSorted((a, b) => b.length - a.length);
+  const whole = (isWindows: boolean, between: string) =>
+    longestFirst
+      .filter((path) => path.startsWith("/") !== isWindows)
+      .map((path) => `${path.split("/").map(literal).join(between)}(?![\\w-])`);
+  const begins = [...whole(false, slash), `${slash}(?:${roots})(?=${slash})`, "~(?=/)"].join("|");
   const path = `(?:file://)?${atStart}(?:${begins})${wayBehind(slash)}`;
-  const drive = inFiles ? String.raw`[A-Za-z]:[\\/]+Users` : "[A-Za-z]:";
+  const drive = inFiles
+    ? String.raw`[A-Za-z]:[\\/]+Users(?=[\\/])`
+    : String.raw`[A-Za-z]:(?=[\\/])`;
+  const drives = [...whole(true, String.raw`[\\/]{1,9}`), drive].join("|");
   return {
-    paths: new RegExp(`(${webAddress})|${windowsPath(drive)}|${path}`, "g"),
+    paths: new RegExp(`(${webAddress})|${windowsPath(drives)}|${path}`, "g"),
     homes: new Set(own ? [own] : []),
     traces: known.flatMap((path) => tracesOf(path, path === own ? "~" : lastName(path))),
     account: accountIn(home),
