@@ -23,7 +23,8 @@ it.each([
   ],
   ["gcc -I/home/ada/include PATH=/opt/a:/home/ada/bin", "gcc -Iinclude PATH=a:bin"],
   ["/projects/Old Mill/station/src/a.ts in /projects/Old Mill/station", "a.ts in station"],
-  ["/projects/other/b.ts; ~/.config/app/c.toml", "b.ts; c.toml"],
+  ["/projects/other/b.ts; ~/.config/app/c.toml; $HOME/papers/d.md", "b.ts; c.toml; d.md"],
+  [String.raw`%USERPROFILE%\papers\a.md`, "a.md"],
   ["文件在/home/ada/報告/二月.txt 里", "文件在二月.txt 里"],
   ["/home/ada/Ada's things/x.md", "x.md"],
   ["/home/ada/1. Taxes 2026/a.md, /home/ada/St. Mary hospital/b.md", "a.md, b.md"],
@@ -56,12 +57,13 @@ it("a folder of the user's whole name is covered to its end", () => {
   expect(stripPrivateSharePaths(text, here)).toBe("In ~, c.md, d.md");
 });
 
-it("code and pages in files work as before", () => {
-  const inFiles = privatePlaces({ home: "/home/ada", inFiles: true });
-  const code = 'src="/media/a.png" href="/home/about" x.replace(/root/g, {t:/\\d/}) /etc/hosts';
-  expect(stripPrivateSharePaths(code, inFiles)).toBe(code);
+it("code and pages work as before", () => {
+  const inCode = privatePlaces({ home: "/home/ada", inCode: true });
+  const code =
+    'src="/media/a.png" href="/home/about" x.replace(/root/g, {t:/\\d/}) /etc/hosts "~/kit/a"';
+  expect(stripPrivateSharePaths(code, inCode)).toBe(code);
   const paths = "/home/ada/a/b.md /Users/eve/c/d.md C:\\Users\\ada\\e.md";
-  expect(stripPrivateSharePaths(paths, inFiles)).toBe("b.md d.md e.md");
+  expect(stripPrivateSharePaths(paths, inCode)).toBe("b.md d.md e.md");
 });
 
 const key = "AIzaSyD-1234567890abcdefghijklmnopqrs";

@@ -6,14 +6,17 @@ import { mapInSteps } from "@zundra/system/steps";
 import { withoutPictureDetails } from "./picture-details.ts";
 import type { ShareAsset } from "./share-turns.ts";
 
-interface Cleaning {
+export interface Cleaning {
   clean: (text: string) => string;
+  /** Leaves what a program or page needs to work. */
+  cleanCode: (text: string) => string;
   /** Covers secrets; without it a file that holds one isn't shared. */
   redact: boolean;
 }
 
 const textType =
   /^(?:text\/|image\/svg|application\/(?:json|javascript)|application\/octet-stream$)/;
+const proseType = /^text\/(?:plain|markdown|csv)$/;
 const looksBinary = (bytes: Buffer) => bytes.subarray(0, 8192).includes(0);
 
 /** Windows writes many texts in UTF-16, and old programs theirs with a byte for each letter. */
@@ -55,7 +58,7 @@ function* piecesOf(text: string): Generator<string> {
 export async function cleanShareFile(
   mime: string,
   bytes: Buffer,
-  { clean, redact }: Cleaning,
+  { clean, cleanCode, redact }: Cleaning,
 ): Promise<Buffer> {
   const encoding = encodingOf(bytes);
   const isText = textType.test(mime) && (encoding === "utf16le" || !looksBinary(bytes));
@@ -63,7 +66,7 @@ export async function cleanShareFile(
   const text = bytes.toString(encoding);
   const cleaned = await mapInSteps(piecesOf(text), (piece) => {
     if (!redact && hasShareSecret(piece)) throw new Error(needsReview);
-    return clean(piece);
+    return proseType.test(mime) ? clean(piece) : cleanCode(piece);
   });
   const whole = cleaned.join("");
   return whole === text ? bytes : Buffer.from(whole, encoding);

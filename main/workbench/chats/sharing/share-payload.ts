@@ -31,7 +31,7 @@ import {
   type SourceTitle,
 } from "../source-references.ts";
 import { namedFile, type ShareAccess, type ShareSurroundings } from "./share-files.ts";
-import { cleanShareFile, framedPage } from "./share-contents.ts";
+import { cleanShareFile, type Cleaning, framedPage } from "./share-contents.ts";
 import {
   type ShareAsset,
   type ShareMessage,
@@ -84,8 +84,8 @@ export interface SharePayload extends Omit<ShareSettings, "turnIds" | "assetIds"
 const placesOf = (
   { cwd, additionalDirectories = [] }: ChatRecord,
   { home }: ShareSurroundings,
-  inFiles = false,
-) => privatePlaces({ folders: [...(cwd ? [cwd] : []), ...additionalDirectories], home, inFiles });
+  inCode = false,
+) => privatePlaces({ folders: [...(cwd ? [cwd] : []), ...additionalDirectories], home, inCode });
 
 /** What of a chat can be shared. */
 export async function localShareChoices(
@@ -129,7 +129,7 @@ export async function prepareLocalSharePayload(
   const places = placesOf(chat, surroundings);
   const cleaned = redact ? publicShareText : stripPrivateSharePaths;
   const clean = (text: string) => cleaned(text, places);
-  const inFiles = placesOf(chat, surroundings, true);
+  const inCode = placesOf(chat, surroundings, true);
 
   const files = withoutUploads(chat, surroundings);
   const ids = turnIds && new Set(turnIds);
@@ -161,7 +161,8 @@ export async function prepareLocalSharePayload(
     ...access,
     turns: publicTurns,
     assets: await publicAssets(assets, possible, {
-      clean: (text) => cleaned(text, inFiles),
+      clean,
+      cleanCode: (text) => cleaned(text, inCode),
       redact,
     }),
   };
@@ -283,7 +284,7 @@ const validTime = (time: unknown): string | undefined =>
 async function publicAssets(
   assets: readonly ShareAsset[],
   possible: readonly ShareAsset[],
-  cleaning: { clean: (text: string) => string; redact: boolean },
+  cleaning: Cleaning,
 ): Promise<PublicAsset[]> {
   let total = 0;
   const shared: PublicAsset[] = [];

@@ -3,7 +3,7 @@ const ownFolders = [
   "home|Users|root|tmp|var|private|mnt|media|Volumes|opt|srv|etc|workspaces?",
   "run/(?:media|user)|sdcard|[a-z]/Users",
 ].join("|");
-/** In a file "/media/a.png" is an address of its web page, and "/root/g" a piece of code. */
+/** In code "/media/a.png" is an address of its web page, and "/root/g" a piece of code. */
 const homeOfSomebody = String.raw`(?:home|Users)(?=/[\w.-]+/)`;
 
 /** What ends a name in a running text. An apostrophe may stand inside. */
@@ -95,13 +95,13 @@ interface Whereabouts {
   /** The user's own, which often has their name. */
   home?: string;
   /** Only what is surely somebody's, so that code and pages work as before. */
-  inFiles?: boolean;
+  inCode?: boolean;
 }
 
 export function privatePlaces({
   folders = [],
   home = "",
-  inFiles,
+  inCode,
 }: Whereabouts = {}): PrivatePlaces {
   const own = withSlashes(home);
   const known = [...new Set([home, ...folders].map(withSlashes))].filter((path) =>
@@ -110,17 +110,19 @@ export function privatePlaces({
   // Bounded, since a text may consist of them.
   const slash = String.raw`\\{0,3}/{1,9}`;
   const tops = known.flatMap((path) => /^\/([^/]+)/.exec(path)?.[1] ?? []).map(literal);
-  const roots = inFiles ? homeOfSomebody : [...new Set(tops), ownFolders].join("|");
+  const roots = inCode ? homeOfSomebody : [...new Set(tops), ownFolders].join("|");
   const longestFirst = known.toSorted((a, b) => b.length - a.length);
   const whole = (isWindows: boolean, between: string) =>
     longestFirst
       .filter((path) => path.startsWith("/") !== isWindows)
       .map((path) => `${path.split("/").map(literal).join(between)}(?![\\w-])`);
-  const begins = [...whole(false, slash), `${slash}(?:${roots})(?=${slash})`, "~(?=/)"].join("|");
+  // In code "~/" may also begin the name of a module.
+  const ownHome = inCode ? [] : [String.raw`(?:~|\$HOME|\$\{HOME\})(?=/)`];
+  const begins = [...whole(false, slash), `${slash}(?:${roots})(?=${slash})`, ...ownHome].join("|");
   const path = `(?:file://)?${atStart}(?:${begins})${wayBehind(slash)}`;
-  const drive = inFiles
+  const drive = inCode
     ? String.raw`[A-Za-z]:[\\/]+Users(?=[\\/])`
-    : String.raw`[A-Za-z]:(?=[\\/])`;
+    : String.raw`(?:[A-Za-z]:|%\w+%|\$env:\w+)(?=[\\/])`;
   const drives = [...whole(true, String.raw`[\\/]{1,9}`), drive].join("|");
   return {
     paths: new RegExp(`(${webAddress})|${windowsPath(drives)}|${path}`, "g"),
