@@ -74,7 +74,7 @@ const namedValues = [
 
 /** In files of settings a secret may be a mere word. */
 const setting =
-  /\b([A-Z\d_]{0,60}(?:PASS|PASSWORD|SECRET|TOKEN|KEY)=["']?)(?![$<{(%])[^\s"'<]{6,}/g;
+  /\b([A-Z\d_]{0,60}(?:PASS|PASSWORD|SECRET|TOKEN|KEY)=["']?)(?![$<{(%])[^\s"'<\\]{5,}[^\s"'<\\,;]/g;
 
 const covered = "[redacted]";
 
