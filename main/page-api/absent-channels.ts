@@ -10,6 +10,8 @@ export interface SystemCapabilities {
   cloud: boolean;
   /** Windows that can hold pages of the web. */
   webPages: boolean;
+  /** An extension that lets agents into the user's own browser. It comes in through the cloud service. */
+  browserExtension: boolean;
   /** A helper that reaches into windows of other applications. */
   computerUse: boolean;
   /** The helper that opens and closes the agents' own desktop apps. */
@@ -78,6 +80,7 @@ const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly Asked
     "browser:handover-reveal",
     "browser:handover-answer",
   ],
+  browserExtension: ["browser:save-extension"],
   computerUse: [
     "computer:status",
     "computer:request-permission",

@@ -13,6 +13,12 @@ export interface BrowserExtensionOptions {
   system: Pick<SystemServices, "openAddress" | "revealFile">;
 }
 
+const packagePath = (resourcesFolder: string) => join(resourcesFolder, "extensions", name);
+
+/** Whether the extension comes with the program, or can be had somewhere. */
+export const hasBrowserExtension = (resourcesFolder: string): boolean =>
+  settings.web.appHost !== "" || existsSync(packagePath(resourcesFolder));
+
 /** The extension that lets agents into the user's own browser. A program without it knows where it can be had. */
 export const browserExtensionOperations = ({
   application,
@@ -20,11 +26,10 @@ export const browserExtensionOperations = ({
   system,
 }: BrowserExtensionOptions): Handlers<"browser:save-extension"> => ({
   async "browser:save-extension"({ window }) {
-    const own = join(application.resourcesFolder, "extensions", name);
+    const own = packagePath(application.resourcesFolder);
     if (!existsSync(own)) {
-      const { appHost } = settings.web;
-      if (appHost) await system.openAddress(`https://${appHost}/extensions/${name}`);
-      return { saved: false, openedExternal: appHost !== "" };
+      await system.openAddress(`https://${settings.web.appHost}/extensions/${name}`);
+      return { saved: false, openedExternal: true };
     }
     const path = await dialogs.chooseSavePath(window.window, {
       defaultPath: join(application.downloadsFolder, name),

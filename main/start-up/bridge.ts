@@ -190,9 +190,18 @@ export function openBridge(options: BridgeStart) {
     };
   }
 
+  let offeredPages = options.offersPages();
+  /** What this device can do for others may have changed. */
+  function followPreferences(): void {
+    if (offeredPages === options.offersPages()) return;
+    offeredPages = !offeredPages;
+    refresh();
+  }
+
   return {
     isBusy,
     bridgeFor,
+    followPreferences,
     /** The one of the account, if it has mounted anything here. */
     bridgeOf: (uid: string) => (bridge?.uid === uid ? bridge : undefined),
     /** A worktree is reached from elsewhere where the folder is that it was made of. */

@@ -6,6 +6,7 @@ import { type Fetch, shellManualFetch, systemFetch } from "../network/system-fet
 import { fetchWithTestBlobs } from "../network/test-blobs.ts";
 import { sendToWindowWhenReady } from "../open-windows.ts";
 import { absentChannels, type SystemCapabilities } from "../page-api/absent-channels.ts";
+import { hasBrowserExtension } from "../page-api/browser-extension.ts";
 import { PageGuard } from "../page-api/guard.ts";
 import type { PageOperations } from "../page-api/handlers.ts";
 import { registerPageApi } from "../page-api/register.ts";
@@ -284,6 +285,7 @@ export async function runReadySequence(
     preferencesChanged() {
       usageRoom.followPreferences();
       web.followPreferences();
+      bridge.followPreferences();
       programUpdates.followPreferences();
     },
   });
@@ -392,6 +394,8 @@ function pageBridge(
     googleAccount: mayUseGoogleAccount(environment.testAddresses.engine),
     cloud: service !== undefined,
     webPages: shell.views !== undefined,
+    browserExtension:
+      service !== undefined && hasBrowserExtension(shell.application.resourcesFolder),
     ...helpers,
     programUpdates: shell.updater !== undefined,
   };

@@ -85,6 +85,23 @@ test("in the user's own browser, agents come in by an extension that the user co
   expect(await page.getByText(/Attic|Phone/).count()).toBe(0);
 });
 
+test("agents can work in the user's own browser, for which the program has the extension", async () => {
+  const { page, main } = await openWindow(browser);
+  main.answer({
+    "browser:sites": () => [],
+    "browser:accounts": () => [],
+    "browser:save-extension": () => ({ saved: true, path: "/home/ada/extension.zip" }),
+  });
+  await openSettings(page);
+  await page.getByRole("tab", { name: "Browser extension" }).click();
+  await page.getByRole("button", { name: "Default browser: Built-in browser" }).click();
+  await page.getByRole("menuitemradio", { name: /^Browser extension/ }).click();
+  await page.getByText("Uses your open Chrome or Edge tabs when connected.").waitFor();
+  await page.getByRole("button", { name: "Download (.zip)" }).click();
+  await page.getByText("Extension saved.").waitFor();
+  expect(main.howOften("browser:save-extension")).toBe(1);
+});
+
 test("where agents have no browser, the user sees the devices that have one", async () => {
   const { page } = await openWindow(browser, {
     missing: ["browser"],

@@ -52,6 +52,7 @@ const pagesOfViews = new Map([
     (view) => [view, "tools"] as const,
   ),
   ["browser-privacy", "browser"],
+  ["browser-extension", "browser"],
 ]);
 
 /** The entry of the settings' navigation under which a page stands. */

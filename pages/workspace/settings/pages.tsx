@@ -7,6 +7,7 @@ import { AccountSettings } from "./account/account-settings.tsx";
 import { AgentsSettings } from "./agents/agents-settings.tsx";
 import { BrowserAccountsTab } from "./browser/browser-accounts-tab.tsx";
 import { BridgePrivacy, BrowserBridgeSettings } from "./browser/browser-bridge-settings.tsx";
+import { BrowserExtensionTab } from "./browser/browser-extension-tab.tsx";
 import { BrowserMeshSettings } from "./browser/browser-mesh-settings.tsx";
 import { BrowserPrivacyTab } from "./browser/browser-privacy-tab.tsx";
 import { ComputerUsePage } from "./computer/computer-settings.tsx";
@@ -62,10 +63,13 @@ const MatesPage = () => (
 
 type Shown = Pick<WorkspaceController, "api" | "clientProfile">;
 
-type Offer = SettingsPage & {
+interface Offered {
   /** Without it the page is always there. */
   isOffered?: (store: Shown) => boolean;
-};
+}
+
+type Offer = Omit<SettingsPage, "views"> &
+  Offered & { views?: readonly (SettingsViewEntry & Offered)[] };
 
 const pages: readonly Offer[] = [
   {
@@ -209,6 +213,14 @@ const pages: readonly Offer[] = [
         Page: BrowserAccountsTab,
       },
       {
+        view: "browser-extension",
+        labelKey: "browser.extensionTab",
+        icon: "plug",
+        keywords: "browser extension chrome edge tabs 浏览器 扩展",
+        isOffered: ({ api }) => Boolean(api?.browser?.saveExtension),
+        Page: BrowserExtensionTab,
+      },
+      {
         view: "browser-privacy",
         labelKey: "browser.privacy",
         icon: "shield",
@@ -282,8 +294,12 @@ const pages: readonly Offer[] = [
 ];
 
 /** The pages that there are now, in the order of the list. Whatever leads to one goes by it. */
-export const settingsPages = (store: Shown): SettingsPage[] =>
-  pages.filter(({ isOffered }) => isOffered?.(store) !== false);
+export function settingsPages(store: Shown): SettingsPage[] {
+  const isThere = ({ isOffered }: Offered) => isOffered?.(store) !== false;
+  return pages
+    .filter(isThere)
+    .map((page) => (page.views ? { ...page, views: page.views.filter(isThere) } : page));
+}
 
 /** The page that a link leads to; the first one where there is no such page. */
 export function pageForTab(
