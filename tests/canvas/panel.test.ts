@@ -223,4 +223,7 @@ test("a side chat answers beside the conversation, and can be gone on with", asy
     ["And then?", 2],
     ["Fail", 4],
   ]);
+  await page.getByRole("button", { name: "Continue in chat" }).click();
+  await panel.waitFor({ state: "detached" });
+  expect(await page.locator("#prompt").inputValue()).toContain("Q: And then?\n\nA: About");
 });

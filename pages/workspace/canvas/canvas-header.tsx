@@ -61,6 +61,13 @@ export function CanvasHeader({ model, marked, setExpanded }: CanvasHeaderProps) 
         <ZoomBar model={model} />
         <CopyControl model={model} />
         <CanvasActions model={model} />
+        {isSideChat && snapshot.sideQuestion && !snapshot.sideQuestion.running && (
+          <IconButton
+            icon="message"
+            label={t("sideQuestion.sendToChat")}
+            onClick={store.sideQuestions.promoteSideQuestionToChat}
+          />
+        )}
         {isSideChat && store.api?.agentTasks?.sideQuestion && (
           <IconButton
             id="sideChatNewBtn"
