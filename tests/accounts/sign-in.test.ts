@@ -1,9 +1,9 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import { LocalAccounts } from "../../main/workbench/accounts/testing/local-accounts.ts";
 import { launchBrowser } from "../headless-browser.ts";
 import { buildSignInPages } from "./sign-in-pages.ts";
@@ -78,8 +78,7 @@ test.each(["light", "dark"] as const)("everybody can use the pages (%s)", async 
   for (const shown of [address, ownPage, `${ownPage}?completed=1&lang=ar`]) {
     await page.goto(shown);
     await page.getByRole("heading", { level: 1 }).waitFor();
-    const { violations } = await new AxeBuilder({ page }).analyze();
-    expect(violations.map(({ id, nodes }) => [id, nodes[0]?.html])).toEqual([]);
+    expect(await accessibilityProblems(page)).toEqual([]);
   }
   expect(await page.locator("html").getAttribute("dir")).toBe("rtl");
   await context.close();

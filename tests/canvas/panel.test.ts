@@ -1,6 +1,6 @@
-import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import { launchBrowser } from "../headless-browser.ts";
 import type { ProgramDouble } from "../doubles/program-double.ts";
 import { openWindow } from "../frame/window.ts";
@@ -139,8 +139,8 @@ test.each(["light", "dark"] as const)("everybody can use each view (%s)", async 
   const problems: unknown[] = [];
   const examine = async (shown: string, name: string) => {
     await stage.getByText(shown).first().waitFor();
-    const { violations } = await new AxeBuilder({ page }).include(".canvas-panel").analyze();
-    problems.push(...violations.map(({ id, nodes }) => [name, id, nodes.map(({ html }) => html)]));
+    const found = await accessibilityProblems(page, { within: ".canvas-panel" });
+    problems.push(...found.map((problem) => [name, ...problem]));
   };
   for (const [name, shown, ...clicks] of looks) {
     await page.locator("#conversation").getByText(name, { exact: true }).last().click();

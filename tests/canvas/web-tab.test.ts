@@ -1,7 +1,7 @@
-import { AxeBuilder } from "@axe-core/playwright";
 import type { BrowserTabState } from "@zundra/protocol/records/browser";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import { type MainProcess, settingsWith } from "../doubles/main-process.ts";
 import type { ProgramDouble } from "../doubles/program-double.ts";
 import { openWindow } from "../frame/window.ts";
@@ -115,8 +115,7 @@ test("a link opens beside the chat, and its page is used as in a browser", async
   const find = { active: true, query: "tide", activeMatchOrdinal: 1, matches: 4 };
   await pages.tell(id, { find });
   await page.getByText("1/4").waitFor();
-  const { violations } = await new AxeBuilder({ page }).include(".canvas-panel").analyze();
-  expect(violations).toEqual([]);
+  expect(await accessibilityProblems(page, { within: ".canvas-panel" })).toEqual([]);
   await page.keyboard.press("Shift+Enter");
   await expect.poll(command).toEqual(["find-prev", "tide"]);
   await page.keyboard.press("Escape");

@@ -1,6 +1,6 @@
-import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import { launchBrowser } from "../headless-browser.ts";
 import { openGallery, press } from "../kit/gallery-page.ts";
 
@@ -43,10 +43,7 @@ test.each([
   const tooWide = `[...document.querySelectorAll(".conversation, .conversation > section")].filter(${wide}).map(({ id }) => id)`;
   expect(await page.evaluate(tooWide)).toEqual([]);
 
-  const { violations } = await new AxeBuilder({ page }).setLegacyMode().exclude("iframe").analyze();
-  expect(
-    violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 300)}`)),
-  ).toEqual([]);
+  expect(await accessibilityProblems(page)).toEqual([]);
   await page.context().close();
 });
 

@@ -1,6 +1,6 @@
-import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import {
   type ServiceForTests,
   startServiceForTests,
@@ -39,11 +39,6 @@ afterAll(async () => {
 const dialog = () => page.getByRole("dialog", { name: /^Share / });
 const links = () => [...ada.world.shares.values()];
 
-const problems = async () => {
-  const { violations } = await new AxeBuilder({ page }).include(".share-dialog").analyze();
-  return violations.map(({ id, nodes }) => [id, ...nodes.map(({ html }) => html)]);
-};
-
 test("a link holds what was ticked, and can be changed", async () => {
   await page.getByRole("button", { name: "Slow page" }).first().click();
   await page.getByRole("button", { name: "Chat actions" }).click();
@@ -61,7 +56,7 @@ test("a link holds what was ticked, and can be changed", async () => {
   const shown = JSON.stringify(share!.content);
   expect(shown).toContain("It reads log.db whole.");
   expect(shown).not.toMatch(/AIza|Draw it|private/);
-  expect(await problems()).toEqual([]);
+  expect(await accessibilityProblems(page, { within: ".share-dialog" })).toEqual([]);
 
   await dialog().getByRole("button", { name: "Include all" }).click();
   await dialog().getByRole("switch", { name: "Require password" }).click();

@@ -1,6 +1,6 @@
-import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import { launchBrowser } from "../headless-browser.ts";
 import { textsOf } from "../doubles/agent-hand.ts";
 import { overBoth, type Place } from "../doubles/chat-keepers.ts";
@@ -65,8 +65,7 @@ overBoth(
     expect(await heard.innerText()).not.toContain("one note");
     await page.getByRole("button", { name: "Good response" }).last().click();
     await expect.poll(() => chats.get("chat").turns[1]?.feedback).toBe("up");
-    const { violations } = await new AxeBuilder({ page }).analyze();
-    expect(violations.map(({ id, nodes }) => [id, nodes[0]?.html])).toEqual([]);
+    expect(await accessibilityProblems(page)).toEqual([]);
   },
 );
 

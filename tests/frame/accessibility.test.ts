@@ -1,6 +1,6 @@
-import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import { launchBrowser } from "../headless-browser.ts";
 import { addChats, chatNamed, openWindow } from "./window.ts";
 
@@ -67,8 +67,7 @@ test.each(["light", "dark"] as const)("everybody can use the frame (%s)", async 
   const found: unknown[] = [];
   for (const [screen, reach] of Object.entries(screens)) {
     await reach(page);
-    const { violations } = await new AxeBuilder({ page }).analyze();
-    found.push(...violations.map(({ id, nodes }) => [screen, id, nodes[0]?.html]));
+    for (const problem of await accessibilityProblems(page)) found.push([screen, ...problem]);
   }
   expect(found).toEqual([]);
 });
@@ -77,7 +76,7 @@ test("a system with a few colours of its own hides no sign", async () => {
   const { page } = await openWindow(browser, {
     forcedColors: "active",
     fill: (program) =>
-      void addChats(
+      addChats(
         program,
         { title: "Tides" },
         { title: "Moon", unread: true },

@@ -1,6 +1,6 @@
-import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import { launchBrowser } from "../headless-browser.ts";
 import { openGallery, press } from "./gallery-page.ts";
 
@@ -59,20 +59,11 @@ const patience = { timeout: 120_000 };
 
 test.each(themes)("axe finds nothing wrong in the %s theme", patience, async (theme) => {
   const page = await openGallery(browser, { theme });
-  const found: string[] = [];
+  const found: string[][] = [];
   for (const [state, place, reach] of states) {
     await reach(page);
-    // Colours are compared when they have come to rest; what tells of work never does.
-    await page.waitForFunction(
-      "document.getAnimations().every(({ effect }) => effect.getTiming().iterations === Infinity)",
-    );
-    // The page has no frames; without the old way every analysis opens a page of its own.
-    const { violations } = await new AxeBuilder({ page }).setLegacyMode().include(place).analyze();
-    for (const { id, nodes } of violations) {
-      found.push(
-        ...nodes.map(({ html, failureSummary }) => `${state}: ${id}\n${html}\n${failureSummary}`),
-      );
-    }
+    const problems = await accessibilityProblems(page, { within: place });
+    found.push(...problems.map((problem) => [state, ...problem]));
     await press(page, "Escape", "Escape");
   }
   expect(found).toEqual([]);

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
-import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import { launchBrowser } from "../headless-browser.ts";
 import { ada, MainProcess, settingsWith, signedIn, signedOut } from "../doubles/main-process.ts";
 import { openWorkspacePage } from "../doubles/workspace-page.ts";
@@ -255,8 +255,7 @@ test.each(["light", "dark"] as const)("everybody can use the screens (%s)", asyn
   const found: unknown[] = [];
   for (const [screen, reach] of Object.entries(screens)) {
     await reach(main, page);
-    const { violations } = await new AxeBuilder({ page }).setLegacyMode().analyze();
-    found.push(...violations.map(({ id, nodes }) => [screen, id, nodes[0]?.html]));
+    for (const problem of await accessibilityProblems(page)) found.push([screen, ...problem]);
   }
   expect(found).toEqual([]);
 });

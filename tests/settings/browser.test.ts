@@ -1,6 +1,6 @@
-import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import { openWindow } from "../frame/window.ts";
 import { launchBrowser } from "../headless-browser.ts";
 
@@ -33,8 +33,7 @@ test("the user sees where the browser is signed in, signs out there, and says wh
   });
   await openSettings(page);
   await page.getByRole("button", { name: "Manage GitHub account · ada@example.org" }).hover();
-  const { violations } = await new AxeBuilder({ page }).include(".settings-content").analyze();
-  expect(violations).toEqual([]);
+  expect(await accessibilityProblems(page, { within: ".settings-content" })).toEqual([]);
   await page.getByRole("button", { name: "Manage GitHub", exact: true }).click();
   await page.getByRole("menuitem", { name: "Sign out" }).click();
   const signOut = page.getByRole("button", { name: "Sign out", exact: true });

@@ -1,7 +1,7 @@
-import { AxeBuilder } from "@axe-core/playwright";
 import type { ComputerStatus } from "@zundra/protocol/records/computer";
 import type { Browser } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import { openWindow } from "../frame/window.ts";
 import { launchBrowser } from "../headless-browser.ts";
 
@@ -47,8 +47,7 @@ test("the user says which applications agents may never use", async () => {
   await add.click();
   const options = page.getByRole("option");
   await expect.poll(() => options.allInnerTexts()).toEqual(["Signal", "Notes"]);
-  const { violations } = await new AxeBuilder({ page }).include(".app-picker").analyze();
-  expect(violations).toEqual([]);
+  expect(await accessibilityProblems(page, { within: ".app-picker" })).toEqual([]);
   await page.keyboard.press("ArrowUp");
   await page.keyboard.press("Enter");
   await add.click();

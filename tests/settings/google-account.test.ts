@@ -1,8 +1,8 @@
 import { EventEmitter, once } from "node:events";
-import { AxeBuilder } from "@axe-core/playwright";
 import type { GoogleAccountState } from "@zundra/protocol/records/google-account";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import { settingsWith } from "../doubles/main-process.ts";
 import { openWindow } from "../frame/window.ts";
 import { launchBrowser } from "../headless-browser.ts";
@@ -64,8 +64,7 @@ test("a Google account is connected, shows what is left of its plan, and can be 
   const usage = settings.getByRole("region", { name: "Google usage" });
   await usage.getByText("8% remaining").waitFor();
   expect(await usage.getByRole("meter").count()).toBe(2);
-  const { violations } = await new AxeBuilder({ page }).include("#general-access").analyze();
-  expect(violations.map(({ id, nodes }) => [id, nodes[0]?.html])).toEqual([]);
+  expect(await accessibilityProblems(page, { within: "#general-access" })).toEqual([]);
   if (process.env.PICTURES) await takePictures(page);
 
   await settings.getByRole("button", { name: "Disconnect" }).click();

@@ -1,8 +1,8 @@
 import { EventEmitter, once } from "node:events";
-import { AxeBuilder } from "@axe-core/playwright";
 import type { AgentStatus } from "@zundra/protocol/records/agents";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import { launchBrowser } from "../headless-browser.ts";
 import { type MainProcess, settingsWith } from "../doubles/main-process.ts";
 import { openWindow } from "../frame/window.ts";
@@ -157,7 +157,6 @@ test.each(["light", "dark"] as const)("everybody can use the %s settings", async
   await openSettings(page);
   for (const tab of await page.locator("[data-settings-tab]").all()) {
     await tab.click();
-    const { violations } = await new AxeBuilder({ page }).analyze();
-    expect(violations).toEqual([]);
+    expect(await accessibilityProblems(page)).toEqual([]);
   }
 });

@@ -1,7 +1,7 @@
-import { AxeBuilder } from "@axe-core/playwright";
 import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
 import type { Browser } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import type { MainProcess } from "../doubles/main-process.ts";
 import type { PageOptions } from "../doubles/workspace-page.ts";
 import { openWindow } from "../frame/window.ts";
@@ -96,8 +96,7 @@ test("the keyboard leads through the pages of tools, which everybody can use", a
     expect(await dialog.getByRole("tab", { name }).evaluate((tab) => tab.matches(":focus"))).toBe(
       true,
     );
-    const { violations } = await new AxeBuilder({ page }).include(".settings").analyze();
-    expect(violations).toEqual([]);
+    expect(await accessibilityProblems(page, { within: ".settings" })).toEqual([]);
   }
   await dialog
     .getByRole("group", { name: "frost" })
@@ -158,8 +157,7 @@ test("rules for Zundra are written line by line, and a wrong one is told", async
   await dialog.getByRole("button", { name: "Save" }).click();
   await dialog.getByRole("alert").getByText("Use action(target)").waitFor();
   await dialog.getByLabel("Allow").fill("mcp(*)");
-  const { violations } = await new AxeBuilder({ page }).include("dialog, [role=dialog]").analyze();
-  expect(violations).toEqual([]);
+  expect(await accessibilityProblems(page, { within: "dialog, [role=dialog]" })).toEqual([]);
   await dialog.getByRole("button", { name: "Save" }).click();
   await dialog.waitFor({ state: "detached" });
   const rules = { allow: ["mcp(*)"], ask: [], deny: ["command(rm)", "write_file(secrets)"] };
@@ -185,8 +183,7 @@ test("Google Workspace is connected from the account's page, where the build can
   await row.getByRole("button", { name: "Connect" }).click();
   await row.getByText("Connected", { exact: true }).waitFor();
   await row.getByRole("button", { name: "Reconnect" }).waitFor();
-  const { violations } = await new AxeBuilder({ page }).include(".settings").analyze();
-  expect(violations).toEqual([]);
+  expect(await accessibilityProblems(page, { within: ".settings" })).toEqual([]);
 });
 
 test("a new server takes no other's place, and a changed one stays switched off", async () => {

@@ -1,6 +1,6 @@
-import { AxeBuilder } from "@axe-core/playwright";
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { accessibilityProblems } from "../accessibility-problems.ts";
 import { launchBrowser } from "../headless-browser.ts";
 import { answerText, openAnswer } from "./answer-page.ts";
 import type { AnswerPage } from "./answer-page.ts";
@@ -171,12 +171,8 @@ test.each(["light", "dark"] as const)(
     const { page } = shown;
     await page.evaluate(`document.documentElement.dataset.theme = "${theme}"`);
     await page.locator("#long .diagram-open").waitFor();
-    const { violations } = await new AxeBuilder({ page })
-      .include("main")
-      // An answer chooses its own headings.
-      .disableRules("heading-order")
-      .analyze();
-    const faults = violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
-    expect(faults).toEqual([]);
+    // An answer chooses its own headings.
+    const where = { within: "main", except: ["heading-order"] };
+    expect(await accessibilityProblems(page, where)).toEqual([]);
   },
 );
