@@ -1,11 +1,27 @@
+import { readFileSync } from "node:fs";
 import { defineConfig } from "vitest/config";
+import { BaseSequencer } from "vitest/node";
 import { scriptText } from "./scripts/vite-configs.mjs";
 
 const screens = process.env.ZUNDRA_TEST_SCREENS?.split(" ") ?? [];
 
+const startsProgram = ({ moduleId }) =>
+  /running-program|start-shell/.test(readFileSync(moduleId, "utf8"));
+
+/** On a fresh machine nobody knows yet what takes long; a long test that comes last runs alone. */
+class ProgramsFirst extends BaseSequencer {
+  async sort(files) {
+    const programs = files.filter(startsProgram);
+    const others = files.filter((file) => !programs.includes(file));
+    // oxlint-disable-next-line unicorn/no-array-sort -- it isn't one of an array
+    return [...(await super.sort(programs)), ...(await super.sort(others))];
+  }
+}
+
 export default defineConfig({
   plugins: [scriptText()],
   test: {
+    sequence: { sequencer: ProgramsFirst },
     projects: [
       {
         extends: true,
