@@ -82,6 +82,9 @@ export interface WorkbenchStart {
   onProblem: (error: unknown) => void;
 }
 
+/** Whoever stays with a chat this long may write in it. Until then the window has the computer to itself. */
+const readingMs = 1_000;
+
 /** The origins of the program's pages: the development server's, too, while it serves them. */
 function shownFrom(
   { application }: DesktopShell,
@@ -185,6 +188,12 @@ export function openWorkbench(options: WorkbenchStart) {
 
   const marks = new UnreadMarks({ chats: store, summaryOf, windows });
   desktop.maker.onActivated((window) => marks.seen(window));
+  windows.onChatShown((open, chatId) => {
+    const warm = () => {
+      if (open.chatId === chatId && !life.quitting) void workbench.turns.warmChat(chatId);
+    };
+    setTimeout(warm, readingMs).unref();
+  });
   const { notifications } = notices;
   const attention = createAttention({
     windows,

@@ -91,6 +91,10 @@ export class CodexRuntime implements AgentRuntime {
     return {};
   }
 
+  warm(): Promise<void> {
+    return this.#engine.start();
+  }
+
   send(input: RuntimeTurnInput): Promise<void> {
     return this.#run(input, (turn, context) => turn.send(context));
   }

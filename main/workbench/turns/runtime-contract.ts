@@ -26,6 +26,8 @@ export interface AgentRuntime {
    * chat another session, one that the agent's present version can go on with.
    */
   prepare(chat: ChatRecord): Promise<AgentReadiness>;
+  /** Starts what the next turn of any chat needs, where that takes a moment. */
+  warm?(): Promise<void>;
   /**
    * Who pays for the chat's next turn on Google's side; the program's own choice where it is absent. Asked once a
    * turn: the answer holds until its end.

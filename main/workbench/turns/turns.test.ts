@@ -57,6 +57,21 @@ test("a message becomes a turn, and the agent's events fill it", async () => {
   expect(chat()).toMatchObject({ status: "idle", title: "Hi there", automaticTitle: true });
 });
 
+test("Zundra's own agent starts before the first message, but not beside a turn or for other agents", async () => {
+  let starts = 0;
+  Object.assign(agent, { warm: async () => void (starts += 1) });
+  const { turns } = bench.workbench;
+  await turns.warmChat(chatId);
+  expect(starts).toBe(1);
+  playByHand();
+  await send("Go");
+  await turns.warmChat(chatId);
+  await turns.warmChat("unknown");
+  const other = bench.workbench.chats.create({ agent: "codex", model: "gpt-5.5" });
+  await turns.warmChat(other.id);
+  expect(starts).toBe(1);
+});
+
 test("a command for Zundra's own agent reaches it as its prompt, and another agent as typed", async () => {
   const { turn } = await send("/clarify a shop");
   await ended();

@@ -2,6 +2,7 @@ import { t } from "@zundra/localization/strings";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { isCancellation } from "@zundra/system/limits";
+import { isNativeAgent } from "../agents/chat-routing.ts";
 import { closedFor } from "../inference-gate.ts";
 import type { LiveTurn, TurnOutcome } from "./live-turn.ts";
 import { ChatBusyError } from "./chat-busy-error.ts";
@@ -85,6 +86,19 @@ export class Turns {
 
   get isAnyBusy(): boolean {
     return this.#launching.size + this.#held.size + this.#live.size > 0;
+  }
+
+  /** Has Zundra's own agent start before there is a message for it. Nobody hears of a failure: the next turn tells. */
+  async warmChat(chatId: string): Promise<void> {
+    const { store, account, paying, agents } = this.#around;
+    const chat = store.summary(chatId);
+    const isOurs = chat && !chat.remoteWorkspace && !isNativeAgent(chat);
+    if (!isOurs || this.isBusy(chatId) || account.authorize?.() === false) return;
+    if (paying.getKey())
+      await agents
+        .runtimeFor(chat)
+        .warm?.()
+        .catch(() => undefined);
   }
 
   /** The turn that runs in the chat. */
