@@ -190,6 +190,7 @@ test("a Google account is connected, shows what is left of its AI plan, and pays
   await ada.clicks("Disconnect");
   await ada.sees("Google AI Pro or Ultra");
   expect(gemini.contentRequests()).toHaveLength(asked);
-  expect(existsSync(join(home, ".zundra/google-account-sessions.json"))).toBe(false);
+  const sessions = join(home, ".zundra/google-account-sessions.json");
+  await expect.poll(() => existsSync(sessions)).toBe(false);
   expect(engine.faults()).toEqual([]);
 });
