@@ -1,4 +1,4 @@
-import type { RestorePlan } from "@zundra/protocol/records/restore-plan";
+import { emptyRestorePlan, type RestorePlan } from "@zundra/protocol/records/restore-plan";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import { BridgeError } from "../context.ts";
 import type { DeviceChat } from "./device-chat.ts";
@@ -75,20 +75,6 @@ async function actOnTask({ id, workbench }: DeviceChat, payload: Record<string, 
 const textsIn = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === "string") : [];
 
-/** What a chat without changes gives. */
-export const emptyRestorePlan = ({ chatId, turnId }: TurnOrder): RestorePlan => ({
-  chatId,
-  turnId,
-  totalFiles: 0,
-  restorableCount: 0,
-  alreadyRestoredCount: 0,
-  cleanCount: 0,
-  mergeableCount: 0,
-  conflictCount: 0,
-  hasConflicts: false,
-  files: [],
-});
-
 /** Takes back what this turn and all later ones did to files. Nothing that the user wrote since is lost. */
 async function rollBack(chat: DeviceChat, order: TurnOrder): Promise<unknown> {
   const { chatId, turnId, payload } = order;
@@ -96,7 +82,7 @@ async function rollBack(chat: DeviceChat, order: TurnOrder): Promise<unknown> {
   const reverted = textsIn(revertedTurnIds);
   const wanted = reverted.length > 0 ? reverted : [textOf(firstTurnId) || turnId];
   const first = wanted.map((id) => chat.binding.turns.get(id)).find(Boolean);
-  if (first === undefined) return emptyRestorePlan(order);
+  if (first === undefined) return emptyRestorePlan(chatId, turnId);
   const record = await chat.read();
   const place = { ...record, cwd: record.cwd ?? "" };
   const { checkpoints } = chat.workbench;

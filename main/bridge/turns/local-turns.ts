@@ -1,5 +1,6 @@
 import type { BridgeDesktopTurnStart } from "@zundra/protocol/bridge";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import { emptyRestorePlan } from "@zundra/protocol/records/restore-plan";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { inBackground } from "../../in-background.ts";
 import type { ChatPlace } from "../../workbench/chat-place.ts";
@@ -7,7 +8,7 @@ import { BridgeError } from "../context.ts";
 import type { ChangeMade, FolderChange, LocalTurns, TurnCallbacks } from "../services.ts";
 import { isShown, recordCommand, recordFileChange } from "./change-records.ts";
 import { removeChatFolders } from "./chat-folders.ts";
-import { controlTurn, emptyRestorePlan, payloadOf, type TurnOrder } from "./control-turn.ts";
+import { controlTurn, payloadOf, type TurnOrder } from "./control-turn.ts";
 import { DeviceChat, type DeviceChatOptions, newCopy } from "./device-chat.ts";
 import { runTurn, type TurnSetting } from "./run-turn.ts";
 
@@ -90,7 +91,7 @@ export class DesktopLocalTurns implements LocalTurns {
   ): Promise<unknown> {
     const order: TurnOrder = { chatId, turnId, action, payload: payloadOf(payload) };
     const chat = await this.#known(chatId);
-    if (!chat && action === "rollback") return emptyRestorePlan(order);
+    if (!chat && action === "rollback") return emptyRestorePlan(order.chatId, order.turnId);
     if (!chat && action === "checkpoint") return { accepted: true };
     if (!chat) throw new BridgeError("scope");
     return controlTurn(chat, order);

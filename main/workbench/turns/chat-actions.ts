@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { t } from "@zundra/localization/strings";
 import type { ChatActionOptions } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
-import type { RestorePlan } from "@zundra/protocol/records/restore-plan";
+import { emptyRestorePlan, type RestorePlan } from "@zundra/protocol/records/restore-plan";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { mapInSteps } from "@zundra/system/steps";
 import { isNativeAgent } from "../agents/chat-routing.ts";
@@ -156,18 +156,7 @@ export class ChatActions {
     const { checkpoints } = this.#options;
     if (dropped)
       return checkpoints.planRestore(inFolder(chat), dropped.id, await this.#others(chat));
-    return {
-      chatId: chat.id,
-      turnId,
-      totalFiles: 0,
-      restorableCount: 0,
-      alreadyRestoredCount: 0,
-      cleanCount: 0,
-      mergeableCount: 0,
-      conflictCount: 0,
-      hasConflicts: false,
-      files: [],
-    };
+    return emptyRestorePlan(chat.id, turnId);
   }
 
   async #restore(

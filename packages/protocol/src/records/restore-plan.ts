@@ -39,3 +39,17 @@ export const restorePlanSchema = record({
   files: z.array(restorePlanFileSchema),
 });
 export type RestorePlan = z.infer<typeof restorePlanSchema>;
+
+/** Of a turn that has changed no files. */
+export const emptyRestorePlan = (chatId: string, turnId: string): RestorePlan => ({
+  chatId,
+  turnId,
+  totalFiles: 0,
+  restorableCount: 0,
+  alreadyRestoredCount: 0,
+  cleanCount: 0,
+  mergeableCount: 0,
+  conflictCount: 0,
+  hasConflicts: false,
+  files: [],
+});

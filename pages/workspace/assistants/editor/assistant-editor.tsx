@@ -12,6 +12,7 @@ import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { useAssistantCommands } from "../assistant-commands.ts";
 import { useDutyMemory } from "../duty-memory.ts";
+import { AvatarButton } from "../avatar-button.tsx";
 import { AssistantAvatar } from "../portrait-avatar.tsx";
 import { tones } from "./assistant-form.ts";
 import { AssistantAutomationsPanel } from "./automations-panel.tsx";
@@ -87,23 +88,14 @@ function General({ form, change, latest, busy, choosePhoto, generate }: Editor) 
   return (
     <>
       <div className="identity">
-        <button
-          type="button"
-          className="avatar-button"
-          aria-label={t("ui.32258ba63e80")}
-          disabled={busy}
-          onClick={upload}
-        >
+        <AvatarButton aria-label={t("ui.32258ba63e80")} disabled={busy} onClick={upload}>
           <AssistantAvatar
             name={form.name || (isNew ? t("search.assistant") : latest.name)}
             roleKind={isNew ? undefined : latest.roleKind}
             avatar={picture}
             size={56}
           />
-          <span className="avatar-edit">
-            <Icon name="pencil" />
-          </span>
-        </button>
+        </AvatarButton>
         <input
           ref={chooser}
           type="file"

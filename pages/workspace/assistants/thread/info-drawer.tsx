@@ -11,7 +11,7 @@ import { IconButton } from "../../kit/icon-button.tsx";
 import { Icon, type IconName } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../../store/workspace-context.tsx";
-import { AssistantAvatar } from "../portrait-avatar.tsx";
+import { ProfileButton } from "../avatar-button.tsx";
 import { InboxHandleButton } from "../reach/inbox-button.tsx";
 import {
   useAssistantConversation,
@@ -60,30 +60,11 @@ export function AssistantInfoDrawer() {
 
 function Head({ bot, avatar, summary }: ActiveAssistant) {
   const { t } = useTranslation();
-  const { avatars, openEditor } = useAssistants();
   const { liveStatus } = useAssistantConversation();
   const isChief = bot.roleKind === "chief-of-staff";
   return (
     <>
-      <button
-        type="button"
-        className="avatar-button"
-        aria-label={t("assistants.im.editProfile")}
-        data-tooltip={t("assistants.im.editProfile")}
-        onClick={() => openEditor(bot, "general")}
-      >
-        <AssistantAvatar
-          name={bot.name}
-          roleKind={bot.roleKind}
-          avatar={avatar}
-          size={72}
-          visualCenter
-          pending={bot.avatar === "custom" && !avatars[bot.id]}
-        />
-        <span className="avatar-edit">
-          <Icon name="pencil" />
-        </span>
-      </button>
+      <ProfileButton label={t("assistants.im.editProfile")} bot={bot} avatar={avatar} size={72} />
       <h3 dir="auto">{bot.name}</h3>
       {liveStatus ? (
         <p className="assistant-status" data-tone={liveStatus.tone}>

@@ -7,7 +7,7 @@ import { hasCjkIdeographs } from "../../kit/menus/menu-items.ts";
 import { focusPrompt } from "../../store/composer/prompt.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import { AssistantAvatar } from "../portrait-avatar.tsx";
+import { ProfileButton } from "../avatar-button.tsx";
 import { AssistantBrandLogo } from "../reach/brand-logo.tsx";
 import { InboxHandleButton } from "../reach/inbox-button.tsx";
 
@@ -31,10 +31,9 @@ export function AssistantThreadIntro() {
   const { store } = useWorkspace();
   const { t } = useTranslation();
   const assistant = useActiveAssistant();
-  const { bots, avatars, openEditor, refresh } = useAssistants();
+  const { bots, refresh } = useAssistants();
   if (!assistant) return null;
   const { bot, avatar } = assistant;
-  const label = t("ui.286d83d11187");
   const tone = portraitTone(bot);
   const light = tone && ({ "--tone": `var(--glow-${tone})` } as CSSProperties);
 
@@ -47,26 +46,14 @@ export function AssistantThreadIntro() {
   };
   return (
     <div className="assistant-intro">
-      <button
-        type="button"
-        className={`avatar-button${light ? " has-light" : ""}`}
+      <ProfileButton
+        className={light && "has-light"}
         style={light || undefined}
-        aria-label={label}
-        data-tooltip={label}
-        onClick={() => openEditor(bot, "general")}
-      >
-        <AssistantAvatar
-          name={bot.name}
-          roleKind={bot.roleKind}
-          avatar={avatar}
-          size={76}
-          visualCenter
-          pending={bot.avatar === "custom" && !avatars[bot.id]}
-        />
-        <span className="avatar-edit">
-          <Icon name="pencil" />
-        </span>
-      </button>
+        label={t("ui.286d83d11187")}
+        bot={bot}
+        avatar={avatar}
+        size={76}
+      />
       <h2 dir="auto" data-cjk={hasCjkIdeographs(bot.name) || undefined}>
         {bot.name}
       </h2>
