@@ -1,4 +1,5 @@
 import { lstatSync, realpathSync, rmSync } from "node:fs";
+import { readdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isRecord } from "@zundra/protocol/values";
 import { readCheckedFile } from "@zundra/system/read-file";
@@ -46,16 +47,25 @@ export class CopyRegistry {
     if (!isSame) replaceFile(this.#path, JSON.stringify({ format: 1, ...registry, paths }));
   }
 
-  /** Removes all copies, and then the list. One of an unknown format stays, and fails. */
-  removeAll(): void {
-    const registry = this.#read();
-    if (!registry) return;
-    const failures = registry.paths
-      .filter((path) => this.#isCopy(path))
-      .flatMap((path) => failureOf(() => removeCredential(path)) ?? []);
+  /** Removes all copies, and then the list. Where that can't be read, the copies are searched for. */
+  async removeAll(): Promise<void> {
+    const failures = (await this.#allCopies()).flatMap(
+      (path) => failureOf(() => removeCredential(path)) ?? [],
+    );
     // The rest can still be found.
     if (failures.length > 0) throw failures[0];
-    rmSync(this.#path);
+    if (lstatSync(this.#path, { throwIfNoEntry: false })?.isFile()) rmSync(this.#path);
+  }
+
+  async #allCopies(): Promise<string[]> {
+    try {
+      const registry = this.#read();
+      if (registry) return registry.paths.filter((path) => this.#isCopy(path));
+    } catch {
+      // Nothing in it counts any more.
+    }
+    const found = await Promise.all(Object.values(this.#trees).map(copiesBelow));
+    return found.flat();
   }
 
   #read(): Registry | undefined {
@@ -83,6 +93,23 @@ export class CopyRegistry {
       basename(dirname(path)) === credentialFolders.at(-1)
     );
   }
+}
+
+/** Where engines have their homes. Links are not followed. */
+async function copiesBelow(folder: string): Promise<string[]> {
+  const copies: string[] = [];
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(ifMissing)) {
+    if (!entry.isDirectory()) continue;
+    if (entry.name === credentialFolders[0]) {
+      copies.push(join(folder, ...credentialFolders, credentialName));
+    } else copies.push(...(await copiesBelow(join(folder, entry.name))));
+  }
+  return copies;
+}
+
+function ifMissing(error: NodeJS.ErrnoException): [] {
+  if (error.code === "ENOENT") return [];
+  throw error;
 }
 
 const exists = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;

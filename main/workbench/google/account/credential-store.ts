@@ -53,11 +53,7 @@ export class CredentialStore {
 
   /** For when an unsafe file only means that the account must be looked at again. */
   readIfSafe(version: string): CredentialSnapshot | undefined {
-    try {
-      return this.read(version);
-    } catch {
-      return undefined;
-    }
+    return ifSafe(() => this.read(version));
   }
 
   /** What lies in the version's own home. */
@@ -102,6 +98,14 @@ export class CredentialStore {
     return candidate.mtimeMs >= (current.digest === digest ? originMtimeMs : current.mtimeMs);
   }
 
+  /** For a sign-in that connects nobody: the engine may have stored its credential all the same. */
+  undoSignIn(version: string, before: CredentialSnapshot | undefined): void {
+    const path = this.#path(version);
+    const isChanged = ifSafe(() => this.readOwn(version))?.digest !== before?.digest;
+    if (before && isChanged) replaceFile(path, before.bytes);
+    removeCredential(path, { isKept: before !== undefined });
+  }
+
   /** Also what older versions of the engine have left. */
   remove(): void {
     this.#known = { digest: "", originMtimeMs: 0 };
@@ -115,18 +119,30 @@ export class CredentialStore {
   }
 }
 
+function ifSafe<Value>(read: () => Value): Value | undefined {
+  try {
+    return read();
+  } catch {
+    return undefined;
+  }
+}
+
 const versionFolders = ["runtime", "zundra-terminal"];
 const homeFolders = (version: string) => [...versionFolders, version, "google-account"];
 
 const canonicalVersion = (version: string) =>
   version === ZUNDRA_ACP_DIRECT_MCP_VERSION ? ZUNDRA_ACP_SUBSCRIPTION_BASELINE : version;
 
-/** With what killed writes of it have left, our own and the engine's. Leaves whatever a link leads to. */
-export function removeCredential(path: string): void {
+/**
+ * With what killed writes of it have left, our own and the engine's; one that is kept loses only those. Leaves whatever
+ * a link leads to.
+ */
+export function removeCredential(path: string, { isKept = false } = {}): void {
   const folder = dirname(path);
   if (!existsSync(folder) || realpathSync(folder) !== folder) return;
   for (const entry of readdirSync(folder, { withFileTypes: true })) {
-    const isMeant = entry.name === credentialName || entry.name.startsWith(`${credentialName}.`);
+    const isWhole = entry.name === credentialName && !isKept;
+    const isMeant = isWhole || entry.name.startsWith(`${credentialName}.`);
     if (isMeant && entry.isFile()) rmSync(join(folder, entry.name));
   }
 }

@@ -90,7 +90,13 @@ function renew(path: string, hours: number, email = "ana@example.com"): string {
 
 /** All that is somewhere on the disk. */
 const credentials = () =>
-  (readdirSync(root, { recursive: true }) as string[]).filter((name) => name.includes("-token"));
+  !existsSync(root)
+    ? []
+    : (readdirSync(root, { recursive: true }) as string[]).filter((name) =>
+        name.includes("-token"),
+      );
+
+const contents = () => credentials().map((name) => readFileSync(join(root, name), "utf8"));
 
 const starts = () => engine.record("start").length;
 
@@ -135,6 +141,35 @@ test("a stopped sign-in ends at once, and the next one works", async () => {
   await account.stop();
   expect(await attempt).toMatchObject({ connected: false, signingIn: false });
   expect(await account.connect()).toMatchObject({ connected: true });
+});
+
+test.each([false, true])(
+  "a sign-in stopped when the engine has just stored a credential connects nothing; known before: %s",
+  async (isKnown) => {
+    if (isKnown) await connected();
+    const before = contents();
+    engine.strike({ name: "otherAccount" });
+    engine.strike({ name: "slow", at: "authenticate", value: 60_000 });
+    const account = open();
+    const attempt = account.connect();
+    const stored = () => existsSync(accountFile()) && readFileSync(accountFile(), "utf8");
+    await expect.poll(stored).toContain("other-ana@example.com");
+    renew(`${accountFile()}.new`, 9);
+    await account.stop();
+    expect(await attempt).toMatchObject({ connected: false });
+    expect(contents()).toEqual(before);
+  },
+);
+
+test("a sign-in that is given up while it waits for a check never begins", async () => {
+  await connected();
+  const count = starts();
+  const account = open();
+  void account.inspect();
+  const attempt = account.connect();
+  await account.stop();
+  expect(await attempt).toMatchObject({ connected: false });
+  expect(starts()).toBe(count);
 });
 
 test("a newer engine works with the credential of the older one", async () => {
@@ -218,6 +253,22 @@ test("a disconnect leaves nothing behind, not even with a running turn", async (
   expect(await account.connect()).toMatchObject({ connected: true });
   expect(await release()).toBe(false);
   expect(credentials()).toHaveLength(1);
+});
+
+test.each([
+  ["is damaged", "{"],
+  ["has another form", JSON.stringify({ format: 2, paths: [] })],
+  ["is missing", undefined],
+])("a disconnect finds all copies when their list %s", async (_name, list) => {
+  const account = await connected();
+  await account.prepareSession(sessionHome("one"), ana, "1.5.9");
+  await account.prepareSession(sessionHome("linked/two/acp/1.5.9"), ana, "1.5.9");
+  const registry = join(root, "google-account-sessions.json");
+  if (list === undefined) rmSync(registry);
+  else writeFileSync(registry, list);
+  await account.disconnect();
+  expect(credentials()).toEqual([]);
+  expect(readdirSync(root)).toEqual(["runtime"]);
 });
 
 test("a credential about to end is renewed by a running turn, or else by the engine", async () => {

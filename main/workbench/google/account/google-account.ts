@@ -40,6 +40,12 @@ class CheckCancelled extends Error {
   override name = "CheckCancelled";
 }
 
+/** What a check leaves to its end, however that comes. */
+interface OpenEnds {
+  connection?: AccountConnection | undefined;
+  undoSignIn?: (() => void) | undefined;
+}
+
 interface Check {
   kind: "inspect" | "connect";
   outcome: Promise<GoogleAccountState>;
@@ -142,11 +148,14 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
 
   /** Has the user sign in, unless the account is there already. */
   async connect(): Promise<GoogleAccountState> {
+    const generation = this.#generation;
     await this.#leaving?.catch(() => {});
     if (this.#check?.kind === "inspect") {
       await this.#check.outcome.catch(() => {});
       if (this.#state.connected && !this.#isPaused) return this.snapshot();
     }
+    // The user has given up before it began.
+    if (generation !== this.#generation) return this.snapshot();
     if (this.#check?.kind === "connect") return this.#check.outcome;
     this.#isPaused = false;
     return this.#begin("connect", () => this.#look(true));
@@ -220,13 +229,13 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
   async #leave(): Promise<void> {
     this.pauseAdmission();
     await this.stop();
-    await this.#serialize(() => {
+    await this.#serialize(async () => {
       this.#lastRefresh = { digest: "", at: 0 };
       this.#provenTier = undefined;
       this.#usage.forget();
       try {
-        // What can't be read is told, but holds nothing else back.
-        this.#copies.removeAll();
+        // What can't be removed is told, but holds nothing else back.
+        await this.#copies.removeAll();
       } finally {
         // Last: whoever is killed before it is still connected, and can disconnect again.
         this.#credentials.remove();
@@ -252,14 +261,14 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
   async #look(isSignIn: boolean): Promise<GoogleAccountState> {
     const generation = this.#generation;
     // Only what is under way when this returns is ended here: a sign-in leaves its engine to the hydration.
-    const engine: { connection?: AccountConnection | undefined } = {};
+    const ends: OpenEnds = {};
     const wait = async <Value>(step: Promise<Value>): Promise<Value> => {
       const value = await step;
       if (generation !== this.#generation) throw new CheckCancelled();
       return value;
     };
     try {
-      return await this.#prove(isSignIn, wait, engine);
+      return await this.#prove(isSignIn, wait, ends);
     } catch {
       if (generation !== this.#generation) {
         return this.#publish({ ...this.#state, signingIn: false, checking: false });
@@ -267,14 +276,18 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
       this.#noteCheck();
       return this.#publish({ connected: false, detail: isSignIn ? texts.signIn : texts.check });
     } finally {
-      await this.#end(engine.connection);
+      try {
+        await this.#end(ends.connection);
+      } finally {
+        ends.undoSignIn?.();
+      }
     }
   }
 
   async #prove(
     isSignIn: boolean,
     wait: <Value>(step: Promise<Value>) => Promise<Value>,
-    engine: { connection?: AccountConnection | undefined },
+    ends: OpenEnds,
   ): Promise<GoogleAccountState> {
     if (isSignIn) this.#publish({ ...this.#state, checking: false, signingIn: true });
     const program = await wait(this.#options.resolve());
@@ -294,18 +307,20 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
     }
     if (!this.#options.isSupported) throw new Error(texts.platform);
     const connection = new AccountConnection(program.binary, home);
-    engine.connection = connection;
+    ends.connection = connection;
     this.#connections.add(connection);
     await wait(connection.greet());
 
     if (isSignIn) {
+      ends.undoSignIn = () => credentials.undoSignIn(version, canonical);
       await wait(connection.signIn());
       this.#options.onAuthenticated?.();
       const credential = credentials.readOwn(version);
       if (credential) {
         this.#takeOver(version, credential);
         const state = this.#connected(credential.email);
-        engine.connection = undefined;
+        ends.connection = undefined;
+        ends.undoSignIn = undefined;
         const hydration = this.#hydrate(connection, version, credential.email);
         this.#hydration = Promise.all([this.#hydration, hydration]).then(() => undefined);
         return state;
@@ -317,6 +332,7 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
     const credential = credentials.readOwn(version) ?? first;
     if (!credential) throw new Error("The Zundra engine has no Google credential.");
     this.#takeOverChecked(version, credential, isSignIn);
+    ends.undoSignIn = undefined;
     if (tier) this.#provenTier = { accountId: accountIdForEmail(credential.email), tier };
     return this.#connected(credential.email, tier);
   }

@@ -108,9 +108,9 @@ export class SessionCopies {
   }
 
   /** For a disconnect. */
-  removeAll(): void {
+  removeAll(): Promise<void> {
     this.#seeds.clear();
-    this.#registry.removeAll();
+    return this.#registry.removeAll();
   }
 
   #handOut(target: string, accountId: string, version: string): Seed {

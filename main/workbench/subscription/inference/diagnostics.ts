@@ -79,7 +79,6 @@ export function describeTools(tools: readonly { name: string; description: strin
     ),
   );
   return {
-    functionNames: tools.map(({ name }) => name),
     assistantCatalogPresent: texts.some((text) => text.includes(assistantTool)),
     assistantDispatchNames: [...new Set(calls)],
   };

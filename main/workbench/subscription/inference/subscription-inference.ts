@@ -208,6 +208,7 @@ export class ZundraSubscriptionInference {
       throw new CancelledError("The Google account changed.");
     }
     this.#tools.hear(request);
+    this.diagnostics.functionNames = this.#tools.names;
     this.#started ??= this.#start(request, binding);
     await this.#started;
     while (this.#steps.isEmpty && !this.#hasEnded) {
