@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { GeminiModels } from "@zundra/gateway/model-list";
 import { faultOfAnswer } from "@zundra/protocol/page-api/calls";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type FakeShell, fakeShell } from "../../tests/doubles/desktop-shell.ts";
@@ -29,6 +30,7 @@ beforeEach(() => {
     life: new ProgramLife(),
     preferences: new PreferenceStore(join(folder, "preferences.json"), () => {}),
     billing: { resolveActiveBillingSource: () => null },
+    geminiModels: new GeminiModels({ readKey: () => null }),
     syncAccountEntitlements: async () => {},
     primaryRuntime: { status: { phase: "checking", engine: "zundra-acp" } },
     notifications: {

@@ -1,7 +1,7 @@
 import { NOTIFICATION_EVENT_PREFERENCES } from "@zundra/gateway/attention";
 import { readChatGPTAuth } from "@zundra/gateway/codex-config";
 import { getActiveGeminiModels } from "@zundra/gateway/model-choice";
-import { currentImageModels } from "@zundra/protocol/image-models";
+import type { GeminiModels } from "@zundra/gateway/model-list";
 import {
   getVisibleGeminiChatModels,
   MODEL_DOCS_CHECKED_AT,
@@ -25,6 +25,7 @@ export interface SettingsOperationsOptions {
   life: ProgramLife;
   preferences: PreferenceStore;
   billing: Pick<Billing, "resolveActiveBillingSource">;
+  geminiModels: Pick<GeminiModels, "fetchGeminiModels">;
   syncAccountEntitlements: () => Promise<void>;
   primaryRuntime: { readonly status: RuntimeSetup };
   notifications: Pick<DesktopNotifications, "clear" | "dismissKinds">;
@@ -54,25 +55,25 @@ export function settingsOperations(options: SettingsOperationsOptions): Handlers
   };
 
   return {
-    // To come: the models that the account has now, asked anew for `refreshModels`. Until then the
-    // built-in list is all there is, and `modelsSource` says so.
-    async "settings:read"() {
+    async "settings:read"(_page, asked) {
       inBackground(options.syncAccountEntitlements());
       const { engine, version = null } = options.primaryRuntime.status;
-      const [agents, googleSubscription] = await Promise.all([
+      const [agents, googleSubscription, known] = await Promise.all([
         options.agents(),
         options.googleAccount(),
+        options.geminiModels.fetchGeminiModels({ forced: asked?.refreshModels === true }),
       ]);
+      const visible = getVisibleGeminiChatModels(known.chatModels);
       const hasCodexAccount = agents.some(({ id, signedIn }) => id === "codex" && signedIn);
       return {
         preferences: preferences.current,
         googleSubscription,
         billingSource: billing.resolveActiveBillingSource(googleSubscription.connected),
         models: getActiveGeminiModels(),
-        availableModels: getVisibleGeminiChatModels(modelCatalog),
+        availableModels: visible.length > 0 ? visible : getVisibleGeminiChatModels(modelCatalog),
         discoveredModels: [],
-        imageModels: [...currentImageModels],
-        modelsSource: "catalog",
+        imageModels: [...known.imageModels],
+        modelsSource: known.source,
         agents,
         checkedAt: MODEL_DOCS_CHECKED_AT,
         appVersion: application.version,

@@ -5,6 +5,7 @@ import {
   FirestoreRestBackend,
 } from "@zundra/gateway/entitlements";
 import { checkGeminiApiKey } from "@zundra/gateway/key-check";
+import { GeminiModels } from "@zundra/gateway/model-list";
 import { settings } from "@zundra/protocol/settings";
 import { Billing } from "../billing/billing.ts";
 import { CloudOrigins } from "../billing/cloud-origins.ts";
@@ -59,6 +60,11 @@ export function openBilling(options: BillingStart) {
     serverKey,
     cloud,
   });
+  const geminiModels = new GeminiModels({
+    readKey: () => billing.readKey(),
+    refreshKey: () => billing.refreshKey(),
+    baseUrl: () => billing.readGeminiBaseUrl() ?? environment.testAddresses.gemini,
+  });
   const sync = new EntitlementSync({
     identity,
     cloud,
@@ -74,5 +80,5 @@ export function openBilling(options: BillingStart) {
       check: (text) => checkGeminiApiKey(text, fetch, environment.testAddresses.gemini),
     }),
   ];
-  return { key, billing, cloud, sync, services, operations };
+  return { key, billing, geminiModels, cloud, sync, services, operations };
 }

@@ -55,6 +55,7 @@ export function openSettings(options: SettingsStart) {
         life,
         preferences,
         billing: payment.billing,
+        geminiModels: payment.geminiModels,
         syncAccountEntitlements: () => payment.sync.syncAccountEntitlements(),
         primaryRuntime,
         notifications: notices.notifications,

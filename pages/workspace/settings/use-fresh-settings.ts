@@ -6,9 +6,7 @@ export function useFreshSettings(tab: string | undefined): void {
   const { store } = useWorkspace();
   useEffect(() => {
     const refresh = () => {
-      const { modelsSource } = store.getSnapshot().settings;
-      const refreshModels = tab === "models" && modelsSource !== "catalog";
-      store.settings.refreshSettings({ refreshModels }).catch(() => undefined);
+      store.settings.refreshSettings({ refreshModels: tab === "models" }).catch(() => undefined);
     };
     refresh();
     window.addEventListener("focus", refresh);

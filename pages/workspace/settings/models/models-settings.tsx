@@ -20,24 +20,18 @@ export function ModelsSettings() {
   const { t } = useTranslation();
   const { busy, run } = useBusyAction();
   const { availableModels, modelsSource } = snapshot.settings;
-  // Where only our own list exists, nothing can be asked again.
-  const canRefresh = modelsSource !== undefined && modelsSource !== "catalog";
   return (
     <>
       <SettingsGroup
         title={t("models.chatTitle")}
-        note={t("models.tokensNote")}
+        note={t(modelsSource === "catalog" ? "models.catalogFallback" : "models.tokensNote")}
         action={
-          canRefresh && (
-            <IconButton
-              icon="refresh"
-              label={t("models.refreshModels")}
-              disabled={busy}
-              onClick={() =>
-                void run(() => store.settings.refreshSettings({ refreshModels: true }))
-              }
-            />
-          )
+          <IconButton
+            icon="refresh"
+            label={t("models.refreshModels")}
+            disabled={busy}
+            onClick={() => void run(() => store.settings.refreshSettings({ refreshModels: true }))}
+          />
         }
       >
         <div className="card">
