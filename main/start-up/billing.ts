@@ -11,6 +11,7 @@ import { Billing } from "../billing/billing.ts";
 import { CloudOrigins } from "../billing/cloud-origins.ts";
 import { EntitlementSync } from "../billing/entitlement-sync.ts";
 import { GeminiKey } from "../billing/gemini-key.ts";
+import { localCloud } from "../billing/local-cloud.ts";
 import { LocalCredentials } from "../billing/local-credentials.ts";
 import { inBackground } from "../in-background.ts";
 import { keyOperations } from "../page-api/key-operations.ts";
@@ -45,7 +46,6 @@ export function openBilling(options: BillingStart) {
     override: environment.cloudUrl,
     hasKey: () => (serverKey ?? key.current) !== null,
   });
-  // To come: the local cloud server; `cloud.local` gets its address once it passes Gemini calls on.
   inBackground(cloud.probeRemoteCloudHealth());
 
   const file = new FileEntitlementBackend(join(home, "cloud-entitlements.json"));
@@ -72,6 +72,12 @@ export function openBilling(options: BillingStart) {
     canSpendCredits: () => billing.canSpendCredits,
   });
   const services: RunningService[] = [{ stop: () => sync.stop() }];
+  if (serverKey !== null && environment.cloudUrl === undefined) {
+    const geminiOrigin = environment.testAddresses.gemini ?? settings.google.apiOrigin;
+    const near = localCloud({ serverKey, geminiOrigin, identity, entitlements, cloud });
+    inBackground(near.start());
+    services.push(near);
+  }
   const operations = [
     keyOperations({
       key,
