@@ -11,11 +11,11 @@ const answer = {
 };
 
 function modelsWith(key: { current: string | null }, answers: (object | "offline")[]) {
-  const asked: string[] = [];
+  const asked: unknown[] = [];
   const models = new GeminiModels({
     readKey: () => key.current,
     fetchImpl: async (address) => {
-      asked.push(String(address));
+      asked.push(address);
       const next = answers.shift();
       if (!next || next === "offline") throw new TypeError("fetch failed");
       return Response.json(next);

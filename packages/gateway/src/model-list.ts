@@ -87,11 +87,10 @@ function listed(models: unknown): GeminiModelList | undefined {
   };
 }
 
-function limitsOf({ inputTokenLimit, outputTokenLimit }: Record<string, unknown>) {
-  const isLimit = (value: unknown): value is number =>
-    Number.isSafeInteger(value) && (value as number) > 0;
-  return {
-    ...(isLimit(inputTokenLimit) && { contextWindow: inputTokenLimit }),
-    ...(isLimit(outputTokenLimit) && { maxOutput: outputTokenLimit }),
-  };
-}
+const isLimit = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && (value as number) > 0;
+
+const limitsOf = ({ inputTokenLimit, outputTokenLimit }: Record<string, unknown>) => ({
+  ...(isLimit(inputTokenLimit) && { contextWindow: inputTokenLimit }),
+  ...(isLimit(outputTokenLimit) && { maxOutput: outputTokenLimit }),
+});
