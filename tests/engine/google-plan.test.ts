@@ -26,6 +26,11 @@ test("the user's AI plan pays for a chat and for questions beside it, until it i
   const answer = await workbench.sideQuestions.sideQuestion(chat.id, "How many cubs?");
   expect(answer).toMatchObject({ text: "Five.", billingSource: "google-subscription" });
 
+  // A thread has its title from its first question.
+  const history = [{ role: "user", text: "How many cubs?" }];
+  const later = await workbench.sideQuestions.sideQuestion(chat.id, "How old?", { history });
+  expect([typeof answer.title, typeof later.title]).toEqual(["string", "undefined"]);
+
   const slow = bench.take(chat.id, "Take your time");
   const request = workbench.subscription?.client
     .create({ model: "auto", input: "Take your time" }, undefined)

@@ -22,7 +22,7 @@ export const forgetSideQuestions = (home: string): Promise<void> =>
 export async function answerBeside(
   runtime: EngineRuntime,
   home: string,
-  { cwd, model, effort, prompt, googleAccountId }: SideQuestionInput,
+  { cwd, scope, model, effort, prompt, googleAccountId }: SideQuestionInput,
   { signal, onDelta, onThoughtDelta }: SideQuestionListeners,
 ): Promise<SideAnswer> {
   signal.throwIfAborted();
@@ -45,6 +45,7 @@ export async function answerBeside(
     model,
     effort,
     prompt,
+    ...(scope && { scope }),
     ...(googleAccountId !== undefined && { googleAccountId }),
     toolsDisabled: true,
   });

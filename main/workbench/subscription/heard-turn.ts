@@ -53,7 +53,7 @@ export class HeardTurn {
       const known = this.#texts.get(item.id) ?? "";
       const { text } = item;
       // A shorter state of an answer says nothing new.
-      if (typeof text !== "string" || text.length <= known.length) return "";
+      if (typeof text !== "string" || !text || text.length < known.length) return "";
       this.#texts.set(item.id, text);
       return text.startsWith(known) ? text.slice(known.length) : "";
     }

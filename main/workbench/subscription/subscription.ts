@@ -1,4 +1,5 @@
 import { t } from "@zundra/localization/strings";
+import { isChatActive } from "@zundra/protocol/chat-list";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import { type AgentChoice, isZundraChat } from "../agents/chat-routing.ts";
@@ -22,8 +23,8 @@ const accountKey = "zundra-acp-google-";
 const boundAccount = new RegExp(`^${accountKey}([a-f0-9]{24})$`);
 
 /** The turn that the chat's agent works on just now. */
-const runningTurn = ({ status, turns }: ChatRecord) =>
-  status === "running" || status === "waiting" ? turns.at(-1) : undefined;
+export const runningTurn = (chat: ChatRecord) =>
+  isChatActive(chat) ? chat.turns.at(-1) : undefined;
 
 /** Decides when the user's Google AI plan pays, and makes what works on it. */
 export class Subscription implements EngineSubscription {
@@ -81,8 +82,9 @@ export class Subscription implements EngineSubscription {
     choice: AgentChoice,
     hasKey: boolean,
   ): Promise<string | undefined> {
-    if (isZundraChat(choice, true)) return this.accountFor(chat);
-    return hasKey ? undefined : this.#connected();
+    if (!isZundraChat(choice, true)) return hasKey ? undefined : this.#connected();
+    if (runningTurn(chat)) return this.accountFor(chat);
+    return this.isPreferred ? this.#connected() : undefined;
   }
 
   /** The account for what the program itself asks; nothing where the key pays. */

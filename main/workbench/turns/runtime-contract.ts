@@ -125,6 +125,7 @@ export interface ReadImage {
 
 export interface SideQuestionInput {
   cwd: string;
+  scope?: ChatScope | undefined;
   model: string;
   effort: string;
   prompt: string;

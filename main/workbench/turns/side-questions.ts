@@ -1,16 +1,17 @@
 import { randomUUID } from "node:crypto";
 import { t } from "@zundra/localization/strings";
 import { cleanConversationTitle, titleMatchesRequest } from "@zundra/protocol/conversation-title";
+import { defaultModelId } from "@zundra/protocol/models";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { BillingSource } from "@zundra/protocol/schemas";
 import { textStart } from "@zundra/protocol/values";
 import { isCancellation } from "@zundra/system/limits";
-import { isNativeAgent, isNativeCodex } from "../agents/chat-routing.ts";
+import { isNativeAgent, isNativeCodex, isZundraChat } from "../agents/chat-routing.ts";
 import type { ChatStore } from "../chats/chat-store.ts";
 import { handoffContext } from "../chats/handoff-context.ts";
 import type { TitleRequests } from "../chats/title-requests.ts";
 import type { InferenceGate } from "../inference-gate.ts";
-import type { Subscription } from "../subscription/subscription.ts";
+import { runningTurn, type Subscription } from "../subscription/subscription.ts";
 import type { UsageRecorder } from "../usage/usage-recorder.ts";
 import type { PayingOptions } from "../workbench-options.ts";
 import { GeminiSideAnswers } from "./gemini-side-answers.ts";
@@ -125,6 +126,8 @@ export class SideQuestions {
     if (!isNativeAgent(choice) && !googleAccountId && !paying.getKey()) {
       throw new Error(t("local.send.connect"));
     }
+    const billingSource = this.#billing(choice, googleAccountId);
+    if (!isNativeAgent(choice)) checkPayer(chat, billingSource, googleAccountId !== undefined);
     const asked: Asked = {
       chat,
       question,
@@ -133,7 +136,7 @@ export class SideQuestions {
       googleAccountId,
       controller: new AbortController(),
       emit: (event) => onEvent?.(event),
-      billingSource: this.#billing(choice, googleAccountId),
+      billingSource,
       done: Promise.resolve(),
     };
     const cancel = () => asked.controller.abort();
@@ -212,7 +215,7 @@ export class SideQuestions {
     const answer = new SideAnswerText(
       asksTitle,
       (delta) => emit({ type: "delta", delta }),
-      (title) => this.#offer(asked, title),
+      (title) => this.#offerAside(asked, title),
     );
     let thought = "";
     const think = (delta: string) => {
@@ -226,7 +229,9 @@ export class SideQuestions {
       model,
     });
 
-    if (!isNativeAgent(choice)) gate.assertInferenceAvailable(generation);
+    if (!isNativeAgent(choice) && !(gate.isOpen && gate.generation === generation)) {
+      throw new Error("The model connection changed. Ask the side question again.");
+    }
     if (!isNativeAgent(choice) && googleAccountId === undefined) {
       const { model, ask } = this.#gemini.prepare(choice, question);
       emit({ type: "meta", billingSource: asked.billingSource, model });
@@ -242,7 +247,8 @@ export class SideQuestions {
 
     // Only our own engine can use a Google account, whoever works on the chat.
     const runtime = agents.runtimeFor(googleAccountId === undefined ? choice : ownAgent);
-    const { model = "", effort = "medium" } = choice;
+    const { model = googleAccountId === undefined ? "" : defaultModelId, effort = "medium" } =
+      choice;
     if (!runtime.askSideQuestion) throw new Error("Claude account runtime is unavailable.");
     if (googleAccountId === undefined) {
       const { nativeBilling } = await runtime.prepare(chat);
@@ -252,6 +258,7 @@ export class SideQuestions {
     const given = await runtime.askSideQuestion(
       {
         cwd: chat.cwd ?? "",
+        scope: chat.scope,
         model,
         effort,
         prompt: full,
@@ -266,7 +273,8 @@ export class SideQuestions {
     thought ||= given.thought ?? "";
     const { title = "" } = given;
     // Some name the program's own instruction.
-    if (!asked.isTitled && !/side question|concisely/i.test(title)) this.#offer(asked, title);
+    const isMeant = history.length === 0 && !/side question|concisely/i.test(title);
+    if (isMeant) this.#offerAside(asked, title);
     return finish(model, given.text);
   }
 
@@ -278,17 +286,22 @@ export class SideQuestions {
     const timeoutMs = { key: 8000, subscription: 10_000 };
     const limits = { length: 800, timeoutMs, signal: controller.signal };
     const { title } = await this.#options.titles.ask({ prompt: question, ...limits });
-    if (!title) return;
-    asked.isTitled = true;
-    this.#offer(asked, title);
+    asked.isTitled = this.#offer(asked, title ?? "");
   }
 
-  #offer(asked: Asked, offered: string): void {
-    if (asked.controller.signal.aborted) return;
+  /** A title that came with the answer. One that was asked for is better. */
+  #offerAside(asked: Asked, title: string): void {
+    if (!asked.isTitled) this.#offer(asked, title);
+  }
+
+  /** Whether it was taken. */
+  #offer(asked: Asked, offered: string): boolean {
+    if (asked.controller.signal.aborted) return false;
     const title = textStart(cleanConversationTitle(offered.trim()), longestTitle);
-    if (!title || !titleMatchesRequest(title, asked.question)) return;
+    if (!title || !titleMatchesRequest(title, asked.question)) return false;
     asked.title = title;
     asked.emit({ type: "title", title });
+    return true;
   }
 
   async #record(asked: Asked, sourceId: string, status: string, startedAt: string): Promise<void> {
@@ -327,10 +340,16 @@ async function cancelAll(asked: readonly Asked[]): Promise<void> {
   await Promise.all(asked.map(({ done }) => done));
 }
 
+/** While the chat works, both are paid from one source. Only for other agents' chats the plan may stand in for a key. */
+function checkPayer(chat: ChatRecord, billing: BillingSource, isOnSubscription: boolean): void {
+  const payer = runningTurn(chat)?.billingSource;
+  if (!payer || payer === billing || (isOnSubscription && !isZundraChat(chat, true))) return;
+  throw new Error("The active turn uses a different model source.");
+}
+
 /** While the chat works, the answer comes from whoever works on it. */
 function choiceOf(chat: ChatRecord): Asked["choice"] {
-  const isRunning = chat.status === "running" || chat.status === "waiting";
-  const turn = isRunning ? chat.turns.at(-1) : undefined;
+  const turn = runningTurn(chat);
   const { agent } = chat;
   return { agent, model: turn?.model ?? chat.model, effort: turn?.effort ?? chat.effort };
 }

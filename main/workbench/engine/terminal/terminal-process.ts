@@ -46,7 +46,7 @@ export class TerminalProcess {
       let told = "";
       stderr.on("data", (chunk: Buffer) => {
         told = (told + chunk.toString("latin1")).slice(-lastErrors);
-        const pid = /^ZUNDRA_PTY_PID (\d+)$/m.exec(told)?.[1];
+        const pid = /^ZUNDRA_PTY_PID (\d+)\r?\n/m.exec(told)?.[1];
         if (pid) resolve(Number(pid));
       });
       this.#process.child.once("error", () => {
