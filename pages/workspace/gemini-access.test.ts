@@ -1,6 +1,5 @@
 import { describe, expect, it } from "vitest";
 import {
-  agentAuthMode,
   agentSignedIn,
   agentTransport,
   chooseGeminiAccess,
@@ -126,40 +125,7 @@ it.each([
   },
 );
 
-const codex = (more: Partial<AccessSnapshot>, signedIn: boolean) =>
-  snapshot({ agent: "codex", ...more, settings: { agents: [{ id: "codex", signedIn }] } });
-
 describe("an agent", () => {
-  it.each([
-    [
-      "the user's key when it isn't signed in",
-      codex({ hasKey: true, agentAuth: { codex: "login" } }, false),
-      "apiKey",
-    ],
-    [
-      "its account when both are there",
-      codex({ hasKey: true, agentAuth: { codex: "apiKey" } }, true),
-      "login",
-    ],
-    [
-      "the key when nothing else is allowed",
-      codex({ hasKey: true, agentAuthSources: { codex: ["apiKey"] } }, true),
-      "apiKey",
-    ],
-    [
-      "its account when the key that is allowed is missing",
-      codex({ agentAuthSources: { codex: ["apiKey"] } }, true),
-      "login",
-    ],
-    [
-      "what was chosen when nothing is there",
-      codex({ agentAuth: { codex: "apiKey" } }, false),
-      "apiKey",
-    ],
-  ])("works with %s", (_name, snapshot, expected) => {
-    expect(agentAuthMode(snapshot, "codex")).toBe(expected);
-  });
-
   it("counts as signed in to Codex when its entry doesn't say, but the settings do", () => {
     const settings = { codexLoginAvailable: true, agents: [{ id: "codex" }, { id: "claude" }] };
     expect(agentSignedIn(snapshot({ settings }), "codex")).toBe(true);

@@ -6,7 +6,6 @@ import type { GoogleBilling } from "@zundra/protocol/records/choices";
 type Optional<Value> = Value | null | undefined;
 
 /** How an agent is paid: by its own account, or by a Gemini key, credits or subscription. */
-export type AuthSource = "login" | "apiKey";
 
 /** What the settings tell of an agent. */
 export interface AgentEntry {
@@ -43,8 +42,6 @@ export interface AccessSnapshot {
     status?: Optional<string>;
     entitlements?: Optional<{ credits?: Optional<{ balance?: Optional<number> }> }>;
   }>;
-  agentAuth?: Optional<Readonly<Record<string, AuthSource | undefined>>>;
-  agentAuthSources?: Optional<Readonly<Record<string, readonly string[] | undefined>>>;
   settings: {
     preferences?: Optional<{
       geminiAccessOrder?: unknown;
@@ -205,25 +202,4 @@ export function agentSignedIn(snapshot: AccessSnapshot, agent: string): boolean 
   const signedIn = agentEntry(settings, agent)?.signedIn;
   if (agent !== "codex" || typeof signedIn === "boolean") return signedIn === true;
   return settings.codexInferenceAvailable === true || settings.codexLoginAvailable === true;
-}
-
-export function enabledAuthSources(snapshot: AccessSnapshot, agent: string): AuthSource[] {
-  const stored = isZundraAgent(agent) ? [] : (snapshot.agentAuthSources?.[agent] ?? []);
-  const known = stored.filter((source) => source === "login" || source === "apiKey");
-  return known.length > 0 ? [...new Set(known)] : ["login", "apiKey"];
-}
-
-/** What pays for the agent: its own account first, where that is allowed. */
-export function agentAuthMode(snapshot: AccessSnapshot, agent: string): AuthSource {
-  if (isZundraAgent(agent)) {
-    return chooseGeminiAccess(snapshot) === "google-subscription" ? "login" : "apiKey";
-  }
-  const sources = enabledAuthSources(snapshot, agent);
-  const signedIn = agentSignedIn(snapshot, agent);
-  const hasGemini =
-    hasCustomKey(snapshot) || hasCredits(snapshot) || subscriptionCovers(snapshot, agent);
-  if (signedIn && sources.includes("login")) return "login";
-  if (hasGemini && sources.includes("apiKey")) return "apiKey";
-  if (signedIn) return "login";
-  return hasGemini ? "apiKey" : (snapshot.agentAuth?.[agent] ?? "login");
 }

@@ -276,3 +276,23 @@ test("waiting messages change their order by pointer and by keys", async () => {
   await expect.poll(rows).toEqual(["Three", "One", "Two"]);
   await expect.poll(waiting).toEqual(["Three", "One", "Two"]);
 });
+
+test("a further folder of the chat can be taken from it", async () => {
+  const removed: string[] = [];
+  const { main, program, chatId, prompt } = await openChat((double, id) =>
+    Object.assign(double.chats.get(id), { additionalDirectories: ["/notes/spring"] }),
+  );
+  main.answer({
+    "chat-directories:remove": (_id, folder) => {
+      removed.push(folder);
+      return Object.assign(program.chats.get(chatId), { additionalDirectories: [] });
+    },
+  });
+  await prompt.fill("/context");
+  await page.keyboard.press("Enter");
+  const button = page.getByRole("button", { name: "Remove spring" });
+  await button.click();
+  await button.waitFor({ state: "detached" });
+  expect(removed).toEqual(["/notes/spring"]);
+  await expect.poll(() => prompt.evaluate((field) => field === document.activeElement)).toBe(true);
+});

@@ -115,11 +115,6 @@ describe("the model menu", () => {
       "gpt-5 gemini-4-argon",
     ],
     ["nothing for Codex without any account", codex(false, { hasKey: false }), ""],
-    [
-      "no Gemini where only the login is allowed",
-      codex(true, { agentAuthSources: { codex: ["login"] } }),
-      "gpt-5 gemini-4-argon",
-    ],
   ])("offers %s", (_name, snapshot, expected) => {
     expect(ids(availableModels(snapshot)).join(" ")).toBe(expected);
   });

@@ -140,14 +140,10 @@ function geminiModels(snapshot: AgentSnapshot): ModelOption[] {
   return shown.map((model) => modelOption(snapshot, model, "google"));
 }
 
-/** The models of Codex or Claude themselves, where their own account may pay. */
+/** The models of Codex or Claude themselves, for which their own account pays. */
 function nativeModels(snapshot: AgentSnapshot): ModelOption[] {
   const { agent, settings } = snapshot;
-  const sources = snapshot.agentAuthSources?.[agent];
-  const isChosen = sources
-    ? sources.includes("login")
-    : snapshot.agentAuth?.[agent] !== "apiKey" || !hasAnyGeminiAccess(snapshot);
-  if (!isChosen || !agentSignedIn(snapshot, agent)) return [];
+  if (!agentSignedIn(snapshot, agent)) return [];
   const own = settings.agentModels?.[agent];
   const models = own?.length ? own : agentEntry(settings, agent)?.nativeModels;
   const provider = agent === "codex" ? "openai" : "anthropic";
@@ -159,10 +155,8 @@ export function availableModels(snapshot: AgentSnapshot): ModelOption[] {
   const { agent } = snapshot;
   const hasGemini = hasAnyGeminiAccess(snapshot);
   if (agent === "codex" || agent === "claude") {
-    const usesGemini =
-      hasGemini && (snapshot.agentAuthSources?.[agent]?.includes("apiKey") ?? true);
     const ids = new Set<string>();
-    return [...(usesGemini ? geminiModels(snapshot) : []), ...nativeModels(snapshot)].filter(
+    return [...(hasGemini ? geminiModels(snapshot) : []), ...nativeModels(snapshot)].filter(
       ({ id }) => !ids.has(id) && ids.add(id),
     );
   }

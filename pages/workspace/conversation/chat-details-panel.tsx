@@ -1,7 +1,10 @@
+import { isChatActive } from "@zundra/protocol/chat-list";
+import { pathBaseName } from "@zundra/protocol/paths";
 import { pathDisplayLabel } from "../paths/path-labels.ts";
 import { modelDisplayName } from "../chat-view/models.ts";
 import { extractChatArtifacts } from "../canvas/chat-artifacts.ts";
 import { artifactItemIcon } from "../canvas/artifact-kinds.ts";
+import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { contextUsageOf } from "../composer/context-usage.ts";
 import { ComposerPanel } from "../composer/composer-panel.tsx";
@@ -41,11 +44,11 @@ export function ChatDetailsPanel() {
 
 function ContextDetails({ chat }: DetailsProps) {
   const { t, locale } = useTranslation();
-  const { snapshot } = useWorkspace();
+  const { store, snapshot } = useWorkspace();
   const { model, agent, cwd, additionalDirectories = [], turns, turnCount } = chat;
   const usage = contextUsageOf(snapshot);
   const written = new Intl.NumberFormat(locale);
-  const folders = [cwd, ...additionalDirectories].filter((folder) => folder !== undefined);
+  const canRemove = store.api?.chatDirectories?.remove !== undefined;
   return (
     <dl className="chat-details">
       <dt>{t("model.menuTitle")}</dt>
@@ -57,9 +60,22 @@ function ContextDetails({ chat }: DetailsProps) {
           : t("ui.099d3fb9f1e4")}
       </dd>
       <dt>{t("request.scopeLabel")}</dt>
-      {folders.map((folder) => (
-        <dd key={folder}>
+      {cwd !== undefined && (
+        <dd>
+          <bdi dir="ltr">{cwd}</bdi>
+        </dd>
+      )}
+      {additionalDirectories.map((folder) => (
+        <dd key={folder} className="added-folder">
           <bdi dir="ltr">{folder}</bdi>
+          {canRemove && (
+            <IconButton
+              icon="x"
+              label={t("composer.removeAttachment", { name: pathBaseName(folder) })}
+              disabled={isChatActive(chat)}
+              onClick={() => void store.projects.removeWorkingDirectory(folder)}
+            />
+          )}
         </dd>
       ))}
       <dt>{t("ui.80d695e803fb")}</dt>

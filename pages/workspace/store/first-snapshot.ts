@@ -1,5 +1,4 @@
 import { isLanguagePreference } from "@zundra/localization/languages";
-import { legacyZundra } from "@zundra/protocol/engine-identity";
 import { defaultImageModelId } from "@zundra/protocol/image-models";
 import { defaultModelId, visibleChatModelIds } from "@zundra/protocol/models";
 import type { Preferences } from "@zundra/protocol/records/preferences";
@@ -106,18 +105,6 @@ export function firstSnapshot(
     hasKey: false,
     keyLoading: false,
     keyUnreadable: false,
-    agentAuth: {
-      zundra: "apiKey",
-      codex: "login",
-      claude: "login",
-      [legacyZundra.agent]: "apiKey",
-    },
-    agentAuthSources: {
-      zundra: ["apiKey"],
-      codex: ["login", "apiKey"],
-      claude: ["login", "apiKey"],
-      [legacyZundra.agent]: ["apiKey"],
-    },
     surfaces: [],
     extensionsError: "",
     settingsOpen: false,

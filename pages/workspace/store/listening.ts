@@ -30,8 +30,7 @@ export function listen(
   { runtime, identity, app, drafts, notifications, chats: chatEvents, ...api }: WorkspaceApi,
   { state, startUp, links, families, hearWorkbench }: Listeners,
 ): (() => void)[] {
-  const { settings, agents, ui, notices, composer, chats, canvas, browser, sideQuestions } =
-    families;
+  const { settings, ui, notices, composer, chats, canvas, browser, sideQuestions } = families;
   const { handovers, sharedFolders } = families;
   const isSignedIn = () => !identity || state.getSnapshot().identity.status === "signed-in";
   const subscriptions = [
@@ -66,7 +65,6 @@ export function listen(
     app?.onResetLayout?.(() => canvas.resetLayout()),
     app?.onDeepLink?.(links.follow),
     ui.followOtherWindows(),
-    agents.followOtherWindows(),
     api.onLifecycleError?.((message) => notices.setNotice(message, true)),
   ];
   return subscriptions.filter((unsubscribe) => unsubscribe !== undefined);

@@ -54,14 +54,11 @@ test("pins, folds and who pays follow the other windows of the account", async (
   store.chatList.toggleProjectPin("prj_sea");
   other.chatList.toggleProjectPin("prj_moon");
   store.ui.setUi({ foldedSections: ["chats"] });
-  await store.agents.toggleAgentAuth("codex", "login");
-  await other.agents.toggleAgentAuth("claude", "login");
   for (const { getSnapshot } of [store, other]) {
     expect(getSnapshot()).toMatchObject({
       pinnedProjects: ["prj_sea", "prj_moon"],
       pinnedOrder: ["project:prj_sea", "project:prj_moon"],
       foldedSections: ["chats"],
-      agentAuthSources: { codex: ["apiKey"], claude: ["apiKey"] },
     });
   }
 });

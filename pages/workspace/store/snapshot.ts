@@ -22,7 +22,6 @@ import type { ReplyTarget } from "@zundra/protocol/records/turn";
 import type { BillingSource, Effort } from "@zundra/protocol/schemas";
 import type { CanvasItem } from "../canvas/canvas-item.ts";
 import type { CanvasViewMode } from "../canvas/canvas-items.ts";
-import type { AuthSource } from "../gemini-access.ts";
 import type { AccountDevice } from "./workspace-api.ts";
 
 /** Who uses the page. */
@@ -295,8 +294,6 @@ interface SettingsState {
   hasKey: boolean;
   keyLoading: boolean;
   keyUnreadable: boolean;
-  agentAuth: Readonly<Record<string, AuthSource>>;
-  agentAuthSources: Readonly<Record<string, readonly AuthSource[]>>;
   surfaces: readonly SurfaceStatus[];
   /** What agents can use; absent until something has shown it. */
   extensions?: ExtensionsSnapshot | undefined;

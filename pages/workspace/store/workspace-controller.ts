@@ -321,7 +321,6 @@ export class WorkspaceController {
     const isSameAccount = state.noteAccount();
     this.#stored.account = state.getSnapshot().identity.user?.uid;
     state.commit(rememberedLayout(this.#stored));
-    this.agents.begin();
 
     const draft = this.composer.loadDrafts().catch(() => {
       if (isSameAccount()) this.setNotice(this.#translate("drafts.loadFailed"), true);

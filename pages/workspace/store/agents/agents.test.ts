@@ -82,21 +82,6 @@ test("planning and workflows exclude each other", async () => {
   });
 });
 
-test("the last way to pay for an agent stays, and what was chosen outlasts the page", async () => {
-  const { store, reopen } = await openWithAgents();
-  const sources = () => store.getSnapshot().agentAuthSources.claude;
-  await store.agents.toggleAgentAuth("claude", "login");
-  expect([sources(), store.getSnapshot().agentAuth.claude]).toEqual([["apiKey"], "apiKey"]);
-  await store.agents.toggleAgentAuth("claude", "apiKey");
-  expect(sources()).toEqual(["apiKey"]);
-  await store.agents.toggleAgentAuth("claude", "login");
-  expect([sources(), store.getSnapshot().agentAuth.claude]).toEqual([["login", "apiKey"], "login"]);
-  await store.agents.toggleAgentAuth("zundra", "login");
-  expect(store.getSnapshot().agentAuthSources.zundra).toEqual(["apiKey"]);
-  await store.agents.toggleAgentAuth("claude", "login");
-  expect((await reopen()).getSnapshot().agentAuth.claude).toBe("apiKey");
-});
-
 test("an agent is prepared until the user gives up, whatever still comes", async () => {
   const { main, program, store } = await openWithAgents();
   let finish: (() => void) | undefined;

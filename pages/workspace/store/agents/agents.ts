@@ -1,13 +1,11 @@
 import type { Translate } from "@zundra/localization/strings";
 import { isKnownAgent } from "@zundra/protocol/agents";
-import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import type { ChatChanges } from "@zundra/protocol/records/chat-input";
 import type { ChatAgent } from "@zundra/protocol/records/choices";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { Effort } from "@zundra/protocol/schemas";
 import { normalizePermission } from "../../chat-view/model-catalog.ts";
 import { availableModels } from "../../chat-view/models.ts";
-import { type AuthSource, enabledAuthSources } from "../../gemini-access.ts";
 import { chatOrConfig } from "../../layout-rules.ts";
 import type { ChatList } from "../chat-list/chat-list.ts";
 import type { ComposerCapture, ComposerSession } from "../composer/composer-session.ts";
@@ -21,13 +19,7 @@ import { refusesOffline } from "../projects/offline-project.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import { AccountConnections } from "./account-connections.ts";
-import {
-  firstSelection,
-  rememberedAuth,
-  toggledSources,
-  withAuth,
-  worksOnOwnAccount,
-} from "./agent-choice.ts";
+import { firstSelection, worksOnOwnAccount } from "./agent-choice.ts";
 import { geminiAccessNotice } from "./gemini-access-notice.ts";
 import { ModelEfforts } from "./model-efforts.ts";
 import { NativeModels } from "./native-models.ts";
@@ -137,20 +129,11 @@ export class Agents {
     agent: ChatAgent = this.#options.state.getSnapshot().agent,
   ): Effort => this.#efforts.manualEffortFor(this.#options.state.getSnapshot(), model, agent);
 
-  readonly toggleAgentAuth = async (agent: ChatAgent, source: AuthSource): Promise<void> => {
-    const snapshot = this.#options.state.getSnapshot();
-    if (!isKnownAgent(agent) || snapshot.busy || isZundraAgent(agent)) return;
-    const enabled = toggledSources(snapshot, agent, source);
-    this.#setAuth(agent, enabled, enabled.includes("login") ? "login" : "apiKey");
-    await this.setAgent(agent);
-  };
-
-  readonly setAgent = async (agent: ChatAgent, source?: AuthSource): Promise<void> => {
+  readonly setAgent = async (agent: ChatAgent): Promise<void> => {
     const { state, composer, notices } = this.#options;
     const snapshot = state.getSnapshot();
     if (!isKnownAgent(agent) || snapshot.busy) return;
     this.#withoutModel = undefined;
-    if (source) this.#useSource(agent, source);
     const isNewest = this.#choices.begin();
     const capture = composer.capture();
     const isWanted = () => isNewest() && composer.isCurrent(capture);
@@ -177,16 +160,6 @@ export class Agents {
     this.#connections.accountUpdated(event);
     this.refreshNativeModels().catch(() => undefined);
   };
-
-  /** Takes up what the account's pages were told last time. */
-  begin(): void {
-    const { state, stored } = this.#options;
-    state.commit(rememberedAuth(stored, state.getSnapshot()));
-  }
-
-  /** Who pays for which agent is chosen for all windows. */
-  readonly followOtherWindows = (): (() => void) =>
-    this.#options.stored.onChange(["agentAuth", "agentAuthSources"], () => this.begin());
 
   /** What was begun before the user last chose a permission has that one, too. */
   draftsRead(): void {
@@ -217,24 +190,6 @@ export class Agents {
     const config = { ...session.config, ...Object.fromEntries(known) };
     if (isNew && customAgent !== undefined) config.customAgent = customAgent || undefined;
     composer.change(session, { config, ...(isNew && agent && { agent }) });
-  }
-
-  #useSource(agent: ChatAgent, source: AuthSource): void {
-    const isPaidByKey = isZundraAgent(agent);
-    const enabled = enabledAuthSources(this.#options.state.getSnapshot(), agent);
-    const all = (["login", "apiKey"] as const).filter(
-      (other) => other === source || enabled.includes(other),
-    );
-    if (isPaidByKey) this.#setAuth(agent, ["apiKey"], "apiKey");
-    else this.#setAuth(agent, enabled.includes(source) ? enabled : all, source);
-  }
-
-  #setAuth(agent: ChatAgent, enabled: readonly AuthSource[], chosen: AuthSource): void {
-    const { state, stored } = this.#options;
-    const auth = withAuth(state.getSnapshot(), agent, enabled, chosen);
-    stored.save("agentAuth", auth.agentAuth);
-    stored.save("agentAuthSources", auth.agentAuthSources);
-    state.commit(auth);
   }
 
   /** The user only waits for the agent's models when there are none to choose from. */

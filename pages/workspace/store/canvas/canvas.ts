@@ -185,13 +185,6 @@ export class Canvas {
     if (shownItem(state.getSnapshot())) state.commit({ canvasExpanded });
   };
 
-  /** Only while the item is shown. */
-  readonly updateCanvasItem = (item: CanvasItem, changes: Partial<CanvasItem>): void => {
-    const { state } = this.#options;
-    if (shownItem(state.getSnapshot()) === item)
-      state.commit({ canvasItem: { ...item, ...changes } });
-  };
-
   readonly markCanvasViewed = ({ id, chatId, filePath, revision }: CanvasItem): void => {
     const item = shownItem(this.#options.state.getSnapshot());
     const isShown = item?.id === id && item.revision === revision;

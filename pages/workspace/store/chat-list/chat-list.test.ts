@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
 import { overBoth, type Place } from "../../../../tests/doubles/chat-keepers.ts";
 import { openPageStore, openPageStoreOver } from "../../../../tests/doubles/page-store.ts";
-import { movedBeside, movedBy, withFirst } from "./pin-order.ts";
+import { movedBeside, withFirst } from "./pin-order.ts";
 
 async function openOver(place: Place, title = "Tides") {
   const opened = await openPageStoreOver(place);
@@ -119,8 +119,6 @@ overBoth(
 
 const group = ["a", "b", "c"];
 test.each([
-  ["up", movedBy(group, "b", -1), ["b", "a", "c"]],
-  ["over the end", movedBy(group, "c", 1), group],
   ["before another", movedBeside(group, "c", "a", "before"), ["c", "a", "b"]],
   ["behind another", movedBeside(group, "a", "b", "after"), ["b", "a", "c"]],
   ["beside itself", movedBeside(group, "a", "a", "after"), group],

@@ -11,7 +11,7 @@ import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import { ChatRows, sortedRows, withRow } from "./chat-rows.ts";
 import { ChatWrites } from "./chat-writes.ts";
-import { movedBeside, movedBy, withFirst } from "./pin-order.ts";
+import { movedBeside, withFirst } from "./pin-order.ts";
 
 /** What a chat is until something was done in it. */
 export const newChatTitle = "New chat";
@@ -161,14 +161,6 @@ export class ChatList {
   };
 
   /** `entry`, `target` and `group` are "chat:" or "project:" and an id. */
-  readonly moveToTop = (entry: string, group: readonly string[]): void =>
-    this.setPinnedOrder(withFirst(group, [entry]));
-
-  readonly moveOrder = (entry: string, step: number, group: readonly string[]): void => {
-    const moved = movedBy(group, entry, step);
-    if (moved !== group) this.setPinnedOrder(moved);
-  };
-
   readonly reorderPinned = (
     entry: string,
     target: string,

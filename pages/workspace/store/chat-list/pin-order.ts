@@ -7,14 +7,6 @@ export const withFirst = (order: Order, first: Order): string[] => [
   ...order.filter((entry) => !first.includes(entry)),
 ];
 
-/** The entry changes places with its neighbour in the group; at its ends it stays. */
-export function movedBy(group: Order, entry: string, step: number): Order {
-  const place = group.indexOf(entry);
-  const neighbour = group[place + step];
-  if (place < 0 || place + step < 0 || neighbour === undefined) return group;
-  return group.with(place, neighbour).with(place + step, entry);
-}
-
 export function movedBeside(
   group: Order,
   entry: string,

@@ -152,12 +152,6 @@ export class Sending {
     }
   };
 
-  readonly continueInNewChat = (text: string): void => {
-    const { composer, chats } = this.#options;
-    chats.newChat();
-    if (text.trim()) composer.setDraft(text);
-  };
-
   /** The agent gets the message: now, or when it is free. */
   async #sendDraft(capture: ComposerCapture): Promise<void> {
     const { work, outbox, chatList } = this.#options;

@@ -148,11 +148,6 @@ export class SideQuestions {
     if (sideQuestion) this.forgetSideQuestion(sideQuestion.id);
   };
 
-  readonly deleteSideQuestion = (): void => {
-    this.closeSideQuestion();
-    this.showSideQuestion();
-  };
-
   readonly stopSideQuestion = async (id?: string): Promise<void> => {
     const { api, state, notices } = this.#options;
     const { sideQuestion } = state.getSnapshot();

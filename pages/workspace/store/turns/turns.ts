@@ -53,24 +53,6 @@ export class Turns {
     if (!isWithdrawn && selected !== null) await this.#interrupts.interrupt(selected);
   };
 
-  /** Sends the draft into the running turn. */
-  readonly steerCurrent = async (): Promise<void> => {
-    const { api, notices, composer, work } = this.#options;
-    const capture = composer.capture();
-    const { session, selected, draft, attachments } = capture;
-    const isPossible = selected !== null && draft.trim() !== "" && attachments.length === 0;
-    if (!isPossible || !api?.chats?.steer || work.isBusy(session)) return;
-    const endWork = work.begin(session);
-    try {
-      await api.chats.steer(selected, draft);
-      composer.complete(capture);
-    } catch (error) {
-      if (composer.isCurrent(capture)) notices.notifyError(error);
-    } finally {
-      endWork();
-    }
-  };
-
   /** Takes a waiting message back into the composer; `remove` takes it out of where it waits. */
   readonly editQueuedMessage = async (
     message: QueuedMessage,
