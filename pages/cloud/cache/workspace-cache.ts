@@ -95,14 +95,16 @@ export class WorkspaceCache {
     name: string,
     initial: Value,
     mutate: (value: Value) => void,
+    options: { strict?: boolean } = {},
   ): Promise<Value> {
-    return this.#write(["metadata"], async (stores) => {
+    const work = async (stores: Stores) => {
       const metadata = stores("metadata");
       const value = ((await answerOf(metadata.get(name))) as Value | undefined) ?? initial;
       mutate(value);
       metadata.put(value, name);
       return value;
-    });
+    };
+    return this.#write(["metadata"], work, options);
   }
 
   async summaries(): Promise<CachedSummary[]> {

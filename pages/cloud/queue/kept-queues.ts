@@ -24,10 +24,25 @@ export const stateOf = (chatId: string, { items, paused, pauseReason }: KeptQueu
   pauseReason,
 });
 
-/** What waits, by chat. Each change touches the queue of its chat alone: all windows share them. */
+/** The same without what the service has. */
+export const ownOf = (queue: KeptQueue): KeptQueue => (queue.isAtService ? emptyQueue : queue);
+
+export const pausedQueue = ({ items }: KeptQueue, pauseReason: QueuePauseReason): KeptQueue => ({
+  items: items.map((item) => ({ ...item, status: "queued" })),
+  paused: true,
+  pauseReason,
+});
+
+const windowLocks = (uid: string) => `zundra-queues-${uid}:`;
+
+/**
+ * What waits, by chat. All windows of the account share it: each change begins with what is stored, and the others hear
+ * of it.
+ */
 export class KeptQueues {
   readonly #context: Pick<FacadeContext, "emit" | "synced" | "unavailable">;
   readonly #account: CloudAccount;
+  readonly #windows: BroadcastChannel;
   #queues = new Map<string, KeptQueue>();
   /** Resolves when they were read; never rejects. */
   readonly ready: Promise<void>;
@@ -38,11 +53,32 @@ export class KeptQueues {
   ) {
     this.#context = context;
     this.#account = account;
+    this.#windows = new BroadcastChannel(windowLocks(account.uid));
+    this.#windows.addEventListener("message", ({ data }) => {
+      // What can't be read now is read with the next change.
+      this.read(data as string).catch(() => undefined);
+    });
+    account.onEnd(() => this.#windows.close());
     this.ready = this.#restore();
   }
 
   get(chatId: string): KeptQueue {
     return this.#queues.get(chatId) ?? emptyQueue;
+  }
+
+  /** With what other windows have changed. */
+  async read(chatId: string): Promise<KeptQueue> {
+    const { [chatId]: queue = emptyQueue } = await this.#stored();
+    if (this.#account.isCurrent()) this.#show(chatId, queue);
+    return queue;
+  }
+
+  /** Of all the account's windows, one at a time sends what waits for a chat. */
+  async alone(chatId: string, work: () => Promise<void>): Promise<void> {
+    await navigator.locks.request(`zundra-queue-${this.#account.uid}-${chatId}`, {}, async () => {
+      this.#account.ensureCurrent();
+      await work();
+    });
   }
 
   /** The queue of this computer that has the message. */
@@ -54,41 +90,107 @@ export class KeptQueues {
     return undefined;
   }
 
-  /** Rejects when it can't be kept. The page knows it all the same. */
-  async change(chatId: string, queue: KeptQueue): Promise<void> {
-    this.#queues.set(chatId, queue);
-    if (!queue.isAtService) {
-      this.#context.emit({ type: "queue-updated", chatId, state: stateOf(chatId, queue) });
-    }
+  /**
+   * Rejects when it can't be kept; the page knows it all the same. What `work` throws changes nothing, and neither does
+   * the queue that it was given.
+   */
+  async change(chatId: string, work: (queue: KeptQueue) => KeptQueue): Promise<KeptQueue> {
     const source = `queue-cache:${chatId}`;
+    const done: { queue?: KeptQueue; isNew?: boolean; refusal?: unknown } = {};
+    const changeStored = (stored: Stored) => {
+      const before = stored[chatId] ?? emptyQueue;
+      try {
+        const queue = work(before);
+        Object.assign(done, { queue, isNew: queue !== before });
+        if (queue.items.length > 0 || queue.paused) stored[chatId] = queue;
+        else delete stored[chatId];
+      } catch (refusal) {
+        done.refusal = refusal;
+      }
+    };
     try {
       const cache = await this.#account.client.cache;
-      await cache.mutateMetadata<Stored>(name, {}, (stored) => {
-        if (queue.items.length > 0) stored[chatId] = queue;
-        else delete stored[chatId];
-      });
-      if (this.#account.isCurrent()) this.#context.synced(source);
+      await cache.mutateMetadata(name, {}, changeStored, { strict: true });
     } catch (error) {
       if (this.#account.isCurrent()) {
         this.#context.unavailable(source, "Queued messages could not be saved.");
+        this.#show(chatId, work(this.get(chatId)));
       }
       throw error;
     }
+    const { queue, isNew, refusal } = done;
+    if (!queue) throw refusal;
+    if (this.#account.isCurrent()) {
+      this.#context.synced(source);
+      this.#show(chatId, queue);
+      if (isNew) this.#windows.postMessage(chatId);
+    }
+    return queue;
+  }
+
+  /** Of a queue of the service. What only this computer has stays until it is there. */
+  keepCopy({ chatId, items, paused, pauseReason }: QueueState): void {
+    const known = this.get(chatId);
+    const isNothing = known.items.length === 0 && items.length === 0;
+    if (isNothing || ownOf(known).items.length > 0) return;
+    const copy = { items, paused, pauseReason, isAtService: true };
+    this.#queues.set(chatId, copy);
+    this.change(chatId, (queue) => (ownOf(queue).items.length > 0 ? queue : copy)).catch(
+      () => undefined,
+    );
+  }
+
+  #show(chatId: string, queue: KeptQueue): void {
+    const before = this.get(chatId);
+    this.#queues.set(chatId, queue);
+    if (queue.isAtService || JSON.stringify(queue) === JSON.stringify(before)) return;
+    this.#context.emit({ type: "queue-updated", chatId, state: stateOf(chatId, queue) });
+  }
+
+  async #stored(): Promise<Stored> {
+    const cache = await this.#account.client.cache;
+    return ((await cache.metadata(name)) as Stored | undefined) ?? {};
   }
 
   async #restore(): Promise<void> {
     try {
-      const cache = await this.#account.client.cache;
-      const stored = ((await cache.metadata(name)) as Stored | undefined) ?? {};
+      await this.#joinWindows();
+      const stored = await this.#stored();
       if (!this.#account.isCurrent()) return;
-      for (const [chatId, queue] of Object.entries(stored)) {
-        const items = queue.items.map((item) => ({ ...item, status: "queued" as const }));
-        // Nobody expects that an old message goes out when the program starts.
-        const paused = { paused: true, pauseReason: "restarted" as const };
-        this.#queues.set(chatId, { ...queue, items, ...(!queue.isAtService && paused) });
-      }
+      this.#queues = new Map([...Object.entries(stored), ...this.#queues]);
     } catch {
+      if (!this.#account.isCurrent()) return;
       this.#context.unavailable("queue-cache", "Queued messages could not be restored.");
     }
+  }
+
+  /** The first window of the account finds what an earlier start has left. */
+  async #joinWindows(): Promise<void> {
+    const { locks } = navigator;
+    const lock = windowLocks(this.#account.uid);
+    await locks.request(lock, {}, async () => {
+      const { held = [] } = await locks.query();
+      const isFirst = !held.some((other) => other.name !== lock && other.name?.startsWith(lock));
+      if (isFirst) await this.#pauseAll();
+      await new Promise<void>((resolve, reject) => {
+        const untilTheEnd = () => {
+          resolve();
+          return new Promise<void>((end) => this.#account.onEnd(end));
+        };
+        locks.request(lock + crypto.randomUUID(), {}, untilTheEnd).catch(reject);
+      });
+    });
+  }
+
+  /** Nobody expects that an old message goes out when the program starts. */
+  async #pauseAll(): Promise<void> {
+    const cache = await this.#account.client.cache;
+    await cache.mutateMetadata<Stored>(name, {}, (stored) => {
+      for (const [chatId, queue] of Object.entries(stored)) {
+        if (queue.isAtService) continue;
+        if (queue.items.length > 0) stored[chatId] = pausedQueue(queue, "restarted");
+        else delete stored[chatId];
+      }
+    });
   }
 }

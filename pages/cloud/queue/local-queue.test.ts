@@ -64,3 +64,29 @@ test("they are there after a restart, wait for a word, and move to a service tha
   computer.setOnline(false);
   expect(await newest.messageQueue!.state!(id)).toMatchObject({ items: [{ text: "Two" }] });
 });
+
+test("two windows of an account share what waits, and each message goes out once", async () => {
+  all.ada.features = {};
+  const { id, queue } = await openBusyChat();
+  const other = (await computer.open(id)).api!.messageQueue!;
+  const waiting = async (from: typeof queue) => (await from.state!(id)).items.map((it) => it.text);
+  await Promise.all(
+    ["Two", "Three"].map((text, at) => [queue, other][at]!.add!({ chatId: id, text })),
+  );
+  await vi.waitFor(async () => {
+    const both = await Promise.all([queue, other].map(waiting));
+    expect(both.map((all) => all.toSorted())).toEqual([
+      ["Three", "Two"],
+      ["Three", "Two"],
+    ]);
+  });
+  const [first, second] = await waiting(queue);
+  all.ada.chats.end(id);
+  await vi.waitFor(() => expect(texts(id)).toEqual(["One", first]));
+  await vi.waitFor(async () => expect(await waiting(other)).toEqual([second]));
+  // Whoever is left sends the rest.
+  computer.pages[0]!.store.destroy();
+  all.ada.chats.end(id);
+  await vi.waitFor(() => expect(texts(id)).toEqual(["One", first, second]));
+  expect(await other.state!(id)).toMatchObject({ items: [], paused: false });
+});

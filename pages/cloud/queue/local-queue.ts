@@ -4,7 +4,7 @@ import type { SessionDocument } from "@zundra/protocol/session";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import { buildSubmission, selectionOf } from "../chats/submission.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
-import { type KeptQueue, type KeptQueues, stateOf } from "./kept-queues.ts";
+import { type KeptQueue, type KeptQueues, ownOf, pausedQueue, stateOf } from "./kept-queues.ts";
 
 type Queue = Required<NonNullable<WorkspaceApi["messageQueue"]>>;
 
@@ -13,6 +13,7 @@ const most = { characters: 200_000, files: 100, messages: 100 };
 const stopPatience = 30_000;
 const lookPause = 200;
 
+const limitReached = "Queued message limit reached.";
 const notThere = "That queued message is no longer available.";
 
 const pause = (ms: number) => new Promise((over) => setTimeout(over, ms));
@@ -33,8 +34,6 @@ export class LocalQueue {
 
   readonly add: Queue["add"] = async ({ attachments = [], clientMessageId, ...given }) => {
     const { chatId, text, replyTo } = given;
-    const queue = this.#kept().get(chatId);
-    if (queue.items.length >= most.messages) throw new Error("Queued message limit reached.");
     check(text, attachments);
     const now = new Date().toISOString();
     const id = clientMessageId ?? crypto.randomUUID();
@@ -49,7 +48,10 @@ export class LocalQueue {
       updatedAt: now,
     };
     try {
-      await this.#kept().change(chatId, { ...queue, items: [...queue.items, item] });
+      await this.#change(chatId, (queue) => {
+        if (queue.items.length >= most.messages) throw new Error(limitReached);
+        return { ...queue, items: [...queue.items, item] };
+      });
     } catch (error) {
       this.#without(chatId, id).catch(() => undefined);
       throw error;
@@ -59,33 +61,38 @@ export class LocalQueue {
   };
 
   readonly edit: Queue["edit"] = async (id, { text, attachments }) => {
-    const { chatId, queue, item } = this.#waiting(id);
-    const changed = { ...item, text, attachments: attachments ?? item.attachments };
-    check(text, changed.attachments);
-    const items = queue.items.map((each) => (each.id === id ? changed : each));
-    await this.#kept().change(chatId, { ...queue, items });
-    return changed;
+    const { chatId, item } = this.#waiting(id);
+    check(text, attachments ?? item.attachments);
+    const { items } = await this.#change(chatId, (queue) => {
+      const before = waitingIn(queue, id);
+      const changed = { ...before, text, attachments: attachments ?? before.attachments };
+      return { ...queue, items: queue.items.map((each) => (each === before ? changed : each)) };
+    });
+    return items.find((each) => each.id === id)!;
   };
 
   readonly remove: Queue["remove"] = async (id) => {
-    await this.#without(this.#waiting(id).chatId, id);
+    const { chatId } = this.#waiting(id);
+    await this.#change(chatId, (queue) => {
+      const item = waitingIn(queue, id);
+      return { ...queue, items: queue.items.filter((each) => each !== item) };
+    });
   };
 
   readonly pause: Queue["pause"] = (chatId) => this.#pause(chatId, "manual");
 
   readonly resume: Queue["resume"] = async (chatId) => {
-    const queue = this.#kept().get(chatId);
-    await this.#kept().change(chatId, { ...queue, paused: false, pauseReason: null });
+    await this.#change(chatId, (queue) => ({ ...queue, paused: false, pauseReason: null }));
     this.#tryNext(chatId);
   };
 
   readonly reorder: Queue["reorder"] = async (chatId, id, toIndex) => {
-    const queue = this.#kept().get(chatId);
-    const { item } = this.#waiting(id);
-    const others = queue.items.filter((each) => each.id !== id);
-    const place = Math.max(0, Math.min(toIndex, others.length));
-    const now: KeptQueue = { ...queue, items: others.toSpliced(place, 0, item) };
-    await this.#kept().change(chatId, now);
+    const now = await this.#change(chatId, (queue) => {
+      const item = waitingIn(queue, id);
+      const others = queue.items.filter((each) => each !== item);
+      const place = Math.max(0, Math.min(toIndex, others.length));
+      return { ...queue, items: others.toSpliced(place, 0, item) };
+    });
     return stateOf(chatId, now);
   };
 
@@ -105,6 +112,11 @@ export class LocalQueue {
       await this.#send(item, from);
     });
 
+  /** What the service has is its own. */
+  #change(chatId: string, work: (queue: KeptQueue) => KeptQueue): Promise<KeptQueue> {
+    return this.#kept().change(chatId, (queue) => work(ownOf(queue)));
+  }
+
   #waiting(id: string) {
     const found = this.#kept().find(id);
     if (!found || found.item.status === "sending") throw new Error(notThere);
@@ -119,14 +131,21 @@ export class LocalQueue {
     if (this.#hurrying.has(chatId)) {
       throw new Error("A queued-message action is already in progress.");
     }
-    const { item } = this.#waiting(id);
+    this.#waiting(id);
     this.#hurrying.add(chatId);
     try {
-      await work(item, this.#context.account());
-      await this.#without(chatId, id);
-    } catch (error) {
-      await this.#pause(chatId, "failed");
-      throw error;
+      await this.#kept().alone(chatId, async () => {
+        // Another window may have sent it meanwhile.
+        const item = waitingIn(await this.#kept().read(chatId), id);
+        const from = this.#context.account();
+        try {
+          await work(item, from);
+          await this.#without(chatId, id);
+        } catch (error) {
+          await this.#pause(chatId, "failed");
+          throw error;
+        }
+      });
     } finally {
       this.#hurrying.delete(chatId);
       this.#tryNext(chatId);
@@ -134,24 +153,18 @@ export class LocalQueue {
   }
 
   async #pause(chatId: string, pauseReason: QueuePauseReason): Promise<void> {
-    const queue = this.#kept().get(chatId);
-    const items = queue.items.map((item) => ({ ...item, status: "queued" as const }));
-    await this.#kept().change(chatId, { ...queue, items, paused: true, pauseReason });
+    await this.#change(chatId, (queue) => pausedQueue(queue, pauseReason));
   }
 
   async #without(chatId: string, id: string): Promise<void> {
-    const queue = this.#kept().get(chatId);
-    const items = queue.items.filter((item) => item.id !== id);
-    await this.#kept().change(chatId, { ...queue, items });
+    await this.#change(chatId, (queue) => ({
+      ...queue,
+      items: queue.items.filter((item) => item.id !== id),
+    }));
   }
 
-  async #rested(document: SessionDocument): Promise<void> {
-    const { id } = document.chat;
-    const { items, isAtService } = this.#kept().get(id);
-    if (items.length === 0 || isAtService || this.#hurrying.has(id)) return;
-    const status = document.turns.at(-1)?.status;
-    const isBroken = status === "failed" || status === "interrupted";
-    await (isBroken ? this.#pause(id, "interrupted") : this.#next(id)).catch(() => undefined);
+  async #rested({ chat: { id } }: SessionDocument): Promise<void> {
+    await this.#next(id, { isAfterTurn: true });
   }
 
   /** What fails here is told by the queue, which pauses. */
@@ -159,15 +172,33 @@ export class LocalQueue {
     this.#next(chatId).catch(() => undefined);
   }
 
-  async #next(chatId: string): Promise<void> {
-    const from = this.#context.account();
-    const { chat } = await from.client.documents.get(chatId);
-    const queue = this.#kept().get(chatId);
+  async #next(chatId: string, { isAfterTurn = false } = {}): Promise<void> {
+    const known = this.#kept().get(chatId);
+    if (known.items.length === 0 || known.paused || known.isAtService) return;
+    await this.#kept().alone(chatId, async () => {
+      const from = this.#context.account();
+      const { documents } = from.client;
+      if (isChatActive((await documents.get(chatId)).chat)) return;
+      // Another window may have sent the one before, and this one not have heard of its turn.
+      const { chat, turns } = await documents.inspect(chatId).catch(() => documents.get(chatId));
+      if (isChatActive(chat)) return;
+      const status = turns.at(-1)?.status;
+      if (isAfterTurn && (status === "failed" || status === "interrupted")) {
+        await this.#pause(chatId, "interrupted");
+        return;
+      }
+      await this.#sendFirst(chatId, from);
+    });
+  }
+
+  async #sendFirst(chatId: string, from: CloudAccount): Promise<void> {
+    const queue = await this.#change(chatId, (now) => {
+      const [first, ...others] = now.items;
+      if (now.paused || !first) return now;
+      return { ...now, items: [{ ...first, status: "sending" }, ...others] };
+    });
     const [item] = queue.items;
-    const isWaiting = queue.paused || queue.isAtService || this.#hurrying.has(chatId);
-    if (!item || isWaiting || isChatActive(chat) || item.status === "sending") return;
-    const items = [{ ...item, status: "sending" as const }, ...queue.items.slice(1)];
-    await this.#kept().change(chatId, { ...queue, items });
+    if (queue.paused || !item) return;
     from.ensureCurrent();
     try {
       await this.#send(item, from);
@@ -196,8 +227,15 @@ export class LocalQueue {
 
 function check(text: string, attachments: readonly unknown[]): void {
   if (text.length > most.characters || attachments.length > most.files) {
-    throw new Error("Queued message limit reached.");
+    throw new Error(limitReached);
   }
+}
+
+/** As it is stored, unless it is on its way or gone. */
+function waitingIn({ items }: KeptQueue, id: string): QueuedMessage {
+  const item = items.find((each) => each.id === id);
+  if (!item || item.status === "sending") throw new Error(notThere);
+  return item;
 }
 
 /** Resolves when the chat is free; fails when another turn has begun meanwhile. */

@@ -1,7 +1,7 @@
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import { buildSubmission, selectionOf } from "../chats/submission.ts";
 import type { FacadeContext } from "../facade-context.ts";
-import { emptyQueue, KeptQueues, stateOf } from "./kept-queues.ts";
+import { emptyQueue, KeptQueues, ownOf, stateOf } from "./kept-queues.ts";
 import { LocalQueue } from "./local-queue.ts";
 import { serviceQueue } from "./service-queue.ts";
 
@@ -22,32 +22,31 @@ export function queueGroup(context: FacadeContext): Pick<WorkspaceApi, "messageQ
     account();
     return queues!;
   };
-  const service = serviceQueue(context, ({ chatId, items, paused, pauseReason }) => {
-    const known = kept().get(chatId);
-    if (known.items.length === 0 && items.length === 0) return;
-    const now = { items, paused, pauseReason, isAtService: true };
-    kept()
-      .change(chatId, now)
-      .catch(() => undefined);
-  });
+  const service = serviceQueue(context, (state) => kept().keepCopy(state));
   const local = new LocalQueue(context, kept);
 
-  const importAll = async (chatId: string) => {
-    const from = account();
-    const selection = selectionOf(await from.client.documents.get(chatId));
-    for (const { id, text, attachments, replyTo } of kept().get(chatId).items) {
-      const submission = {
-        clientMessageId: id,
-        ...buildSubmission(text, attachments),
-        ...(replyTo && { replyTo }),
-        selection,
-      };
-      const path = `/v1/sessions/${encodeURIComponent(chatId)}/queue`;
-      await request(path, "POST", { action: "import", submission, attachments });
-      from.ensureCurrent();
-    }
-    await kept().change(chatId, { ...emptyQueue, isAtService: true });
-  };
+  const importAll = (chatId: string) =>
+    kept().alone(chatId, async () => {
+      const from = account();
+      const selection = selectionOf(await from.client.documents.get(chatId));
+      const { items } = ownOf(await kept().read(chatId));
+      for (const { id, text, attachments, replyTo } of items) {
+        const submission = {
+          clientMessageId: id,
+          ...buildSubmission(text, attachments),
+          ...(replyTo && { replyTo }),
+          selection,
+        };
+        const path = `/v1/sessions/${encodeURIComponent(chatId)}/queue`;
+        await request(path, "POST", { action: "import", submission, attachments });
+        from.ensureCurrent();
+      }
+      const moved = new Set(items.map(({ id }) => id));
+      await kept().change(chatId, (queue) => {
+        const left = ownOf(queue).items.filter(({ id }) => !moved.has(id));
+        return left.length > 0 ? { ...queue, items: left } : { ...emptyQueue, isAtService: true };
+      });
+    });
 
   /** Who keeps the chat's queue. What waits here moves to the service as soon as that can take it. */
   const queueOf = async (chatId: string) => {
