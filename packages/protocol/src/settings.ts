@@ -90,6 +90,8 @@ export interface Settings {
     downloadPage: string;
     checkoutOrigin: string;
     billingPortalOrigin: string;
+    /** Where users say which repositories their account may see. */
+    repositoriesOrigin: string;
     /** Host of the calendar feeds. */
     calendarHost: string;
     /** What assistants' mail addresses have after the at sign. */
@@ -167,6 +169,7 @@ export const settings: Settings = freeze({
     downloadPage: "",
     checkoutOrigin: "https://checkout.stripe.com",
     billingPortalOrigin: "https://billing.stripe.com",
+    repositoriesOrigin: "https://github.com",
     calendarHost: "",
     inboxMailDomain: "zundra.example",
     searchAddress: "https://www.google.com/search",

@@ -1,3 +1,5 @@
+import { parseAddress } from "@zundra/protocol/addresses";
+import { settings } from "@zundra/protocol/settings";
 import * as z from "zod/mini";
 import type { GitHubRepository } from "../../workspace/store/projects/cloud-projects.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
@@ -36,8 +38,12 @@ export function githubConnection({
     const own = new AbortController();
     connecting = own;
     try {
-      return await connect(from, own.signal, async (address) => {
-        await host.app?.openExternal?.(address);
+      return await connect(from, own.signal, async (given) => {
+        const address = parseAddress(given);
+        if (address?.origin !== settings.web.repositoriesOrigin) {
+          throw new Error("Invalid GitHub address");
+        }
+        await host.app?.openExternal?.(address.href);
       });
     } catch (error) {
       if (own.signal.aborted) return [];

@@ -60,6 +60,15 @@ test("repositories come from GitHub once the user has let the account see them",
       else github.repositories.push(repository);
     },
   });
+  all.service.strike({
+    name: "altered",
+    at: "POST /v1/workspace/github/authorize",
+    value: (answer) => answer.replace("github.com", "github.com.example"),
+    times: 1,
+  });
+  const misled = store.api!.projects!.connectGitHub!();
+  await expect(misled).rejects.toThrow("Invalid GitHub address");
+  expect(opened).toEqual([]);
   const connecting = store.api!.projects!.connectGitHub!();
   await vi.waitFor(() => expect(opened).toHaveLength(2), 5000);
   await vi.advanceTimersByTimeAsync(1000);
