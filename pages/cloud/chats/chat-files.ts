@@ -19,6 +19,11 @@ interface Folder {
   entries: AsyncIterable<FolderEntry>;
 }
 
+const folderOf = (handle: FileSystemDirectoryHandle): Folder => ({
+  name: handle.name,
+  entries: directoryFiles(handle),
+});
+
 const anyType = "application/octet-stream";
 
 /** What this page has itself goes to the cloud, or to the device on which the chat lives. */
@@ -59,6 +64,8 @@ export function chatFiles({ host, account }: FacadeContext): FileMembers {
       return pickAttachments(from.uid, chatId, path);
     }
     const { blobUrl, name = "attachment", mimeType, fromClipboard } = content;
+    const directory = content.directory as FileSystemDirectoryHandle | undefined;
+    if (directory) return [await sendFolder(from, chatId, folderOf(directory))];
     if (blobUrl) {
       const blob = await (await fetch(blobUrl)).blob();
       const type = mimeType ?? blob.type;
@@ -116,7 +123,7 @@ export function chatFiles({ host, account }: FacadeContext): FileMembers {
 async function pickFolder(): Promise<Folder | undefined> {
   if ("showDirectoryPicker" in globalThis) {
     const handle = await selectContextDirectory();
-    return handle ? { name: handle.name, entries: directoryFiles(handle) } : undefined;
+    return handle ? folderOf(handle) : undefined;
   }
   const files = await selectContextFiles();
   if (files.length === 0) return undefined;

@@ -39,6 +39,8 @@ export type AttachmentItem =
       dataBase64?: string;
       /** A `blob:` address of the page, which must hold until the answer. */
       blobUrl?: string;
+      /** A dropped folder as the browser's own handle, in a page without the program. It stays in the page. */
+      directory?: object;
       fromClipboard?: boolean;
       /** What was copied beside the content; searched for an image. */
       html?: string;

@@ -1,7 +1,8 @@
+import type { AttachmentItem } from "@zundra/protocol/records/attachment";
 import { useEffect, useMemo, useState } from "react";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import type { WorkspaceController } from "../../store/workspace-controller.ts";
-import { filesOf, holdsImage, isRealText, pathOf, withFiles } from "./dropped-files.ts";
+import { filesOf, foldersOf, holdsImage, isRealText, pathOf, withFiles } from "./dropped-files.ts";
 import { replaceText } from "../field-text.ts";
 
 const fields = "input, textarea, [contenteditable]:not([contenteditable=false])";
@@ -14,13 +15,19 @@ function attaching(store: WorkspaceController) {
   const { attachFiles } = store.composer;
 
   /** Without files of its own a picture is taken from the clipboard, or from where the page shows it. */
-  const attach = async (files: readonly File[], html: string, hasMore: boolean) => {
+  const attach = async (
+    files: readonly File[],
+    html: string,
+    hasMore: boolean,
+    folders?: ReturnType<typeof foldersOf>,
+  ) => {
+    const use = async (items: AttachmentItem[]) => {
+      const fromClipboard = { fromClipboard: true, ...(html && { html }) };
+      if (items.length > 0) await attachFiles(items);
+      else if (hasMore) await attachFiles([fromClipboard]);
+    };
     try {
-      await withFiles(files, chats, async (items) => {
-        const fromClipboard = { fromClipboard: true, ...(html && { html }) };
-        if (items.length > 0) await attachFiles(items);
-        else if (hasMore) await attachFiles([fromClipboard]);
-      });
+      await withFiles(files, chats, use, await folders);
     } catch (error) {
       store.notices.notifyError(error);
     }
@@ -48,7 +55,7 @@ function attaching(store: WorkspaceController) {
     const html = transfer.getData("text/html");
     if (files.length === 0 && !holdsImage(html)) return;
     event.preventDefault();
-    void attach(files, html, holdsImage(html));
+    void attach(files, html, holdsImage(html), foldersOf(transfer, files, chats));
   };
 
   /** Pasted while no field has the focus: it is meant for the message. */
