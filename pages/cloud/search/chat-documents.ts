@@ -1,6 +1,7 @@
 import {
   deliveredFiles,
   fileNameOfPath,
+  fold,
   makeDocument,
   type SearchDocument,
   withoutLocalLinks,
@@ -30,7 +31,10 @@ export function chatDocuments(
     const about = { ...found, turnId: turn.id, agent, updatedAt } as const;
     return turn.items.flatMap((item, index) => {
       const place = `${chat.id}:${turn.id}`;
-      const files = filesOf(item, index).filter(({ name }) => !names.has(name) && names.add(name));
+      const files = filesOf(item, index).filter(({ name }) => {
+        const known = names.size;
+        return names.add(fold(name)).size > known;
+      });
       const text = messageOf(item);
       const role = item.type === "userMessage" ? "user" : "assistant";
       const message = {

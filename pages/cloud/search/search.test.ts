@@ -19,7 +19,7 @@ beforeEach(async () => {
   ada.chats.send(ids[1]!, { text: "Not like tulips" });
   ada.chats.say(
     ids[1]!,
-    "See the [plan](sandbox:/x/Plan%20B.pdf) and the [plan](file:///Plan%20B.pdf)",
+    "See the [plan](sandbox:/x/Plan%20B.pdf) and the [plan](file:///plan%20b.PDF)",
   );
   const store = await computer.open();
   for (const id of ids.slice(0, 3)) await store.chats.selectChat(id);

@@ -20,9 +20,10 @@ export function makeDocument(result: SearchResult, text: string, name = ""): Sea
   return { result, text, folded: fold(text), name: fold(name) };
 }
 
-const localLink = /\[([^[\]]*)\]\((?:file:\/\/|sandbox:)[^\s)]*\)/gi;
+// No address goes past an open parenthesis that isn't closed: a megabyte of beginnings would take minutes.
+const localLink = /\[([^[\]]*)\]\((?:file:\/\/|sandbox:)(?:[^\s()]|\([^\s()]*\))*\)/gi;
 const deliverableLink =
-  /\[[^[\]]*\]\((?:file:\/\/|sandbox:)([^\s)?#]+\.(?:xlsx|xls|csv|tsv|pdf|docx|doc|pptx|ppt|html|svg|md|json|png|jpg|jpeg|webp|gif|mp3|wav|mp4|mov|zip))\)/gi;
+  /\[[^[\]]*\]\((?:file:\/\/|sandbox:)([^\s()?#]+\.(?:xlsx|xls|csv|tsv|pdf|docx|doc|pptx|ppt|html|svg|md|json|png|jpg|jpeg|webp|gif|mp3|wav|mp4|mov|zip))\)/gi;
 
 /** A text as it is read: of links to files, only the words. */
 export const withoutLocalLinks = (text: string): string => text.replace(localLink, "$1").trim();
