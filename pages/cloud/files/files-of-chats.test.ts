@@ -62,6 +62,18 @@ test("what the page has revoked leaves the disk", async () => {
   expect(computer.files.size).toBe(100_000);
 });
 
+test("a recording that was attached offline can be played before it has gone up", async () => {
+  await chats.get("folder");
+  computer.setOnline(false);
+  const blobUrl = URL.createObjectURL(new Blob(["sound"]));
+  const [song] = await chats.attach("folder", [{ name: "song.mp3", blobUrl }]);
+  const played = await fetch(await chats.media("folder", song!.path));
+  expect([played.headers.get("content-type"), await played.text()]).toEqual([
+    "audio/mpeg",
+    "sound",
+  ]);
+});
+
 test("texts and pictures open in the canvas, and a link leads to the file beside", async () => {
   files.set("site/a.html", Buffer.from("<h1>A</h1>")).set("site/b c.html", Buffer.from("B"));
   files.set("a.png", Buffer.from("89504e470d0a1a0a", "hex"));

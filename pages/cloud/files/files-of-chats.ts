@@ -75,14 +75,19 @@ export function filesOfChats(context: FacadeContext): FileMembers {
     ask: (() => Promise<Answer>) | undefined,
   ): Promise<Answer | undefined> => {
     if (!ask || attachment.test(path) || !(await isHere(chatId, path))) return undefined;
-    return ask().catch(() => undefined);
+    return ask().catch(async (error: unknown) => {
+      const { chat } = await account().client.documents.get(chatId);
+      // Nobody else has the files of such a chat.
+      if (chat.storageMode === "local" && (await mountOfChat(context, chatId))) throw error;
+      return undefined;
+    });
   };
 
   const stage = async (
     { client }: CloudAccount,
     chatId: string,
     path: string,
-    { type, source }: { type: string; source?: DownloadSource },
+    { type, source }: { type?: string; source?: DownloadSource } = {},
   ) => {
     const place = sessionPath(chatId);
     const ask = () => client.request(`${place}/artifacts/download`, "POST", { path, direct: true });
@@ -90,16 +95,27 @@ export function filesOfChats(context: FacadeContext): FileMembers {
     const { data: inline } = inlineSchema.safeParse(found);
     if (inline) {
       const bytes = fromBase64(inline.url.slice(inline.url.indexOf(",") + 1));
-      return staged.hold(new File([bytes], inline.name, { type }));
+      return staged.hold(
+        new File([bytes], inline.name, { type: type ?? mediaTypeOf(inline.name) }),
+      );
     }
+    const stored = DownloadSource.parse(found);
     const download = {
       access: client,
-      source: DownloadSource.parse(found),
+      source: stored,
       findAgain: async () => DownloadSource.parse(await ask()),
       readRange: ({ path: file, version }: { path: string; version: string }, range: object) =>
         client.request(`${place}/device-file-range`, "POST", { path: file, version, ...range }),
     };
-    return staged.stage(download, type);
+    return staged.stage(download, type ?? mediaTypeOf(stored.name));
+  };
+
+  /** What was attached while there was no network is only here. */
+  const readWaiting = async ({ client }: CloudAccount, chatId: string, path: string) => {
+    const [, id] = attachment.exec(path) ?? [];
+    const file = id && (await (await client.cache).stagedAttachment(id));
+    if (!file || file.chatId !== chatId) return undefined;
+    return staged.hold(new File([file.blob], file.name, { type: mediaTypeOf(file.name) }));
   };
 
   const readHere = (
@@ -199,7 +215,8 @@ export function filesOfChats(context: FacadeContext): FileMembers {
       const read = host.chats?.media;
       const local = await askHost(chatId, path, read && (() => read(chatId, path)));
       if (local) return local;
-      const { address, dispose } = await stage(from, chatId, path, { type: mediaTypeOf(path) });
+      const waiting = await readWaiting(from, chatId, path);
+      const { address, dispose } = waiting ?? (await stage(from, chatId, path));
       if (!from.isCurrent()) dispose();
       from.ensureCurrent();
       return address;
