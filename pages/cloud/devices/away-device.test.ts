@@ -65,6 +65,8 @@ test("the page knows the account's devices, and one that is removed is gone", as
   const store = await computer.open();
   const names = () => store.getSnapshot().devices?.map(({ deviceName }) => deviceName);
   await vi.waitFor(() => expect(names()).toContain("Attic"));
+  // What can't be read afterwards makes nobody believe that it is still there.
+  all.service.strike({ name: "away", at: "GET /v1/workspace/bootstrap", times: 1 });
   await store.api!.devices!.remove!("attic");
   expect(names()).not.toContain("Attic");
 });

@@ -24,7 +24,12 @@ export function devicesGroup(
         const from = account();
         await request(`/v1/devices/${encodeURIComponent(id)}`, "DELETE");
         configuration.invalidate();
-        const now = await configuration.read(true);
+        await configuration.change(({ devices, ...kept }) => ({
+          ...kept,
+          devices: devices?.filter(({ deviceId: known }) => known !== id),
+        }));
+        // It is gone, whether or not the newest can be read now.
+        const now = await configuration.read(true).catch(() => configuration.read());
         if (from.isCurrent()) emit(devicesUpdated(now));
       },
     },

@@ -34,9 +34,11 @@ export function settingsGroups(
   const { host, configuration, request } = context;
   let before: Promise<unknown> = Promise.resolve();
 
-  const readAgain = () => {
+  const keyChanged = async (hasKey: boolean) => {
     configuration.invalidate();
-    return configuration.read(true);
+    await configuration.change((kept) => ({ ...kept, key: { hasKey } }));
+    // The account has taken it, whether or not the newest can be read now.
+    await configuration.read(true).catch(() => undefined);
   };
 
   const update = async (patch: Partial<Preferences>): Promise<Preferences> => {
@@ -86,12 +88,12 @@ export function settingsGroups(
       },
       async set(key = "") {
         const answer = (await request("/v1/workspace/key", "PUT", { key })) as KeyAnswer;
-        if (answer.saved) await readAgain();
+        if (answer.saved) await keyChanged(true);
         return answer;
       },
       async clear() {
         await request("/v1/workspace/key", "DELETE");
-        await readAgain();
+        await keyChanged(false);
         return true;
       },
     },
