@@ -166,8 +166,8 @@ export class ChatNews {
     const wasBusy = this.#busy.has(id);
     if (isBusy(document)) this.#busy.add(id);
     else if (this.#busy.delete(id) && wasBusy) {
-      this.#context.emit({ type: "usage-updated" });
       for (const listener of this.#atRest) listener(document);
+      this.#context.emit({ type: "usage-updated" });
     }
   }
 

@@ -11,20 +11,24 @@ const keptSummaries = 6;
 
 /** What the account has used on all devices. */
 export function usageGroup(context: FacadeContext): Pick<WorkspaceApi, "usage"> {
-  const { host, account, onAccount, onChatAtRest, emit } = context;
+  const { host, account, onAccount, onChatAtRest } = context;
   const known = new Map<string, UsageSummary>();
   const readAt = new Map<string, number>();
   const asking = new Map<string, Promise<UsageSummary>>();
+  let endedTurns = 0;
 
   const ask = async (
     key: string,
     options: UsageSummaryOptions,
     from: CloudAccount,
   ): Promise<UsageSummary> => {
+    const before = endedTurns;
     const answer = await from.client.request("/v1/workspace/usage", "POST", options);
     from.ensureCurrent();
     if (!isRecord(answer)) throw new Error("Invalid usage summary.");
     const summary = answer as unknown as UsageSummary;
+    // It doesn't know of a turn that has ended meanwhile.
+    if (before !== endedTurns) return summary;
     known.set(key, summary);
     readAt.set(key, Date.now());
     const kept = Object.fromEntries([...known].slice(-keptSummaries));
@@ -60,8 +64,9 @@ export function usageGroup(context: FacadeContext): Pick<WorkspaceApi, "usage"> 
     });
   });
   onChatAtRest(() => {
+    endedTurns += 1;
     readAt.clear();
-    emit({ type: "usage-updated" });
+    asking.clear();
   });
 
   return { usage: { ...host.usage, summary, peek: (options) => known.get(keyOf(options)) } };
