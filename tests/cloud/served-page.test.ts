@@ -42,7 +42,7 @@ test("a link to what a cloud chat serves opens that page, and not one of this co
 });
 
 test("a folder that is dropped on a cloud chat goes there from a browser without the program", async () => {
-  const { id } = all.ada.chats.add({ title: "Drawings" });
+  all.ada.chats.add({ title: "Drawings" });
   const folder = mkdtempSync(join(tmpdir(), "dropped-"));
   writeFileSync(join(folder, "plan.md"), "One pier");
   const { page } = await openCloudPage(browser, all.service, {
@@ -66,4 +66,6 @@ test("a folder that is dropped on a cloud chat goes there from a browser without
   }
   await page.getByRole("button", { name: `Remove ${basename(folder)}` }).waitFor();
   rmSync(folder, { recursive: true });
+  const sent = all.service.heard("POST /v1/sessions/:chat/attachments").at(-1);
+  expect(sent?.body).toMatchObject({ manifest: { entries: [{ relPath: "plan.md" }] } });
 });

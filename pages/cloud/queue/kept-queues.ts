@@ -123,6 +123,7 @@ export class KeptQueues {
     if (this.#account.isCurrent()) {
       this.#context.synced(source);
       this.#show(chatId, queue);
+      // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has none
       if (isNew) this.#windows.postMessage(chatId);
     }
     return queue;
