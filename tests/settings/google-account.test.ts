@@ -30,6 +30,7 @@ test("a Google account is connected, shows what is left of its plan, and can be 
     fill: (_program, process) =>
       process.answer({
         "settings:read": () => ({ ...settingsWith(), googleSubscription: account }),
+        "key:status": () => ({ hasKey: true, keyLoading: false, keyUnreadable: false }),
         "google-account:refresh": () => account,
         async "google-account:connect"() {
           await once(signedIn, "done");
@@ -66,6 +67,14 @@ test("a Google account is connected, shows what is left of its plan, and can be 
   expect(await usage.getByRole("meter").count()).toBe(2);
   expect(await accessibilityProblems(page, { within: "#general-access" })).toEqual([]);
   if (process.env.PICTURES) await takePictures(page);
+
+  // Who pays first can be changed without a mouse.
+  const plan = settings.getByRole("group", { name: "Google AI subscription" });
+  await plan.press("Alt+ArrowDown");
+  const change = () => main.asked.find(({ channel }) => channel === "settings:update");
+  const order = ["google-api", "google-subscription", "zundra-credits"];
+  await expect.poll(() => change()?.args).toEqual([{ geminiAccessOrder: order }]);
+  await page.locator("[data-row='google-subscription']:focus").waitFor();
 
   await settings.getByRole("button", { name: "Disconnect" }).click();
   await settings.getByRole("button", { name: "Connect Google" }).waitFor();

@@ -1,6 +1,6 @@
 import { normalizeAccessOrder } from "@zundra/protocol/agents";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
-import { type DragEvent, useState } from "react";
+import { type DragEvent, type KeyboardEvent, useState } from "react";
 import {
   chooseGeminiAccess,
   hasCredits,
@@ -36,6 +36,12 @@ const canPay: Readonly<Record<GoogleBilling, (snapshot: WorkspaceSnapshot) => bo
   "zundra-credits": hasCredits,
 };
 
+const names = {
+  "google-subscription": "general.googleSubscription",
+  "google-api": "general.keyTitle",
+  "zundra-credits": "general.zundraCreditsTitle",
+} as const;
+
 /** The ways to pay for Gemini, in the order in which they are tried. */
 export function InferenceSources() {
   const { store, snapshot } = useWorkspace();
@@ -49,6 +55,11 @@ export function InferenceSources() {
   );
   const isNamed = snapshot.settingsSection === "google-billing";
   const [isGoogleExpanded, setGoogleExpanded] = useState(isNamed);
+  const [wasNamed, setWasNamed] = useState(isNamed);
+  if (isNamed !== wasNamed) {
+    setWasNamed(isNamed);
+    if (isNamed) setGoogleExpanded(true);
+  }
   const [preferences, change] = usePreferences();
   const order = normalizeAccessOrder(preferences.geminiAccessOrder);
   const isReady = (source: GoogleBilling) => canPay[source](snapshot);
@@ -66,7 +77,19 @@ export function InferenceSources() {
     setDragged(undefined);
     setTarget(undefined);
   };
-  const dragging = (source: GoogleBilling) => ({
+  const step = (source: GoogleBilling, event: KeyboardEvent) => {
+    const by = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+    if (!event.altKey || event.target !== event.currentTarget || !by) return;
+    event.preventDefault();
+    const to = ready[ready.indexOf(source) + by];
+    if (to) move(source, to);
+  };
+  const moving = (source: GoogleBilling) => ({
+    role: "group",
+    "aria-label": t(names[source]),
+    "aria-keyshortcuts": "Alt+ArrowUp Alt+ArrowDown",
+    tabIndex: 0,
+    onKeyDown: (event: KeyboardEvent) => step(source, event),
     draggable: true,
     onDragStart: (event: DragEvent) => {
       event.dataTransfer.effectAllowed = "move";
@@ -86,20 +109,21 @@ export function InferenceSources() {
     onDragEnd: endDrag,
   });
 
+  const notes = [
+    ...(canReorder ? [t("general.billingOrder")] : []),
+    ...(isReady("google-subscription") ? [t("general.googlePlanNote")] : []),
+  ];
   return (
-    <SettingsGroup
-      id="general-access"
-      title={t("billing.inferenceSource")}
-      note={canReorder && t("general.billingOrder")}
-    >
+    <SettingsGroup id="general-access" title={t("billing.inferenceSource")} note={notes.join(" ")}>
       <div className="card access-sources">
         {[...ready, ...shown.filter((source) => !isReady(source))].map((source) => (
           <div
             key={source}
+            data-row={source}
             className={source === target && source !== dragged ? "is-drag-over" : undefined}
             data-ready={isReady(source) || undefined}
             data-active={source === active || undefined}
-            {...(canReorder && isReady(source) && dragging(source))}
+            {...(canReorder && isReady(source) && moving(source))}
           >
             {source === "google-subscription" && (
               <GoogleAccountSection

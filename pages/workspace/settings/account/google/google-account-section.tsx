@@ -37,7 +37,8 @@ export function GoogleAccountSection({ isActive, isExpanded, toggle }: GoogleAcc
     );
   }
 
-  const { detail } = google.subscription;
+  const { connected, detail } = google.subscription;
+  const problem = error || (!connected && !google.isConnecting && detail);
   const checkedAt = usage.usage && new Date(usage.usage.checkedAt);
   const time = checkedAt?.toLocaleTimeString(locale, { hour: "2-digit", minute: "2-digit" });
   const updated = time && t("general.usageUpdated", { time });
@@ -87,11 +88,12 @@ export function GoogleAccountSection({ isActive, isExpanded, toggle }: GoogleAcc
           </>
         }
       >
-        {error && <div role="alert">{error}</div>}
-        <SetupProgressBar google={google} />
-        {detail && !google.subscription.connected && !google.isConnecting && !error && (
-          <div role="alert">{detail}</div>
+        {problem && (
+          <div className="settings-row-description settings-error" role="alert">
+            <bdi>{problem}</bdi>
+          </div>
         )}
+        <SetupProgressBar google={google} />
       </SettingsRow>
       {pairCode && (
         <SettingsRow
@@ -135,13 +137,13 @@ function Description({ google, isLoading }: { google: GoogleAccount; isLoading: 
   if (isUsable) return email ?? t(isLoading ? "general.usageLoading" : "general.connected");
   if (isOffline) return withEmail(t("general.googleOfflineNote"));
   if (isConnecting) {
-    const { phase, percent = 0 } = progress ?? {};
-    if (phase === "downloading") {
+    const { phase, percent } = progress ?? {};
+    if (phase === "downloading" && percent !== undefined) {
       return <DownloadText google={google} text={t("accountConnect.downloading", { percent })} />;
     }
-    const text =
-      phase === "preparing" ? "accountConnect.verifying" : "general.googleBrowserSignInNote";
-    return <output>{t(text)}</output>;
+    const isSetup = phase === "downloading" || phase === "preparing";
+    const signIn = isElsewhere ? "general.googleWebSignInNote" : "general.googleBrowserSignInNote";
+    return <output>{t(isSetup ? "accountConnect.verifying" : signIn)}</output>;
   }
   if (error) return null;
   return t(isElsewhere ? "general.googleWebSignInNote" : "general.googleConnectDescription");
