@@ -296,3 +296,16 @@ test("a further folder of the chat can be taken from it", async () => {
   expect(removed).toEqual(["/notes/spring"]);
   await expect.poll(() => prompt.evaluate((field) => field === document.activeElement)).toBe(true);
 });
+
+test("what has worked beside the agent is still listed after another message", async () => {
+  const { prompt } = await openChat(({ chats }, id) => {
+    chats.send(id, { text: "Look for slugs" });
+    chats.item(id, { type: "collaborationAgent", name: "Gardener", status: "completed" });
+    chats.end(id);
+    chats.send(id, { text: "Thanks" });
+    chats.end(id);
+  });
+  await prompt.fill("/tasks");
+  await page.keyboard.press("Enter");
+  await page.locator(".task", { hasText: "Gardener" }).waitFor();
+});

@@ -23,7 +23,15 @@ function tasksIn(items: readonly TurnItem[] = []): TurnItem[] {
   });
 }
 
-const tasksOf = ({ chat }: WorkspaceSnapshot) => tasksIn(chat?.turns.at(-1)?.items);
+/** Those of the newest turn that has any: they are still of interest when the talk has gone on. */
+function tasksOf({ chat }: WorkspaceSnapshot): { tasks: TurnItem[]; isNow: boolean } {
+  const turns = chat?.turns ?? [];
+  for (const turn of turns.toReversed()) {
+    const tasks = tasksIn(turn.items);
+    if (tasks.length > 0) return { tasks, isNow: turn === turns.at(-1) };
+  }
+  return { tasks: [], isNow: true };
+}
 
 const ends: Readonly<Record<string, string>> = {
   completed: "status.done",
@@ -93,7 +101,7 @@ function Task({ task, chatId, isActive }: TaskProps) {
 function Tasks() {
   const { store } = useWorkspace();
   const { t } = useTranslation();
-  const tasks = useDerived(tasksOf);
+  const { tasks, isNow } = useDerived(tasksOf);
   const chatId = useWorkspaceValue(({ chat }) => chat?.id ?? "");
   const isActive = useWorkspaceValue(({ chat }) => chat !== null && isChatActive(chat));
   const refresh = useTaskOrders()?.refresh && (
@@ -112,7 +120,12 @@ function Tasks() {
     >
       {tasks.length === 0 && <p>{t("agentTasks.empty")}</p>}
       {tasks.map((task) => (
-        <Task key={task.threadId ?? task.id} task={task} chatId={chatId} isActive={isActive} />
+        <Task
+          key={task.threadId ?? task.id}
+          task={task}
+          chatId={chatId}
+          isActive={isActive && isNow}
+        />
       ))}
     </ComposerPanel>
   );

@@ -45,7 +45,7 @@ async function openWithChat() {
   /** What becomes of the next question. */
   const next: { isLost?: boolean; isRefused?: boolean; answered?: Promise<void> } = {};
   main.answer({
-    "schedules:list": () => tasks,
+    "schedules:list": (chatId) => tasks.filter((task) => !chatId || task.chatId === chatId),
     "schedules:create-text": (chatId, text, key) => {
       keys.push(key);
       if (!text.startsWith("in ")) throw new Error("[zundra:schedule-parse] Enter a time.");
@@ -67,7 +67,9 @@ async function openWithChat() {
       return true;
     },
   });
-  return { ...opened, id, change, keys, next };
+  /** Nobody hears of it. */
+  const changeUntold = (untold: ScheduledTask[]) => void (tasks = untold);
+  return { ...opened, id, change, changeUntold, keys, next };
 }
 
 test("a sentence becomes a task once, though its first answer was lost", async () => {
@@ -106,6 +108,19 @@ test("what an agent plans in a chat that nobody looks at shows when the chat is 
   await settled();
   const shown = { canvasItem: { id: `schedule:${other.id}` }, scheduleFocusId: "second" };
   expect(store.getSnapshot()).toMatchObject({ canvasOpen: true, ...shown });
+});
+
+test("whoever opens the tasks of a chat sees them as they are now", async () => {
+  const { store, id, change, changeUntold } = await openWithChat();
+  change([taskOf(id), taskOf("another", { id: "other" })]);
+  await settled();
+  changeUntold([taskOf(id, { title: "Check it twice" })]);
+  store.schedules.openScheduleSidebar();
+  await settled();
+  expect(store.getSnapshot().schedules).toMatchObject([
+    { id: "other" },
+    { title: "Check it twice" },
+  ]);
 });
 
 test("words in which nobody finds a time open the form, also where there are no schedules", async () => {

@@ -182,6 +182,7 @@ export class Schedules {
     if (!isShown || itemsForChat(schedules, selected).length === 0) return;
     state.commit({ scheduleFocusId: taskId });
     canvas.openCanvas(scheduleCanvasItem(selected));
+    void this.#readTasksOf(selected);
   };
 
   readonly toggleScheduleSidebar = (): void => {
@@ -221,6 +222,22 @@ export class Schedules {
   forgetAccount(): void {
     this.#revision += 1;
     this.#planned.clear();
+  }
+
+  /** The user looks at them now: what no event has told must not stay hidden. */
+  async #readTasksOf(chatId: string): Promise<void> {
+    const { api, state, notices } = this.#options;
+    const isSameAccount = state.noteAccount();
+    const isShown = () => isSameAccount() && state.getSnapshot().selected === chatId;
+    const revision = this.#revision;
+    try {
+      const tasks = await api?.schedules?.list?.(chatId);
+      if (!tasks || !isShown() || revision !== this.#revision) return;
+      const others = state.getSnapshot().schedules.filter((task) => task.chatId !== chatId);
+      this.#show([...others, ...tasks]);
+    } catch (error) {
+      if (isShown()) notices.notifyError(error);
+    }
   }
 
   #show(tasks: readonly ScheduledTask[]): void {
