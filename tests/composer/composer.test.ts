@@ -307,5 +307,7 @@ test("what has worked beside the agent is still listed after another message", a
   });
   await prompt.fill("/tasks");
   await page.keyboard.press("Enter");
-  await page.locator(".task", { hasText: "Gardener" }).waitFor();
+  await expect
+    .poll(() => page.locator(".task").allInnerTexts())
+    .toEqual([expect.stringContaining("Gardener")]);
 });
