@@ -37,13 +37,18 @@ test("a title comes from a model that the engine has, and nothing of the request
 });
 
 test("searches and pages come with their sources, and the answer as the JSON that was asked for", async (context) => {
-  const { client } = await open(context, [
+  const question = { question: "Which tree?", options: ["A pine"] };
+  const { client, double } = await open(context, [
     {
       prompt: "Find the oldest tree",
       steps: [
         { calls: [{ name: "search_web", args: { query: "oldest tree" } }] },
         { calls: [{ name: "read_url_content", args: { Url: "https://trees.example/" } }] },
         { calls: [{ name: "run_command", args: { CommandLine: "rm -rf ." } }] },
+        {
+          opens: "https://trees.example/sign-in",
+          calls: [{ name: "ask_question", args: { questions: [question] } }],
+        },
         { text: 'Here it is:\n```json\n{"age": 4855}\n```' },
       ],
     },
@@ -58,6 +63,12 @@ test("searches and pages come with their sources, and the answer as the JSON tha
     undefined,
   );
   expect(answer.output_text).toBe('{"age": 4855}');
+  // Nobody is there who could sign in somewhere.
+  const answers = double.record("received").flatMap(({ message }) => {
+    const { result } = message as { result?: unknown };
+    return result ?? [];
+  });
+  expect(answers).toEqual([{ action: "decline" }]);
   const types = answer.steps?.map(({ type }) => type);
   expect(types).toEqual([
     "google_search_call",

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import { win32IsolatedRuntimeEnv } from "../../../platform/win32-environment.ts";
 import { ZundraAcpConnection } from "../../engine/acp/acp-connection.ts";
+import { answerRequest } from "../../engine/turn/engine-requests.ts";
 import { googlePlanLabel } from "../google-usage.ts";
 
 const isWindows = process.platform === "win32";
@@ -19,7 +20,7 @@ export class AccountConnection {
       args: ["acp", "--disable-telemetry", "--log-file", isWindows ? "NUL" : "/dev/null"],
       cwd: home,
       env: accountEnvironment(home),
-      onRequest: () => ({ action: "cancel" }),
+      onRequest: (asked) => answerRequest(undefined, asked),
     });
   }
 
