@@ -42,12 +42,13 @@ export function deviceHistoryOperations(
   return {
     async "zundra:device-history"(page) {
       const uid = user()?.uid;
+      if (uid === undefined) return [];
       const isWanted = await agrees(page, {
         title: "Device chat history",
         message: "Show chats saved by earlier Zundra versions on this device?",
         yes: "Show chats",
       });
-      if (!isWanted || uid === undefined || user()?.uid !== uid) return [];
+      if (!isWanted || user()?.uid !== uid) return [];
       return store
         .summaries(true)
         .filter(({ status }) => status !== "running" && status !== "waiting")
