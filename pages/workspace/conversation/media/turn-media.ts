@@ -1,5 +1,5 @@
 import { getLanguage, type Translate } from "@zundra/localization/strings";
-import { dedupeImages, mediaKindForPath } from "@zundra/protocol/media-results";
+import { dedupeMediaResults, mediaKindForPath } from "@zundra/protocol/media-results";
 import { pathBaseName } from "@zundra/protocol/paths";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { artifactRefKey } from "../../activity/images/artifact-ref.ts";
@@ -22,6 +22,7 @@ import { classifyImageSource } from "../../transcript/link-safety.ts";
 import type { ImageToken, LinkToken } from "../../transcript/markdown/tokens.ts";
 import { linkKindOf } from "../../transcript/links/link-kinds.ts";
 import { activityState } from "../../transcript/turn-text.ts";
+import { parallelCallsOf } from "../items/parallel-calls.ts";
 import type { ShownItem, TurnStep } from "../turn/turn-items.ts";
 import { imagePathOf } from "../turn/turn-pieces.ts";
 import { showcasePath } from "./showcases.tsx";
@@ -45,7 +46,7 @@ export interface TurnMedia {
   /** Where redirects lead, and what pages are called. */
   redirects: ReadonlyMap<string, string | undefined>;
   titles: ReadonlyMap<string, string>;
-  /** Image searches by item, each without what an earlier one shows already. */
+  /** Searches for pictures and films by item, each without what another one shows already. */
   searches: ReadonlyMap<string, MediaResult>;
   /** Pictures that the agent made. */
   images: readonly ShownImage[];
@@ -93,13 +94,11 @@ class TurnMediaReader {
 function readMedia(items: readonly ShownItem[], t: Translate): TurnMedia {
   const redirects = new Map<string, string | undefined>();
   const titles = new Map<string, string>();
-  const searches = new Map<string, MediaResult>();
   const found = new Map<string, Fields>();
   const places: Place[] = [];
   const images = new Map<string, ShownImage>();
   const playable: EmbedRegistry = new Map();
   const showcases: Showcase[] = [];
-  const seen: Fields[] = [];
 
   for (const item of items) {
     const made = madeImage(item, t);
@@ -117,20 +116,28 @@ function readMedia(items: readonly ShownItem[], t: Translate): TurnMedia {
       if (isShown) showcases.push({ id: item.id, payload: media });
       continue;
     }
-    const all = recordsIn(media.images);
-    const fresh = dedupeImages(all, seen);
-    if (fresh.length < all.length) searches.set(item.id, { ...media, images: fresh });
-    seen.push(...fresh);
-    for (const image of all) for (const key of imageKeys(image)) found.set(key, image);
+    for (const image of recordsIn(media.images)) {
+      for (const key of imageKeys(image)) found.set(key, image);
+    }
   }
   return {
     redirects,
     titles,
-    searches,
+    searches: searchesOf(items),
     images: [...images.values()],
     showcases,
     resolve: resolver({ images, found, playable, showcases, placeOf: placeLinkResolver(places) }),
   };
+}
+
+function searchesOf(items: readonly ShownItem[]): ReadonlyMap<string, MediaResult> {
+  const calls = items.flatMap((item) => parallelCallsOf(item)?.items ?? [item]);
+  const searches = calls.flatMap((item) => {
+    const isFilmSearch = mediaSearchKind(item) === "video";
+    const tool = isImageSearch(item) ? "search_images" : isFilmSearch && "search_video";
+    return tool ? [{ id: item.id, tool, mediaResult: mediaResultOf(item) }] : [];
+  });
+  return dedupeMediaResults(searches);
 }
 
 function noteSource(
