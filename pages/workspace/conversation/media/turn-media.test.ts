@@ -4,8 +4,13 @@ import { expect, test } from "vitest";
 import type { ShownItem } from "../turn/turn-items.ts";
 import { mediaReaderOf } from "./turn-media.ts";
 
-const call = (id: string, tool: string, mediaResult: object): ShownItem =>
-  ({ id, type: "mcpToolCall", tool, status: "completed", mediaResult }) as ShownItem;
+const call = (id: string, tool: string, mediaResult: object): ShownItem => ({
+  id,
+  type: "mcpToolCall",
+  tool,
+  status: "completed",
+  mediaResult,
+});
 const film = { url: "https://youtu.be/dQw4w9WgXcQ" };
 const [rose, tulip] = [{ path: "/p/rose.png" }, { path: "/p/tulip.png" }];
 
