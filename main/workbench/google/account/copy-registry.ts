@@ -5,7 +5,7 @@ import { isRecord } from "@zundra/protocol/values";
 import { readCheckedFile } from "@zundra/system/read-file";
 import { replaceFile } from "@zundra/system/replace-file";
 import { isInside } from "../../../files/inside.ts";
-import { credentialFolders, credentialName, removeCredential } from "./credential-store.ts";
+import { credentialFolders, credentialName, ifSafe, removeCredential } from "./credential-store.ts";
 
 interface Registry {
   format: 1;
@@ -13,7 +13,6 @@ interface Registry {
 }
 
 const largestRegistry = 16 * 1024 * 1024;
-const unknownFormat = "The Google session registry uses an unknown format.";
 
 /** Lists every copy of the credential that was ever handed out, so that a disconnect finds them all. */
 export class CopyRegistry {
@@ -36,9 +35,9 @@ export class CopyRegistry {
     return target;
   }
 
-  add(target: string): void {
+  async add(target: string): Promise<void> {
     const registry = this.#read();
-    const before = registry?.paths ?? [];
+    const before = registry?.paths ?? (await this.#search());
     const isGone = (path: unknown) => path !== target && this.#isCopy(path) && !exists(path);
     const paths = before.filter((path) => !isGone(path));
     for (const path of before.filter(isGone)) removeCredential(path as string);
@@ -47,9 +46,10 @@ export class CopyRegistry {
     if (!isSame) replaceFile(this.#path, JSON.stringify({ format: 1, ...registry, paths }));
   }
 
-  /** Removes all copies, and then the list. Where that can't be read, the copies are searched for. */
+  /** Removes all copies, and then the list, whatever state that is in. */
   async removeAll(): Promise<void> {
-    const failures = (await this.#allCopies()).flatMap(
+    const listed = ifSafe(() => this.#read())?.paths.filter((path) => this.#isCopy(path));
+    const failures = (listed ?? (await this.#search())).flatMap(
       (path) => failureOf(() => removeCredential(path)) ?? [],
     );
     // The rest can still be found.
@@ -57,30 +57,22 @@ export class CopyRegistry {
     if (lstatSync(this.#path, { throwIfNoEntry: false })?.isFile()) rmSync(this.#path);
   }
 
-  async #allCopies(): Promise<string[]> {
-    try {
-      const registry = this.#read();
-      if (registry) return registry.paths.filter((path) => this.#isCopy(path));
-    } catch {
-      // Nothing in it counts any more.
-    }
+  /** For when no list tells of them. */
+  async #search(): Promise<string[]> {
     const found = await Promise.all(Object.values(this.#trees).map(copiesBelow));
     return found.flat();
   }
 
+  /** Nothing for one that is missing or damaged. */
   #read(): Registry | undefined {
     const status = lstatSync(this.#path, { throwIfNoEntry: false });
     if (!status) return undefined;
     if (!status.isFile()) throw new Error("The Google session registry was redirected.");
     const { bytes } = readCheckedFile(this.#path, { maximumBytes: largestRegistry });
-    let content: unknown;
-    try {
-      content = JSON.parse(bytes.toString());
-    } catch (cause) {
-      throw new Error(unknownFormat, { cause });
-    }
+    const content = ifSafe((): unknown => JSON.parse(bytes.toString()));
+    if (content === undefined) return undefined;
     if (!isRecord(content) || content.format !== 1 || !Array.isArray(content.paths)) {
-      throw new Error(unknownFormat);
+      throw new Error("The Google session registry uses an unknown format.");
     }
     return content as unknown as Registry;
   }
@@ -100,9 +92,15 @@ async function copiesBelow(folder: string): Promise<string[]> {
   const copies: string[] = [];
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(ifMissing)) {
     if (!entry.isDirectory()) continue;
-    if (entry.name === credentialFolders[0]) {
-      copies.push(join(folder, ...credentialFolders, credentialName));
-    } else copies.push(...(await copiesBelow(join(folder, entry.name))));
+    if (entry.name !== credentialFolders[0]) {
+      copies.push(...(await copiesBelow(join(folder, entry.name))));
+      continue;
+    }
+    const state = join(folder, ...credentialFolders);
+    const names = await readdir(state).catch(ifMissing);
+    // Killed writes count, too.
+    const isHere = names.some((name) => name.startsWith(credentialName));
+    if (isHere) copies.push(join(state, credentialName));
   }
   return copies;
 }

@@ -119,7 +119,8 @@ export class CredentialStore {
   }
 }
 
-function ifSafe<Value>(read: () => Value): Value | undefined {
+/** Nothing where it fails. */
+export function ifSafe<Value>(read: () => Value): Value | undefined {
   try {
     return read();
   } catch {

@@ -256,16 +256,19 @@ test("a disconnect leaves nothing behind, not even with a running turn", async (
 });
 
 test.each([
-  ["is damaged", "{"],
-  ["has another form", JSON.stringify({ format: 2, paths: [] })],
-  ["is missing", undefined],
-])("a disconnect finds all copies when their list %s", async (_name, list) => {
+  ["is damaged", "{", true],
+  ["is missing", undefined, true],
+  ["has another form", JSON.stringify({ format: 2, paths: [] }), false],
+])("a disconnect finds all copies when their list %s", async (_name, list, canGoOn) => {
   const account = await connected();
   await account.prepareSession(sessionHome("one"), ana, "1.5.9");
   await account.prepareSession(sessionHome("linked/two/acp/1.5.9"), ana, "1.5.9");
   const registry = join(root, "google-account-sessions.json");
   if (list === undefined) rmSync(registry);
   else writeFileSync(registry, list);
+  // Another turn begins a new list, which knows of the older copies. One of a newer program stays.
+  const next = account.prepareSession(sessionHome("three"), ana, "1.5.9");
+  expect((await Promise.allSettled([next]))[0]?.status === "fulfilled").toBe(canGoOn);
   await account.disconnect();
   expect(credentials()).toEqual([]);
   expect(readdirSync(root)).toEqual(["runtime"]);

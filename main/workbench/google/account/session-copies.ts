@@ -113,7 +113,7 @@ export class SessionCopies {
     return this.#registry.removeAll();
   }
 
-  #handOut(target: string, accountId: string, version: string): Seed {
+  async #handOut(target: string, accountId: string, version: string): Promise<Seed> {
     const { credentials, standing, accountChanged } = this.#options;
     const existing = checkTarget(target);
     const { isPaused, disconnects } = standing();
@@ -131,7 +131,7 @@ export class SessionCopies {
       credentials.write(version, copy);
       credential = copy;
     }
-    this.#registry.add(target);
+    await this.#registry.add(target);
     const isThere = copy?.digest === credential.digest && isOwnersAlone(existing);
     if (!isThere) {
       mkdirSync(dirname(target), { recursive: true, mode: 0o700 });
