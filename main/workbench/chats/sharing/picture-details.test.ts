@@ -8,6 +8,8 @@ const exif = latin(
 const scan = latin("\xff\xda\0\x04\0\0picture\xff\0\xff\xd0picture\xff\xd9");
 const chunk = (type: string, data: string) =>
   latin(`\0\0\0${String.fromCharCode(data.length)}${type}${data}\0\0\0\0`);
+const box = (type: string, content: string): string =>
+  `\0\0\0${String.fromCharCode(content.length + 8)}${type}${content}`;
 const pngStart = latin("\x89PNG\r\n\x1a\n");
 
 test.each([
@@ -28,6 +30,21 @@ test.each([
     "a picture of the web",
     [latin("RIFF\x22\0\0\0WEBPVP8X\x02\0\0\0\x18\0EXIF\x03\0\0\0Ada\0VP8 \x02\0\0\0ab")],
     [latin("RIFF\x18\0\0\0WEBPVP8X\x02\0\0\0\x10\0VP8 \x02\0\0\0ab")],
+  ],
+  [
+    "a picture of a phone",
+    [
+      latin(box("ftyp", "heic") + box("mdat", "picture Here Ada was in May")),
+      latin(
+        box(
+          "meta",
+          "\0\0\0\0" +
+            box("iinf", "\0\0\0\0\0\x01" + box("infe", "\x02\0\0\0\0\x07\0\0Exif\0")) +
+            box("iloc", "\0\0\0\0\x44\0\0\x01\0\x07\0\0\0\x01\0\0\0\x1c\0\0\0\x13"),
+        ),
+      ),
+    ],
+    [latin("picture \0\0\0\0MM\0*\0\0\0\x08"), latin("iloc")],
   ],
   [
     "a film",

@@ -1,4 +1,5 @@
 import { rasterMime } from "@zundra/system/raster-mime";
+import { emptyTellingItems } from "./picture-items.ts";
 
 /**
  * A picture as it is seen. Cameras and programs write beside it where and when it was taken, with whose device, and what
@@ -92,7 +93,7 @@ function plainWebp(bytes: Buffer): Buffer {
   return plain;
 }
 
-/** Films and sounds of phones. All must keep its place, so that what tells of them becomes an empty stretch. */
+/** Films, sounds and newer pictures of phones. All must keep its place, so that what tells of them becomes an empty stretch. */
 function plainFilm(bytes: Buffer): Buffer {
   const plain = Buffer.from(bytes);
   const clear = (start: number, end: number) => {
@@ -104,8 +105,10 @@ function plainFilm(bytes: Buffer): Buffer {
       if (size < head) return;
       const next = Math.min(end, at + size);
       const type = plain.toString("latin1", at + 4, at + 8);
+      // A picture needs its list of items.
+      const isAbout = type === "meta" && !emptyTellingItems(plain, at + head, next);
       if (type === "moov" || type === "trak") clear(at + head, next);
-      else if (type === "udta" || type === "uuid" || (type === "meta" && start > 0)) {
+      else if (type === "udta" || type === "uuid" || isAbout) {
         plain.write("free", at + 4);
         plain.fill(0, at + head, next);
       }

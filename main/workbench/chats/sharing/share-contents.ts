@@ -3,16 +3,9 @@ import { bundleHtmlPreview } from "@zundra/protocol/html-bundle";
 import type { FilePreview } from "@zundra/protocol/records/files";
 import { hasShareSecret } from "@zundra/protocol/sharing";
 import { mapInSteps } from "@zundra/system/steps";
-import { withoutPictureDetails } from "./picture-details.ts";
+import { type Cleaning, needsReview } from "./cleaning.ts";
+import { withoutFileDetails } from "./file-details.ts";
 import type { ShareAsset } from "./share-turns.ts";
-
-export interface Cleaning {
-  clean: (text: string) => string;
-  /** Leaves what a program or page needs to work. */
-  cleanCode: (text: string) => string;
-  /** Covers secrets; without it a file that holds one isn't shared. */
-  redact: boolean;
-}
 
 const textType =
   /^(?:text\/|image\/svg|application\/(?:json|javascript)|application\/octet-stream$)/;
@@ -24,8 +17,6 @@ function encodingOf(bytes: Buffer): BufferEncoding {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf16le";
   return isUtf8(bytes) ? "utf8" : "latin1";
 }
-
-const needsReview = "Review sensitive artifact content before sharing.";
 
 /** Characters that are looked through at a time. */
 const pieceLength = 128 * 1024;
@@ -54,15 +45,16 @@ function* piecesOf(text: string): Generator<string> {
   }
 }
 
-/** A file as it goes out: a text without secrets and private paths, a picture without what cameras tell of it. */
+/** A file as it goes out: a text without secrets and private paths, others without what they tell of their makers. */
 export async function cleanShareFile(
   mime: string,
   bytes: Buffer,
-  { clean, cleanCode, redact }: Cleaning,
+  cleaning: Cleaning,
 ): Promise<Buffer> {
+  const { clean, cleanCode, redact } = cleaning;
   const encoding = encodingOf(bytes);
   const isText = textType.test(mime) && (encoding === "utf16le" || !looksBinary(bytes));
-  if (!isText) return withoutPictureDetails(bytes);
+  if (!isText) return withoutFileDetails(bytes, cleaning);
   const text = bytes.toString(encoding);
   const cleaned = await mapInSteps(piecesOf(text), (piece) => {
     if (!redact && hasShareSecret(piece)) throw new Error(needsReview);

@@ -31,7 +31,8 @@ import {
   type SourceTitle,
 } from "../source-references.ts";
 import { namedFile, type ShareAccess, type ShareSurroundings } from "./share-files.ts";
-import { cleanShareFile, type Cleaning, framedPage } from "./share-contents.ts";
+import type { Cleaning } from "./cleaning.ts";
+import { cleanShareFile, framedPage } from "./share-contents.ts";
 import {
   type ShareAsset,
   type ShareMessage,
@@ -289,12 +290,11 @@ async function publicAssets(
   let total = 0;
   const shared: PublicAsset[] = [];
   for (const asset of assets) {
-    const content = await asset.read();
-    total += content.length;
-    if (content.length === 0 || content.length > MAX_ASSET_BYTES || total > MAX_TOTAL_ASSET_BYTES) {
+    const bytes = await cleanShareFile(asset.mime, await asset.read(), cleaning);
+    total += bytes.length;
+    if (bytes.length === 0 || bytes.length > MAX_ASSET_BYTES || total > MAX_TOTAL_ASSET_BYTES) {
       throw new Error("Selected files exceed the share size limit.");
     }
-    const bytes = await cleanShareFile(asset.mime, content, cleaning);
     const frame = asset.interactive && (await framedPage(asset, bytes, possible, cleaning));
     const { id, turnId, itemId, source, name, mime, interactive } = asset;
     shared.push({

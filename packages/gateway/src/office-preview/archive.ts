@@ -27,7 +27,7 @@ const endMark = 0x06054b50;
 const entryMark = 0x02014b50;
 const localMark = 0x04034b50;
 
-/** A text part that is still packed. */
+/** A part that is still packed. */
 export interface Member {
   name: string;
   method: number;
@@ -59,10 +59,15 @@ export async function readZipArchive(
   return archive;
 }
 
-/** The text parts of an office file, by their path in it. */
-export function officeMembers(bytes: Uint8Array): ReadonlyMap<string, Member> {
+const isText = (name: string) => /\.(?:xml|rels)$/i.test(name);
+
+/** The parts of an office file, by their path in it: those that are text, or those that are asked for. */
+export function officeMembers(
+  bytes: Uint8Array,
+  isAsked: (name: string) => boolean = isText,
+): ReadonlyMap<string, Member> {
   const members = new Map<string, Member>();
-  for (const member of listMembers(bytes, viewOf(bytes))) {
+  for (const member of listMembers(bytes, viewOf(bytes), isAsked)) {
     if (members.has(member.name)) throw new Error("Invalid Office member");
     members.set(member.name, member);
   }
@@ -72,7 +77,11 @@ export function officeMembers(bytes: Uint8Array): ReadonlyMap<string, Member> {
 const viewOf = ({ buffer, byteOffset, byteLength }: Uint8Array) =>
   new DataView(buffer, byteOffset, byteLength);
 
-function* listMembers(bytes: Uint8Array, view: DataView): Generator<Member> {
+function* listMembers(
+  bytes: Uint8Array,
+  view: DataView,
+  isAsked: (name: string) => boolean,
+): Generator<Member> {
   const end = findEnd(view);
   const count = view.getUint16(end + 10, true);
   if (count > mostEntries) throw new Error("Office archive has too many entries");
@@ -86,7 +95,7 @@ function* listMembers(bytes: Uint8Array, view: DataView): Generator<Member> {
     const next = at + 46 + short(28) + short(30) + short(32);
     if (next > bytes.length) throw new Error("Invalid Office member");
     const name = new TextDecoder().decode(bytes.subarray(at + 46, at + 46 + short(28)));
-    if (/\.(?:xml|rels)$/i.test(name)) {
+    if (isAsked(name)) {
       const isEncrypted = (short(8) & 1) !== 0;
       const header = long(42);
       const hasHeader = header + 30 <= bytes.length && view.getUint32(header, true) === localMark;
@@ -118,16 +127,22 @@ const isPacked = ({ method }: Member): boolean => {
   return method === 8;
 };
 
-export async function readMember(
+export async function unpackMember(
   bytes: Uint8Array,
   member: Member,
   inflate: Inflate,
-): Promise<string> {
+): Promise<Uint8Array> {
   const data = packedData(bytes, member);
   const content = isPacked(member) ? await inflate(data, member.size) : data;
   if (content.length !== member.size) throw new Error("Invalid Office size");
-  return new TextDecoder().decode(content);
+  return content;
 }
+
+export const readMember = async (
+  bytes: Uint8Array,
+  member: Member,
+  inflate: Inflate,
+): Promise<string> => new TextDecoder().decode(await unpackMember(bytes, member, inflate));
 
 /** The beginning of a part, unpacked no further than needed. */
 export interface Beginning {
