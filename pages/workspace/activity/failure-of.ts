@@ -5,6 +5,7 @@ import { errorMessageText } from "../chat-view/error-markers.ts";
 import { firstText, parseToolCall, truncateText } from "../tools/tool-call.ts";
 import { activityState } from "../transcript/turn-text.ts";
 import type { CardItem } from "./card-call.ts";
+import { definitionFailure } from "./media-definitions.ts";
 import { mediaResultOf } from "./media/media-result.ts";
 import { partTexts } from "./result-text.ts";
 import { toolFailureText } from "./tool-failures.ts";
@@ -38,6 +39,8 @@ export function readableReason(...reasons: unknown[]): string | undefined {
 export function failureReason(item: CardItem, t: Translate): string | undefined {
   const failure = failureOf(item);
   if (failure === undefined) return undefined;
+  const own = definitionFailure(item, t);
+  if (own !== undefined) return own;
   const media = mediaResultOf(item);
   const error = toldError(media?.error);
   const text = toolFailureText(error ?? failure, t, parseToolCall(item).rawName);

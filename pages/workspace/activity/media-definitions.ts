@@ -1,7 +1,9 @@
+import type { Translate } from "@zundra/localization/strings";
 import { mediaToolDefinition } from "@zundra/protocol/paths";
 import { normalizeToolPath } from "../paths/tool-paths.ts";
 import { firstText, parseToolCall } from "../tools/tool-call.ts";
-import type { ToolActivityItem } from "./activity-records.ts";
+import { activityState } from "../transcript/turn-text.ts";
+import type { ToolActivity, ToolActivityItem } from "./activity-records.ts";
 
 /**
  * Whether a call only reads how our own tools work, and then of which `tool`; nothing for calls that
@@ -27,4 +29,27 @@ export function mediaToolDefinitionTarget(
 
   const definition = mediaToolDefinition(path);
   return definition && isListing === (definition.tool === undefined) ? definition : undefined;
+}
+
+/** What the transcript says of such a call. */
+export function definitionActivity(
+  item: ToolActivityItem,
+  t: Translate,
+  root?: string,
+): ToolActivity | undefined {
+  const definition = mediaToolDefinitionTarget(item, root);
+  return (
+    definition && {
+      title: t("activity.mediaToolDefinitions"),
+      subtitle: definition.tool?.replaceAll("_", " ") ?? "",
+      icon: "package",
+    }
+  );
+}
+
+/** Why such a call, which has come to nothing, did so. */
+export function definitionFailure(item: ToolActivityItem, t: Translate): string | undefined {
+  if (!mediaToolDefinitionTarget(item)) return undefined;
+  const isDeclined = activityState(item) === "declined";
+  return t(`activity.mediaToolDefinitions${isDeclined ? "Declined" : "Failed"}`);
 }

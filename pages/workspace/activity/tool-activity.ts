@@ -27,6 +27,7 @@ import { toolKindIcons, toolKindOf } from "../tools/tool-kinds.ts";
 import type { ToolKind } from "../tools/tool-kinds.ts";
 import type { ToolActivity, ToolActivityItem } from "./activity-records.ts";
 import { imageToolActivity } from "./image-activity.ts";
+import { definitionActivity } from "./media-definitions.ts";
 import { directoryListingOf, findResultSummary } from "./listings.ts";
 import { readRangeOf } from "./read-range.ts";
 import { serviceResultOf } from "./result-text.ts";
@@ -56,6 +57,7 @@ export function describeToolActivity(
   const activity =
     imageToolActivity(item, t, parsed) ??
     surfaceActivity(item, t, parsed) ??
+    definitionActivity(item, t, root) ??
     toolActivity(item, parsed, t, root);
   const { title, subtitle, badge } = activity;
   return {
