@@ -176,3 +176,10 @@ test.each(["light", "dark"] as const)(
     expect(await accessibilityProblems(page, where)).toEqual([]);
   },
 );
+
+test("a presentation is called by its title, not by the file of its page", patience, async () => {
+  const { answer, say } = shown;
+  await say("[/p/spring-beds_deck.html](/p/spring-beds_deck.html) and [notes.html](/p/notes.html)");
+  const names = () => answer.locator(".markdown-file-link").allInnerTexts();
+  await expect.poll(names).toEqual(["spring beds deck", "notes.html"]);
+});

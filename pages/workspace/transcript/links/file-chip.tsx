@@ -2,8 +2,9 @@ import { t } from "@zundra/localization/strings";
 import { pathBaseName } from "@zundra/protocol/paths";
 import { useContext, useState } from "react";
 import type { ReactNode } from "react";
-import { artifactTitleForPath } from "../../canvas/artifact-titles.ts";
+import { artifactTitleForPath, isSlideDeckPath } from "../../canvas/artifact-titles.ts";
 import { previewKindForPath } from "../../canvas/canvas-items.ts";
+import { deckTitle, isDeckFileName } from "../../canvas/slide-decks.ts";
 import { FileIcon } from "../../kit/icons/file-icon.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
@@ -32,6 +33,12 @@ function saysOnlyPath(token: LinkToken, { path }: FileReference): boolean {
 function titleOf(store: WorkspaceController, chatId: string, path: string): string | undefined {
   const { chat } = store.getSnapshot();
   return chat?.id === chatId ? artifactTitleForPath(chat, path) : undefined;
+}
+
+/** Whether the file is a page that is a presentation. */
+function isDeck(store: WorkspaceController, chatId: string, path: string): boolean {
+  const { chat } = store.getSnapshot();
+  return chat?.id === chatId ? isSlideDeckPath(chat, path) : isDeckFileName(path);
 }
 
 /** A file, folder or project of this computer, in a text. */
@@ -70,16 +77,21 @@ export function FileChip({ token, file, label }: FileChipProps) {
   }
 
   const name = pathBaseName(path);
-  const kind = previewKindForPath(/\.([^.]+)$/.exec(name)?.[1] ?? "");
+  const given = previewKindForPath(/\.([^.]+)$/.exec(name)?.[1] ?? "");
+  const isPage = given === "html" && isDeck(store, chatId, path);
+  const kind = isPage ? "slides" : given;
+  const title = isPlain ? titleOf(store, chatId, path) : undefined;
+  // Of a presentation nobody wants to read how its page's file is spelled.
+  const ownLabel = isPage ? deckTitle(title ?? "", name) : title || name;
   return (
     <>
       <LinkElement
-        className={`markdown-file-link is-${kind}`}
+        className={`markdown-file-link is-${isPage ? "pptx" : kind}`}
         tooltip={path || token.title || name}
         onOpen={kind === "image" ? () => setShown(true) : follow}
       >
         <FileIcon filePath={path} kind={kind} />
-        <bdi>{isPlain ? titleOf(store, chatId, path) || name : label}</bdi>
+        <bdi>{isPlain ? ownLabel : label}</bdi>
       </LinkElement>
       {isShown && (
         <ImageLightbox
