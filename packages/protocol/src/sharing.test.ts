@@ -109,6 +109,15 @@ it.each([
   "My password is harbour-1843",
   "密码：harbour1843",
   "curl -u ada:harbour https://example.org",
+  "host=db user=ada password=harbour dbname=x",
+  "mysql -u ada -pharbour shop",
+  "mysqldump --password='harbour' shop",
+  "db:\n  password: harbour # mine\n  port: 1",
+  "secrets:\n  db: harbour",
+  "token: |\n  harbour",
+  "Authorization: ApiKey harbour1843",
+  "pass\u00ADword=harbour",
+  "seed phrase: 1. abandon 2. ability 3. able 4. about 5. above 6. absent 7. absorb 8. abstract 9. absurd 10. abuse 11. access 12. harbour",
 ])("a password is known by the words around it: %s", (text) => {
   expect(publicShareText(text)).not.toMatch(/horse|hafen|harbour/);
 });
@@ -119,6 +128,11 @@ it.each([
   String.raw`Pairs such as KEY=value, one a line: API_KEY=...\nLOG_LEVEL=info`,
   "key-value-store-with-3-replicas, sha512-Zm9v, 550e8400-e29b-41d4-a716-446655440000",
   "The password must have 8 characters; http://localhost:3000?mail=ada@example.org",
+  "const password=form.password; connect(user=user, password=password); password=<yours> --password=VALUE",
+  "docker run mysql -p3306:3306; mysql -u root -p; bypass=cache; Authorization: required",
+  "password: string\npassword: SecretStr\nsecrets:\n  token: ${{ secrets.TOKEN }}\n  db:\n    file: ./db.txt",
+  "Recovery phrase: never share these words with anyone, since they could take all that you have in there",
+  "می\u200Cخواهم 👩🏽\u200D🚀",
 ])("words about secrets are none: %s", (text) => {
   expect(hasShareSecret(text)).toBe(false);
 });
@@ -137,6 +151,9 @@ it("long texts take no long time, whatever they hold", () => {
     "/",
     "C:\\a ",
     "://a:",
+    "secrets:\n ",
+    "seed phrase: abandon ",
+    "mysql -p",
   ]) {
     publicShareText(part.repeat(400_000 / part.length), places);
   }

@@ -63,10 +63,12 @@ test.each([
     "an open document",
     {
       mimetype: "application/vnd.oasis.opendocument.text",
+      "META-INF/manifest.xml": "<m/>",
       "meta.xml": "<office:meta><dc:creator>Ada</dc:creator></office:meta>",
       "content.xml": '<a><dc:creator>Ada</dc:creator><i xlink:href="file:///srv/Ada/x.png"/></a>',
     },
     {
+      "META-INF/manifest.xml": "<m/>",
       "meta.xml": "<office:meta></office:meta>",
       "content.xml": '<a><dc:creator>Author 1</dc:creator><i xlink:href="x.png"/></a>',
     },
@@ -145,7 +147,7 @@ test.each([
   ["damaged", firstState.slice(0, -30)],
   ["endless", pdfOf({ 1: "[".repeat(100_000) })],
   ["old", "\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1"],
-  ["cut", "PK\x03\x04"],
+  ["cut", "PK\x03\x04[Content_Types].xml"],
 ])("a %s file, which can't be cleaned, isn't shared", async (_name, file) => {
   await expect(clean(Buffer.from(file, "latin1"))).rejects.toThrow(cannotClean);
 });

@@ -1,15 +1,15 @@
 import { cannotClean, type Cleaning, needsReview } from "./cleaning.ts";
-import { isOldOffice, withoutOfficeDetails } from "./office/office-details.ts";
+import { isOffice, isOldOffice, withoutOfficeDetails } from "./office/office-details.ts";
 import { withoutPdfDetails } from "./pdf/pdf-details.ts";
 import { withoutPictureDetails } from "./picture-details.ts";
 
 /** A picture, document or film without what programs write beside it: who made it, where, and with what. */
 export async function withoutFileDetails(bytes: Buffer, cleaning: Cleaning): Promise<Buffer> {
-  const isArchive = bytes.toString("latin1", 0, 4) === "PK\x03\x04";
+  const isDocument = isOffice(bytes);
   const isPdf = bytes.subarray(0, 1024).includes("%PDF-");
-  if (!isArchive && !isPdf && !isOldOffice(bytes)) return withoutPictureDetails(bytes);
+  if (!isDocument && !isPdf && !isOldOffice(bytes)) return withoutPictureDetails(bytes);
   try {
-    if (isArchive) return await withoutOfficeDetails(bytes, cleaning);
+    if (isDocument) return await withoutOfficeDetails(bytes, cleaning);
     if (isPdf) return await withoutPdfDetails(bytes, cleaning);
   } catch (error) {
     const isSecret = error instanceof Error && error.message === needsReview;

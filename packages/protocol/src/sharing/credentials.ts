@@ -1,4 +1,5 @@
 import { SECRET_PATTERN } from "../secrets.ts";
+import { withoutPlainSecrets } from "./plain-secrets.ts";
 
 /** How keys and tokens of well-known services begin, beside those that are looked for in all files. */
 const keyBeginnings = [
@@ -78,13 +79,19 @@ const setting =
 
 const covered = "[redacted]";
 
+/** Nobody sees them between two letters. */
+const unseen = /(?<=[\w+/=.-])\p{Default_Ignorable_Code_Point}+(?=[\w+/=.-])/gu;
+
 /** Covers passwords, keys and tokens. */
-export const withoutCredentials = (text: string): string =>
-  [...namedValues, setting].reduce(
+export function withoutCredentials(text: string): string {
+  const seen = text.replace(unseen, "");
+  const shown = [...namedValues, setting].reduce(
     (shown, named) => shown.replace(named, `$1${covered}`),
-    text.replace(knownForms, covered),
+    seen.replace(knownForms, covered),
   );
+  const plain = withoutPlainSecrets(shown);
+  return plain === seen ? text : plain;
+}
 
 /** Whether a text may hold a password, key or token. */
-export const hasCredentials = (text: string): boolean =>
-  [knownForms, ...namedValues, setting].some((form) => text.search(form) >= 0);
+export const hasCredentials = (text: string): boolean => withoutCredentials(text) !== text;

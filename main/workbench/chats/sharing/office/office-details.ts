@@ -12,11 +12,11 @@ const toldRelation =
 const toldPart = /^(?:META-INF\/\w*signatures\.xml|Thumbnails\/.*)$/;
 
 const relation = /<(\w+:)?Relationship\s[^<>]*(?:\/>|>\s*<\/\1Relationship>)/g;
-/** Entries of the lists of all parts. Presentations also name what they keep for other programs. */
-const entry =
-  /<(?:\w+:)?(?:Override|file-entry)\s[^<>]*(?:PartName|full-path)=["']([^"']*)["'][^<>]*\/>/g;
+/** In the lists of all parts. */
+const entry = /<(?:\w+:)?(?:Override|file-entry)\s[^<>]*\/>/g;
+const entryName = /(?:PartName|full-path)=["']([^"']*)/;
+/** What presentations keep for other programs. */
 const ownData = /<p:custData\s[^<>]*\/>/g;
-const aboutDocument = /(<office:meta(?:\s[^<>]*)?>)([^]*)(?=<\/office:meta>)/;
 /** By this, programs know how others have drawn a page. */
 const generator = /<meta:generator>[^<]*<\/meta:generator>/;
 
@@ -34,18 +34,22 @@ function targetOf(part: string, found: string): string {
   );
 }
 
-/**
- * A document, table or presentation as it is read, without the names and folders of those who made it. What is no such
- * file stays as it is.
- */
-export async function withoutOfficeDetails(bytes: Buffer, cleaning: Cleaning): Promise<Buffer> {
+/** Files within files within files. */
+const deepest = 4;
+
+/** Whether an archive is a document, table or presentation. The names of parts are never packed. */
+export const isOffice = (bytes: Buffer): boolean =>
+  bytes.toString("latin1", 0, 4) === "PK\x03\x04" &&
+  (bytes.includes("[Content_Types].xml") || bytes.includes("META-INF/manifest.xml"));
+
+/** Such a file as it is read, without the names and folders of those who made it. */
+export async function withoutOfficeDetails(
+  bytes: Buffer,
+  cleaning: Cleaning,
+  depth = 0,
+): Promise<Buffer> {
+  if (depth > deepest) throw new Error(cannotClean);
   const parts = await unpackParts(bytes);
-  const isOffice = parts.some(
-    ({ name, content }) =>
-      name === "[Content_Types].xml" ||
-      (name === "mimetype" && content.includes("application/vnd.oasis.opendocument")),
-  );
-  if (!isOffice) return bytes;
   const markup = new MarkupCleaner(cleaning);
   const told = new Set<string>();
   for (const { name, content } of parts) {
@@ -61,34 +65,41 @@ export async function withoutOfficeDetails(bytes: Buffer, cleaning: Cleaning): P
   const cleaned: Part[] = [];
   for (const part of parts) {
     if (told.has(sameName(part.name))) continue;
-    cleaned.push({ ...part, content: await cleanPart(part, markup, cleaning, told) });
+    const content = isMarkup(part)
+      ? Buffer.from(await markup.clean(withoutTold(part, told)))
+      : await cleanContent(part, cleaning, depth);
+    cleaned.push({ ...part, content });
   }
   return packParts(cleaned);
 }
 
-async function cleanPart(
-  { name, content }: Part,
-  markup: MarkupCleaner,
-  cleaning: Cleaning,
-  told: ReadonlySet<string>,
-): Promise<Buffer> {
-  const start = content.toString("latin1", 0, 100).trimStart();
-  const isMarkup = /^(?:\xef\xbb\xbf)?\s*</.test(start);
-  if (!isMarkup) {
-    const isHidden = /\.(?:xml|rels|vml)$/i.test(name) && start !== "";
-    if (isHidden || isOldOffice(content)) throw new Error(cannotClean);
-    return start.startsWith("PK\x03\x04")
-      ? withoutOfficeDetails(content, cleaning)
-      : withoutPictureDetails(content);
-  }
+const isMarkup = ({ content }: Part): boolean =>
+  /^(?:\xef\xbb\xbf)?\s*</.test(content.toString("latin1", 0, 100));
+
+/** Pictures, and whole documents within another. */
+async function cleanContent({ name, content }: Part, cleaning: Cleaning, depth: number) {
+  const isLocked = /\.(?:xml|rels|vml)$/i.test(name) && content.length > 0;
+  if (isLocked || isOldOffice(content)) throw new Error(cannotClean);
+  return isOffice(content)
+    ? withoutOfficeDetails(content, cleaning, depth + 1)
+    : withoutPictureDetails(content);
+}
+
+function withoutTold({ name, content }: Part, told: ReadonlySet<string>): string {
   const text = content.toString();
-  if (!isUtf8(content) || text.includes("encryption-data")) throw new Error(cannotClean);
-  const kept = text
+  const isLocked = name === "META-INF/manifest.xml" && text.includes("encryption-data");
+  if (!isUtf8(content) || isLocked) throw new Error(cannotClean);
+  if (/(?:^|\/)meta\.xml$/.test(name)) return withoutAbout(text);
+  return text
     .replace(relation, (found) => (toldRelation.test(found) ? "" : found))
     .replace(ownData, "")
-    .replace(entry, (found, path: string) => (told.has(sameName(path)) ? "" : found))
-    .replace(aboutDocument, (_found, start: string, about: string) => {
-      return start + (generator.exec(about)?.[0] ?? "");
-    });
-  return Buffer.from(await markup.clean(kept));
+    .replace(entry, (found) => (told.has(sameName(entryName.exec(found)?.[1] ?? "")) ? "" : found));
+}
+
+function withoutAbout(text: string): string {
+  const [tag] = /<office:meta(?:\s[^<>]*)?>/.exec(text) ?? [];
+  const end = text.lastIndexOf("</office:meta>");
+  if (tag === undefined || end < 0) return text;
+  const start = text.indexOf(tag) + tag.length;
+  return text.slice(0, start) + (generator.exec(text)?.[0] ?? "") + text.slice(end);
 }

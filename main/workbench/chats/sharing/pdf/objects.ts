@@ -12,6 +12,7 @@ export interface PdfObject {
 type Place = { at: number } | { within: number } | "gone";
 
 const largestUnpacked = 64 * 1024 * 1024;
+const mostObjects = 1_000_000;
 const numberOf = (value: Value | undefined) =>
   Number(typeof value === "string" ? value : Number.NaN);
 const unreadable = () => new Error("This PDF file can't be read.");
@@ -83,16 +84,15 @@ export class PdfObjects {
       : [0, numberOf(value.get("/Size"))];
     if (widths.length !== 3 || !(size > 0)) throw unreadable();
     let row = 0;
-    const field = (number: number): number => {
-      const start = row + widths.slice(0, number).reduce((a, b) => a + b, 0);
-      const width = widths[number] ?? 0;
-      return data.subarray(start, start + width).reduce((sum, byte) => sum * 256 + byte, 0);
-    };
+    const [kindWidth = 0, placeWidth = 0] = widths;
+    const field = (start: number, width: number) =>
+      width > 0 ? data.readUIntBE(row + start, width) : 0;
     for (let pair = 0; pair + 1 < index.length; pair += 2) {
       const [first = 0, count = 0] = index.slice(pair, pair + 2);
       for (let id = first; id < first + count && row + size <= data.length; id += 1, row += size) {
-        const kind = widths[0] === 0 ? 1 : field(0);
-        const place = kind === 2 ? { within: field(1) } : { at: field(1) };
+        const kind = kindWidth === 0 ? 1 : field(0, kindWidth);
+        const where = field(kindWidth, placeWidth);
+        const place = kind === 2 ? { within: where } : { at: where };
         this.#addPlace(id, kind === 0 ? "gone" : place);
       }
     }
@@ -100,6 +100,7 @@ export class PdfObjects {
   }
 
   #addPlace(id: number, place: Place): void {
+    if (this.#places.size > mostObjects) throw unreadable();
     if (!this.#places.has(id)) this.#places.set(id, place);
   }
 
