@@ -1,3 +1,5 @@
+import type { CachedSummary } from "./cache/workspace-cache.ts";
+import { listedRows } from "./chats/listed-rows.ts";
 import type { CloudAccount, FacadeContext } from "./facade-context.ts";
 import type { WorkspaceSessionChange } from "./session/session-client.ts";
 import { createDebouncedTask } from "./debounced-task.ts";
@@ -14,13 +16,30 @@ type Told = Pick<
 export function tellWorkspaceNews(context: Told): void {
   const { emit, onAccount } = context;
   onAccount((account) => {
-    const list = createDebouncedTask(async () => emit({ type: "chat-list-updated" }), {
-      delay: listPause,
-    });
+    const { client } = account;
+    /** Nothing once more has changed than is known. */
+    let changed: Map<string, CachedSummary> | undefined = new Map();
+    const tellList = async () => {
+      const summaries = changed && [...changed.values()];
+      changed = new Map();
+      try {
+        const rows = summaries && (await listedRows(client, summaries));
+        if (account.isCurrent()) emit({ type: "chat-list-updated", ...(rows && { rows }) });
+      } catch (error) {
+        changed = undefined;
+        throw error;
+      }
+    };
+    const list = createDebouncedTask(tellList, { delay: listPause });
     account.onEnd(() => list.dispose());
-    account.client.onChange((change) => {
+    client.onChange((change) => {
       if (change.type === "index") {
-        for (const chatId of change.removed ?? []) emit({ type: "chat-deleted", chatId });
+        for (const chatId of change.removed ?? []) {
+          emit({ type: "chat-deleted", chatId });
+          changed?.delete(chatId);
+        }
+        if (!change.changed) changed = undefined;
+        for (const summary of change.changed ?? []) changed?.set(summary.id, summary);
         list.schedule();
       } else tell(change, account, context);
     });

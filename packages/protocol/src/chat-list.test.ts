@@ -1,10 +1,10 @@
 import { expect, it } from "vitest";
 import {
   chatActivityTime,
-  compareChatsByActivity,
   isBotChatId,
   moduleForChat,
   scheduleRunTurn,
+  sortedByActivity,
 } from "./chat-list.ts";
 
 const bot = `botrun_${"0a".repeat(16)}`;
@@ -53,7 +53,7 @@ it("orders chats by activity, then by id, those without a time last", () => {
     { id: "a", updatedAt: "2026-01-01T01:00:00+01:00" },
     { id: "e", updatedAt: "2026-01-02T00:00:00Z" },
   ];
-  expect(chats.toSorted(compareChatsByActivity).map(({ id }) => id)).toEqual([
+  expect(sortedByActivity(chats, (chat) => chat).map(({ id }) => id)).toEqual([
     "e",
     "a",
     "b",

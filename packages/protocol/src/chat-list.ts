@@ -69,10 +69,18 @@ export function timeValue(text: Text): number {
 /** For sorting; unlike a difference it also orders infinite values. */
 export const ascending = (a: number, b: number) => (a === b ? 0 : a < b ? -1 : 1);
 
-/** Newest activity first. */
-export function compareChatsByActivity(a: ListedChat, b: ListedChat): number {
-  const byTime = ascending(timeValue(chatActivityTime(b)), timeValue(chatActivityTime(a)));
-  return byTime || a.id.localeCompare(b.id);
+/** Newest activity first. Each time is read once, since there may be thousands. */
+export function sortedByActivity<Item>(
+  items: readonly Item[],
+  chatOf: (item: Item) => ListedChat,
+): Item[] {
+  return items
+    .map((item) => {
+      const chat = chatOf(item);
+      return { item, id: chat.id, time: timeValue(chatActivityTime(chat)) };
+    })
+    .toSorted((a, b) => ascending(b.time, a.time) || a.id.localeCompare(b.id))
+    .map(({ item }) => item);
 }
 
 interface ScheduledTurn {

@@ -1,8 +1,8 @@
 import {
   ascending,
   chatActivityTime,
-  compareChatsByActivity,
   moduleForChat,
+  sortedByActivity,
   timeValue,
 } from "./chat-list.ts";
 import type { ListedChat } from "./chat-list.ts";
@@ -52,15 +52,17 @@ export function buildSidebarGroups<Chat extends ListedChat, Project extends List
   const matches = queryTest(options.query);
   const position = manualPosition(options);
   const finder = new ProjectFinder(projects);
-  const rows = chats.map((chat) => ({ chat, project: finder.projectOf(chat) }));
 
-  const listed = rows
-    .filter(
-      ({ chat, project }) => (chat.archived || project?.state === "archived" || false) === archived,
-    )
-    .filter(({ chat, project }) => matches([chat.title, chat.cwd, project?.name].join(" ")))
-    .toSorted((a, b) => compareTexts(b.chat.updatedAt ?? "", a.chat.updatedAt ?? ""));
-  const inCode = listed.filter((row) => moduleOf(row) === "code");
+  const listed: Row<Chat, Project>[] = [];
+  for (const chat of chats) {
+    const project = finder.projectOf(chat);
+    const isArchived = chat.archived || project?.state === "archived" || false;
+    if (isArchived === archived && matches(chat.title, chat.cwd, project?.name)) {
+      listed.push({ chat, project });
+    }
+  }
+  listed.sort((a, b) => compareTexts(b.chat.updatedAt ?? "", a.chat.updatedAt ?? ""));
+  const inCode = module === "work" ? [] : listed.filter((row) => moduleOf(row) === "code");
   const inWork = () => listed.filter((row) => moduleOf(row) === "work");
   const ofModule = module === "all" ? listed : module === "code" ? inCode : inWork();
 
@@ -93,9 +95,12 @@ interface Row<Chat, Project> {
   project: Project | undefined;
 }
 
-function queryTest(query = ""): (text: string) => boolean {
+type Text = string | null | undefined;
+
+function queryTest(query = ""): (...texts: Text[]) => boolean {
   const wanted = query.trim().toLocaleLowerCase();
-  return (text) => wanted === "" || text.toLocaleLowerCase().includes(wanted);
+  if (wanted === "") return () => true;
+  return (...texts) => texts.join(" ").toLocaleLowerCase().includes(wanted);
 }
 
 /** How far down the user put an entry; what has no place of its own comes last. */
@@ -135,6 +140,7 @@ export class ProjectFinder<Project extends ListedProject> {
   }
 
   projectOf(chat: ListedChat): Project | undefined {
+    if (chat.scope !== "folder") return undefined;
     const named = this.#byId.get(chat.projectId ?? "");
     if (named && chatInProject(chat, named)) return named;
     const there = this.#byPath.get(normalizeProjectPath(chat.cwd ?? ""));
@@ -168,7 +174,7 @@ class Grouping<Chat extends ListedChat, Project extends ListedProject> {
   /** The chats that found a group. Pinned ones have a list of their own and don't show twice. */
   place(rows: readonly Row<Chat, Project>[]): Set<Chat> {
     const placed = new Set<Chat>();
-    for (const row of rows.toSorted((a, b) => compareChatsByActivity(a.chat, b.chat))) {
+    for (const row of sortedByActivity(rows, ({ chat }) => chat)) {
       const group = row.project ? this.#byProject.get(row.project.id) : this.#folderGroup(row.chat);
       if (!group) continue;
       placed.add(row.chat);

@@ -76,7 +76,7 @@ test.for<[string, held: SessionDocument, listed: SessionSummary, shown: Partial<
   ],
 ])("%s", async ([, held, listed, shown]) => {
   await cache.snapshot(held);
-  expect(await cache.mergeIndex(page([listed]))).toBe(true);
+  expect(await cache.mergeIndex(page([listed]))).toMatchObject([{ id: "chat" }]);
   const expected = { ...held.chat, ...shown };
   const kept = await cache.document("chat");
   expect(kept).toMatchObject({ turns: held.turns, seq: held.seq });
@@ -89,7 +89,7 @@ test.for<[string, held: SessionDocument, listed: SessionSummary, shown: Partial<
 
 test("a page that another window has read already changes nothing", async () => {
   await cache.mergeIndex(page([]));
-  expect(await cache.mergeIndex(page([listed()]))).toBe(false);
+  expect(await cache.mergeIndex(page([listed()]))).toBeUndefined();
   expect(await cache.summaries()).toEqual([]);
   expect(await cache.resetIndexCursor("other")).toBe(false);
   expect(await cache.resetIndexCursor("next")).toBe(true);

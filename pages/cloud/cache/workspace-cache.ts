@@ -164,18 +164,28 @@ export class WorkspaceCache {
     return this.#read(["metadata"], storedCursor);
   }
 
-  /** False when another window has read on in the meantime: then nothing is taken from the page. */
-  async mergeIndex({ from, cursor, chats, removed }: IndexPage): Promise<boolean> {
+  /**
+   * Gives the chats of the page as they are kept then. Nothing when another window has read on in the
+   * meantime: then nothing is taken from the page.
+   */
+  async mergeIndex({
+    from,
+    cursor,
+    chats,
+    removed,
+  }: IndexPage): Promise<CachedSummary[] | undefined> {
     return this.#write(chatStores, async (stores) => {
-      if ((await storedCursor(stores)) !== from) return false;
+      if ((await storedCursor(stores)) !== from) return undefined;
       const held = new Set(await answerOf(stores("documents").getAllKeys()));
       // Asked for together: one after the other, each answer would wait for its turn in the page.
       const before = await Promise.all(
         chats.map(({ id }) => answerOf<CachedSummary | undefined>(stores("summaries").get(id))),
       );
+      const merged: CachedSummary[] = [];
       for (const [at, listed] of chats.entries()) {
         const known = before[at];
         const summary = mergeSummary(known, listed);
+        merged.push(summary);
         if (summary !== known) stores("summaries").put(summary);
         if (held.has(listed.id)) await mergeIntoDocument(stores, listed);
       }
@@ -191,7 +201,7 @@ export class WorkspaceCache {
       const gone = (await removedChats(stores)).filter((id) => !chats.some((one) => one.id === id));
       stores("metadata").put([...gone, ...removed].slice(-maxRemoved), "removed");
       stores("metadata").put(cursor, "cursor");
-      return true;
+      return merged;
     });
   }
 

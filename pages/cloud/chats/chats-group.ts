@@ -1,5 +1,4 @@
 import type { ChatActionOptions, RequestAnswer } from "@zundra/protocol/records/chat-input";
-import type { ChatListRow } from "@zundra/protocol/records/chat";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import {
   type SessionDocument,
@@ -9,7 +8,6 @@ import {
 } from "@zundra/protocol/session";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import { contextReferences } from "../attachments/context-references.ts";
-import type { OutboxEntry } from "../cache/outbox-entry.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { readQueue } from "../queue/read-queue.ts";
@@ -17,9 +15,10 @@ import { filesOfChats } from "../files/files-of-chats.ts";
 import type { ChatsOfThisDevice } from "./chat-additions.ts";
 import { chatFiles } from "./chat-files.ts";
 import type { ChatNews } from "./chat-news.ts";
-import { chatView, requestsView, rowView, summaryView } from "./chat-view.ts";
+import { chatView, requestsView, summaryView } from "./chat-view.ts";
 import { createChat } from "./create-chat.ts";
 import { deleteChat } from "./delete-chat.ts";
+import { listedRows } from "./listed-rows.ts";
 import { buildSubmission, selectionOf } from "./submission.ts";
 
 type ChatsGroup = NonNullable<WorkspaceApi["chats"]>;
@@ -30,9 +29,6 @@ export interface ChatsOptions {
   news: ChatNews;
   onEvent: NonNullable<ChatsGroup["onEvent"]>;
 }
-
-/** Between so many rows, everything else has its turn. */
-const rowsAtOnce = 1000;
 
 const pathOf = (chatId: string) => `/v1/sessions/${encodeURIComponent(chatId)}`;
 
@@ -91,25 +87,11 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
       const cache = await client.cache;
       const isLoaded = (await cache.metadata("cursor")) !== undefined;
       if (!isLoaded && client.isOnline) await client.index.refreshIndex();
-      const [summaries, waiting] = await Promise.all([
-        client.documents.summaries(),
-        client.outbox.pending(),
-      ]);
-      ensureCurrent();
-      const byChat = new Map<string, OutboxEntry[]>();
-      for (const change of waiting) {
-        byChat.set(change.chatId, [...(byChat.get(change.chatId) ?? []), change]);
-      }
-      const wanted = summaries.filter((summary) => archived || !summary.archived);
-      const rows: ChatListRow[] = [];
-      while (rows.length < wanted.length) {
-        if (rows.length > 0) await new Promise((resolve) => void setTimeout(resolve));
-        for (const summary of wanted.slice(rows.length, rows.length + rowsAtOnce)) {
-          const { id } = summary;
-          const live = client.documents.live(id);
-          rows.push(rowView(summary, { live, waiting: byChat.get(id) ?? [] }));
-        }
-      }
+      const summaries = await client.documents.summaries();
+      const rows = await listedRows(
+        client,
+        summaries.filter((summary) => archived || !summary.archived),
+      );
       ensureCurrent();
       return rows;
     },

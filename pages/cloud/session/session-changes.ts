@@ -1,4 +1,5 @@
 import type { ServerMessage, SessionDocument, SessionEvent } from "@zundra/protocol/session";
+import type { CachedSummary } from "../cache/workspace-cache.ts";
 import { WorkspaceHttpError } from "./http-errors.ts";
 
 /** What can be out of step with the service. */
@@ -10,8 +11,11 @@ export type WorkspaceSessionChange =
   | { type: "document"; document: SessionDocument; event?: SessionEvent }
   /** Nobody has opened the chat for long: it isn't followed any more. */
   | { type: "left"; chatId: string }
-  /** The cached list of chats is another one now. `removed` are those known to be gone. */
-  | { type: "index"; removed?: readonly string[] }
+  /**
+   * The cached list of chats is another one now. `removed` are those known to be gone, `changed` all
+   * others that have come or changed; where it is absent, nobody knows which these are.
+   */
+  | { type: "index"; removed?: readonly string[]; changed?: readonly CachedSummary[] }
   /** The service says that something else of the workspace changed. */
   | { type: "workspace" }
   | { type: "reconnected" }

@@ -75,12 +75,15 @@ export class SessionIndex {
     }
     const { chats, removed, cursor, more } = indexPage.parse(answer);
     if (more && cursor === from) throw new Error("Workspace index cursor did not advance");
-    if (!(await cache.mergeIndex({ from, cursor, chats, removed }))) return true;
+    const merged = await cache.mergeIndex({ from, cursor, chats, removed });
+    if (!merged) return true;
+    // Where another window has read on, more is other than what stands on this page.
+    const changed = from === this.#toldCursor ? merged : undefined;
     const isNews = chats.length > 0 || removed.length > 0 || from !== (this.#toldCursor ?? from);
     this.#toldCursor = cursor;
     for (const chatId of removed) this.#parts.forget(chatId);
     if (removed.length > 0) await this.#tellRefused(cache, removed);
-    if (isNews) changes.emit({ type: "index", removed });
+    if (isNews) changes.emit({ type: "index", removed, ...(changed && { changed }) });
     return more;
   }
 

@@ -173,6 +173,11 @@ test("the list is read on from where it was, in all windows", async () => {
   for (const [index, client] of [one, other].entries()) {
     await expect.poll(() => told(client, "index").length).toBeGreaterThan(before[index]!);
     expect(await titlesIn(client)).toContain("Quay");
+    // The window that has read on tells what is new, the other one that anything may be.
+    const news = told(client, "index").slice(before[index]);
+    const tellsQuay = (change: (typeof news)[0]) =>
+      change.type === "index" && (change.changed?.some(({ title }) => title === "Quay") ?? true);
+    expect(news.some(tellsQuay)).toBe(true);
   }
 
   // A place in the list that the service no longer knows costs one more look at all of it.

@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect, useMemo, useState } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useState } from "react";
 import { flushSync } from "react-dom";
 import { rowHeight, type SidebarRow } from "./sidebar-rows.ts";
 
@@ -34,11 +34,20 @@ function firstFrom(tops: readonly number[], top: number): number {
   return low;
 }
 
-/** Which rows are worth drawing: those that are in view, and some around them. */
+interface Range {
+  first: number;
+  /** The one behind the last. */
+  end: number;
+}
+
+/**
+ * Which rows are worth drawing: those that are in view, and some around them. `isDrawn` leaves out
+ * those around until the others are painted, since many new rows at once would hold up the page.
+ */
 export function useRowsInView(
   scroller: RefObject<HTMLElement | null>,
   rows: readonly SidebarRow[],
-): Places & { first: number; last: number } {
+): Places & Range & { isDrawn: (place: number) => boolean } {
   const places = useMemo(() => placesOf(rows), [rows]);
   const [view, setView] = useState({ top: 0, height: window.innerHeight });
 
@@ -67,6 +76,22 @@ export function useRowsInView(
   }, [scroller]);
 
   const { tops } = places;
-  const first = Math.max(0, firstFrom(tops, view.top - margin) - 1);
-  return { ...places, first, last: firstFrom(tops, view.top + step + view.height + margin) };
+  const rangeOf = (top: number, bottom: number): Range => ({
+    first: Math.max(0, firstFrom(tops, top) - 1),
+    end: firstFrom(tops, bottom),
+  });
+  const bottom = view.top + step + view.height;
+  const seen = rangeOf(view.top, bottom);
+  const { first, end } = rangeOf(view.top - margin, bottom + margin);
+
+  const [painted, setPainted] = useState<ReadonlySet<string>>(new Set());
+  useEffect(() => {
+    const near = new Set(rows.slice(first, end).map(({ key }) => key));
+    const timer = setTimeout(() => setPainted(near));
+    return () => clearTimeout(timer);
+  }, [rows, first, end]);
+
+  const isDrawn = (place: number) =>
+    (place >= seen.first && place < seen.end) || painted.has(rows[place]?.key ?? "");
+  return { ...places, first, end, isDrawn };
 }

@@ -183,17 +183,17 @@ function useRowKeys(rows: readonly SidebarRow[], list: RefObject<HTMLElement | n
 export function SidebarList({ rows }: { rows: readonly SidebarRow[] }) {
   const { t } = useTranslation();
   const list = useRef<HTMLElement>(null);
-  const { tops, height, first, last } = useRowsInView(list, rows);
+  const { tops, height, first, end, isDrawn } = useRowsInView(list, rows);
   const places = useMemo(() => new Map(rows.map(({ key }, index) => [key, index])), [rows]);
   const placeOf = (key: string | undefined) => places.get(key ?? "") ?? -1;
   const drag = useRowDrag((key) => rows[placeOf(key)]);
   const keys = useRowKeys(rows, list);
 
   const stop = Math.max(0, placeOf(keys.stop));
-  const inView = Array.from({ length: last - first }, (_row, index) => first + index);
+  const near = Array.from({ length: end - first }, (_row, index) => first + index);
   // Who has the focus or is being dragged must not go, however far one scrolls.
   const kept = [stop, placeOf(drag.source)].filter((place) => place >= 0);
-  const shown = [...new Set([...inView, ...kept])].toSorted((a, b) => a - b);
+  const shown = [...new Set([...near.filter(isDrawn), ...kept])].toSorted((a, b) => a - b);
 
   const rowAt = (place: number) => {
     const row = rows[place];

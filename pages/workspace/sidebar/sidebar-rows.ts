@@ -13,7 +13,7 @@ interface Row {
   key: string;
   /** What is free above it, in pixels. */
   gap?: number;
-  section?: SectionId;
+  section?: SectionId | undefined;
   /** Among its siblings it can be moved. */
   order?: RowOrder | undefined;
 }
@@ -113,6 +113,7 @@ const entry = (chat: ChatRow, isNested = false, order?: RowOrder): ChatEntryRow 
   chatId: chat.id,
   isNested,
   order,
+  section: undefined,
 });
 
 type AssistantRows = Pick<SidebarAssistants, "notes" | "rows" | "archived">;
@@ -160,7 +161,11 @@ export function sidebarRows(
       hidden: isOpen ? [] : hidden(),
       count: archivedCount,
     };
-    return [heading, ...(isOpen ? rows().map((row) => ({ ...row, section: id })) : [])];
+    if (!isOpen) return [heading];
+    const own = rows();
+    // They were made for this, and there may be thousands.
+    for (const row of own) row.section = id;
+    return [heading, ...own];
   };
 
   const projectRows = (project: ProjectGroup, index: number, order?: RowOrder): SidebarRow[] => {
@@ -265,7 +270,7 @@ export function sidebarRows(
           section(
             "assistants",
             () => chatsOf(assistants.rows),
-            () => [...assistants.rows],
+            () => assistants.rows.map((row) => ({ ...row })),
           ),
         )
       : []),
@@ -298,7 +303,7 @@ export function sidebarRows(
           "archived",
           () => [],
           () => [
-            ...archivedMates,
+            ...archivedMates.map((row) => ({ ...row })),
             ...archivedProjects.flatMap((group, index) => projectRows(group, index)),
             ...archivedChats.map((chat) => entry(chat)),
           ],

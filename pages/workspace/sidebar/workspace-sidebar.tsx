@@ -1,5 +1,5 @@
 import { isBotChatId } from "@zundra/protocol/chat-list";
-import { useContext, useMemo, useState } from "react";
+import { memo, useContext, useDeferredValue, useMemo, useState } from "react";
 import { AccountAvatar } from "../frame/account-avatar.tsx";
 import { useAccountProfile } from "../frame/account-profile.ts";
 import { IconButton } from "../kit/icon-button.tsx";
@@ -15,7 +15,7 @@ import { SidebarResizer } from "./resizer.tsx";
 import { sidebarActions, SidebarActionsContext } from "./sidebar-actions.ts";
 import { SidebarAssistantsContext } from "./sidebar-assistants.ts";
 import { SidebarList } from "./sidebar-list.tsx";
-import { keepPlaces, type ProjectGroup, sidebarLists } from "./sidebar-lists.ts";
+import { keepPlaces, type ProjectGroup, type SidebarLists, sidebarLists } from "./sidebar-lists.ts";
 import { sidebarRows } from "./sidebar-rows.ts";
 import "./sidebar.css";
 
@@ -133,18 +133,30 @@ function chatPlaces(): (snapshot: WorkspaceSnapshot) => readonly ChatRow[] {
   return ({ chats }) => (known = keepPlaces(known, chats));
 }
 
+/** So many chats more or fewer come only from elsewhere, never from what the user does. */
+const manyChats = 100;
+
+/**
+ * The chats, each where it stands. Thousands that come at once are listed step by step, as soon as the
+ * page has nothing else to do.
+ */
+function useListedChats(): readonly ChatRow[] {
+  const [selectPlaces] = useState(chatPlaces);
+  const chats = useWorkspaceValue(selectPlaces);
+  const before = useDeferredValue(chats);
+  return Math.abs(chats.length - before.length) > manyChats ? before : chats;
+}
+
 function Chats() {
   const { store, snapshot } = useWorkspace();
   const menus = useWorkspaceMenus();
-  const [selectPlaces] = useState(chatPlaces);
-  const chats = useWorkspaceValue(selectPlaces);
+  const chats = useListedChats();
   const attention = useWorkspaceValue(attentionOf);
   const [kept, setKept] = useState<string>();
   const [openDevices, setOpenDevices] = useState<readonly string[]>([]);
   const bridge = useLocalBridgeStatus(store);
 
-  const { projects, devices, pinnedProjects, pinnedOrder, pinSort } = snapshot;
-  const { collapsedProjects, foldedSections, groupLimits, archived, unreadOnly } = snapshot;
+  const { projects, devices, pinnedProjects, pinnedOrder, pinSort, unreadOnly } = snapshot;
   if (!unreadOnly && kept !== undefined) setKept(undefined);
   // Without the filter, what is unread changes no list.
   const wanted = unreadOnly ? attention : undefined;
@@ -157,6 +169,34 @@ function Chats() {
     return { ...all, projects: here, elsewhere };
   }, [chats, wanted, kept, projects, pinnedProjects, pinnedOrder, pinSort, store, devices, bridge]);
 
+  const actions = useMemo(() => {
+    const toggleDevice = (key: string) =>
+      setOpenDevices((open) =>
+        open.includes(key) ? open.filter((other) => other !== key) : [...open, key],
+      );
+    return sidebarActions({ store, menus, keep: setKept, toggleDevice });
+  }, [store, menus]);
+
+  return (
+    <SidebarActionsContext value={actions}>
+      {unreadOnly && <UnreadBar attention={attention} />}
+      <Rows lists={lists} openDevices={openDevices} canAddProject={menus.canAddProject} />
+    </SidebarActionsContext>
+  );
+}
+
+interface RowsProps {
+  lists: SidebarLists & Required<Pick<SidebarLists, "elsewhere">>;
+  openDevices: readonly string[];
+  canAddProject: boolean;
+}
+
+/** A step of its own: between two components, everything else has its turn. */
+const Rows = memo(function Rows({ lists, openDevices, canAddProject }: RowsProps) {
+  const { store, snapshot } = useWorkspace();
+  const { projects, collapsedProjects, foldedSections, groupLimits } = snapshot;
+  const { archived, unreadOnly } = snapshot;
+
   const { elsewhere } = lists;
   // Whoever is in a chat sees where it stands.
   const activeDevice = useWorkspaceValue(({ selected }) => {
@@ -166,8 +206,10 @@ function Chats() {
   });
 
   const assistants = useContext(SidebarAssistantsContext);
-  const isAssistantWanted = [...attention.waiting, ...attention.unread].some(isBotChatId);
-  const { canAddProject } = menus;
+  const isAssistantWanted = useWorkspaceValue((now) => {
+    const { waiting, unread } = attentionOf(now);
+    return [...waiting, ...unread].some(isBotChatId);
+  });
   const rows = useMemo(() => {
     const open = activeDevice ? [...openDevices, activeDevice] : openDevices;
     const folding = { collapsedProjects, foldedSections, groupLimits, openDevices: open };
@@ -192,22 +234,8 @@ function Chats() {
     assistants,
     isAssistantWanted,
   ]);
-
-  const actions = useMemo(() => {
-    const toggleDevice = (key: string) =>
-      setOpenDevices((open) =>
-        open.includes(key) ? open.filter((other) => other !== key) : [...open, key],
-      );
-    return sidebarActions({ store, menus, keep: setKept, toggleDevice });
-  }, [store, menus]);
-
-  return (
-    <SidebarActionsContext value={actions}>
-      {unreadOnly && <UnreadBar attention={attention} />}
-      <SidebarList rows={rows} />
-    </SidebarActionsContext>
-  );
-}
+  return <SidebarList rows={rows} />;
+});
 
 /** All chats and projects, at the start of the window. */
 export function WorkspaceSidebar() {

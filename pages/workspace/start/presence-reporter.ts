@@ -1,5 +1,6 @@
 import { isChatActive } from "@zundra/protocol/chat-list";
 import type { DevicePresence } from "@zundra/protocol/session";
+import { isAnyChatActive } from "../store/chat-list/active-chats.ts";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
 
 /** Somebody who types is told of at most this often, in milliseconds. */
@@ -39,7 +40,7 @@ export function startPresenceReporter(store: WorkspaceController): () => void {
       focused: visible && document.hasFocus(),
       activeChatId: selected,
       lastInteractionAt,
-      working: (chat !== null && isChatActive(chat)) || chats.some(isChatActive),
+      working: (chat !== null && isChatActive(chat)) || isAnyChatActive(chats),
     };
     const now = JSON.stringify([uid, presence]);
     if (now === sent) return;

@@ -1,3 +1,4 @@
+import type { ChatListRow } from "@zundra/protocol/records/chat";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { AttentionNotice } from "@zundra/protocol/session";
@@ -13,8 +14,8 @@ export type CloudEvent =
   | { type: "workspace-requests"; chatId: string; requests: readonly PendingRequest[] }
   /** More may be other in the chat than events have told. */
   | { type: "chat-replaced"; chatId: string }
-  /** Chats have come or changed, on whichever device. */
-  | { type: "chat-list-updated" }
+  /** Chats have come or changed, on whichever device: these, or nobody knows which. */
+  | { type: "chat-list-updated"; rows?: readonly ChatListRow[] }
   /** Messages that waited for the service won't go out. */
   | { type: "message-refused"; chatId: string }
   | { type: "workspace-changed" }

@@ -28,7 +28,8 @@ export function hearCloud(event: WorkspaceEvent, options: CloudFamilies): void {
       records.missed(event.chatId);
       break;
     case "chat-list-updated":
-      refresh(chatList.refreshList());
+      if (event.rows) chatList.rowsUpdated(event.rows);
+      else refresh(chatList.refreshList());
       break;
     case "workspace-settings":
       refresh(settings.refreshSettings());

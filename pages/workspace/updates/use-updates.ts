@@ -1,6 +1,6 @@
-import { isChatActive } from "@zundra/protocol/chat-list";
 import type { AppUpdateStatus, UiUpdateStatus } from "@zundra/protocol/records/updates";
 import { useEffect, useState } from "react";
+import { isAnyChatActive } from "../store/chat-list/active-chats.ts";
 import type { WorkspaceSnapshot } from "../store/snapshot.ts";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 
@@ -26,7 +26,7 @@ const isAtWork = ({ busy, draft, attachments, requests, chats }: WorkspaceSnapsh
   draft.trim() !== "" ||
   attachments.length > 0 ||
   requests.length > 0 ||
-  chats.some(isChatActive);
+  isAnyChatActive(chats);
 
 /** What can be updated, and whether it may be now. Follows the main process. */
 export function useUpdates(): Updates {

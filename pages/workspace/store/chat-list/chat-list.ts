@@ -3,6 +3,7 @@ import type { ChatChanges } from "@zundra/protocol/records/chat-input";
 import type { ChatSummary } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { NewestRequest } from "../newest-request.ts";
+import { Steps } from "../steps.ts";
 import type { Records } from "../records/records.ts";
 import type { ChatRow } from "../snapshot.ts";
 import type { StoredSettings } from "../stored-settings.ts";
@@ -15,9 +16,6 @@ import { movedBeside, withFirst } from "./pin-order.ts";
 
 /** What a chat is until something was done in it. */
 export const newChatTitle = "New chat";
-
-/** Between so many rows, everything else has its turn. */
-const rowsAtOnce = 1000;
 
 /** An empty chat this old, in milliseconds, was left behind by a page that is gone. */
 const orphanAge = 3_600_000;
@@ -40,6 +38,8 @@ export class ChatList {
   readonly #writes: ChatWrites;
   readonly #reads = new NewestRequest();
   #reading: Promise<void> | undefined;
+  /** The list couldn't be read. */
+  #isOutdated = false;
   /** Chats that the user has deleted; the main process may still refuse. */
   readonly #deleting = new Set<string>();
   readonly #orphans = new Set<string>();
@@ -68,14 +68,27 @@ export class ChatList {
 
   /** Shows the chats that there were last time, until they are read. */
   readonly showKept = (rows: readonly ChatRow[]): void => {
-    this.#rows.read(rows, 0);
+    for (const row of rows) this.#rows.read(row, 0);
     this.#show();
   };
 
   /** Reads all chats anew. Rejects when they can't be read. */
   readonly refreshList = (): Promise<void> => {
-    this.#reading = this.#read();
-    return this.#reading;
+    const reading = this.#read();
+    this.#reading = reading;
+    reading.then(
+      () => (this.#isOutdated = false),
+      () => (this.#isOutdated = true),
+    );
+    return reading;
+  };
+
+  /** Takes rows that have come or changed elsewhere. All others are as they were. */
+  readonly rowsUpdated = (rows: readonly ChatRow[]): void => {
+    // What is newer here, or was deleted, may be so for this page alone.
+    const doubtful = rows.filter((row) => this.#rows.isDeleted(row.id) || !this.#rows.told(row));
+    this.#show();
+    if (doubtful.length > 0 || this.#isOutdated) this.refreshList().catch(() => undefined);
   };
 
   /** Shows a change at once and writes it. Takes it back, tells why and rejects when that fails. */
@@ -235,6 +248,7 @@ export class ChatList {
   forgetAccount(): void {
     this.#reads.overtake();
     this.#reading = undefined;
+    this.#isOutdated = false;
     this.#rows.clear();
     this.#writes.forgetAccount();
     this.#deleting.clear();
@@ -261,11 +275,14 @@ export class ChatList {
     // Whoever waited for this one waits for the newer one.
     if (!isNewest()) return this.#reading;
     if (!rows) return undefined;
-    for (let at = 0; at < rows.length; at += rowsAtOnce) {
-      this.#rows.read(rows.slice(at, at + rowsAtOnce), askedAt);
-      if (rows.length <= rowsAtOnce) break;
-      await new Promise((resolve) => void setTimeout(resolve));
-      if (!isNewest()) return this.#reading;
+    const steps = new Steps();
+    // What comes in order is sorted at once when it is shown.
+    for (const row of sortedRows(rows)) {
+      if (steps.isOver) {
+        await steps.next();
+        if (!isNewest()) return this.#reading;
+      }
+      this.#rows.read(row, askedAt);
     }
     this.#rows.keepOnly(rows, askedAt);
     this.#show();
@@ -274,7 +291,10 @@ export class ChatList {
   }
 
   #show(): void {
-    this.#options.state.commit({ chats: this.#allShown() });
+    const { chats } = this.#snapshot;
+    const now = this.#allShown();
+    const isSame = now.length === chats.length && now.every((row, at) => row === chats[at]);
+    if (!isSame) this.#options.state.commit({ chats: now });
     this.#pinAll();
   }
 
@@ -289,7 +309,8 @@ export class ChatList {
     return this.#deleting.has(row.id) || this.#isUnstarted(shown) ? undefined : shown;
   }
 
-  #isUnstarted({ id, title, turnCount, threadId, status, ...row }: ChatRow): boolean {
+  #isUnstarted(row: ChatRow): boolean {
+    const { id, title, turnCount, threadId, status } = row;
     // An assistant is there before anybody talks to it.
     if (turnCount > 0 || threadId || row.scheduledTaskCount > 0 || isBotChatId(id)) return false;
     const isMarked = title !== newChatTitle || row.pinned || row.archived;
@@ -301,10 +322,11 @@ export class ChatList {
     const { api, isStaged } = this.#options;
     const oldest = Date.now() - orphanAge;
     for (const row of this.#rows.all()) {
+      if (!this.#isUnstarted(row)) continue;
       const { id, hasSavedDraft, createdAt } = row;
       const isKept = hasSavedDraft || isStaged(id) || id === this.#snapshot.selected;
       const isNew = Date.parse(createdAt) > oldest;
-      if (!this.#isUnstarted(row) || isKept || isNew || this.#orphans.has(id)) continue;
+      if (isKept || isNew || this.#orphans.has(id)) continue;
       this.#orphans.add(id);
       const forget = () => this.#orphans.delete(id);
       api?.chats?.delete?.(id, { onlyEmptyDraft: true }).then((gone) => gone || forget(), forget);

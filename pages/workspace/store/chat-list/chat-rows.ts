@@ -1,3 +1,4 @@
+import { compareTexts } from "@zundra/protocol/compare-texts";
 import type { ChatSummary } from "@zundra/protocol/records/chat";
 import { keepUnchanged } from "../keep-unchanged.ts";
 import type { ChatRow } from "../snapshot.ts";
@@ -36,24 +37,29 @@ export class ChatRows {
     }
   }
 
-  /** Takes rows of the list, or all of them. */
-  read(rows: readonly ChatRow[], askedAt: number): void {
-    for (const row of rows) {
-      if (!this.isNewerThan(row.id, askedAt))
-        this.#rows.set(row.id, keepUnchanged(this.#rows.get(row.id), row));
-    }
+  /** Takes a row of the list. */
+  read(row: ChatRow, askedAt: number): void {
+    if (this.isNewerThan(row.id, askedAt)) return;
+    const known = this.#rows.get(row.id);
+    const now = keepUnchanged(known, row);
+    if (now !== known) this.#rows.set(row.id, now);
   }
 
   /** False when it comes later than what it tells of. */
   updated(chat: ChatSummary, isLate = false): boolean {
     if (this.#deleted.has(chat.id)) return true;
-    const known = this.#rows.get(chat.id);
-    if (isLate || (known && chat.updatedAt < known.updatedAt)) return false;
+    if (isLate) return false;
     const { agentCommands: _commands, agentThreads: _threads, ...fields } = chat;
-    const { scheduledTaskCount = 0, hasSavedDraft = false } = known ?? {};
-    const row = { ...fields, scheduledTaskCount, hasSavedDraft };
-    this.#rows.set(chat.id, keepUnchanged(known, row));
-    this.#tell(chat.id);
+    const { scheduledTaskCount = 0, hasSavedDraft = false } = this.#rows.get(chat.id) ?? {};
+    return this.told({ ...fields, scheduledTaskCount, hasSavedDraft });
+  }
+
+  /** Takes a row as news have it. False when a newer one is known. */
+  told(row: ChatRow): boolean {
+    const known = this.#rows.get(row.id);
+    if (known && row.updatedAt < known.updatedAt) return false;
+    this.#rows.set(row.id, keepUnchanged(known, row));
+    this.#tell(row.id);
     return true;
   }
 
@@ -88,7 +94,7 @@ export class ChatRows {
 const comesBefore = (a: ChatRow, b: ChatRow) => a.updatedAt > b.updatedAt;
 
 export const sortedRows = (rows: readonly ChatRow[]): ChatRow[] =>
-  rows.toSorted((a, b) => (comesBefore(a, b) ? -1 : comesBefore(b, a) ? 1 : 0));
+  rows.toSorted((a, b) => compareTexts(b.updatedAt, a.updatedAt));
 
 /** The list with one row as it is now, or without it. The others stay where they are. */
 export function withRow(
