@@ -282,9 +282,10 @@ export class LocalBridge {
   }
 
   /** In the background: it tells itself how it went. */
-  #keepInStep(workspaceId: string): void {
+  #keepInStep(workspaceId: string, force = true): void {
     const policy = this.#context.mounts.get(workspaceId)?.record.policy;
-    if (policy === "cloud" || policy === "sparse") this.sync.run(workspaceId).catch(() => {});
+    if (policy === "cloud" || policy === "sparse")
+      this.sync.run(workspaceId, force).catch(() => {});
   }
 
   /** A message that can't be read ends the line; one that doesn't concern this device is passed over. */
@@ -316,7 +317,8 @@ export class LocalBridge {
         break;
       }
       case "bridge.revision":
-        this.#keepInStep(bridgeRevisionNotice.parse(message).workspaceId);
+        // It says nothing of the folder here.
+        this.#keepInStep(bridgeRevisionNotice.parse(message).workspaceId, false);
         break;
       case "bridge.unmount":
         if (isCurrent) inBackground(this.#unmount(textOf(message.workspaceId)));

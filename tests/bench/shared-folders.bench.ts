@@ -1,4 +1,5 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, fork } from "node:child_process";
+import { once } from "node:events";
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -6,20 +7,29 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { Device } from "../../main/bridge/sync/device-for-tests.ts";
 import { fetchWithTestBlobs } from "../../main/network/test-blobs.ts";
 import { ManualClock } from "../doubles/manual-clock.ts";
-import { startWorkspaceService } from "../doubles/workspace-service/workspace-service.ts";
+import type { WorkspaceService } from "../doubles/workspace-service/workspace-service.ts";
 import { type Benchmark, medianTime } from "./benchmark.ts";
 
 const MiB = 1024 * 1024;
 
-const verifyIdToken = async (uid: string) => ({ uid });
+/** In a process of its own: what the service does is none of the program's work. */
+async function startService() {
+  const service = fork(join(import.meta.dirname, "service-process.mjs"));
+  const [places] = (await once(service, "message")) as [Pick<WorkspaceService, "url" | "blobs">];
+  const close = async () => {
+    service.disconnect();
+    await once(service, "exit");
+  };
+  return { ...places, close };
+}
 
 /** Two computers of one account, and a folder on the first. */
 async function withDevices<Result>(
   work: (one: Device, two: Device) => Promise<Result>,
 ): Promise<Result> {
   const root = realpathSync(mkdtempSync(join(tmpdir(), "zundra-bench-")));
-  const clock = new ManualClock("2027-03-01T08:30:00Z");
-  const service = await startWorkspaceService({ clock, verifyIdToken });
+  const clock = new ManualClock(new Date().toISOString());
+  const service = await startService();
   const { fetch } = globalThis;
   globalThis.fetch = fetchWithTestBlobs(fetch, service.blobs);
   const [one, two] = ["one", "two"].map((name) => new Device(name, root, { service, clock }));

@@ -17,9 +17,9 @@ import { Person } from "./person.ts";
 
 const patience = { timeout: 60_000 };
 
-/** The program has real tokens; that of the other device is the account's id. */
+/** The program has real tokens; that of the other device begins with the account's id. */
 const verifyIdToken = async (token: string) => ({
-  uid: token.includes(".") ? String(decodeJwt(token).sub) : token,
+  uid: token.includes("@") ? token.replace(/@.*/, "") : String(decodeJwt(token).sub),
 });
 
 let home: string;

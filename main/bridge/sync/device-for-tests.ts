@@ -45,7 +45,7 @@ export class Device {
       blobHostSuffix: testSettings.cloud.blobHostSuffix,
       appVersion: "1.0",
       ephemeral: false,
-      token: async () => this.#uid,
+      token: async () => `${this.#uid}@${this.name}`,
       services: () => undefined,
       previewPorts: () => [],
       tell: () => {},

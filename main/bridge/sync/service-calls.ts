@@ -1,5 +1,4 @@
-import { createReadStream } from "node:fs";
-import { readFile, writeFile } from "node:fs/promises";
+import { type FileHandle, open, readFile, writeFile } from "node:fs/promises";
 import { isStoreAddress } from "@zundra/protocol/signed-addresses";
 import { readAtMost } from "../../network/read-at-most.ts";
 import { type BridgeContext, BridgeError } from "../context.ts";
@@ -8,6 +7,7 @@ import type { ServiceCalls } from "./engine/sync-orders.ts";
 /** Shorter answers go along with the message. */
 const longAnswer = 64 * 1024;
 const longestAnswer = 256 * 1024 * 1024;
+const pieceBytes = 256 * 1024;
 
 export interface ServiceCallsOptions {
   context: Pick<BridgeContext, "send" | "now" | "stopped">;
@@ -39,17 +39,21 @@ export function answerServiceCalls(options: ServiceCallsOptions): AnsweredCalls 
     },
     async upload({ upload: { url, headers, size }, file, offset }) {
       expectStore(url);
-      const part = { start: offset, end: offset + size - 1 };
-      const response = await fetch(url, {
-        method: "PUT",
-        headers,
-        body: size > 0 ? createReadStream(file, part) : "",
-        duplex: "half",
-        redirect: "error",
-        signal,
-      } as RequestInit);
-      await response.body?.cancel();
-      return response.status;
+      const source = await open(file);
+      try {
+        const response = await fetch(url, {
+          method: "PUT",
+          headers,
+          body: size > 0 ? streamPart(source, offset, size) : "",
+          duplex: "half",
+          redirect: "error",
+          signal,
+        } as RequestInit);
+        await response.body?.cancel();
+        return response.status;
+      } finally {
+        await source.close();
+      }
     },
     async download({ url, size, file }) {
       expectStore(url);
@@ -65,6 +69,24 @@ export function answerServiceCalls(options: ServiceCallsOptions): AnsweredCalls 
       return true;
     },
   };
+}
+
+/**
+ * One buffer serves all: a piece is read when the one before has gone out. With new memory for each, a long file would
+ * take twice the time.
+ */
+function streamPart(file: FileHandle, offset: number, size: number): ReadableStream<Uint8Array> {
+  const buffer = Buffer.allocUnsafeSlow(Math.min(pieceBytes, size));
+  const end = offset + size;
+  let at = offset;
+  const pull = async (stream: ReadableStreamDefaultController<Uint8Array>) => {
+    const { bytesRead } = await file.read(buffer, 0, Math.min(buffer.length, end - at), at);
+    if (bytesRead === 0) throw new BridgeError("workspace_changed_during_sync");
+    at += bytesRead;
+    stream.enqueue(buffer.subarray(0, bytesRead));
+    if (at === end) stream.close();
+  };
+  return new ReadableStream({ pull }, { highWaterMark: 0 });
 }
 
 async function* atMost(stream: AsyncIterable<Uint8Array>, size: number) {

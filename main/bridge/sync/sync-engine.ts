@@ -10,6 +10,8 @@ import type { AnsweredCalls } from "./service-calls.ts";
 
 /** The script is too long for a command line, so it comes as the first message. */
 const takeScript = "process.once('message', (script) => (0, eval)(script))";
+/** Long lists are made anew with each pass. With less room, their rows would be moved about again and again. */
+const memory = ["--max-semi-space-size=64"];
 const exitMs = 1200;
 const restMs = 60_000;
 
@@ -76,7 +78,7 @@ export class SyncEngine {
 
   #start(): OwnedProcess {
     const { PATH, SystemRoot, windir, USERPROFILE } = process.env;
-    const worker = launch(process.execPath, ["-e", takeScript, programFolder], {
+    const worker = launch(process.execPath, [...memory, "-e", takeScript, programFolder], {
       cwd: programFolder,
       env: { PATH, HOME: homedir(), SystemRoot, windir, USERPROFILE },
       messages: true,

@@ -3,11 +3,13 @@ const smallest = 4 * MiB;
 const usual = 6 * MiB;
 const largest = 8 * MiB;
 /** Up to the usual size an end is rare, beyond it frequent, so that most pieces are about that long. */
-const rareEnd = 2 ** 23 - 1;
-const frequentEnd = 2 ** 21 - 1;
+const ends = [
+  [usual, 2 ** 23 - 1],
+  [largest, 2 ** 21 - 1],
+] as const;
 
 /** Every program that cuts files has the same numbers, or nobody would find each other's pieces again. */
-const gear = Uint32Array.from({ length: 256 }, (_, byte) => {
+const gear = Int32Array.from({ length: 256 }, (_, byte) => {
   const first = Math.imul(byte + 1, 2654435761);
   const second = Math.imul(first ^ (first >>> 16), 2246822507);
   return second ^ (second >>> 13);
@@ -23,21 +25,29 @@ export class ChunkCutter {
 
   /** Where the present piece ends in `bytes`, from `start` on; nothing while it goes on beyond them. */
   findEnd(bytes: Uint8Array, start = 0): number | undefined {
-    const skipped = Math.min(Math.max(smallest - 1 - this.#length, 0), bytes.length - start);
-    let length = this.#length + skipped;
+    // Where the piece would have begun, had all of it come with these bytes.
+    const origin = start - this.#length;
+    const { length } = bytes;
     let hash = this.#hash;
-    for (let at = start + skipped; at < bytes.length; at += 1) {
-      length += 1;
-      hash = (hash << 1) + gear[bytes[at]!]!;
-      const mask = length < usual ? rareEnd : frequentEnd;
-      if (length < largest && (hash & mask) !== 0) continue;
-      this.#length = 0;
-      this.#hash = 0;
-      return at + 1;
+    let at = Math.min(Math.max(start, origin + smallest - 1), length);
+    // All large files come through here, byte by byte.
+    for (const [limit, mask] of ends) {
+      const end = Math.min(origin + limit - 1, length);
+      for (; at < end; at += 1) {
+        hash = ((hash << 1) + gear[bytes[at]!]!) | 0;
+        if ((hash & mask) === 0) return this.#cut(at + 1);
+      }
     }
-    this.#length = length;
-    this.#hash = hash | 0;
+    if (at < length) return this.#cut(at + 1);
+    this.#length = length - origin;
+    this.#hash = hash;
     return undefined;
+  }
+
+  #cut(end: number): number {
+    this.#length = 0;
+    this.#hash = 0;
+    return end;
   }
 }
 

@@ -12,10 +12,10 @@ export interface ServiceForTests {
   client: PlainClient;
 }
 
-/** The token of a user is their id. */
+/** The token of a user is their id. A device may have one of its own: "ada@one". */
 async function verifyIdToken(token: string): Promise<{ uid: string }> {
   if (token === "forged") throw new Error(token);
-  return { uid: token };
+  return { uid: token.replace(/@.*/, "") };
 }
 
 /** Whoever starts it closes it. */

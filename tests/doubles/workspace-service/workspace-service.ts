@@ -25,6 +25,8 @@ export interface WorkspaceServiceOptions {
   blobHostSuffix?: string;
   /** The model's double: devices ask it through the service, and need no key. */
   gemini?: { url: string; key: string };
+  /** Takes what comes unseen, and keeps no pieces of long files: for measurements, where its own work would count. */
+  isTrusting?: boolean;
 }
 
 export interface WorkspaceService {
@@ -65,6 +67,7 @@ export async function startWorkspaceService({
   clock = systemClock,
   blobHostSuffix: hostSuffix = testSettings.cloud.blobHostSuffix,
   gemini,
+  isTrusting = false,
 }: WorkspaceServiceOptions): Promise<WorkspaceService> {
   const time = new ServiceTime(clock);
   const luck = new Luck(routes.map(({ line }) => line));
@@ -74,7 +77,15 @@ export async function startWorkspaceService({
   const complain = (text: string) => void faults.push(text);
   const blobs = new BlobStore(hostSuffix, time);
   const { key, certificate } = makeCertificate(`*${hostSuffix}`);
-  const blobServer = createBlobServer({ blobs, key, certificate, luck, time, complain });
+  const blobServer = createBlobServer({
+    blobs,
+    key,
+    certificate,
+    luck,
+    time,
+    complain,
+    isTrusting,
+  });
   const accounts = new Map<string, Account>();
   const tickets = new Tickets(time, complain);
   let port = 0;
@@ -87,6 +98,7 @@ export async function startWorkspaceService({
     tickets,
     grants,
     gemini,
+    isTrusting,
     complain,
     owners: new Map(),
     shares: new Map(),
@@ -102,7 +114,7 @@ export async function startWorkspaceService({
   const findGrant = (token: string) => grants.find(token);
   const hearing = { luck, time, record, complain };
   const server = createServer(
-    httpDoor({ ...hearing, routes, identify, findGrant, anybody: account("") }),
+    httpDoor({ ...hearing, routes, identify, findGrant, anybody: account(""), isTrusting }),
   );
   const admit = (ticket: string) => tickets.take(ticket);
   const sockets = new SocketDoor(

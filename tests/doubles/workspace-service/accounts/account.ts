@@ -39,6 +39,8 @@ export interface AccountWorld {
   /** The model's double, for devices that ask through the cloud. */
   gemini?: { url: string; key: string } | undefined;
   tickets: Tickets;
+  /** What is committed isn't opened. */
+  isTrusting: boolean;
   complain: (text: string) => void;
 }
 
@@ -129,7 +131,7 @@ export class Account {
     });
     this.bridges = new Bridges(this);
     this.workspaces = new Workspaces(uid, owners, changed);
-    this.manifests = new Manifests(this.files, this.workspaces, this.bridges);
+    this.manifests = new Manifests(this);
     this.projects = new Projects(this);
     this.drafts = new Drafts(time, changed);
     this.extensions = new Extensions(changed);

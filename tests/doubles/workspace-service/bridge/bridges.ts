@@ -93,9 +93,10 @@ export class Bridges {
     }
   }
 
-  /** All devices that have the workspace hear of a new head: a commit doesn't say whose it is. */
-  tellRevision(workspaceId: string): void {
+  /** The devices that have the workspace hear of a new head, but for the one that made it. */
+  tellRevision(workspaceId: string, sender?: string): void {
     for (const bridge of this.all) {
+      if (bridge.deviceId === sender) continue;
       const has = bridge.description.mounts.some((mount) => mount.workspaceId === workspaceId);
       if (has) bridge.send({ type: "bridge.revision", workspaceId });
     }

@@ -62,6 +62,8 @@ export class Workspaces {
   readonly #workspaces = new Map<string, Workspace>();
   /** With which each device signs. */
   readonly publicKeys = new Map<string, string>();
+  /** The devices that have used each token. */
+  readonly #users = new Map<string, Set<string>>();
   readonly #uid: string;
   readonly #owners: Map<string, string>;
   readonly #changed: () => void;
@@ -84,9 +86,16 @@ export class Workspaces {
     return workspace;
   }
 
+  /** Nothing where several have the same token, as in tests that sign nobody in. */
+  deviceWith(token: string): string | undefined {
+    const [device, ...others] = this.#users.get(token) ?? [];
+    return others.length === 0 ? device : undefined;
+  }
+
   /** A device says that it has a workspace. */
-  provision(given: Provision): object {
+  provision(given: Provision, token: string): object {
     const { id, deviceId, syncPolicy, publicKey, cwd, machineKey, reclaim } = given;
+    this.#users.set(token, new Set(this.#users.get(token)).add(deviceId));
     const isChannel = id === `ws_device_${deviceId}`;
     const isFitting = isChannel
       ? syncPolicy === "sparse" && cwd === undefined
@@ -162,8 +171,8 @@ export class Workspaces {
 const isAtHome = ({ mode }: Workspace) => mode === "local" || mode === "bridge-only";
 
 export const provisioningRoutes = [
-  route("POST /v1/workspaces", { body: provision }, ({ account, body }) =>
-    account.workspaces.provision(body),
+  route("POST /v1/workspaces", { body: provision }, ({ account, body, token }) =>
+    account.workspaces.provision(body, token),
   ),
   route("POST /v1/workspaces/:workspace/sync-mode", { body: syncMode }, ({ account, ids, body }) =>
     account.workspaces.changeMode(ids.workspace, body, account.manifests.headOf(ids.workspace)),

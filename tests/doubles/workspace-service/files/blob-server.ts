@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { createServer, type Server } from "node:https";
+import { finished } from "node:stream/promises";
 import { BodyTooLargeError, readBody } from "@zundra/system/request-body";
 import type { Luck } from "../transport/luck.ts";
 import { Refusal, refusalFrom, WrongRequest } from "../transport/refusal.ts";
@@ -14,6 +15,8 @@ interface BlobServerOptions {
   luck: Luck;
   time: ServiceTime;
   complain: (text: string) => void;
+  /** Pieces of long files are forgotten at once. */
+  isTrusting: boolean;
 }
 
 /** The only place that pages reach by themselves. */
@@ -23,6 +26,8 @@ const pages = {
   "Access-Control-Allow-Headers": "content-length, x-amz-checksum-sha256, if-none-match",
 };
 const largestObject = 512 * 1024 * 1024;
+/** Only pieces of long files are of that size. */
+const smallestPiece = 4 * 1024 * 1024;
 
 /** Serves the blob store, to whoever has an address. */
 export function createBlobServer(options: BlobServerOptions): Server {
@@ -61,7 +66,10 @@ async function answer(
   const size = Number(headers["content-length"] ?? 0);
   const sum = String(headers["x-amz-checksum-sha256"] ?? "");
   blobs.check({ method, path, size, sum }, searchParams);
-  if (method === "PUT") await take(request, blobs, path, sum);
+  if (method === "PUT" && options.isTrusting && size >= smallestPiece) {
+    await finished(request.resume());
+    blobs.write(path, Buffer.alloc(0));
+  } else if (method === "PUT") await take(request, blobs, path, sum);
   const bytes = method === "GET" ? blobs.read(path) : Buffer.alloc(0);
   if (!bytes) throw new Refusal(404, "missing");
   send(response, bytes, options, `${method} blob`);

@@ -2,9 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { casManifest, type CasManifest } from "@zundra/protocol/manifest";
 import { recordIdSchema } from "@zundra/protocol/schemas";
 import * as z from "zod/mini";
-import type { Bridges } from "../bridge/bridges.ts";
-import type { Workspaces } from "../bridge/workspaces.ts";
-import type { AccountFiles } from "../files/account-files.ts";
+import type { Account } from "../accounts/account.ts";
 import { sha256 } from "../files/blob-store.ts";
 import { objectsOf } from "../files/manifest-objects.ts";
 import { Refusal, WrongRequest } from "../transport/refusal.ts";
@@ -18,17 +16,18 @@ interface Folder {
   keys: Map<string, FileKey>;
 }
 
+interface Commit {
+  manifest?: unknown;
+  token: string;
+}
+
 /** The files of an account's workspaces, revision by revision. */
 export class Manifests {
   readonly #folders = new Map<string, Folder>();
-  readonly #files: AccountFiles;
-  readonly #workspaces: Workspaces;
-  readonly #bridges: Bridges;
+  readonly #account: Pick<Account, "files" | "workspaces" | "bridges" | "world">;
 
-  constructor(files: AccountFiles, workspaces: Workspaces, bridges: Bridges) {
-    this.#files = files;
-    this.#workspaces = workspaces;
-    this.#bridges = bridges;
+  constructor(account: Pick<Account, "files" | "workspaces" | "bridges" | "world">) {
+    this.#account = account;
   }
 
   headOf(workspaceId: string): string | null {
@@ -41,7 +40,10 @@ export class Manifests {
     const manifest = this.#of(workspaceId).revisions.get(revision);
     if (!manifest) throw new Refusal(404, "revision_not_found");
     const packs = manifest.packs ?? [];
-    const urls = packs.map((pack) => [pack.sha256, this.#files.downloadObject(pack.sha256)]);
+    const urls = packs.map((pack) => [
+      pack.sha256,
+      this.#account.files.downloadObject(pack.sha256),
+    ]);
     return {
       revision,
       manifest,
@@ -54,25 +56,29 @@ export class Manifests {
     const folder = this.#open(workspaceId, manifest);
     const revision = `rev_${sha256(Buffer.from(JSON.stringify(manifest))).slice(0, 32)}`;
     folder.proposed.set(revision, manifest);
-    const hasBases = this.#workspaces.get(workspaceId).mode === "sparse";
-    const uploads = this.#files.uploadObjects(objectsOf(manifest, hasBases));
+    const hasBases = this.#account.workspaces.get(workspaceId).mode === "sparse";
+    const uploads = this.#account.files.uploadObjects(objectsOf(manifest, hasBases));
     return { revision, missingHashes: uploads.map((object) => object.sha256), uploads };
   }
 
-  commit(workspaceId: string, revision: string, given?: unknown): object {
+  /** Of all devices that have the workspace, only the one that commits isn't told. */
+  commit(workspaceId: string, revision: string, { manifest: given, token }: Commit): object {
     const manifest = this.#of(workspaceId).proposed.get(revision);
     if (!manifest) throw new WrongRequest("nobody has proposed this revision");
-    if (given !== undefined && !isDeepStrictEqual(given, manifest)) {
-      throw new WrongRequest("this isn't what was proposed");
-    }
     const folder = this.#open(workspaceId, manifest);
-    checkContent(manifest, {
-      read: (hash) => this.#files.readObject(hash),
-      key: (id) => folder.keys.get(id),
-    });
+    if (!this.#account.world.isTrusting) {
+      if (given !== undefined && !isDeepStrictEqual(given, manifest)) {
+        throw new WrongRequest("this isn't what was proposed");
+      }
+      checkContent(manifest, {
+        read: (hash) => this.#account.files.readObject(hash),
+        key: (id) => folder.keys.get(id),
+      });
+    }
     folder.revisions.set(revision, manifest);
     folder.head = revision;
-    this.#bridges.tellRevision(workspaceId);
+    const sender = this.#account.workspaces.deviceWith(token);
+    this.#account.bridges.tellRevision(workspaceId, sender);
     return { revision };
   }
 
@@ -82,7 +88,7 @@ export class Manifests {
     const revision = `rev_${crypto.randomUUID()}`;
     folder.revisions.set(revision, manifest);
     folder.head = revision;
-    this.#bridges.tellRevision(workspaceId);
+    this.#account.bridges.tellRevision(workspaceId);
     return revision;
   }
 
@@ -92,11 +98,11 @@ export class Manifests {
     const all = [...folder.revisions.keys()];
     for (const later of all.slice(all.indexOf(revision) + 1)) folder.revisions.delete(later);
     folder.head = revision;
-    this.#bridges.tellRevision(workspaceId);
+    this.#account.bridges.tellRevision(workspaceId);
   }
 
   addKey(workspaceId: string, { id, ...key }: z.infer<typeof fileKey>): object {
-    this.#workspaces.expectShared(workspaceId);
+    this.#account.workspaces.expectShared(workspaceId);
     const { keys } = this.#of(workspaceId);
     const known = keys.get(id);
     const isAgain = known && JSON.stringify(known) === JSON.stringify(key);
@@ -115,12 +121,12 @@ export class Manifests {
 
   download(workspaceId: string, hash: string): object {
     this.#of(workspaceId);
-    if (!this.#files.readObject(hash)) throw new Refusal(404, "blob_not_found");
-    return { url: this.#files.downloadObject(hash) };
+    if (!this.#account.files.readObject(hash)) throw new Refusal(404, "blob_not_found");
+    return { url: this.#account.files.downloadObject(hash) };
   }
 
   #of(workspaceId: string): Folder {
-    this.#workspaces.get(workspaceId);
+    this.#account.workspaces.get(workspaceId);
     const known = this.#folders.get(workspaceId);
     const folder = known ?? {
       head: null,
@@ -135,7 +141,7 @@ export class Manifests {
   /** The folder, for a manifest that may become its next one. */
   #open(workspaceId: string, manifest: CasManifest): Folder {
     const folder = this.#of(workspaceId);
-    const { mode } = this.#workspaces.expectShared(workspaceId);
+    const { mode } = this.#account.workspaces.expectShared(workspaceId);
     if (manifest.workspaceId !== workspaceId) throw new WrongRequest("a manifest of another place");
     if (manifest.formatVersion !== 3 && mode !== "sparse") throw new WrongRequest("an old format");
     const tiers = mode === "sparse" ? "ABCLS" : "ACDEL";
@@ -179,11 +185,14 @@ export const manifestRoutes = [
   route(
     `POST ${place}/manifest/commit`,
     { query, body: commit, limit: 64 },
-    ({ account, ids, query, body }) => {
+    ({ account, ids, query, body, token }) => {
       if ((query.packs === undefined) !== (body.manifest === undefined)) {
         throw new WrongRequest("a manifest comes again with its commit, unless it has no packs");
       }
-      return account.manifests.commit(ids.workspace, body.revision, body.manifest);
+      return account.manifests.commit(ids.workspace, body.revision, {
+        manifest: body.manifest,
+        token,
+      });
     },
   ),
   route(`GET ${place}/blobs/:hash`, {}, ({ account, ids }) =>

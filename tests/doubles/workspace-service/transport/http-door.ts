@@ -30,6 +30,8 @@ export interface DoorOptions {
   /** For those who needn't say who they are. */
   anybody: Account;
   findGrant: (token: string) => Grant | undefined;
+  /** Bodies aren't compared with their forms. */
+  isTrusting: boolean;
   record: (heard: Heard) => void;
   /** Somebody broke a rule, or the double did. */
   complain: (text: string) => void;
@@ -63,10 +65,10 @@ async function answer(
     return;
   }
   if (struck) throw refusalFrom(struck.name === "refuses" ? struck.value : "503 away");
-  const { account, chat } = await identify(request, route, options);
-  const body = await bodyOf(request, route);
+  const { account, chat, token } = await identify(request, route, options);
+  const body = await bodyOf(request, route, options);
   options.record({ place: route.line, path: request.url!, uid: account.uid, body });
-  const result = await once(request, route, { account, chat, ids, query, body });
+  const result = await once(request, route, { account, chat, token, ids, query, body });
 
   await luck.pass(route.line);
   const spoilt = luck.draw("answer", route.line);
@@ -99,21 +101,25 @@ async function identify(
   request: IncomingMessage,
   { open, grant }: Route,
   options: DoorOptions,
-): Promise<Pick<Call, "account" | "chat">> {
+): Promise<Pick<Call, "account" | "chat" | "token">> {
   if (request.headers.origin) throw new WrongRequest("pages reach the service through the program");
-  const token = /^Bearer (\S+)$/.exec(request.headers.authorization ?? "")?.[1];
+  const [, token = ""] = /^Bearer (\S+)$/.exec(request.headers.authorization ?? "") ?? [];
   if (grant) {
-    const found = options.findGrant(token ?? "");
+    const found = options.findGrant(token);
     if (found?.kind !== grant) throw new Refusal(401, "unauthenticated");
-    return found;
+    return { ...found, token };
   }
-  if (!token && open) return { account: options.anybody };
+  if (!token && open) return { account: options.anybody, token };
   const account = token && (await options.identify(token).catch(() => undefined));
   if (!account) throw new Refusal(401, "unauthenticated");
-  return { account };
+  return { account, token };
 }
 
-async function bodyOf(request: IncomingMessage, { body: form, limit = 32, unpackedLimit }: Route) {
+async function bodyOf(
+  request: IncomingMessage,
+  { body: form, limit = 32, unpackedLimit }: Route,
+  { isTrusting }: DoorOptions,
+) {
   const { "content-type": type = "", "content-encoding": packing } = request.headers;
   const sent = await readBody(request, limit * MiB).catch((error: unknown) => {
     throw error instanceof BodyTooLargeError ? new Refusal(413, "request_too_large") : error;
@@ -131,7 +137,8 @@ async function bodyOf(request: IncomingMessage, { body: form, limit = 32, unpack
     throw new WrongRequest("the body doesn't say that it is JSON");
   }
   try {
-    return readStrictly(form, JSON.parse(bytes.toString()));
+    const given: unknown = JSON.parse(bytes.toString());
+    return isTrusting ? given : readStrictly(form, given);
   } catch (error) {
     throw error instanceof SyntaxError ? new WrongRequest("the body is no JSON") : error;
   }

@@ -15,6 +15,8 @@ export interface Call<Name extends string = string, Body = unknown> {
   account: Account;
   /** Of a grant, which is for one turn of one chat. */
   chat?: Chat | undefined;
+  /** With which it was asked. Each device has signed in by itself. */
+  token: string;
   /** What stands in the path. */
   ids: Readonly<Record<Name, string>>;
   query: Readonly<Record<string, string | undefined>>;
