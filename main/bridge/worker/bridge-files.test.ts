@@ -24,7 +24,8 @@ import type { MountGrant } from "../context.ts";
 import { fileIdentity } from "../mount-admission.ts";
 import { BridgeFiles } from "./bridge-files.ts";
 import { commitWith } from "./commit.ts";
-import { snapshotFile } from "./file-reads.ts";
+import { backUpDatabase } from "./file-reads.ts";
+import { inRoot } from "./mount-folders.ts";
 import { type ApplyOrder, syncApply } from "./sync-apply.ts";
 
 const MiB = 1024 * 1024;
@@ -184,7 +185,7 @@ test("a database that somebody writes is copied with its latest changes", () => 
   const destination = join(folder, 'O\'Neil "copy"');
   const sql = "PRAGMA journal_mode=WAL; CREATE TABLE t(a); INSERT INTO t VALUES(7);";
   execFileSync("sqlite3", [`./${name}`, sql], { cwd: root });
-  expect(snapshotFile(mount, { path: name, destination })).toEqual({ sqlite: true });
+  inRoot(mount, () => backUpDatabase(name, destination));
   expect(execFileSync("sqlite3", [destination, "SELECT a FROM t"]).toString()).toBe("7\n");
 });
 

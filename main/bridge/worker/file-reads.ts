@@ -205,22 +205,6 @@ function rangeOf(mount: MountGrant, name: string, order: RangeOrder): FileRange 
 const sqliteHeader = "SQLite format 3\0";
 const backupMs = 120_000;
 
-/** Copies a file as it is at one moment, also a database that is being written. Secrets are copied too. */
-export function snapshotFile(
-  mount: MountGrant,
-  { path, destination }: { path: string; destination: string },
-): { sqlite: boolean } {
-  if (mount.policy !== "cloud") throw new BridgeError("scope");
-  const copy = (name: string) => {
-    statusOf(name, "unhydrated_files");
-    const sqlite = isDatabase(name);
-    if (sqlite) backUpDatabase(name, destination);
-    else copyTo(name, destination);
-    return { sqlite };
-  };
-  return inParent(mount, path, copy, { secrets: true });
-}
-
 /** Copies a file to one that doesn't exist yet, and gives the hash of what was copied. */
 export function copyTo(name: string, destination: string): HashedFile {
   const copy = createFile(destination);
