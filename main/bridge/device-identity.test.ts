@@ -11,7 +11,6 @@ import {
 } from "./device-info.ts";
 import {
   deriveDesktopMachineKey,
-  deriveDesktopTelemetryId,
   ownAnchor,
   parseMacHardwareUuid,
   parseMacPlatformUuid,
@@ -57,7 +56,6 @@ test("a computer has one key for each account, and keeps its own anchor where th
   expect(keys[1]).toBe(keys[0]);
   expect(keys[2]).not.toBe(keys[0]);
   expect(keys[3]).toBeUndefined();
-  expect(await deriveDesktopTelemetryId(home)).not.toBe(keys[0]);
 
   const path = join(home, "device-anchor");
   writeFileSync(path, "no anchor\n");

@@ -5,9 +5,7 @@ import {
   isValidDeviceAnchor,
   MACHINE_KEY_HEX_LENGTH,
   machineKeyMessage,
-  telemetryIdMessage,
 } from "@zundra/protocol/device-identity";
-import { settings } from "@zundra/protocol/settings";
 import { readCheckedFile } from "@zundra/system/read-file";
 import { makeParentFolders, replaceFile } from "@zundra/system/replace-file";
 import { askSystem } from "./ask-system.ts";
@@ -20,26 +18,12 @@ export async function deriveDesktopMachineKey(
   uid: string,
   home: string,
 ): Promise<string | undefined> {
-  return uid.trim() ? digest(uid.trim(), machineKeyMessage, home) : undefined;
-}
-
-/** The same for whoever must not know the account. */
-export function deriveDesktopTelemetryId(
-  home: string,
-  salt = settings.agents.telemetrySalt,
-): Promise<string | undefined> {
-  return digest(salt, telemetryIdMessage, home);
-}
-
-async function digest(
-  key: string,
-  message: (platform: string, anchor: string) => string,
-  home: string,
-): Promise<string | undefined> {
+  const key = uid.trim();
+  if (!key) return undefined;
   systemAnchor ??= await findSystemAnchor();
   const anchor = systemAnchor ?? ownAnchor(home);
   if (anchor === undefined) return undefined;
-  const hmac = createHmac("sha256", key).update(message(process.platform, anchor));
+  const hmac = createHmac("sha256", key).update(machineKeyMessage(process.platform, anchor));
   return hmac.digest("hex").slice(0, MACHINE_KEY_HEX_LENGTH);
 }
 

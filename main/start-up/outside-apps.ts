@@ -18,7 +18,6 @@ import { CodexDaemon } from "../outside-apps/codex-daemon.ts";
 import { Guardian } from "../outside-apps/guardian.ts";
 import { type GatewayPorts, LocalGateways } from "../outside-apps/local-gateways.ts";
 import { OutsideApps } from "../outside-apps/outside-apps.ts";
-import { ReplayFile } from "../outside-apps/replay-file.ts";
 import type { HandlersOf } from "../page-api/handlers.ts";
 import { capabilities } from "../preferences/capabilities.ts";
 import type { PreferenceStore } from "../preferences/preference-store.ts";
@@ -66,7 +65,6 @@ export function openOutsideApps(options: OutsideAppsStart) {
     inspect: inspectSurface,
     isBeingUpdated: (id) => options.later().isBeingUpdated(id),
   });
-  const replay = new ReplayFile(join(home, "replay.json"));
   const restoreAll = () => apps.restoreAll();
   const running = () => ({ running: gateways.isRunning, port: gateways.ports.codex });
   const surfaces: HandlersOf<"surfaces"> = {
@@ -96,9 +94,8 @@ export function openOutsideApps(options: OutsideAppsStart) {
     },
     /** Mends what a run has left that was killed; gives why it can't. */
     recover: () => messageOfFailure(lease.recoverIfStale()),
-    replay,
     workEnds: { key: restoreAll, account: restoreAll, signOut: restoreAll },
-    services: [{ stop: restoreAll }, { stop: () => replay.persistReplay() }],
+    services: [{ stop: restoreAll }],
     operations: [surfaces, gateway],
   };
 }

@@ -264,7 +264,6 @@ export async function runReadySequence(
   desktop.applyLanguage();
   desktop.applyAppearance();
   payment.key.load();
-  outsideApps.replay.load();
   followAccount({ identity, windows, life, sync: payment.sync, ends, clearNotices: notices.clear });
 
   const guard = new PageGuard({

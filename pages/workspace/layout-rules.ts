@@ -146,11 +146,6 @@ export function defaultSidebarWidth(): number {
   return clientKind() === "web" && window.innerWidth >= 1440 ? 284 : 280;
 }
 
-/** Room that the page of a browser keeps free at its side. */
-export function webClientInset(): number {
-  return clientKind() === "web" && window.innerWidth > 700 ? 56 : 0;
-}
-
 /** The open chat, else what the composer holds for the next one. */
 export function chatOrConfig<Chat, Config>(snapshot: {
   chat?: Chat | null;

@@ -8,8 +8,6 @@ import {
   permissionConfigForEngine,
   permissionConfigForPlatform,
   turnPolicy,
-  validatePermission,
-  validateScope,
 } from "./permission-modes.ts";
 
 let folder: string;
@@ -81,10 +79,4 @@ test("a workspace that does not exist yet keeps its place below the real folder"
       "An unresolved workspace link was preserved.",
     );
   }
-});
-
-test("only the known modes and scopes are accepted, letter by letter", () => {
-  expect([validatePermission("edit"), validateScope("scratch")]).toEqual(["edit", "scratch"]);
-  expect(() => validatePermission("Full")).toThrow("Choose a valid access setting.");
-  expect(() => validateScope(["folder"])).toThrow("Choose a valid workspace.");
 });

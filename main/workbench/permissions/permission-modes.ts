@@ -1,6 +1,5 @@
 import { lstatSync, realpathSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
-import { t } from "@zundra/localization/strings";
 import type { ChatPermission, ChatScope, ExecutionMode } from "@zundra/protocol/records/choices";
 
 type Access = "read" | "write";
@@ -118,17 +117,4 @@ export function canonicalWorkspacePath(path: string): string {
     }
     return join(canonicalWorkspacePath(dirname(absolute)), basename(absolute));
   }
-}
-
-const permissions: readonly unknown[] = ["ask", "edit", "full"] satisfies ChatPermission[];
-const scopes: readonly unknown[] = ["scratch", "folder", "computer"] satisfies ChatScope[];
-
-export function validatePermission(value: unknown): ChatPermission {
-  if (!permissions.includes(value)) throw new Error(t("error.permissionMode"));
-  return value as ChatPermission;
-}
-
-export function validateScope(value: unknown): ChatScope {
-  if (!scopes.includes(value)) throw new Error(t("error.scopeKind"));
-  return value as ChatScope;
 }

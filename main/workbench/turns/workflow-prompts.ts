@@ -70,6 +70,3 @@ export function buildReviewPrompt(focus = ""): string {
     ...rules.map((rule, index) => `${index + 1}. ${rule}`),
   ].join("\n");
 }
-
-export const buildPlanExecutePrompt = (): string =>
-  "Proceed to implement the plan we aligned on above step by step, and run the relevant verification checks before concluding.";

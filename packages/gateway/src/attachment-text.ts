@@ -1,6 +1,5 @@
 import { attachmentExtension } from "@zundra/protocol/attachment-types";
 import { MediaInputError } from "./media-input-error.ts";
-import type { DocumentText } from "./research/document-text.ts";
 import { readDocument } from "./research/reading-threads.ts";
 
 /** Characters. What is longer would leave a model no room for the conversation. */
@@ -27,7 +26,3 @@ export async function extractOfficeAttachmentText(
     throw error;
   }
 }
-
-/** The cells of an attached workbook. Fails with a sentence for the user when it can't be read. */
-export const spreadsheetContent = (bytes: Uint8Array): Promise<DocumentText> =>
-  readDocument({ bytes, extension: ".xlsx", maximumLength: longestText });

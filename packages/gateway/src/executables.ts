@@ -16,9 +16,6 @@ export const CODEX_APP_BINARIES: readonly string[] =
     ? ["ChatGPT", "Codex"].map((app) => `/Applications/${app}.app/Contents/Resources/codex`)
     : [];
 
-/** The Codex tool that a shell would find; for development. */
-export const findStandaloneCodexBinary = (): string | undefined => findTool("codex");
-
 /** The program that a shell would start for a command. */
 export function findTool(command: string): string | undefined {
   const name = process.platform === "win32" ? `${command}.exe` : command;

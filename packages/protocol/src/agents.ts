@@ -23,10 +23,6 @@ export function agentNameFor(id: unknown): string {
   return findAgent(id)?.name ?? "Zundra";
 }
 
-export function agentIconFor(id: unknown): string {
-  return findAgent(id)?.icon ?? "";
-}
-
 export function isKnownAgent(id: unknown): boolean {
   return findAgent(id) !== undefined || id === legacyZundra.agent;
 }

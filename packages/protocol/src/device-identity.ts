@@ -8,9 +8,6 @@ export function isValidDeviceAnchor(value: string | undefined): value is string 
   return value !== undefined && /^[A-Za-z0-9-]{8,128}$/.test(value) && !noAnchor.test(value);
 }
 
-// Services and pages know devices by what is made of these texts, so they stay as they are.
+// Services and pages know devices by what is made of this text, so it stays as it is.
 export const machineKeyMessage = (platform: string, anchor: string): string =>
   `zundra-machine:v1:${platform}:${anchor}`;
-
-export const telemetryIdMessage = (platform: string, anchor: string): string =>
-  `zundra-telemetry:v1:${platform}:${anchor}`;

@@ -62,8 +62,6 @@ export interface Settings {
     /** What the two kinds of tokens that the cloud hands to this computer begin with. */
     workspaceToolsGrantPrefix: string;
     desktopTurnGrantPrefix: string;
-    /** Keeps telemetry ids apart from those of other programs. */
-    telemetrySalt: string;
   };
   releases: {
     /** Serves our own builds: the engine and newer pages. */
@@ -147,7 +145,6 @@ export const settings: Settings = freeze({
     antigravityTeamId: "EQHXZ8M8AV",
     workspaceToolsGrantPrefix: "zwt1.",
     desktopTurnGrantPrefix: "zdt1.",
-    telemetrySalt: "zundra-telemetry",
   },
   releases: {
     host: "",

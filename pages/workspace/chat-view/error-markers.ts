@@ -182,5 +182,5 @@ export function isNoResultsText(text: string): boolean {
 export function isTurnChangedError(error: unknown): boolean {
   const { code, status } = isRecord(error) ? error : {};
   const told = [code, status, errorMessageText(error)].join(" ");
-  return /interrupt_turn_changed|\b409\b/.test(told);
+  return /interrupt_turn_changed|\b409\b/i.test(told);
 }

@@ -186,14 +186,3 @@ export function normalizePermission(
   const known = permissionSchema.safeParse(value);
   return known.success ? known.data : fallback;
 }
-
-/** What the composer of a new chat starts with. */
-export function defaultComposerConfig(permission?: unknown) {
-  return {
-    model: defaultModelId,
-    effort: defaultModelEffort(defaultModelId),
-    permission: normalizePermission(permission),
-    scope: "scratch",
-    cwd: null,
-  } as const;
-}

@@ -2,7 +2,6 @@ import { expect, test } from "vitest";
 import {
   normalizeToolPath,
   parsePathLineRange,
-  safeLocalPath,
   systemStepFile,
   toolLineRange,
 } from "./tool-paths.ts";
@@ -30,11 +29,6 @@ test.each([
 
 test("paths are compared without what systems and addresses add", () => {
   expect(normalizeToolPath(" file:///private/var/a/ ")).toBe("/var/a");
-  expect(safeLocalPath("file:///p/a%20b.txt", "/p/")).toBe("a b.txt");
-  expect(safeLocalPath("/p", "/p")).toBe("");
-  for (const path of ["/p/../q", "/pq/a", "/p/a;rm", "file://host/p/a", "a"]) {
-    expect(safeLocalPath(path, "/p")).toBeUndefined();
-  }
   const steps = "/runtime/zundra/sdk/a/b/app-data/brain/c/.system_generated/steps/7/output.txt";
   expect(systemStepFile(`file:///Users/me${steps}`)).toEqual({ step: 7, file: "output.txt" });
 });

@@ -13,28 +13,6 @@ export function normalizeToolPath(path: string): string {
   return normalizeProjectPath(path.trim().replace(/^file:\/\//i, ""));
 }
 
-/**
- * Where a path lies below `root`, "" for the root itself; nothing when it lies elsewhere or holds
- * what a shell would read as more than a path.
- */
-export function safeLocalPath(path: string, root: string | undefined): string | undefined {
-  if (!root || /[\r\n\t`$<>|;&]/.test(path)) return undefined;
-  const local = /^file:/i.test(path.trim()) ? pathOfFileAddress(path) : path.trim();
-  if (!local?.startsWith("/") || /(?:^|\/)\.\.?(?:\/|$)/.test(local)) return undefined;
-
-  const inner = normalizeToolPath(local);
-  const outer = normalizeToolPath(root);
-  if (inner === outer) return "";
-  const folder = outer.endsWith("/") ? outer : `${outer}/`;
-  return inner.startsWith(folder) ? inner.slice(folder.length) : undefined;
-}
-
-function pathOfFileAddress(address: string): string | undefined {
-  const url = parseAddress(address);
-  const isPlain = url && (!url.host || url.host === "localhost") && !url.search && !url.hash;
-  return isPlain ? decodedPath(url.pathname) : undefined;
-}
-
 function lineRange(start: number, end: number | undefined): LineRange {
   return { start, ...(end !== undefined && end >= start && { end }) };
 }

@@ -10,9 +10,6 @@ import { nextStep } from "@zundra/system/steps";
 import { KnownStates, stateOf } from "../../../files/known-states.ts";
 import type { MediaResource, NativeMedia } from "./records.ts";
 
-/** The version that takes files from its home, in place of data in the prompt. */
-export const ZUNDRA_RICH_MEDIA_VERSION = "1.5.9";
-
 /** What the engine's models can look at or hear, with the extension of a stored file. */
 const extensions: ReadonlyMap<string, string> = new Map([
   ["audio/wav", "wav"],

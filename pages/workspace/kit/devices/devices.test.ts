@@ -17,7 +17,7 @@ import {
   relativeTime,
   versionLabel,
 } from "./device-text.tsx";
-import { chatDeviceName, queuedDeviceTasks } from "./project-device.ts";
+import { projectPrimaryDevice, queuedDeviceTasks } from "./project-device.ts";
 
 const now = Date.parse("2026-03-01T12:00:00Z");
 const ago = (seconds: number) => new Date(now - seconds * 1000).toISOString();
@@ -112,10 +112,10 @@ test("a project's device is its first one, known by the row's newer name", () =>
     primaryDeviceId: "old",
     replicas: [{ deviceId: "x" }, { deviceId: "old", deviceName: "Desk" }],
   };
-  expect(chatDeviceName(project)).toBe("Desk");
+  expect(projectPrimaryDevice(project)?.name).toBe("Desk");
   const row = { deviceId: "new", aliasDeviceIds: ["old"], deviceName: "Study" };
-  expect(chatDeviceName(project, [row])).toBe("Study");
-  expect(chatDeviceName(undefined)).toBeUndefined();
+  expect(projectPrimaryDevice(project, [row])?.name).toBe("Study");
+  expect(projectPrimaryDevice(undefined)).toBeUndefined();
 });
 
 test("only the user's own messages wait for a device", () => {

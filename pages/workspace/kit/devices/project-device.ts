@@ -47,11 +47,6 @@ export function projectPrimaryDevice(
   };
 }
 
-export const chatDeviceName = (
-  project: PlacedProject | undefined,
-  devices?: readonly DeviceRow[],
-): string | undefined => projectPrimaryDevice(project, devices)?.name;
-
 /** A message that waits until its device is online. */
 interface WaitingTask {
   status: string;

@@ -172,11 +172,3 @@ export function tokenPlainText(tokens: readonly TextToken[]): string {
     })
     .join("");
 }
-
-export const tokenReadingAttributes = (
-  tokens: readonly TextToken[] | undefined,
-  fallbackText = "",
-): ReadingAttributes => dominantReadingScript(tokens ? tokenPlainText(tokens) : fallbackText);
-
-export const tokenTextDirection = (tokens: readonly TextToken[]) =>
-  textDirection(tokenPlainText(tokens));

@@ -1,5 +1,4 @@
-import { isRecord } from "@zundra/protocol/values";
-import { errorMessageText } from "../../chat-view/error-markers.ts";
+import { isTurnChangedError } from "../../chat-view/error-markers.ts";
 import type { Notices } from "../notices.ts";
 import type { Records } from "../records/records.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
@@ -38,7 +37,7 @@ export class Interrupts {
     } catch (error) {
       if (!isSameAccount()) return;
       stops.end(chatId);
-      if (hasTurnChanged(error)) await this.#read(chatId);
+      if (isTurnChangedError(error)) await this.#read(chatId);
       else notices.notifyError(error);
     }
   };
@@ -69,11 +68,4 @@ export class Interrupts {
     await records.read(chatId).catch(() => undefined);
     stops.check(chatId);
   }
-}
-
-/** The turn had ended before it could be stopped. */
-function hasTurnChanged(error: unknown): boolean {
-  const { code, status }: Record<string, unknown> = isRecord(error) ? error : {};
-  const told = [code, status, errorMessageText(error)].join(" ");
-  return /interrupt_turn_changed|\b409\b/i.test(told);
 }

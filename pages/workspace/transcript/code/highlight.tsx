@@ -89,10 +89,6 @@ export function drawNodes(tree: readonly CodeNode[], keys = { key: 0 }): ReactNo
   return nodes;
 }
 
-/** The same line by line. What spans lines begins anew on each. */
-export const highlightCodeLines = (code: string, hint?: string): ReactNode[][] =>
-  codeLines(code, hint).map((line) => (line.length === 0 ? [" "] : drawNodes(line)));
-
 /** The pieces of each line. What `isPassing` will not be seen again, and is not remembered. */
 export function codeLines(code: string, hint?: string, isPassing = false): CodeNode[][] {
   const language = codeLanguageOf(hint);
