@@ -94,7 +94,7 @@ test("a failed sign-in says why, and where no engine is there one sentence is al
   await settings.getByRole("alert").getByText("Google refused it.").waitFor();
   await settings.getByRole("button", { name: "Retry" }).waitFor();
 
-  const without = await openWindow(browser, { missing: ["googleAccount.connect"] });
+  const without = await openWindow(browser, { missing: ["googleAccount"] });
   const row = (await openAccount(without.page)).locator("#google-billing");
   await row.getByText("A Google AI plan can’t be used on this system.").waitFor();
   expect(await row.getByRole("button").count()).toBe(0);

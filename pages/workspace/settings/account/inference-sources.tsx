@@ -11,6 +11,7 @@ import { SettingsGroup } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import type { WorkspaceSnapshot } from "../../store/snapshot.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
+import { isWebClient } from "../is-web-client.ts";
 import { usePreferences } from "../use-preferences.ts";
 import { ApiKeySource } from "./api-key-source.tsx";
 import { CreditsSource } from "./credits-source.tsx";
@@ -51,7 +52,8 @@ export function InferenceSources() {
   const offered = offeredSources(
     snapshot,
     Boolean(store.api?.key?.set),
-    store.api?.googleAccount !== undefined,
+    // The program itself says where a plan can't be used.
+    store.api?.googleAccount !== undefined || !isWebClient(store),
   );
   const isNamed = snapshot.settingsSection === "google-billing";
   const [isGoogleExpanded, setGoogleExpanded] = useState(isNamed);
