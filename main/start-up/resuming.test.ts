@@ -48,9 +48,11 @@ test("after a quit that failed, accounts answer again", async () => {
     await payment.sync.syncAccountEntitlements();
     const { user, entitlements } = identity.getState();
     expect(entitlements).toMatchObject({ firebaseUid: user?.uid, credits: { balance: 10_000 } });
-    // The key that the environment brought along works with the Gemini API itself.
+    // Only our own server knows the key that the environment brought along.
     const { billing } = payment;
-    expect([billing.readKey(), billing.readGeminiBaseUrl()]).toEqual(["AIza", null]);
+    expect(billing.readKey()).toBe(identity.getIdToken());
+    const health = await fetch(String(billing.readGeminiBaseUrl()).replace("/v1", "/health"));
+    expect(await health.json()).toEqual({ geminiApiKeyConfigured: true });
     await shutdownServices(services);
     await shutdownServices(services);
   } finally {
