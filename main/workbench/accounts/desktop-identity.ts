@@ -17,7 +17,6 @@ import { IdentityPlatform, type PlatformTokens, type ProvenAccount } from "./ide
 import { SessionFile } from "./session-file.ts";
 import { type GoogleGrant, type SessionRecord, sessionRecord } from "./session-record.ts";
 import { SharedWork } from "./shared-work.ts";
-import type { SignInConfiguration } from "./sign-in-configuration.ts";
 import { SignInFlow } from "./sign-in-flow.ts";
 import { SignInRequiredError } from "./sign-in-required.ts";
 
@@ -109,11 +108,6 @@ export class DesktopIdentity extends EventEmitter<{ changed: [IdentityState] }> 
 
   getState(): IdentityState {
     return structuredClone(this.#state);
-  }
-
-  /** What the sign-in page may know of the configuration. */
-  publicFirebaseConfig(): SignInConfiguration["web"] {
-    return this.#platform.configuration().web;
   }
 
   /** The token as it is; when it is about to expire, a new one is fetched in the background. */

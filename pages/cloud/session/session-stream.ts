@@ -104,11 +104,6 @@ export class SessionStream {
     this.#send({ type: "device.presence", presence });
   }
 
-  /** Tells the account's other pages that a notice has been seen. */
-  dismissAttention(chatId: string, requestId?: string): void {
-    this.#send({ type: "attention.dismiss", chatId, ...(requestId && { requestId }) });
-  }
-
   /**
    * An answer of the service was ahead of the stream. A socket can be dead for many minutes before
    * the system notices, and then this is how we do.

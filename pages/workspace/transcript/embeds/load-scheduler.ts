@@ -17,10 +17,6 @@ export class EmbedLoadScheduler {
     this.#limit = Math.max(1, limit);
   }
 
-  get activeCount(): number {
-    return this.#active.size;
-  }
-
   get pendingCount(): number {
     return this.#pending.size;
   }
