@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import { constants, type Stats } from "node:fs";
-import { copyFile, link, lstat, open, realpath, rename, rm } from "node:fs/promises";
+import { link, lstat, open, realpath, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { DownloadSource } from "@zundra/protocol/downloads";
 import { portablePathSchema, safeIntegerSchema, sha256HexSchema } from "@zundra/protocol/schemas";
@@ -139,11 +139,14 @@ async function putInPlace(temporary: string, target: Target): Promise<void> {
 
 async function placeNew(temporary: string, path: string): Promise<void> {
   try {
-    await link(temporary, path);
+    await link(temporary, path).catch(async (error: NodeJS.ErrnoException) => {
+      if (error.code === "EEXIST") throw error;
+      // Some disks know no second name for a file. There an empty one holds the place until the whole one takes it.
+      await (await open(path, newFile, 0o600)).close();
+      await rename(temporary, path);
+    });
   } catch (error) {
-    const { code = "" } = error as NodeJS.ErrnoException;
-    if (code === "EEXIST") throw new Error("The export destination changed", { cause: error });
-    // Some disks know no second name for a file.
-    await copyFile(temporary, path, constants.COPYFILE_EXCL);
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+    throw new Error("The export destination changed", { cause: error });
   }
 }
