@@ -55,6 +55,13 @@ test("a break in the middle costs nothing, and what comes damaged isn't shown", 
   await expect(chats.media("folder", "a.mp3")).rejects.toThrow("Download integrity failed");
 });
 
+test("on a full disk no part of a file is shown, and none is left", async () => {
+  files.set("a.mp3", Buffer.alloc(3 * MiB, "sound"));
+  computer.files.disk.free = 2 * MiB;
+  await expect(chats.media("folder", "a.mp3")).rejects.toThrow("The disk is full.");
+  expect(computer.files.size).toBe(0);
+});
+
 test("what the page has revoked leaves the disk", async () => {
   files.set("a.mp3", Buffer.alloc(MiB, "a")).set("b.mp3", Buffer.alloc(100_000));
   URL.revokeObjectURL(await chats.media("folder", "a.mp3"));
