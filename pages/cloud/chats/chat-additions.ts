@@ -63,13 +63,14 @@ export class ChatsOfThisDevice {
       const missing = turns.filter(({ id }) => !known.has(id));
       await Promise.all(
         missing.map(async ({ id }) => {
-          const turn = await localTurn(uid, chat.id, id);
+          // The cloud has the chat, too: nobody has to do without it for what can't be read here.
+          const turn = await localTurn(uid, chat.id, id).catch(() => undefined);
           // An event may have told more meanwhile.
-          if (!known.has(id)) known.set(id, turn);
+          if (turn !== undefined && !known.has(id)) known.set(id, turn);
         }),
       );
     }
-    const state = await localState?.(uid, chat.id);
+    const state = await localState?.(uid, chat.id).catch(() => undefined);
     return { localTurns: known, additionalDirectories: state?.additionalDirectories };
   }
 
