@@ -51,7 +51,9 @@ export function StorageNotice() {
   };
   const date =
     status?.graceEndsAt &&
-    new Date(status.graceEndsAt).toLocaleDateString(document.documentElement.lang);
+    new Date(status.graceEndsAt).toLocaleDateString(document.documentElement.lang, {
+      dateStyle: "medium",
+    });
   return (
     <ComposerNotice
       icon="alert"
@@ -71,7 +73,8 @@ export function StorageNotice() {
         </>
       }
     >
-      {t("storage.paused")} {date && t("storage.grace", { date })}
+      {t("storage.paused")}
+      {date && ` · ${t("storage.grace", { date })}`}
     </ComposerNotice>
   );
 }

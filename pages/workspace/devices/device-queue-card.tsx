@@ -1,6 +1,7 @@
 import { settings } from "@zundra/protocol/settings";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { type ReactNode, useEffect, useMemo, useState } from "react";
+import { isolated } from "../kit/direction.ts";
 import { Icon, type IconName } from "../kit/icons/icon.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { isOfflineCode } from "../store/sending/waking.ts";
@@ -60,7 +61,7 @@ interface CardProps {
 const Card = ({ icon, title, children, footer }: CardProps) => (
   <section className="device-card" aria-label={title}>
     <Icon name={icon} />
-    <h3>{title}</h3>
+    <h2>{title}</h2>
     {children && <p>{children}</p>}
     <footer>{footer}</footer>
   </section>
@@ -170,7 +171,10 @@ function AwayCard({ turn, chatId, device }: AwayProps) {
     );
   }
   const seen = device?.lastSeenAt
-    ? new Date(device.lastSeenAt).toLocaleString(document.documentElement.lang)
+    ? new Date(device.lastSeenAt).toLocaleString(document.documentElement.lang, {
+        dateStyle: "medium",
+        timeStyle: "short",
+      })
     : t("browser.lastSeenUnknown");
   const url = device?.url;
   return (
@@ -198,7 +202,7 @@ function AwayCard({ turn, chatId, device }: AwayProps) {
       }
     >
       {device
-        ? t("browser.offlineDescription", { device: name, lastSeen: seen })
+        ? t("browser.offlineDescription", { device: isolated(name), lastSeen: isolated(seen) })
         : t("shell.wakeQueueHint")}
     </Card>
   );

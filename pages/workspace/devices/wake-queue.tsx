@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
 import { placeWhile, useQueueDrag } from "../composer/queue/queue-drag.ts";
 import { type QueueAction, QueueItem } from "../composer/queue/queue-item.tsx";
 import { useQueueOrder } from "../composer/queue/use-queue-order.ts";
@@ -45,6 +45,7 @@ export function WakeQueue() {
     onError: notifyError,
   });
   const { preview, start } = useQueueDrag(reorder);
+  const [isOpen, setOpen] = useState(true);
   if (shown.length === 0) return null;
 
   const actions: QueueAction[] = remove
@@ -60,7 +61,13 @@ export function WakeQueue() {
   return (
     <section className="message-queue offline-wake-queue-panel" aria-label={t("queue.label")}>
       <div className="queue-bar">
-        <span className="queue-toggle">
+        <button
+          type="button"
+          className="queue-toggle"
+          aria-expanded={isOpen}
+          aria-label={`${t(isOpen ? "queue.collapse" : "queue.expand")} (${shown.length})`}
+          onClick={() => setOpen(!isOpen)}
+        >
           <Icon name={isAway ? "clock" : "queueMessages"} />
           {t("queue.label")}
           <span className="queue-count">{shown.length}</span>
@@ -69,33 +76,38 @@ export function WakeQueue() {
               ? deviceSentence(t, "shell.wakeQueueHintNamed", "shell.wakeQueueHint", device)
               : t("turn.queuedOffline")}
           </span>
-        </span>
+          <Icon name={isOpen ? "chevronDown" : "chevronUp"} />
+        </button>
       </div>
-      <ol data-sorting={preview ? true : undefined}>
-        {shown.map((item, index) => {
-          const place = placeWhile(preview, index);
-          return (
-            <QueueItem
-              key={item.id}
-              item={item}
-              projects={projects}
-              number={shown.length > 1 ? place + 1 : undefined}
-              canMove={shown.length > 1 && askToReorder !== undefined}
-              index={index}
-              actions={item.status === "queued" ? actions : []}
-              isPaused={false}
-              isBusy={false}
-              shift={index === preview?.from ? 0 : (place - index) * (preview?.step ?? 0)}
-              onAct={(action, entry) => void Promise.resolve(action.run(entry)).catch(notifyError)}
-              onMove={(from, step) => {
-                const to = from + step;
-                if (to >= 0 && to < shown.length) reorder(from, to);
-              }}
-              onPointerDown={start}
-            />
-          );
-        })}
-      </ol>
+      {isOpen && (
+        <ol data-sorting={preview ? true : undefined}>
+          {shown.map((item, index) => {
+            const place = placeWhile(preview, index);
+            return (
+              <QueueItem
+                key={item.id}
+                item={item}
+                projects={projects}
+                number={shown.length > 1 ? place + 1 : undefined}
+                canMove={shown.length > 1 && askToReorder !== undefined}
+                index={index}
+                actions={item.status === "queued" ? actions : []}
+                isPaused={false}
+                isBusy={false}
+                shift={index === preview?.from ? 0 : (place - index) * (preview?.step ?? 0)}
+                onAct={(action, entry) =>
+                  void Promise.resolve(action.run(entry)).catch(notifyError)
+                }
+                onMove={(from, step) => {
+                  const to = from + step;
+                  if (to >= 0 && to < shown.length) reorder(from, to);
+                }}
+                onPointerDown={start}
+              />
+            );
+          })}
+        </ol>
+      )}
     </section>
   );
 }

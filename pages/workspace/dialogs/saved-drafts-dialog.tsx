@@ -35,9 +35,7 @@ function DraftRow({ draft, onOpen }: { draft: SavedDraft; onOpen: () => void }) 
     <button type="button" className="saved-draft" onClick={onOpen}>
       <Icon name="file" />
       <span className="saved-draft-words">
-        <span>
-          <bdi>{draft.text || t("drafts.attachmentsOnly")}</bdi>
-        </span>
+        <span dir="auto">{draft.text || t("drafts.attachmentsOnly")}</span>
         <small>
           <bdi>{chat ? title(chat) : t("drafts.newChat")}</bdi>
           {draft.attachmentNames.map((name, index) => (

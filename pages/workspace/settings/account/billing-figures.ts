@@ -26,7 +26,9 @@ export function formatPrice({ amount, currency }: BillingOffer, locale: string):
   // Not every currency has a hundredth.
   const digits = new Intl.NumberFormat(locale, { style: "currency", currency }).resolvedOptions()
     .maximumFractionDigits;
-  return format.format(amount / 10 ** (digits ?? 2));
+  const price = format.format(amount / 10 ** (digits ?? 2));
+  // Among words that are written from right to left the sign would change its side: "$US".
+  return price.replace(/[A-Z]\p{Sc}/u, "$&\u200e");
 }
 
 /** From 0 to 100; nothing where it can't be told. */
