@@ -42,7 +42,8 @@ export class CredentialStore {
     return this.home(version);
   }
 
-  hasOwnCredential(version: string): boolean {
+  /** Its home has the credential that holds. */
+  isCanonical(version: string): boolean {
     return canonicalVersion(version) === version;
   }
 
@@ -70,6 +71,26 @@ export class CredentialStore {
     }
     if (status && this.readOwn(version)?.digest === credential.digest) return;
     replaceFile(path, credential.bytes);
+  }
+
+  /** The engine has signed in: from now on that credential holds. */
+  takeOver(version: string, credential: CredentialSnapshot): void {
+    if (this.isCanonical(version)) this.remember(credential);
+    else this.write(version, credential);
+  }
+
+  /** The engine has looked at the account, and may have renewed its credential. */
+  takeOverChecked(version: string, credential: CredentialSnapshot): void {
+    if (this.isCanonical(version)) {
+      this.remember(credential);
+      return;
+    }
+    const canonical = this.read(version);
+    if (!canonical || canonical.email.toLowerCase() !== credential.email.toLowerCase()) {
+      throw new Error("The Google account changed during its check.");
+    }
+    if (this.isNewer(credential, canonical)) this.write(version, credential);
+    else this.remember(canonical);
   }
 
   write(version: string, credential: CredentialSnapshot): void {

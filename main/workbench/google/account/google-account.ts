@@ -300,7 +300,7 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
 
     const home = credentials.prepareHome(version);
     if (!isSignIn && canonical) {
-      if (!credentials.hasOwnCredential(version)) credentials.writeOwn(version, canonical);
+      if (!credentials.isCanonical(version)) credentials.writeOwn(version, canonical);
       if (!this.#state.connected) {
         this.#publish({ ...this.#state, checking: true, signingIn: false });
       }
@@ -317,7 +317,7 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
       this.#options.onAuthenticated?.();
       const credential = credentials.readOwn(version);
       if (credential) {
-        this.#takeOver(version, credential);
+        credentials.takeOver(version, credential);
         const state = this.#connected(credential.email);
         ends.connection = undefined;
         ends.undoSignIn = undefined;
@@ -331,29 +331,11 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
     await wait(connection.closeSession(sessionId));
     const credential = credentials.readOwn(version) ?? first;
     if (!credential) throw new Error("The Zundra engine has no Google credential.");
-    this.#takeOverChecked(version, credential, isSignIn);
+    if (isSignIn) credentials.takeOver(version, credential);
+    else credentials.takeOverChecked(version, credential);
     ends.undoSignIn = undefined;
     if (tier) this.#provenTier = { accountId: accountIdForEmail(credential.email), tier };
     return this.#connected(credential.email, tier);
-  }
-
-  #takeOver(version: string, credential: CredentialSnapshot): void {
-    if (this.#credentials.hasOwnCredential(version)) this.#credentials.remember(credential);
-    else this.#credentials.write(version, credential);
-  }
-
-  #takeOverChecked(version: string, credential: CredentialSnapshot, isSignIn: boolean): void {
-    const credentials = this.#credentials;
-    if (isSignIn || credentials.hasOwnCredential(version)) {
-      this.#takeOver(version, credential);
-      return;
-    }
-    const canonical = credentials.read(version);
-    if (!canonical || canonical.email.toLowerCase() !== credential.email.toLowerCase()) {
-      throw new Error("The Google account changed during its check.");
-    }
-    if (credentials.isNewer(credential, canonical)) credentials.write(version, credential);
-    else credentials.remember(canonical);
   }
 
   /** Learns the plan after a sign-in, on which nobody has to wait. */
@@ -367,7 +349,7 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
       await this.#serialize(() => {
         const credential = isCurrent() ? this.#credentials.readOwn(version) : undefined;
         if (credential && accountIdForEmail(credential.email) === accountId) {
-          this.#takeOverChecked(version, credential, false);
+          this.#credentials.takeOverChecked(version, credential);
         }
       });
       this.noteTier(accountId, tier);
