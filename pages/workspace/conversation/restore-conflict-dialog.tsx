@@ -1,12 +1,10 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { RestorePlanFile } from "@zundra/protocol/records/restore-plan";
-import { useId } from "react";
 import { Callout } from "../kit/callout.tsx";
-import { Dialog } from "../kit/dialog.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import type { IconName } from "../kit/icons/icon.tsx";
-import { IconButton } from "../kit/icon-button.tsx";
 import { Badge } from "../kit/page-pieces.tsx";
+import { TitledDialog } from "../kit/titled-dialog.tsx";
 import { runtimePathDisplay } from "../paths/path-labels.ts";
 import { useTranslation } from "../store/language.tsx";
 import type { RestoreConflict } from "../store/snapshot.ts";
@@ -28,64 +26,58 @@ interface RestoreConflictDialogProps {
 /** Files have changed since the turn that is to be undone: the user says what becomes of them. */
 export function RestoreConflictDialog({ conflict, onResolve }: RestoreConflictDialogProps) {
   const { t } = useTranslation();
-  const titleId = useId();
-  const bodyId = useId();
   const { plan } = conflict;
   const files = plan.files.filter(({ status }) => status !== "already-restored");
   const cancel = () => onResolve("cancel");
   return (
-    <Dialog labelledBy={titleId} describedBy={bodyId} onClose={cancel}>
-      <div className="prompt-dialog">
-        <div className="prompt-header">
-          <h2 id={titleId}>{t("restore.conflictTitle")}</h2>
-          <IconButton icon="x" label={t("common.cancel")} onClick={cancel} />
-        </div>
-        <p id={bodyId} className="prompt-message">
-          {t("restore.conflictBody")}
-        </p>
-        {plan.busyConflictChatTitle && (
-          <Callout tone="warning">
-            {t("restore.busyWarning", { title: plan.busyConflictChatTitle })}
-          </Callout>
-        )}
-        {files.length > 0 && (
-          <ul className="restore-files" aria-label={t("composer.files")}>
-            {files.map((file) => (
-              <li key={file.path}>
-                <Icon name="fileDiff" />
-                <code dir="ltr" data-tooltip={runtimePathDisplay(file.path)}>
-                  {file.relativePath}
-                </code>
-                <Badge tone={file.status === "conflict" ? "warning" : ""}>
-                  {statusText(file, t)}
-                </Badge>
-              </li>
-            ))}
-          </ul>
-        )}
-        <div className="restore-choices">
-          {choices.map(([choice, icon]) => (
-            <button
-              key={choice}
-              type="button"
-              data-autofocus={choice === "smart" || undefined}
-              onClick={() => onResolve(choice)}
-            >
-              <Icon name={icon} />
-              <span>
-                <strong>{t(`restore.${choice}Action`)}</strong>
-                <small>{t(`restore.${choice}Desc`)}</small>
-              </span>
-            </button>
+    <TitledDialog
+      title={t("restore.conflictTitle")}
+      message={t("restore.conflictBody")}
+      closeLabel={t("common.cancel")}
+      onClose={cancel}
+    >
+      {plan.busyConflictChatTitle && (
+        <Callout tone="warning">
+          {t("restore.busyWarning", { title: plan.busyConflictChatTitle })}
+        </Callout>
+      )}
+      {files.length > 0 && (
+        <ul className="restore-files" aria-label={t("composer.files")}>
+          {files.map((file) => (
+            <li key={file.path}>
+              <Icon name="fileDiff" />
+              <code dir="ltr" data-tooltip={runtimePathDisplay(file.path)}>
+                {file.relativePath}
+              </code>
+              <Badge tone={file.status === "conflict" ? "warning" : ""}>
+                {statusText(file, t)}
+              </Badge>
+            </li>
           ))}
-        </div>
-        <div className="prompt-actions">
-          <button type="button" className="button" onClick={cancel}>
-            {t("common.cancel")}
+        </ul>
+      )}
+      <div className="restore-choices">
+        {choices.map(([choice, icon]) => (
+          <button
+            key={choice}
+            type="button"
+            data-autofocus={choice === "smart" || undefined}
+            onClick={() => onResolve(choice)}
+          >
+            <Icon name={icon} />
+            <span>
+              <strong>{t(`restore.${choice}Action`)}</strong>
+              <small>{t(`restore.${choice}Desc`)}</small>
+            </span>
           </button>
-        </div>
+        ))}
       </div>
-    </Dialog>
+      <div className="prompt-actions">
+        <button type="button" className="button" onClick={cancel}>
+          {t("common.cancel")}
+        </button>
+      </div>
+    </TitledDialog>
   );
 }
 

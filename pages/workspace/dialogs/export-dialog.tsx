@@ -1,9 +1,8 @@
 import type { PageApi } from "@zundra/protocol/page-api/types";
-import { useEffect, useId, useState } from "react";
+import { useEffect, useState } from "react";
 import { Callout } from "../kit/callout.tsx";
-import { Dialog } from "../kit/dialog.tsx";
-import { IconButton } from "../kit/icon-button.tsx";
 import { SelectButton } from "../kit/select-button.tsx";
+import { TitledDialog } from "../kit/titled-dialog.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import "./dialogs.css";
@@ -85,15 +84,11 @@ function AttachmentChoice({ attachments, chosen, disabled, onChange }: Attachmen
 function ExportDialog({ chatId, close }: { chatId: string; close: () => void }) {
   const { store } = useWorkspace();
   const { t } = useTranslation();
-  const id = useId();
   const { attachments, isUnreadable, readAgain } = useAttachments(chatId);
   const [format, setFormat] = useState<Format>("markdown");
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set());
   const [isSaving, setSaving] = useState(false);
   const [hasFailed, setFailed] = useState(false);
-  const closeUnlessSaving = () => {
-    if (!isSaving) close();
-  };
 
   const save = async () => {
     const write = store.api?.chatExport?.save;
@@ -114,64 +109,56 @@ function ExportDialog({ chatId, close }: { chatId: string; close: () => void }) 
   };
 
   return (
-    <Dialog
-      labelledBy={`${id}-title`}
-      describedBy={`${id}-about`}
+    <TitledDialog
+      title={t("export.title")}
+      message={t("export.description")}
       className="dialog small"
-      onClose={closeUnlessSaving}
+      isBusy={isSaving}
+      onClose={close}
     >
-      <div className="prompt-dialog" aria-busy={isSaving}>
-        <div className="prompt-header">
-          <h2 id={`${id}-title`}>{t("export.title")}</h2>
-          <IconButton icon="x" label={t("common.close")} disabled={isSaving} onClick={close} />
-        </div>
-        <p id={`${id}-about`} className="prompt-message">
-          {t("export.description")}
-        </p>
-        <div className="export-format">
-          <span>{t("export.format")}</span>
-          <SelectButton
-            label={t("export.format")}
-            value={format}
-            options={formats}
-            alignEnd
-            disabled={isSaving}
-            onChange={(value) => setFormat(value as Format)}
-          />
-        </div>
-        {!attachments && !isUnreadable && <output>{t("tools.loading")}</output>}
-        {attachments && attachments.length > 0 && (
-          <AttachmentChoice
-            attachments={attachments}
-            chosen={chosen}
-            disabled={isSaving}
-            onChange={setChosen}
-          />
-        )}
-        {(isUnreadable || hasFailed) && (
-          <Callout
-            tone="error"
-            action={isUnreadable ? { label: t("common.retry"), onClick: readAgain } : undefined}
-          >
-            {t("export.failed")}
-          </Callout>
-        )}
-        <div className="prompt-actions">
-          <button type="button" className="button" disabled={isSaving} onClick={close}>
-            {t("common.cancel")}
-          </button>
-          <button
-            type="button"
-            className="button primary"
-            data-autofocus
-            disabled={isSaving || !attachments}
-            onClick={() => void save()}
-          >
-            {t(isSaving ? "export.saving" : "export.choose")}
-          </button>
-        </div>
+      <div className="export-format">
+        <span>{t("export.format")}</span>
+        <SelectButton
+          label={t("export.format")}
+          value={format}
+          options={formats}
+          alignEnd
+          disabled={isSaving}
+          onChange={(value) => setFormat(value as Format)}
+        />
       </div>
-    </Dialog>
+      {!attachments && !isUnreadable && <output>{t("tools.loading")}</output>}
+      {attachments && attachments.length > 0 && (
+        <AttachmentChoice
+          attachments={attachments}
+          chosen={chosen}
+          disabled={isSaving}
+          onChange={setChosen}
+        />
+      )}
+      {(isUnreadable || hasFailed) && (
+        <Callout
+          tone="error"
+          action={isUnreadable ? { label: t("common.retry"), onClick: readAgain } : undefined}
+        >
+          {t("export.failed")}
+        </Callout>
+      )}
+      <div className="prompt-actions">
+        <button type="button" className="button" disabled={isSaving} onClick={close}>
+          {t("common.cancel")}
+        </button>
+        <button
+          type="button"
+          className="button primary"
+          data-autofocus
+          disabled={isSaving || !attachments}
+          onClick={() => void save()}
+        >
+          {t(isSaving ? "export.saving" : "export.choose")}
+        </button>
+      </div>
+    </TitledDialog>
   );
 }
 

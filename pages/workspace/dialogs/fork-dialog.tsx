@@ -1,6 +1,5 @@
-import { useId, useState } from "react";
-import { Dialog } from "../kit/dialog.tsx";
-import { IconButton } from "../kit/icon-button.tsx";
+import { useState } from "react";
+import { TitledDialog } from "../kit/titled-dialog.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 
@@ -34,7 +33,6 @@ function forgetForkRequest() {
 export function ForkDialog() {
   const { store } = useWorkspace();
   const { t } = useTranslation();
-  const id = useId();
   const uid = useWorkspaceValue(({ identity }) => identity.user?.uid);
   const [request, setRequest] = useState(() => readForkRequest(location.href));
   const [busy, setBusy] = useState(false);
@@ -44,9 +42,6 @@ export function ForkDialog() {
   const dismiss = () => {
     forgetForkRequest();
     setRequest(undefined);
-  };
-  const dismissUnlessBusy = () => {
-    if (!busy) dismiss();
   };
   const copy = async () => {
     setBusy(true);
@@ -63,35 +58,27 @@ export function ForkDialog() {
     }
   };
   return (
-    <Dialog
-      labelledBy={`${id}-title`}
-      describedBy={`${id}-about`}
+    <TitledDialog
+      title={t("share.forkTitle")}
+      message={t("share.forkDescription")}
       className="dialog small"
-      onClose={dismissUnlessBusy}
+      isBusy={busy}
+      onClose={dismiss}
     >
-      <div className="prompt-dialog" aria-busy={busy}>
-        <div className="prompt-header">
-          <h2 id={`${id}-title`}>{t("share.forkTitle")}</h2>
-          <IconButton icon="x" label={t("common.close")} disabled={busy} onClick={dismiss} />
-        </div>
-        <p id={`${id}-about`} className="prompt-message">
-          {t("share.forkDescription")}
-        </p>
-        <div className="prompt-actions">
-          <button type="button" className="button" disabled={busy} onClick={dismiss}>
-            {t("common.cancel")}
-          </button>
-          <button
-            type="button"
-            className="button primary"
-            data-autofocus
-            disabled={busy}
-            onClick={() => void copy()}
-          >
-            {t(busy ? "share.forkCreating" : "share.forkConfirm")}
-          </button>
-        </div>
+      <div className="prompt-actions">
+        <button type="button" className="button" disabled={busy} onClick={dismiss}>
+          {t("common.cancel")}
+        </button>
+        <button
+          type="button"
+          className="button primary"
+          data-autofocus
+          disabled={busy}
+          onClick={() => void copy()}
+        >
+          {t(busy ? "share.forkCreating" : "share.forkConfirm")}
+        </button>
       </div>
-    </Dialog>
+    </TitledDialog>
   );
 }

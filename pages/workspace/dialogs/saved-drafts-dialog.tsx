@@ -1,9 +1,8 @@
 import type { SavedDraft } from "@zundra/protocol/records/drafts";
-import { useEffect, useId, useState } from "react";
-import { Dialog } from "../kit/dialog.tsx";
-import { IconButton } from "../kit/icon-button.tsx";
+import { useEffect, useState } from "react";
 import { Icon } from "../kit/icons/icon.tsx";
 import { EmptyState } from "../kit/page-pieces.tsx";
+import { TitledDialog } from "../kit/titled-dialog.tsx";
 import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
@@ -55,7 +54,6 @@ function DraftRow({ draft, onOpen }: { draft: SavedDraft; onOpen: () => void }) 
 function SavedDraftsDialog({ close }: { close: () => void }) {
   const { store } = useWorkspace();
   const { t } = useTranslation();
-  const id = useId();
   const drafts = useSavedDrafts();
   const [hasFailed, setFailed] = useState(false);
   const open = async ({ owner, key }: SavedDraft) => {
@@ -68,35 +66,26 @@ function SavedDraftsDialog({ close }: { close: () => void }) {
     }
   };
   return (
-    <Dialog labelledBy={`${id}-title`} describedBy={`${id}-about`} onClose={close}>
-      <div className="prompt-dialog">
-        <div className="prompt-header">
-          <h2 id={`${id}-title`}>{t("drafts.title")}</h2>
-          <IconButton icon="x" label={t("common.close")} onClick={close} />
-        </div>
-        <p id={`${id}-about`} className="prompt-message">
-          {t("drafts.description")}
+    <TitledDialog title={t("drafts.title")} message={t("drafts.description")} onClose={close}>
+      {(drafts === null || hasFailed) && (
+        <p className="prompt-error" role="alert">
+          {t("drafts.loadFailed")}
         </p>
-        {(drafts === null || hasFailed) && (
-          <p className="prompt-error" role="alert">
-            {t("drafts.loadFailed")}
-          </p>
-        )}
-        {drafts === undefined && <output>{t("drafts.loading")}</output>}
-        {drafts?.length === 0 && <EmptyState>{t("drafts.empty")}</EmptyState>}
-        {drafts && drafts.length > 0 && (
-          <div className="saved-drafts">
-            {drafts.map((draft) => (
-              <DraftRow
-                key={`${draft.owner} ${draft.key}`}
-                draft={draft}
-                onOpen={() => void open(draft)}
-              />
-            ))}
-          </div>
-        )}
-      </div>
-    </Dialog>
+      )}
+      {drafts === undefined && <output>{t("drafts.loading")}</output>}
+      {drafts?.length === 0 && <EmptyState>{t("drafts.empty")}</EmptyState>}
+      {drafts && drafts.length > 0 && (
+        <div className="saved-drafts">
+          {drafts.map((draft) => (
+            <DraftRow
+              key={`${draft.owner} ${draft.key}`}
+              draft={draft}
+              onOpen={() => void open(draft)}
+            />
+          ))}
+        </div>
+      )}
+    </TitledDialog>
   );
 }
 

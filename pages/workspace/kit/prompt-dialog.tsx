@@ -1,10 +1,9 @@
-import { useId, useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import type { FormEvent, ReactNode } from "react";
 import { friendlyErrorText } from "../chat-view/error-feedback.ts";
 import { useTranslation } from "../store/language.tsx";
-import { Dialog } from "./dialog.tsx";
-import { IconButton } from "./icon-button.tsx";
 import { Icon, type IconName } from "./icons/icon.tsx";
+import { TitledDialog } from "./titled-dialog.tsx";
 
 export interface PromptDialogOptions {
   title: string;
@@ -64,7 +63,6 @@ export function PromptDialog({
   const { isIncomplete = false, isSmall = !content, cancel, other } = options;
   const tone = options.danger ? "danger" : (options.tone ?? "default");
   const { t } = useTranslation();
-  const id = useId();
   const [value, setValue] = useState(initial);
   const field = useRef<HTMLInputElement>(null);
   // Whoever gives a new name types over the old one.
@@ -72,7 +70,6 @@ export function PromptDialog({
   const { busy, error, run } = useSubmit(close);
   const isStuck = busy && !cancel;
   const leave = () => {
-    if (isStuck) return;
     if (busy) cancel?.();
     close();
   };
@@ -85,74 +82,66 @@ export function PromptDialog({
   };
 
   return (
-    <Dialog
-      labelledBy={`${id}-title`}
-      describedBy={message && `${id}-message`}
+    <TitledDialog
+      title={title}
+      message={message}
       className={isSmall ? "dialog small" : "dialog"}
+      isBusy={busy}
+      isStuck={isStuck}
       onClose={leave}
+      onSubmit={onSubmit}
     >
-      <form className="prompt-dialog" onSubmit={onSubmit} aria-busy={busy}>
-        <div className="prompt-header">
-          <h2 id={`${id}-title`}>{title}</h2>
-          <IconButton icon="x" label={t("common.close")} disabled={isStuck} onClick={leave} />
-        </div>
-        {message && (
-          <p id={`${id}-message`} className="prompt-message">
-            {message}
-          </p>
-        )}
-        {label !== undefined && (
-          <label className="prompt-field">
-            <span>{label}</span>
-            <input
-              ref={field}
-              data-autofocus
-              className="input"
-              value={value}
-              placeholder={placeholder}
-              maxLength={120}
-              onChange={(event) => setValue(event.target.value)}
-            />
-          </label>
-        )}
-        {content}
-        {error && (
-          <p className="prompt-error" role="alert">
-            {error}
-          </p>
-        )}
-        <div className="prompt-actions">
-          {other && (
-            <button
-              type="button"
-              className="button prompt-aside"
-              disabled={busy}
-              onClick={() => void run(other.act)}
-            >
-              <Icon name={other.icon} />
-              {other.label}
-            </button>
-          )}
+      {label !== undefined && (
+        <label className="prompt-field">
+          <span>{label}</span>
+          <input
+            ref={field}
+            data-autofocus
+            className="input"
+            value={value}
+            placeholder={placeholder}
+            maxLength={120}
+            onChange={(event) => setValue(event.target.value)}
+          />
+        </label>
+      )}
+      {content}
+      {error && (
+        <p className="prompt-error" role="alert">
+          {error}
+        </p>
+      )}
+      <div className="prompt-actions">
+        {other && (
           <button
-            data-autofocus={label === undefined || undefined}
             type="button"
-            className="button"
-            disabled={isStuck}
-            onClick={leave}
+            className="button prompt-aside"
+            disabled={busy}
+            onClick={() => void run(other.act)}
           >
-            {t("common.cancel")}
+            <Icon name={other.icon} />
+            {other.label}
           </button>
-          {submit && (
-            <button
-              type="submit"
-              className={`button primary ${tone}`}
-              disabled={busy || isIncomplete}
-            >
-              {confirm ?? t("common.save")}
-            </button>
-          )}
-        </div>
-      </form>
-    </Dialog>
+        )}
+        <button
+          data-autofocus={label === undefined || undefined}
+          type="button"
+          className="button"
+          disabled={isStuck}
+          onClick={leave}
+        >
+          {t("common.cancel")}
+        </button>
+        {submit && (
+          <button
+            type="submit"
+            className={`button primary ${tone}`}
+            disabled={busy || isIncomplete}
+          >
+            {confirm ?? t("common.save")}
+          </button>
+        )}
+      </div>
+    </TitledDialog>
   );
 }

@@ -66,7 +66,8 @@ export function ActiveLink(props: ActiveLinkProps) {
     t("share.views", { count: views }),
     link.protected && !removesPassword && t("share.protectedBadge"),
     link.allowFork === false && t("share.noForkBadge"),
-    expiresAt && t("share.expires.current", { date: expiryDate(expiresAt) }),
+    expiresAt &&
+      t("share.expires.current", { date: expiryDate(expiresAt).replace(/ /g, "\u00A0") }),
   ];
   const isCopied = copied === "active";
   return (

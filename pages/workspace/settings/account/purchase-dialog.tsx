@@ -1,9 +1,8 @@
 import type { BillingOffer } from "@zundra/protocol/records/billing";
-import { useId, useState } from "react";
-import { Dialog } from "../../kit/dialog.tsx";
-import { IconButton } from "../../kit/icon-button.tsx";
+import { useState } from "react";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { SettingsRow } from "../../kit/settings-rows.tsx";
+import { TitledDialog } from "../../kit/titled-dialog.tsx";
 import { turnTabs } from "../../kit/turn-tabs.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
@@ -30,43 +29,39 @@ interface PurchaseDialogProps {
 /** What can be bought. Paying itself happens in the browser. */
 export function PurchaseDialog({ kind, billing, purchase, onClose }: PurchaseDialogProps) {
   const { t } = useTranslation();
-  const titleId = useId();
   const { isBusy, hasFailed } = purchase;
   const { catalog, catalogError = false } = billing ?? {};
   const isAvailable = catalog?.available === true;
   const isLoading = !catalog && !catalogError;
-  const close = () => {
-    if (!isBusy) onClose();
-  };
   return (
-    <Dialog labelledBy={titleId} className="dialog billing-purchase-dialog" onClose={close}>
-      <div className="prompt-dialog" aria-busy={isBusy || isLoading}>
-        <div className="prompt-header">
-          <h2 id={titleId}>{t(texts[kind].title)}</h2>
-          <IconButton icon="x" label={t("common.close")} disabled={isBusy} onClick={close} />
-        </div>
-        {hasFailed && (
-          <p className="prompt-error" role="alert">
-            {t("billing.unavailable")}
-          </p>
-        )}
-        {isLoading && <output>{t("tools.loading")}</output>}
-        {!isLoading && !isAvailable && !hasFailed && <p>{t("billing.unavailable")}</p>}
-        {isAvailable && (
-          <>
-            {kind === "plans" ? (
-              <Plans offers={catalog.offers} purchase={purchase} />
-            ) : (
-              <Packs
-                offers={catalog.offers.filter((offer) => offer.kind === kind)}
-                purchase={purchase}
-              />
-            )}
-            <p className="settings-note">{t(texts[kind].note)}</p>
-          </>
-        )}
-      </div>
-    </Dialog>
+    <TitledDialog
+      title={t(texts[kind].title)}
+      className="dialog billing-purchase-dialog"
+      isBusy={isBusy || isLoading}
+      isStuck={isBusy}
+      onClose={onClose}
+    >
+      {hasFailed && (
+        <p className="prompt-error" role="alert">
+          {t("billing.unavailable")}
+        </p>
+      )}
+      {isLoading && <output>{t("tools.loading")}</output>}
+      {!isLoading && !isAvailable && !hasFailed && <p>{t("billing.unavailable")}</p>}
+      {isAvailable && (
+        <>
+          {kind === "plans" ? (
+            <Plans offers={catalog.offers} purchase={purchase} />
+          ) : (
+            <Packs
+              offers={catalog.offers.filter((offer) => offer.kind === kind)}
+              purchase={purchase}
+            />
+          )}
+          <p className="settings-note">{t(texts[kind].note)}</p>
+        </>
+      )}
+    </TitledDialog>
   );
 }
 
