@@ -10,4 +10,4 @@ export interface Cleaning {
 export const needsReview = "Review sensitive artifact content before sharing.";
 
 export const cannotClean =
-  "A selected file may tell who made it, and that can't be removed. Save it anew, as a PDF without password and signature or in a current Office format.";
+  "A selected file holds hidden details about who made it, and they can't be removed. Save it again as a PDF without password and signature, or in a current Office format.";

@@ -19,6 +19,8 @@ export const sharing: LanguageCatalog = {
     "A selected file changed since it was created. Reopen Share to refresh and try again.",
   "share.errorConcurrentUpdate": "This link was updated elsewhere. Refreshing the latest settings…",
   "share.errorSecretReview": "Enable redaction for sensitive content before publishing.",
+  "local.share.errorHiddenDetails":
+    "A selected file holds hidden details about who made it, and they can’t be removed. Save it again as a PDF without password and signature, or in a current Office format.",
   "share.revokeFailed": "Couldn’t revoke this link.",
   "local.share.stateUnknown": "This link may be public. Check your connection and try again.",
   "share.openFailed": "Couldn’t open the shared link.",

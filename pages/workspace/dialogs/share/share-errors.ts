@@ -22,6 +22,7 @@ const known: readonly (readonly [RegExp, ShareError])[] = [
     /share_secret_review_required|sensitive artifact content/i,
     { text: "share.errorSecretReview", needsReview: true },
   ],
+  [/holds hidden details/i, { text: "local.share.errorHiddenDetails" }],
   [/choose_one_artifact|no_shareable_artifact/i, { text: "share.noArtifacts" }],
 ];
 
