@@ -6,6 +6,7 @@ import {
   accountExtensions,
 } from "@zundra/protocol/records/account-extensions";
 import type { Customization } from "@zundra/protocol/records/extensions";
+import { credentialPath } from "@zundra/protocol/secrets";
 import { readCheckedFile } from "@zundra/system/read-file";
 import { sha256 } from "@zundra/system/sha256";
 import { nextStep } from "@zundra/system/steps";
@@ -73,7 +74,7 @@ export async function cloudExtensionSnapshot(
   };
 }
 
-const leftOut = new Set([".git", "node_modules", ".env"]);
+const leftOut = new Set([".git", "node_modules"]);
 const mostBytes = 8 * 1024 * 1024;
 
 async function readAccountSkill(
@@ -86,7 +87,7 @@ async function readAccountSkill(
     for (const entry of await readdir(join(folder, place), { withFileTypes: true })) {
       await nextStep();
       const inner = place ? `${place}/${entry.name}` : entry.name;
-      if (leftOut.has(entry.name)) continue;
+      if (leftOut.has(entry.name) || credentialPath(inner)) continue;
       if (entry.isDirectory()) {
         await readAll(inner);
         continue;

@@ -96,14 +96,18 @@ test("the cloud gets the user's own skills, rules and remote servers, and no lin
   writeFileSync(join(given, "SKILL.md"), "---\nname: Plums\n---\n");
   writeFileSync(join(given, "more/notes.md"), "blue");
   extensions.importSkill(given);
+  const copy = join(root, "imported-skills/plums");
+  writeFileSync(join(copy, ".env.local"), "KEY=1");
 
   const { entries, remoteMcp, paths } = await inventory.cloudExtensionSnapshot();
   expect(entries).toMatchObject([{ kind: "skill", name: "Plums" }, { id: "rule-tidy" }]);
-  expect(entries[0]?.files).toContainEqual({ path: "more/notes.md", data: btoa("blue") });
+  expect(entries[0]?.files.map(({ path }) => path).toSorted()).toEqual([
+    "SKILL.md",
+    "more/notes.md",
+  ]);
   expect(remoteMcp).toEqual([
     { name: "far", url: "https://a.example", enabled: true, headers: { "X-Key": "1" } },
   ]);
-  const copy = join(root, "imported-skills/plums");
   expect(Object.values(paths)).toEqual([copy]);
   symlinkSync(root, join(copy, "away"));
   await expect(inventory.cloudExtensionSnapshot()).rejects.toThrow("not a regular file");
