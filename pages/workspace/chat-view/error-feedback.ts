@@ -35,6 +35,8 @@ function ownErrorText(error: unknown, t: Translate): string | undefined {
   const isAbout = (code: string) => record.code === code || message.includes(code);
   if (isAbout("storage_quota_exceeded")) return t("storage.quotaExceeded");
   if (isAbout("storage_file_reclaimed")) return t("storage.fileReclaimed");
+  if (isAbout("ENOSPC") || record.name === "QuotaExceededError")
+    return t("local.feedback.diskFull");
   if (isAbout("Sensitive credential files")) return t("local.attach.credentials");
   if (isAbout("protected_directory")) return t("shell.protectedCloudFolder");
 
