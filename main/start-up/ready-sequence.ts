@@ -242,23 +242,6 @@ export async function runReadySequence(
     origins: () => payment.cloud.remoteCloudCandidates(),
   });
   ends.add(outsideApps.workEnds);
-  services.push(
-    accounts.service,
-    ...payment.services,
-    ...usageRoom.services,
-    ...web.services,
-    ...cloud.services,
-    ...bridge.services,
-    {
-      stop: () => agentUpdates.service.stop(),
-      resume: () => agentUpdates.service.resume(),
-    },
-    ...google.services,
-    ...work.services,
-    ...outsideApps.services,
-    // After a quit that failed, accounts still need it.
-    { stop: accounts.closeProject },
-  );
   const recoveryWarning = await outsideApps.recover();
 
   desktop.applyLanguage();
@@ -320,7 +303,23 @@ export async function runReadySequence(
     isAutomatic,
     quitTo: quits.quitTo,
   });
-  services.unshift({ stop: pageUpdates.stop, resume: pageUpdates.start }, programUpdates.service);
+  services.push(
+    { stop: pageUpdates.stop, resume: pageUpdates.start },
+    programUpdates.service,
+    // What is at work for the cloud reports its end there, for which it needs the account.
+    ...cloud.services,
+    ...bridge.services,
+    ...web.services,
+    accounts.service,
+    ...google.services,
+    ...payment.services,
+    ...usageRoom.services,
+    agentUpdates.service,
+    ...work.services,
+    ...outsideApps.services,
+    // After a quit that failed, accounts still need it.
+    { stop: accounts.closeProject },
+  );
   const rooms = [
     desktop,
     accounts,
