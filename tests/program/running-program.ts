@@ -10,7 +10,7 @@ import { builtProgram } from "./built-program.ts";
 import type { Inside } from "./program-under-test.ts";
 
 /** Makes the home of someone whose windows can hold pages of the web. */
-async function wantHostWindows(home: string): Promise<void> {
+export async function wantHostWindows(home: string): Promise<void> {
   const profileFolder = join(home, "chromium");
   if (existsSync(profileFolder)) return;
   mkdirSync(home, { recursive: true, mode: 0o700 });

@@ -87,7 +87,7 @@ test("the program's own engine does a piece of work in a folder", async () => {
   expect(engine.faults()).toEqual([]);
 });
 
-test("the engine is steered and stopped, its work is taken back, and it goes on after a restart", async () => {
+test("the engine is steered and stopped, and its work is taken back", async () => {
   gemini.script("Look for weeds", [
     { text: "I write them down.", calls: [write("weeds.txt", "dandelion\n")] },
     { text: "I wait for rain.", calls: [run("until [ -e rain ]; do sleep 0.1; done")] },
@@ -113,17 +113,6 @@ test("the engine is steered and stopped, its work is taken back, and it goes on 
   await ada.sees("Restored checkpoint");
   expect(existsSync(join(garden, "weeds.txt"))).toBe(false);
   expect(existsSync(join(garden, "plan.txt"))).toBe(true);
-
-  gemini.script("Go on", [{ text: "I go on." }]);
-  await program.kill();
-  await start();
-  await ada.sees("The plan is written.");
-  await ada.clicks(prompt);
-  await ada.presses("ctrl+a");
-  await ada.types("Go on");
-  await ada.presses("Return");
-  await ada.sees("I go on.");
-  expect(engine.faults()).toEqual([]);
 });
 
 const invoke = (Role: string, Prompt: string) => ({
@@ -132,7 +121,7 @@ const invoke = (Role: string, Prompt: string) => ({
 });
 const untilItRains = "echo pumping; until [ -e flood ]; do sleep 0.1; done";
 
-test("helpers, a command that goes on and a search are seen and stopped, and are still there after a restart", async () => {
+test("helpers, a command that goes on and a search are seen and stopped, and all goes on after a restart", async () => {
   gemini.script("Share the work", [
     { calls: [invoke("Scout", "Look for slugs"), invoke("Digger", "Dig the bed")] },
     {
@@ -168,6 +157,11 @@ test("helpers, a command that goes on and a search are seen and stopped, and are
   await ada.presses("Return");
   await ada.sees("Local tasks");
   await ada.sees("There are no slugs.");
+
+  gemini.script("Go on", [{ text: "I go on." }]);
+  await ada.types("Go on");
+  await ada.presses("Return");
+  await ada.sees("I go on.");
   expect(engine.faults()).toEqual([]);
 });
 

@@ -1,9 +1,12 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type GeminiDouble, startGeminiDouble } from "../doubles/gemini-api.ts";
-import { RunningProgram } from "../program/running-program.ts";
+import { RunningProgram, wantHostWindows } from "../program/running-program.ts";
+import { addFiles, install, vitePackage } from "../projects/vite-project.ts";
 import { Person } from "./person.ts";
 
 /** A white picture of one point. */
@@ -18,8 +21,48 @@ case "$1" in
   act) cat > "$0.done"; echo '{"status": "ready", "completedActions": 1, "snapshot": "beans"}' ;;
 esac`;
 
+/**
+ * The garden has a page. No script of the window can look into the frame of a foreign one, so it tells its server what
+ * it shows.
+ */
+const page = {
+  "package.json": vitePackage,
+  "index.html":
+    '<title>Lantern Night</title><div id="root"></div><script type="module" src="/main.jsx"></script>',
+  "main.jsx": `
+    import { createRoot } from "react-dom/client";
+    import App from "./App.jsx";
+    fetch("/seen/loaded");
+    createRoot(document.getElementById("root")).render(<App />);`,
+  "App.jsx": `
+    import { useEffect } from "react";
+    export default function App() {
+      const lanterns = "one-lantern";
+      useEffect(() => void fetch("/seen/" + lanterns), [lanterns]);
+      return <h1>{lanterns}</h1>;
+    }`,
+  "vite.config.js": `
+    import react from "@vitejs/plugin-react";
+    import { appendFileSync } from "node:fs";
+    const seen = (request, response) => {
+      appendFileSync("seen.txt", request.url.slice(1) + " ");
+      response.end();
+    };
+    const told = { name: "seen", configureServer: (server) => void server.middlewares.use("/seen", seen) };
+    export default { plugins: [react(), told] };`,
+  "seen.txt": "",
+};
+
+const skill = `---
+name: pruning
+description: How to prune roses.
+---
+Cut above the eye.
+`;
+
 let home: string;
 let garden: string;
+let shop: Server;
 let gemini: GeminiDouble;
 let program: RunningProgram;
 let ada: Person;
@@ -36,18 +79,25 @@ beforeAll(async () => {
   mkdirSync(caches, { recursive: true });
   home = mkdtempSync(join(caches, "zundra-road-"));
   garden = join(home, "Garden");
-  mkdirSync(garden);
-  writeFileSync(join(garden, "beds.txt"), "carrots\nbeans\n");
+  addFiles(garden, { "beds.txt": "carrots\nbeans\n", ...page });
+  install(garden, "vite", "react", "react-dom", "@vitejs/plugin-react");
+  addFiles(join(home, "Pruning"), { "SKILL.md": skill });
   writeFileSync(join(garden, "photo.png"), Buffer.from(picture, "base64"));
+  shop = createServer((_request, response) => {
+    response.setHeader("content-type", "text/html").end("<title>Seed shop</title><h1>Beans</h1>");
+  }).listen(0, "127.0.0.1");
   gemini = await startGeminiDouble();
   process.env.ZUNDRA_TEST_GEMINI_URL = gemini.url;
   process.env.ZUNDRA_TEST_DESKTOP = join(home, "desktop");
   writeFileSync(process.env.ZUNDRA_TEST_DESKTOP, desktop, { mode: 0o755 });
+  await wantHostWindows(join(home, ".zundra"));
   await start();
 });
 afterAll(async () => {
   await program.quit();
   await gemini.close();
+  shop.closeAllConnections();
+  shop.close();
   rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
@@ -57,11 +107,22 @@ const outside = (cmd: string, justification: string) => ({
   args: { cmd, justification, sandbox_permissions: "require_escalated" },
 });
 
+const moreLanterns = `*** Begin Patch
+*** Update File: App.jsx
+-      const lanterns = "one-lantern";
++      const lanterns = "many-lanterns";
+*** End Patch`;
+
+const shopAddress = () => `http://127.0.0.1:${(shop.address() as AddressInfo).port}/`;
+
 /** A command that goes on until a file of that name is there. */
 const waitFor = (file: string) => ({
   name: "exec_command",
   args: { cmd: `until [ -e ${file} ]; do sleep 0.1; done`, yield_time_ms: 30_000 },
 });
+
+const pageTells = (text: string) =>
+  vi.waitFor(() => expect(readFileSync(join(garden, "seen.txt"), "utf8")).toBe(text), patience);
 
 /** What the person has done stays for the test after it, as it does in life. */
 test("minutes after the first start an agent has done a piece of work in a folder", async () => {
@@ -74,8 +135,22 @@ test("minutes after the first start an agent has done a piece of work in a folde
   await ada.presses("Escape");
   await ada.clicks("Prepare local environment");
   await ada.sees("Downloading");
+  // While the agent comes there is time for what belongs to the garden.
+  await ada.presses("ctrl+comma");
+  await ada.clicks("Tools & Skills");
+  await ada.clicks("Skills");
+  await ada.clicks("Import skill");
+  await ada.chooses("Pruning");
+  await ada.sees("How to prune roses.");
+  await ada.presses("Escape");
   await ada.clicks("New project");
   await ada.chooses("Garden");
+  await ada.clicks("Open Artifacts");
+  await ada.sees("Vite development server");
+  expect(existsSync(join(garden, "node_modules/.vite"))).toBe(false);
+  await ada.clicks("Start preview");
+  await ada.sees("Running");
+  await pageTells("loaded one-lantern ");
   await ada.sees("Gemini 4 Hydrogen");
 
   gemini.script("Plan the spring", [
@@ -102,7 +177,8 @@ test("minutes after the first start an agent has done a piece of work in a folde
     },
     { calls: [outside("rm beds.txt", "It is old.")] },
     { calls: [outside("echo beans first > plan.txt", "It is new.")] },
-    { text: "The **plan** is written." },
+    { calls: [{ name: "apply_patch", args: { input: moreLanterns } }] },
+    { text: `The **plan** is written. Beans come from the [seed shop](${shopAddress()}).` },
   ]);
   await ada.clicks(prompt);
   await ada.types("Plan the spring for @be");
@@ -125,6 +201,34 @@ test("minutes after the first start an agent has done a piece of work in a folde
   expect(readFileSync(join(garden, "plan.txt"), "utf8")).toBe("beans first\n");
   const [first] = gemini.contentRequests();
   expect(JSON.stringify(first)).toContain(picture);
+  expect(JSON.stringify(first)).toContain("How to prune roses.");
+  await pageTells("loaded one-lantern many-lanterns ");
+  await ada.clicks("Stop preview");
+  await ada.sees("Stopped");
+});
+
+test("pages of the web and files stand beside the chat, and can be asked about", async () => {
+  gemini.script("What is sold here?", [{ text: "Beans. They are in [plan.txt](plan.txt)." }]);
+  gemini.script("How much are they?", [{ text: "Two coins." }]);
+  await ada.clicks("seed shop");
+  await ada.sees("Seed shop");
+  await ada.clicks("Ask Zundra about this page");
+  await ada.types("What is sold here?");
+  await ada.presses("Return");
+  await ada.sees("Beans. They are in");
+  expect(JSON.stringify(gemini.contentRequests().at(-1))).toContain(
+    `[Seed shop](${shopAddress()})`,
+  );
+  await ada.clicks("plan.txt");
+  await ada.sees("beans first");
+
+  await ada.clicks("Edit message");
+  await ada.presses("ctrl+a");
+  await ada.types("How much are they?");
+  await ada.presses("Return");
+  await ada.sees("Two coins.");
+  await ada.seesNoMore("What is sold here?");
+  await ada.clicks("Close Artifacts");
 });
 
 test("a person steers the agent, lets a message wait, stops it, and takes the work back", async () => {
@@ -194,7 +298,7 @@ test("work that was planned begins by itself, and is changed, paused and deleted
   await ada.sees("Scheduled task paused.");
 
   await ada.clicks("Instructions");
-  await ada.types("in 6s water the beans");
+  await ada.types("in 5s water the beans");
   await ada.presses("Return");
   await ada.sees("The beans have water.");
   for (const task of ["Weeding", "water the beans"]) {
