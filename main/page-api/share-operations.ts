@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { homedir } from "node:os";
+import { homedir, userInfo } from "node:os";
 import { accountChanged } from "@zundra/protocol/page-api/arguments";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import { shareRecordSchema } from "@zundra/protocol/records/shares";
@@ -28,6 +28,15 @@ export interface ShareOperationsOptions {
 /** A slow line takes minutes for all files of a share. In milliseconds. */
 const longestUpload = 10 * 60_000;
 
+/** A system may know no name for whoever started the program. */
+function accountName(): string {
+  try {
+    return userInfo().username;
+  } catch {
+    return "";
+  }
+}
+
 const shareList = z.array(shareRecordSchema);
 
 /** Shows chats of this computer to others by a link. Those of the cloud are shared by the service alone. */
@@ -43,6 +52,7 @@ export function shareOperations(options: ShareOperationsOptions): HandlersOf<"sh
   };
   const surroundingsOf = (chatId: string): ShareSurroundings => ({
     home: homedir(),
+    account: accountName(),
     isAvailable: (attachment) => isAvailable(chatId, attachment),
     resolveFile: (path) => resolveFile(chatId, path),
   });

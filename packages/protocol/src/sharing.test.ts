@@ -9,7 +9,11 @@ import {
   stripPrivateSharePaths,
 } from "./sharing.ts";
 
-const places = privatePlaces({ folders: ["/projects/Old Mill/station"], home: "/home/ada" });
+const places = privatePlaces({
+  folders: ["/projects/Old Mill/station"],
+  home: "/home/ada",
+  account: "lovelace",
+});
 
 it.each([
   ["Look at /home/ada/Divorce papers/letter.txt, please", "Look at letter.txt, please"],
@@ -36,8 +40,12 @@ it.each([
   [String.raw`"a\n/home/ada/papers/b.md" \/home\/ada\/papers\/c.md`, String.raw`"a\nb.md" c.md`],
   ["see -home-ada-papers, or ../../home/ada/papers/x.md", "see ~, or ../../x.md"],
   [
-    "ada@laptop:~$ ls -l\n-rw-r--r-- 1 ada ada 5 a",
-    "user@laptop:~$ ls -l\n-rw-r--r-- 1 user user 5 a",
+    "ada@laptop:~$ ls -l\n-rw-r--r-- 1 ada ada 5 a\nuid=1000(lovelace)",
+    "user@laptop:~$ ls -l\n-rw-r--r-- 1 user user 5 a\nuid=1000(user)",
+  ],
+  [
+    "eve@far.example:/srv/shop# ls; git@far.example:shop",
+    "user@far.example:shop# ls; git@far.example:shop",
   ],
 ])("a path leaves its last name: %s", (text, shown) => {
   expect(stripPrivateSharePaths(text, places)).toBe(shown);

@@ -32,6 +32,16 @@ test.each([
     [latin("RIFF\x18\0\0\0WEBPVP8X\x02\0\0\0\x10\0VP8 \x02\0\0\0ab")],
   ],
   [
+    "a small film",
+    [
+      latin(
+        "GIF89a\x01\0\x01\0\0\0\0!\xfe\x03Ada\0!\xff\x0bNETSCAPE2.0\x03\x01\0\0\0,\0\0\0\0\x01\0\x01\0\0\x02\x02ab\0;",
+      ),
+    ],
+    [latin("NETSCAPE"), latin("\x02\x02ab\0;")],
+  ],
+  ["a sound", [latin("ID3\x04\0\0\0\0\0\x03Ada\xff\xfbsound")], [latin("\xff\xfbsound")]],
+  [
     "a picture of a phone",
     [
       latin(box("ftyp", "heic") + box("mdat", "picture Here Ada was in May")),

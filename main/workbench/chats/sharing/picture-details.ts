@@ -10,6 +10,8 @@ export function withoutPictureDetails(bytes: Buffer): Buffer {
   if (type === "image/jpeg") return plainJpeg(bytes);
   if (type === "image/png") return plainPng(bytes);
   if (type === "image/webp") return plainWebp(bytes);
+  if (type === "image/gif") return plainGif(bytes);
+  if (bytes.toString("latin1", 0, 3) === "ID3") return plainSound(bytes);
   return bytes.toString("latin1", 4, 8) === "ftyp" ? plainFilm(bytes) : bytes;
 }
 
@@ -91,6 +93,35 @@ function plainWebp(bytes: Buffer): Buffer {
   const plain = Buffer.concat(kept);
   plain.writeUInt32LE(plain.length - 8, 4);
   return plain;
+}
+
+/** The bytes of a table of colours, by the byte that tells of it. */
+const colourBytes = (about = 0) => (about & 0x80 ? 3 << ((about & 7) + 1) : 0);
+
+function plainGif(bytes: Buffer): Buffer {
+  const first = 13 + colourBytes(bytes[10]);
+  const kept = [bytes.subarray(0, first)];
+  for (let at = first; at < bytes.length && bytes[at] !== 0x3b;) {
+    const isPicture = bytes[at] === 0x2c;
+    let end = at + (isPicture ? 11 + colourBytes(bytes[at + 9]) : 2);
+    for (let size = bytes[end]; size; size = bytes[end]) end += size + 1;
+    end += 1;
+    // Of what programs add, one thing belongs to the picture: how often it starts again.
+    const isAdded = bytes[at + 1] === 0xfe || bytes[at + 1] === 0xff;
+    const isRepeat = bytes.toString("latin1", at + 3, at + 11) === "NETSCAPE";
+    if (isPicture || !isAdded || isRepeat) kept.push(bytes.subarray(at, end));
+    at = end;
+  }
+  return Buffer.concat([...kept, Buffer.from([0x3b])]);
+}
+
+/** What is told of a sound stands before it, and in older files behind it. */
+function plainSound(bytes: Buffer): Buffer {
+  const size = [6, 7, 8, 9].reduce((sum, at) => sum * 128 + (bytes[at] ?? 0), 0);
+  const end =
+    bytes.toString("latin1", bytes.length - 128, bytes.length - 125) === "TAG" ? -128 : undefined;
+  const sound = bytes.subarray(10 + size, end);
+  return sound.length > 0 ? sound : bytes;
 }
 
 /** Films, sounds and newer pictures of phones. All must keep its place, so that what tells of them becomes an empty stretch. */

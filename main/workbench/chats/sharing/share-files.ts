@@ -16,6 +16,8 @@ export interface ShareAccess {
 export interface ShareSurroundings extends ShareAccess {
   /** The user's own folder, which texts may name. */
   home: string;
+  /** The name with which they log in. */
+  account?: string;
 }
 
 export interface ShareFile {

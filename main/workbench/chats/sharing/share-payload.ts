@@ -84,9 +84,15 @@ export interface SharePayload extends Omit<ShareSettings, "turnIds" | "assetIds"
 
 const placesOf = (
   { cwd, additionalDirectories = [] }: ChatRecord,
-  { home }: ShareSurroundings,
+  { home, account = "" }: ShareSurroundings,
   inCode = false,
-) => privatePlaces({ folders: [...(cwd ? [cwd] : []), ...additionalDirectories], home, inCode });
+) =>
+  privatePlaces({
+    folders: [...(cwd ? [cwd] : []), ...additionalDirectories],
+    home,
+    account,
+    inCode,
+  });
 
 /** What of a chat can be shared. */
 export async function localShareChoices(

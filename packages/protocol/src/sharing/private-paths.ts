@@ -39,7 +39,7 @@ export interface PrivatePlaces {
   /** The user's folders wherever else they stand: in addresses, and in names that programs make of them. */
   readonly traces: readonly Trace[];
   /** The name with which the user logs in, as a shell shows it. */
-  readonly account: RegExp | undefined;
+  readonly account: RegExp;
 }
 
 const withSlashes = (path: string) => path.replace(/[\\/]+/g, "/").replace(/(?<=.)\/$/, "");
@@ -72,10 +72,13 @@ const withoutTrace = (text: string, { pattern, name }: Trace) =>
       lead + (behind.split(separators).findLast(Boolean) ?? name),
   );
 
-function accountIn(home: string): RegExp | undefined {
-  const names = segmentsOf(home);
-  if (names.length < 2) return undefined;
-  const user = literal(names.at(-1) ?? "");
+/** How a shell asks for the next command: with the name of whoever is logged in, here or elsewhere. */
+const shellPrompt = String.raw`(?<![\w.@-])(?!root@|user@)[\w.-]{1,64}(?=@[\w.-]{1,64}:[^\s$#]{0,200}[$#](?:\s|$))`;
+
+function accountNames(home: string, account: string): RegExp {
+  const [, ...folders] = segmentsOf(home);
+  const names = [folders.at(-1) ?? "", account].filter((name) => name && name !== "root");
+  const user = `(?:${[...new Set(names)].map(literal).join("|")})`;
   const shown = [
     String.raw`(?<![\w.@-])${user}(?=@[\w-]{1,64}(?::|\s))`,
     String.raw`(?<=[r-][w-][\w-]\S?\s{1,9}\d{1,9}\s{1,9}(?:${user}\s{1,9})?)${user}(?=\s)`,
@@ -83,7 +86,7 @@ function accountIn(home: string): RegExp | undefined {
     String.raw`(?<=id=\d{1,9}\()${user}(?=\))`,
     String.raw`(?<=(?:^|\s)~)${user}(?=/)`,
   ];
-  return new RegExp(shown.join("|"), "g");
+  return new RegExp([shellPrompt, ...(names.length > 0 ? shown : [])].join("|"), "g");
 }
 
 const lastName = (path: string) =>
@@ -94,6 +97,8 @@ interface Whereabouts {
   folders?: readonly string[];
   /** The user's own, which often has their name. */
   home?: string;
+  /** The name with which they log in, where that is another one. */
+  account?: string;
   /** Only what is surely somebody's, so that code and pages work as before. */
   inCode?: boolean;
 }
@@ -101,6 +106,7 @@ interface Whereabouts {
 export function privatePlaces({
   folders = [],
   home = "",
+  account = "",
   inCode,
 }: Whereabouts = {}): PrivatePlaces {
   const own = withSlashes(home);
@@ -128,7 +134,7 @@ export function privatePlaces({
     paths: new RegExp(`(${webAddress})|${windowsPath(drives)}|${path}`, "g"),
     homes: new Set(own ? [own] : []),
     traces: known.flatMap((path) => tracesOf(path, path === own ? "~" : lastName(path))),
-    account: accountIn(home),
+    account: accountNames(home, account),
   };
 }
 
@@ -141,5 +147,5 @@ export function withoutPaths(text: string, places: PrivatePlaces): string {
     return homes.has(path) || homeFolder.test(path) ? "~" : lastName(path);
   });
   const untraced = traces.reduce(withoutTrace, cleaned);
-  return account ? untraced.replace(account, "user") : untraced;
+  return untraced.replace(account, "user");
 }
