@@ -20,9 +20,9 @@ import { describeHistory, gitStateIdentity, historyOf, prepareToFollow } from ".
 import { GitRepository, type History, historyIdentity } from "./git-repository.ts";
 import { LocalContent } from "./local-content.ts";
 import { type MergedFolders, mergeFolders, type Side } from "./merge-folders.ts";
-import { type PreparedManifest, prepareManifest } from "./prepare-manifest.ts";
+import { prepareManifest } from "./prepare-manifest.ts";
 import { type FolderSnapshot, takeSnapshot } from "./snapshot.ts";
-import type { SyncService } from "./sync-service.ts";
+import { JsonText, type SyncService } from "./sync-service.ts";
 import type { Agreement, SyncState } from "./sync-state.ts";
 import { sendFrom, type Uploaded, uploadCloudSource } from "./upload-source.ts";
 
@@ -72,14 +72,44 @@ export interface CloudHead {
   hasPacks: boolean;
 }
 
-/** What stands in a repository's own folder could make git start programs: such a manifest is refused as a whole. */
-function checkManifest(given: unknown): CasManifest {
+/**
+ * What stands in a repository's own folder could make git start programs: such a manifest is refused as a whole. Rows
+ * that `known` has too aren't checked again.
+ */
+function checkManifest(given: unknown, known: CasManifest | undefined): CasManifest {
+  const changed = known && changedRows(given, known);
+  if (changed) {
+    casManifest.parse({ ...changed.given, entries: changed.rows });
+    return changed.given;
+  }
   const manifest = casManifest.parse(given);
   for (const { relPath } of manifest.entries) {
     if (/git/i.test(relPath) && relPath.split("/").some(isGitFolder))
       throw new BridgeError("scope");
   }
   return manifest;
+}
+
+/** The rows of a manifest that has other content than a known one, but the same paths; nothing for any other. */
+function changedRows(
+  given: unknown,
+  { entries: known }: CasManifest,
+): { given: CasManifest; rows: ManifestEntry[] } | undefined {
+  const manifest = given as CasManifest;
+  const entries: unknown = manifest.entries;
+  if (!Array.isArray(entries) || entries.length !== known.length) return undefined;
+  const rows: ManifestEntry[] = [];
+  for (const [index, old] of known.entries()) {
+    const row = entries[index] as ManifestEntry | null;
+    if (row?.relPath !== old.relPath) return undefined;
+    if (!isSameRow(row, old)) rows.push(row);
+  }
+  return { given: manifest, rows };
+}
+
+function isSameRow(row: object, old: object): boolean {
+  const names = Object.keys(row) as (keyof typeof row)[];
+  return names.length === Object.keys(old).length && names.every((name) => row[name] === old[name]);
 }
 
 /** The newest revision, or an older one. */
@@ -90,7 +120,7 @@ export async function readHead(folder: SyncedFolder, revision?: string): Promise
   const { state } = folder;
   const isKnown = head.revision != null && state.head?.revision === head.revision;
   // To check a long one takes longer than everything else.
-  const check = () => (given == null ? undefined : checkManifest(given));
+  const check = () => (given == null ? undefined : checkManifest(given, state.head?.manifest));
   const manifest = isKnown ? state.head?.manifest : check();
   if (manifest && manifest.workspaceId !== folder.workspaceId) throw new BridgeError("scope");
   if (revision === undefined && head.revision && manifest) {
@@ -396,22 +426,26 @@ async function propose(
       storeKey,
     });
   };
-  const plan = async ({ document }: PreparedManifest) =>
-    ManifestUploadPlan.parse(await service.api(`${path}/manifest?packs=1`, "POST", document));
+  const plan = async (text: string) =>
+    ManifestUploadPlan.parse(
+      await service.api(`${path}/manifest?packs=1`, "POST", new JsonText(text)),
+    );
 
   let prepared = await prepare(head.manifest);
-  let first = await plan(prepared);
+  let text = JSON.stringify(prepared.document);
+  let first = await plan(text);
   if (first.missingHashes.some((hash) => !prepared.objects.has(hash))) {
     // The service has forgotten what it had: everything goes up anew.
     prepared = await prepare(undefined);
-    first = await plan(prepared);
+    text = JSON.stringify(prepared.document);
+    first = await plan(text);
   }
   const { document, objects } = prepared;
   const send = sendFrom(service, objects, content);
-  const uploaded = await uploadCloudSource(first, () => plan(prepared), send, service.now);
+  const uploaded = await uploadCloudSource(first, () => plan(text), send, service.now);
   const { revision } = first;
   state.propose(revision);
-  const body = { revision, manifest: document };
+  const body = new JsonText(`{"revision":${JSON.stringify(revision)},"manifest":${text}}`);
   await service.api(`${path}/manifest/commit?packs=1`, "POST", body);
   state.agree({ base: revision, entries: document.entries, history });
   state.head = { revision, manifest: document };

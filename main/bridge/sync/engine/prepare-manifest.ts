@@ -62,22 +62,25 @@ export async function prepareManifest(options: PrepareOptions): Promise<Prepared
 
 /** Says of each small file in which pack it lies, and makes those that the cloud hasn't yet. */
 export function packSmallFiles(
-  entries: readonly ManifestEntry[],
+  entries: ManifestEntry[],
   previous: CasManifest | undefined,
   places: Pick<PrepareOptions, "content" | "staging">,
   objects: Map<string, ObjectPlace>,
 ): ManifestPack[] {
   const kept = new KeptPacks(previous, entries);
   const packer = new Packer(places, objects);
-  for (const entry of entries) {
+  for (const [index, entry] of entries.entries()) {
     if (entry.tier !== "A") continue;
     const place = kept.placeOf(entry.sha256);
-    delete entry.packSha256;
-    delete entry.offset;
+    const isThere = entry.packSha256 === place?.packSha256 && entry.offset === place?.offset;
+    if (place && isThere) continue;
+    const { packSha256: _, offset: __, ...rest } = entry;
+    const moved = { ...rest, ...place };
+    entries[index] = moved;
+    if (place) continue;
     const isAlone = entry.size >= largestPacked || isCompressedKind(entry.relPath);
-    if (place) Object.assign(entry, place);
-    else if (isAlone) addWhole(entry, objects);
-    else packer.add(entry);
+    if (isAlone) addWhole(moved, objects);
+    else packer.add(moved);
   }
   packer.finish();
   return [...kept.used(), ...packer.packs];
@@ -92,7 +95,7 @@ async function describe(
   const { relPath, mtimeMs, size, sha256 = "", chunks } = entry;
   if (known && sameEntry(known, entry)) {
     if (known.tier === "C") addPieces(known, entry, objects);
-    return { ...known };
+    return known;
   }
   const mode = process.platform === "win32" ? (known?.mode ?? 0o644) : entry.mode;
   const facts = { relPath, mode, mtimeMs };

@@ -112,7 +112,8 @@ class Walk {
       // It has gone since the folder was read.
       if (!status) continue;
       const isFolder = status.isDirectory();
-      if (isTransient(name) || this.#isIgnored(isFolder ? `${path}/` : path)) continue;
+      if (!this.#isKnown(path) && isTransient(name)) continue;
+      if (this.#isIgnored(isFolder ? `${path}/` : path)) continue;
       if (this.#options.isContext && credentialPath(path)) continue;
       if (isDataless(name, status)) throw new BridgeError("unhydrated_files");
       if (status.isSymbolicLink()) this.#addLink(name, path, status);
@@ -125,6 +126,10 @@ class Walk {
 
   /** The names that every system can keep beside each other, with their paths. */
   #distinct(names: readonly string[], base: string): [name: string, path: string][] {
+    // What was taken before, and nothing else beside it, can be taken again.
+    if (names.every((name) => this.#isKnown(base + name))) {
+      return names.map((name) => [name, base + name]);
+    }
     const chosen = new Map<string, [string, string]>();
     for (const name of names) {
       const path = (base + name).normalize("NFC");
@@ -143,6 +148,11 @@ class Walk {
       }
     }
     return [...chosen.values()];
+  }
+
+  /** Whether an earlier look has taken a file there. */
+  #isKnown(path: string): boolean {
+    return this.#options.known?.has(path) ?? false;
   }
 
   #isFormer(path: string): boolean {

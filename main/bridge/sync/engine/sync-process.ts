@@ -21,7 +21,7 @@ import type {
   TextOrFile,
   ToSync,
 } from "./sync-orders.ts";
-import type { SyncService } from "./sync-service.ts";
+import { JsonText, type SyncService } from "./sync-service.ts";
 import { SyncState } from "./sync-state.ts";
 
 // Whoever starts this names the program's folder.
@@ -66,7 +66,8 @@ function serviceWith(staging: string): SyncService {
   };
   return {
     async api(path, method = "GET", body) {
-      const packed = body === undefined ? undefined : pack(JSON.stringify(body));
+      const text = body instanceof JsonText ? body.text : JSON.stringify(body);
+      const packed = text === undefined ? undefined : pack(text);
       try {
         const call = { path, method, answer: place(), ...(packed && { body: packed }) };
         const answer = await ask("api", call);
