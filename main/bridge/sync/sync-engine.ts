@@ -119,7 +119,9 @@ export class SyncEngine {
       const value = await (this.#calls[name] as (call: unknown) => Promise<unknown>)(call);
       this.#send({ kind: "answer", id, value });
     } catch (error) {
-      const code = error instanceof BridgeError ? error.code : "workspace_unreachable";
+      const isFull = (error as NodeJS.ErrnoException).code === "ENOSPC";
+      const other = isFull ? "device_storage_full" : "workspace_unreachable";
+      const code = error instanceof BridgeError ? error.code : other;
       this.#send({ kind: "answer", id, failure: { code } });
     }
   }

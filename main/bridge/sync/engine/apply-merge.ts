@@ -74,13 +74,31 @@ export function changeEntry(
   );
   const change = { path, before: expectedEntry(before), after: expectedEntry(after) };
   const content = { staged: staged ?? null, backup };
-  if (before && after && kindOf(before) !== kindOf(after)) {
-    syncApply(commit, mount, { ...change, after: null, staged: null, backup });
-    syncApply(commit, mount, { ...change, before: null, ...content });
-  } else syncApply(commit, mount, { ...change, ...content });
+  const isOtherKind = before && after && kindOf(before) !== kindOf(after);
+  try {
+    syncApply(
+      commit,
+      mount,
+      isOtherKind ? { ...change, after: null, staged: null, backup } : { ...change, ...content },
+    );
+  } catch (error) {
+    // Nothing has changed. On a full disk, a copy of each attempt would take what room is left.
+    rmSync(backup, { force: true });
+    removeEmptyFolder(backups);
+    throw error;
+  }
+  if (isOtherKind) syncApply(commit, mount, { ...change, before: null, ...content });
   if (isNew) return;
   const kept = JSON.stringify({ path, before: before ?? null, after: after ?? null });
   writeFileSync(`${backup}.json`, kept, { flag: "wx", mode: 0o600 });
+}
+
+function removeEmptyFolder(path: string): void {
+  try {
+    rmdirSync(path);
+  } catch {
+    // It holds what was changed before.
+  }
 }
 
 /** In a folder that nobody sees yet, it doesn't matter whether a file is whole at each moment. */

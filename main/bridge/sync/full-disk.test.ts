@@ -1,0 +1,53 @@
+import { spawnSync } from "node:child_process";
+import { existsSync, mkdirSync, readdirSync, rmSync, statfsSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, test } from "vitest";
+import { devicesForTests } from "./devices-for-tests.ts";
+
+const MiB = 1024 * 1024;
+const all = devicesForTests();
+const disks: string[] = [];
+
+/** A small disk of its own; not every system lets a test have one. */
+function addDisk(place: string): boolean {
+  mkdirSync(place, { recursive: true });
+  const { status } = spawnSync("mount", ["-t", "tmpfs", "-o", "size=12m", "tmpfs", place]);
+  if (status === 0) disks.push(place);
+  return status === 0;
+}
+afterEach(() => {
+  for (const place of disks.splice(0)) spawnSync("umount", ["-l", place]);
+});
+
+test.each([
+  ["the folder", "two"],
+  ["what the program keeps", "two-home"],
+])(
+  "where the disk with %s is full, files stay whole, and come once there is room",
+  async (_, disk) => {
+    const place = join(all.root, disk);
+    if (!addDisk(place)) return;
+    const { one, two } = all;
+    const texts = (letter: string) => letter.repeat(MiB);
+    for (const name of ["a", "b"]) one.write(name, texts("1"));
+    await all.share();
+    for (const name of ["a", "b", "c"]) one.write(name, texts("2"));
+    await one.sync();
+    const ballast = join(place, "ballast");
+    for (const leftBytes of [0, MiB / 2]) {
+      const { bavail, bsize } = statfsSync(place);
+      writeFileSync(ballast, Buffer.alloc(bavail * bsize - leftBytes));
+      await expect(two.sync()).rejects.toThrow("device_storage_full");
+      rmSync(ballast);
+      for (const name of ["a", "b"]) expect([texts("1"), texts("2")]).toContain(two.read(name));
+      expect(readdirSync(two.folder).filter((name) => name.startsWith("."))).toEqual([]);
+    }
+    // Attempts leave nothing behind that would take the last room.
+    const backups = join(two.home, "local-bridge/rollback", two.workspaceId);
+    const kept = existsSync(backups) ? readdirSync(backups, { recursive: true }) : [];
+    const changed = ["a", "b"].filter((name) => two.read(name) === texts("2"));
+    expect(kept.filter((name) => String(name).endsWith(".before"))).toHaveLength(changed.length);
+    await two.sync();
+    for (const name of ["a", "b", "c"]) expect(two.read(name)).toBe(texts("2"));
+  },
+);
