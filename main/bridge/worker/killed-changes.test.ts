@@ -58,7 +58,7 @@ async function changeAndDie(
   const place = realpathSync(mkdtempSync(join(tmpdir(), "zundra-kills-")));
   onTestFinished(() => rmSync(place, { recursive: true }));
   const [root, backups] = [join(place, "root"), join(place, "backups")];
-  for (const folder of [root, backups]) mkdirSync(folder);
+  for (const folder of [root, join(backups, "merge")]) mkdirSync(folder, { recursive: true });
   if (old !== undefined) writeFileSync(join(root, "file"), old);
   const mount = { root, identity: fileIdentity(lstatSync(root)), policy: "local" as const };
 
@@ -69,7 +69,7 @@ async function changeAndDie(
   const exit = once(worker, "exit");
   worker.on("message", () => worker.disconnect());
   worker.send(script);
-  const args = { path: "file", ...change, backup: join(backups, "1") };
+  const args = { path: "file", ...change, backup: join(backups, "merge/1") };
   worker.send({ id: "1", method: "write", mount, args } satisfies WorkerCall);
   const [, signal] = (await exit) as [number | null, string | null];
 
@@ -81,7 +81,7 @@ async function changeAndDie(
     ended: signal === null,
     now,
     left: [...files.values()],
-    copies: [...textsOf(backups).values()],
+    copies: [...textsOf(join(backups, "merge")).values()],
   };
 }
 

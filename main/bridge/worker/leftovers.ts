@@ -29,7 +29,8 @@ export function removeLeftovers(mount: MountGrant, { backups, before }: Leftover
     for (const { name } of entries.filter((entry) => leftover.test(entry.name))) {
       const status = lstatSync(name);
       if (status.ctimeMs >= before) continue;
-      copies ??= filesIn(backups);
+      // Each merge of a shared folder has a place of its own for what it replaces.
+      copies ??= [backups, ...foldersIn(backups)].flatMap(filesIn);
       const others = [...filesIn(".").filter((file) => !leftover.test(file.name)), ...copies];
       if (!isSpare(name, status, others)) continue;
       unlinkSync(name);
@@ -49,6 +50,11 @@ interface SizedFile {
   name: string;
   path: string;
   size: number;
+}
+
+function foldersIn(folder: string): string[] {
+  const entries = readdirSync(folder, { withFileTypes: true });
+  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(folder, name));
 }
 
 function filesIn(folder: string): SizedFile[] {
