@@ -8,6 +8,8 @@ const MiB = 1024 * 1024;
 const all = devicesForTests();
 const disks: string[] = [];
 
+const texts = (letter: string) => letter.repeat(MiB);
+
 /** A small disk of its own; not every system lets a test have one. */
 function addDisk(place: string): boolean {
   mkdirSync(place, { recursive: true });
@@ -28,7 +30,6 @@ test.each([
     const place = join(all.root, disk);
     if (!addDisk(place)) return;
     const { one, two } = all;
-    const texts = (letter: string) => letter.repeat(MiB);
     for (const name of ["a", "b"]) one.write(name, texts("1"));
     await all.share();
     for (const name of ["a", "b", "c"]) one.write(name, texts("2"));

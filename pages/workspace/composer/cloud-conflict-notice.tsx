@@ -3,7 +3,6 @@ import { isRecord, recordsIn } from "@zundra/protocol/values";
 import { useEffect, useState } from "react";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
-import { ComposerNotice } from "./composer-notice.tsx";
 
 interface Conflict {
   chatId: string;
@@ -78,10 +77,11 @@ export function CloudConflictNotice() {
     setBusy(false);
   };
   return (
-    <ComposerNotice
-      icon="alert"
-      tooltip={paths.join("\n")}
-      actions={choices.map((choice) => (
+    <output className="composer-status is-call">
+      <span data-tooltip={paths.join("\n")}>
+        {t("cloudConflict.saved", { count: paths.length })}
+      </span>
+      {choices.map((choice) => (
         <button
           key={choice}
           type="button"
@@ -92,8 +92,6 @@ export function CloudConflictNotice() {
           {t(`cloudConflict.${choice}`)}
         </button>
       ))}
-    >
-      {t("cloudConflict.saved", { count: paths.length })}
-    </ComposerNotice>
+    </output>
   );
 }

@@ -31,7 +31,6 @@ export function Composer() {
         <InlineRequests />
         <HandoverCards />
         <StorageNotice />
-        <CloudConflictNotice />
         <ReplicaNotice />
         <OfflineComposerNotice />
         <DraftNotice />
@@ -39,6 +38,7 @@ export function Composer() {
       </div>
       <ComposerBox />
       <ComposerStatus />
+      <CloudConflictNotice />
     </footer>
   );
 }
