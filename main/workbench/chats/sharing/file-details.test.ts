@@ -80,10 +80,12 @@ test.each([
 test("a secret in a document is covered, also where it is cut into pieces", async () => {
   const file = officeFile({
     [types]: "<Types/>",
+    "a.xml.rels": `<R>${relation("hyperlink", `https://x.example/a?key=${key}`, "External")}</R>`,
     "a.xml": `<a><p><t>Key</t></p><p><t>${key.slice(0, 9)}</t><t>${key.slice(9)}</t></p></a>`,
   });
   await expect(clean(file)).rejects.toThrow(needsReview);
   expect(await textsOf(await clean(file, true))).toMatchObject({
+    "a.xml.rels": `<R>${relation("hyperlink", "https://x.example/", "External")}</R>`,
     "a.xml": "<a><p><t>Key</t></p><p><t>[redacted]</t><t></t></p></a>",
   });
 });

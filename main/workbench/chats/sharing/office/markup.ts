@@ -8,7 +8,7 @@ const attribute = /\s([\w:.-]+)\s*=\s*("[^"]*"|'[^']*')/g;
 const withoutPrefix = (name: string) => name.slice(name.indexOf(":") + 1);
 
 /** Elements whose names are those of people. */
-const people = /^(?:person|author|cmAuthor|userInfo|chgData)$/;
+const people = /^(?:person|author|cmAuthor|userInfo|chgData|customWorkbookView)$/;
 const personAttribute = /^(?:author|userName|refreshedBy|last(?:Modified|Edited)By)$/;
 const madeBy = /<\w+:(?:initial-creator|creator|lastModifiedBy)>([^<]+)/g;
 const blankAttribute = /^(?:initials|userId|odcFile|sourceFile|destinationFile)$/;
@@ -41,16 +41,16 @@ const withoutSections = (
   markup: string,
   [start, end]: readonly [string, string],
   show: (inside: string) => string,
-): string =>
-  markup
-    .split(start)
-    .map((part, index) => {
-      if (index === 0) return part;
-      const at = part.indexOf(end);
-      if (at < 0) throw new Error(cannotClean);
-      return show(part.slice(0, at)) + part.slice(at + end.length);
-    })
-    .join("");
+): string => {
+  const [first = "", ...parts] = markup.split(start);
+  if (parts.length === 0) return markup;
+  const shown = parts.map((part) => {
+    const at = part.indexOf(end);
+    if (at < 0) throw new Error(cannotClean);
+    return show(part.slice(0, at)) + part.slice(at + end.length);
+  });
+  return first + shown.join("");
+};
 
 const escaped = (text: string) => text.replace(/&/g, "&amp;").replace(/</g, "&lt;");
 
@@ -119,12 +119,21 @@ export class MarkupCleaner {
     if (isName || personAttribute.test(own)) return this.#nameFor(value);
     if (blankAttribute.test(own) || (dataSource.test(element) && dataPlace.test(own))) return "";
     if (own === "Target" && /TargetMode=["']External/.test(tag)) {
-      return webAddress.test(value) && shownRelation.test(tag) ? value : lastName(value);
+      return webAddress.test(value) && shownRelation.test(tag)
+        ? this.#address(value)
+        : lastName(value);
     }
     if (own === "href" && /^(?:file:|\/|[A-Za-z]:[\\/]|(?:\.\.\/){2})/.test(value)) {
       return lastName(value);
     }
     return /[\\/]/.test(value) ? this.#cleaning.cleanCode(value) : value;
+  }
+
+  /** An address with a secret leads no further than to its host: no program opens a file with a damaged one. */
+  #address(value: string): string {
+    if (!hasShareSecret(value)) return value;
+    if (!this.#cleaning.redact) throw new Error(needsReview);
+    return value.replace(/^([a-z]+:\/\/)(?:[^/?#]*@)?([^/?#]*)[^]*$/i, "$1$2/");
   }
 
   /** A text that tells of people or their computer, as it goes out. */

@@ -90,10 +90,14 @@ function withoutTold({ name, content }: Part, told: ReadonlySet<string>): string
   const isLocked = name === "META-INF/manifest.xml" && text.includes("encryption-data");
   if (!isUtf8(content) || isLocked) throw new Error(cannotClean);
   if (/(?:^|\/)meta\.xml$/.test(name)) return withoutAbout(text);
-  return text
-    .replace(relation, (found) => (toldRelation.test(found) ? "" : found))
-    .replace(ownData, "")
-    .replace(entry, (found) => (told.has(sameName(entryName.exec(found)?.[1] ?? "")) ? "" : found));
+  if (name.endsWith(".rels")) {
+    return text.replace(relation, (found) => (toldRelation.test(found) ? "" : found));
+  }
+  if (/^(?:\[Content_Types\]|META-INF\/manifest)\.xml$/.test(name)) {
+    const isTold = (found: string) => told.has(sameName(entryName.exec(found)?.[1] ?? ""));
+    return text.replace(entry, (found) => (isTold(found) ? "" : found));
+  }
+  return name.startsWith("ppt/") ? text.replace(ownData, "") : text;
 }
 
 function withoutAbout(text: string): string {
