@@ -9,22 +9,9 @@ export interface OverlayLayer {
 }
 
 let layers: readonly OverlayLayer[] = [];
-const listeners = new Set<() => void>();
-
-function change(next: readonly OverlayLayer[]) {
-  layers = next;
-  for (const listener of listeners) listener();
-}
 
 /** Everything that lies above the page at the moment, in the order in which it opened. */
 export const openLayers = (): readonly OverlayLayer[] => layers;
-
-export function onLayersChange(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => {
-    listeners.delete(listener);
-  };
-}
 
 /** Tells the page of a layer as long as it is open. */
 export function useOverlayLayer(
@@ -40,7 +27,9 @@ export function useOverlayLayer(
   useLayoutEffect(() => {
     if (!open) return undefined;
     const layer = { priority, close: () => latestClose.current(), blocksPreview };
-    change([...layers, layer]);
-    return () => change(layers.filter((other) => other !== layer));
+    layers = [...layers, layer];
+    return () => {
+      layers = layers.filter((other) => other !== layer);
+    };
   }, [open, priority, blocksPreview]);
 }

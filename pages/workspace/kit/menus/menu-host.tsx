@@ -1,11 +1,4 @@
-import {
-  createContext,
-  useContext,
-  useEffect,
-  useLayoutEffect,
-  useState,
-  useSyncExternalStore,
-} from "react";
+import { createContext, useContext, useState, useSyncExternalStore } from "react";
 import type { ReactNode } from "react";
 import { MenuPopover } from "./menu-popover.tsx";
 import { createMenuState } from "./menu-state.ts";
@@ -25,35 +18,11 @@ const MenuContext = createContext<MenuActions>({
 /** Opens and closes the menu and the prompt dialog of the nearest host. */
 export const useMenuHost = (): MenuActions => useContext(MenuContext);
 
-/** Until the menu is there, a press elsewhere and Escape take the wish back. */
-function useCancelPending(pending: HTMLElement | undefined, cancel: () => void) {
-  useLayoutEffect(() => {
-    if (!pending) return undefined;
-    const onPress = (event: PointerEvent) => {
-      if (!(event.target instanceof Node && pending.contains(event.target))) cancel();
-    };
-    const onKey = (event: KeyboardEvent) => {
-      if (event.key !== "Escape") return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      cancel();
-    };
-    window.addEventListener("pointerdown", onPress, true);
-    window.addEventListener("keydown", onKey, true);
-    return () => {
-      window.removeEventListener("pointerdown", onPress, true);
-      window.removeEventListener("keydown", onKey, true);
-    };
-  }, [pending, cancel]);
-}
-
 /** Holds the one menu and the one prompt dialog of the page. */
 export function MenuHost({ children }: { children: ReactNode }) {
   const [state] = useState(() => createMenuState());
-  const { menu, pending, prompt } = useSyncExternalStore(state.subscribe, state.get);
-  useCancelPending(pending, state.closeMenu);
+  const { menu, prompt } = useSyncExternalStore(state.subscribe, state.get);
   useOverlayLayer(menu !== undefined, 40, state.closeMenu);
-  useEffect(() => state.leave, [state]);
 
   return (
     <MenuContext value={state}>

@@ -1,4 +1,3 @@
-import { pagePrepared } from "./before-open.ts";
 import type { MenuItems, MenuPoint } from "./menu-items.ts";
 import type { PromptDialogOptions } from "../prompt-dialog.tsx";
 
@@ -17,15 +16,13 @@ export interface OpenMenu {
 
 interface MenuState {
   menu?: OpenMenu | undefined;
-  /** Whose menu waits until the page is prepared. */
-  pending?: HTMLElement | undefined;
   prompt?: PromptDialogOptions | undefined;
 }
 
 /** What is open: at most one menu and one prompt dialog. */
-export function createMenuState(prepared: () => Promise<unknown> | undefined = pagePrepared) {
+export function createMenuState() {
   let state: MenuState = {};
-  let requests = 0;
+  let lastKey = 0;
   const listeners = new Set<() => void>();
 
   const change = (patch: MenuState) => {
@@ -33,19 +30,8 @@ export function createMenuState(prepared: () => Promise<unknown> | undefined = p
     for (const listener of listeners) listener();
   };
 
-  /** Opens when the page is prepared, unless something else was asked or closed until then. */
-  const open = async (patch: () => MenuState) => {
-    requests += 1;
-    const request = requests;
-    const ready = prepared();
-    // Without anybody to wait for it opens at once, in the same task as the click.
-    if (ready) await ready;
-    if (request === requests) change({ ...patch(), pending: undefined });
-  };
-
   const closeMenu = () => {
-    requests += 1;
-    if (state.menu || state.pending) change({ menu: undefined, pending: undefined });
+    if (state.menu) change({ menu: undefined });
   };
 
   return {
@@ -59,32 +45,23 @@ export function createMenuState(prepared: () => Promise<unknown> | undefined = p
     },
 
     openMenu(anchor: HTMLElement, items: MenuItems, above = false, end = false, point?: MenuPoint) {
-      const isSame = anchor === state.menu?.anchor || anchor === state.pending;
-      if (isSame && !point) {
+      if (!anchor.isConnected || (anchor === state.menu?.anchor && !point)) {
         closeMenu();
         return;
       }
-      change({ pending: anchor });
-      void open(() =>
-        anchor.isConnected ? { menu: { key: requests, anchor, items, above, end, point } } : {},
-      );
+      lastKey += 1;
+      change({ menu: { key: lastKey, anchor, items, above, end, point } });
     },
 
     closeMenu,
 
     dialog(prompt: PromptDialogOptions) {
-      closeMenu();
-      void open(() => ({ prompt }));
+      change({ menu: undefined, prompt });
     },
 
     /** Closes this prompt, or whichever is open: what a prompt does may have opened the next one. */
     closeDialog(prompt = state.prompt) {
       if (prompt === state.prompt) change({ prompt: undefined });
-    },
-
-    /** Drops what waits to open. */
-    leave: () => {
-      requests += 1;
     },
   };
 }

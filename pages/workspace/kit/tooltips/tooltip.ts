@@ -1,5 +1,4 @@
 import { createTooltipElement, fillTooltip, tooltipId } from "./tooltip-element.ts";
-import { placePrepared } from "./tooltip-resolvers.ts";
 import { groupOf, isEligible } from "./tooltip-target.ts";
 
 /** In milliseconds. */
@@ -70,7 +69,7 @@ export class Tooltip {
     this.#group = group;
     this.#observer.observe(document, watched);
     this.#opening = setTimeout(
-      () => void this.#show(target),
+      () => this.#show(target),
       isNext && isWarm ? delays.adjacent : delays.open,
     );
   }
@@ -112,7 +111,7 @@ export class Tooltip {
     this.element.textContent = "";
   }
 
-  async #show(target: HTMLElement) {
+  #show(target: HTMLElement) {
     if (!isEligible(target)) {
       this.hide();
       return;
@@ -120,19 +119,6 @@ export class Tooltip {
     describe(target, true);
     this.element.hidden = false;
     fillTooltip(this.element, target);
-    const ready = placePrepared(this.element.getBoundingClientRect());
-    if (ready) {
-      this.element.style.visibility = "hidden";
-      const opening = this.#opening;
-      await ready;
-      // Another target, or the same one again, has its own turn.
-      if (opening !== this.#opening || target !== this.#target) return;
-    }
-    this.#reveal();
-  }
-
-  #reveal() {
-    this.element.style.visibility = "";
     this.#isShown = true;
     this.#refresh();
   }
