@@ -1,3 +1,4 @@
+import { ensureLongTimeoutFetchDispatcher } from "@zundra/gateway/long-requests";
 import type { EntitlementSummary } from "@zundra/protocol/entitlements";
 import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 import {
@@ -37,6 +38,7 @@ export function localCloud(
     fetchImpl: (input, init) => fetch(input, init),
   });
   const start = async () => {
+    await ensureLongTimeoutFetchDispatcher();
     cloud.local = `http://127.0.0.1:${await listenOnLoopback(server)}`;
   };
   const stop = () => {
