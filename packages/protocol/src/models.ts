@@ -34,7 +34,7 @@ export const visibleChatModelIds: readonly string[] = [
 /** Does small work beside a chat's own model. Not offered for chats, so not in the table below. */
 export const GEMINI_AUXILIARY_MODEL = "gemini-3.1-flash-lite-preview";
 
-/** The day on which the table below was last gone through; settings show it beside the models. */
+/** The day on which the table below was last gone through. */
 export const MODEL_DOCS_CHECKED_AT = "2026-12-31";
 
 const toHigh: readonly ThinkingLevel[] = ["low", "medium", "high"];
