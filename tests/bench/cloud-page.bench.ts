@@ -5,7 +5,7 @@ import type { AgentHand } from "../doubles/agent-hand.ts";
 import { startWorkspaceService } from "../doubles/workspace-service/workspace-service.ts";
 import { openWindow } from "../frame/window.ts";
 import { launchBrowser } from "../headless-browser.ts";
-import { type Benchmark, inTurns } from "./benchmark.ts";
+import { type Benchmark, inTurns, middle } from "./benchmark.ts";
 
 const paragraph = `${"word ".repeat(100)}\n\n`;
 const words = 200;
@@ -20,16 +20,21 @@ function beginAnswer(chats: AgentHand, length: number): { id: string } {
   return chats.item("chat", { type: "agentMessage", text, status: "inProgress" });
 }
 
-/** Gives at each call how long a page works for one more word, in seconds. */
-async function streamTo(page: Page, chats: AgentHand, answer: { id: string }) {
-  await page.getByText("word").last().waitFor();
+/** Gives at each call how long a page has worked, in seconds. */
+async function workOf(page: Page): Promise<() => Promise<number>> {
   const session = await page.context().newCDPSession(page);
   // What other programs do meanwhile doesn't count.
   await session.send("Performance.enable", { timeDomain: "threadTicks" });
-  const worked = async () => {
+  return async () => {
     const { metrics } = await session.send("Performance.getMetrics");
     return metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN;
   };
+}
+
+/** Gives at each call how long a page works for one more word, in seconds. */
+async function streamTo(page: Page, chats: AgentHand, answer: { id: string }) {
+  await page.getByText("word").last().waitFor();
+  const worked = await workOf(page);
   let round = 0;
   return async () => {
     round += 1;
@@ -89,6 +94,22 @@ function longestTask(trace: Buffer): number {
   return Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000;
 }
 
+const nameOf = (chat: number) => `Chat ${chat}`;
+
+/** Chats that changed one after the other, the last one last. */
+function addChats(chats: AgentHand, count: number): void {
+  for (let minute = 0; minute < count; minute += 1) {
+    const at = new Date(Date.UTC(2026, 0, 1, 0, minute)).toISOString();
+    chats.add({ title: nameOf(minute), createdAt: at, updatedAt: at });
+  }
+}
+
+async function untilListed(page: Page, count: number): Promise<void> {
+  const isThere = `document.body.textContent.includes("${nameOf(count - 1)}")`;
+  while (!(await page.evaluate(isThere))) await sleep(250);
+  await sleep(1000);
+}
+
 /** While so many chats come to a page that knows none. */
 async function arrivalPause(count: number): Promise<number> {
   const browser = await launchBrowser();
@@ -96,13 +117,8 @@ async function arrivalPause(count: number): Promise<number> {
   const { page } = await openCloudPage(browser, service);
   await sleep(1000);
   await browser.startTracing(page, { categories: ["toplevel"] });
-  for (let minute = 0; minute < count; minute += 1) {
-    const at = new Date(Date.UTC(2026, 0, 1, 0, minute)).toISOString();
-    service.account("ada").chats.add({ title: `Chat ${minute}`, createdAt: at, updatedAt: at });
-  }
-  const isThere = `document.body.textContent.includes("Chat ${count - 1}")`;
-  while (!(await page.evaluate(isThere))) await sleep(250);
-  await sleep(1000);
+  addChats(service.account("ada").chats, count);
+  await untilListed(page, count);
   const pause = longestTask(await browser.stopTracing());
   await browser.close();
   await service.close();
@@ -110,7 +126,7 @@ async function arrivalPause(count: number): Promise<number> {
 }
 
 const arrival: Benchmark = {
-  what: "Longest pause of a page while 5,000 chats come in",
+  what: "A page's longest pause while 5,000 chats come in",
   against: "the same with 60, which fill the window",
   aim: 1.5,
   measure: () =>
@@ -121,4 +137,49 @@ const arrival: Benchmark = {
     ),
 };
 
-export default [streamed(1000), streamed(100_000), arrival] satisfies Benchmark[];
+const frame: Benchmark = {
+  what: "A page's longest pause while 5,000 chats come in",
+  against: "16 ms",
+  aim: 1,
+  async measure() {
+    const pauses = [await arrivalPause(5000), await arrivalPause(5000), await arrivalPause(5000)];
+    return { ours: middle(pauses), theirs: 16 };
+  },
+};
+
+/** Gives at each call how long a page works for one more letter of a draft, in seconds. */
+async function typeInto(page: Page, chats: number) {
+  await untilListed(page, chats);
+  await page.locator("#prompt").click();
+  const worked = await workOf(page);
+  const letters = 60;
+  return async () => {
+    const before = await worked();
+    for (let letter = 0; letter < letters; letter += 1) {
+      await page.keyboard.press("x");
+      await sleep(10);
+    }
+    return ((await worked()) - before) / letters;
+  };
+}
+
+const letter: Benchmark = {
+  what: "A letter in a draft, beside 5,000 chats from the cloud",
+  against: "the same beside 60, without a service",
+  aim: 1.2,
+  async measure() {
+    const browser = await launchBrowser();
+    const service = await startWorkspaceService({ verifyIdToken: async (uid) => ({ uid }) });
+    addChats(service.account("ada").chats, 5000);
+    const cloud = await openCloudPage(browser, service);
+    const here = await openWindow(browser, { fill: ({ chats }) => addChats(chats, 60) });
+    const ours = await typeInto(cloud.page, 5000);
+    const theirs = await typeInto(here.page, 60);
+    const times = await inTurns(7, ours, theirs);
+    await browser.close();
+    await service.close();
+    return times;
+  },
+};
+
+export default [streamed(1000), streamed(100_000), arrival, frame, letter] satisfies Benchmark[];

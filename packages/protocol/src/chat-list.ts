@@ -22,9 +22,12 @@ export interface ListedChat extends ChatFolder {
   turns?: readonly TurnTimes[] | undefined;
 }
 
+const botChatId = /^bot(?:chat|run)_[0-9a-f]{32}$/;
+
 /** Whether this is the conversation with an assistant, or one of its runs. */
 export function isBotChatId(id: unknown): boolean {
-  return typeof id === "string" && /^bot(?:chat|run)_[0-9a-f]{32}$/.test(id);
+  // Asked of thousands of chats at once, of which few even begin like that.
+  return typeof id === "string" && id.startsWith("bot") && botChatId.test(id);
 }
 
 export function moduleForChat(chat: Pick<ListedChat, "id" | "module" | "scope">): "work" | "code" {

@@ -4,7 +4,7 @@ import { rowHeight, type SidebarRow } from "./sidebar-rows.ts";
 
 /** In pixels: how far beyond the edges rows are drawn, and how far one scrolls until others are. */
 const margin = 480;
-const step = 240;
+const step = 120;
 
 interface Places {
   /** Where each row begins. */
@@ -49,19 +49,19 @@ export function useRowsInView(
   rows: readonly SidebarRow[],
 ): Places & Range & { isDrawn: (place: number) => boolean } {
   const places = useMemo(() => placesOf(rows), [rows]);
-  const [view, setView] = useState({ top: 0, height: window.innerHeight });
+  const [view, setView] = useState({ top: 0, bottom: window.innerHeight });
 
   useLayoutEffect(() => {
     const element = scroller.current;
     if (!element) return undefined;
     const read = () => ({
       top: Math.floor(element.scrollTop / step) * step,
-      height: element.clientHeight,
+      bottom: Math.ceil((element.scrollTop + element.clientHeight) / step) * step,
     });
     let shown = read();
     const look = () => {
       const now = read();
-      if (now.top === shown.top && now.height === shown.height) return;
+      if (now.top === shown.top && now.bottom === shown.bottom) return;
       shown = now;
       // Before this frame is painted, or its rows would be missing.
       flushSync(() => setView(now));
@@ -80,9 +80,8 @@ export function useRowsInView(
     first: Math.max(0, firstFrom(tops, top) - 1),
     end: firstFrom(tops, bottom),
   });
-  const bottom = view.top + step + view.height;
-  const seen = rangeOf(view.top, bottom);
-  const { first, end } = rangeOf(view.top - margin, bottom + margin);
+  const seen = rangeOf(view.top, view.bottom);
+  const { first, end } = rangeOf(view.top - margin, view.bottom + margin);
 
   const [painted, setPainted] = useState<ReadonlySet<string>>(new Set());
   useEffect(() => {

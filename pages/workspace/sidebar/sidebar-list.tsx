@@ -1,4 +1,4 @@
-import { memo, useContext, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { memo, useContext, useLayoutEffect, useRef, useState } from "react";
 import type { FocusEvent, KeyboardEvent, ReactNode, RefObject } from "react";
 import { isRightToLeft } from "../kit/direction.ts";
 import { Icon } from "../kit/icons/icon.tsx";
@@ -170,9 +170,9 @@ function useRowKeys(rows: readonly SidebarRow[], list: RefObject<HTMLElement | n
     const key = rowElement(event.target)?.dataset.row;
     if (key && key !== stop?.key) setStop({ key, goes: false });
   };
-  const siblings = rows.find(({ key }) => key === stop?.key)?.order?.keys;
-  const landed =
-    stop?.isMoved && siblings ? `${siblings.indexOf(stop.key) + 1} / ${siblings.length}` : "";
+  const moved = stop?.isMoved ? rows.find(({ key }) => key === stop.key) : undefined;
+  const siblings = moved?.order?.keys;
+  const landed = siblings ? `${siblings.indexOf(moved?.key ?? "") + 1} / ${siblings.length}` : "";
   return { stop: stop?.key, landed, handlers: { onKeyDown, onFocus } };
 }
 
@@ -184,8 +184,9 @@ export function SidebarList({ rows }: { rows: readonly SidebarRow[] }) {
   const { t } = useTranslation();
   const list = useRef<HTMLElement>(null);
   const { tops, height, first, end, isDrawn } = useRowsInView(list, rows);
-  const places = useMemo(() => new Map(rows.map(({ key }, index) => [key, index])), [rows]);
-  const placeOf = (key: string | undefined) => places.get(key ?? "") ?? -1;
+  // Few ask, and mostly for no row at all: a map of thousands would cost more.
+  const placeOf = (key: string | undefined) =>
+    key === undefined ? -1 : rows.findIndex((row) => row.key === key);
   const drag = useRowDrag((key) => rows[placeOf(key)]);
   const keys = useRowKeys(rows, list);
 

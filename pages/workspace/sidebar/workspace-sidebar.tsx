@@ -130,7 +130,13 @@ function Footer() {
 /** Selects the chats; the same ones as long as each stands where it stood. */
 function chatPlaces(): (snapshot: WorkspaceSnapshot) => readonly ChatRow[] {
   let known: readonly ChatRow[] = [];
-  return ({ chats }) => (known = keepPlaces(known, chats));
+  let last = known;
+  return ({ chats }) => {
+    // Asked after every change, also each letter of a draft.
+    if (chats !== last) known = keepPlaces(known, chats);
+    last = chats;
+    return known;
+  };
 }
 
 /** So many chats more or fewer come only from elsewhere, never from what the user does. */
