@@ -9,7 +9,7 @@ import { watchMount } from "./mount-watch.ts";
 /** A watched folder, whose pauses pass when the test says so. */
 async function watched(policy: "cloud" | "sparse", root?: string) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "zundra-watch-")));
-  for (const name of ["src", ".git/refs", "node_modules"]) {
+  for (const name of ["src", ".git/refs", "node_modules", ".claude"]) {
     mkdirSync(join(folder, name), { recursive: true });
   }
   const waiting = new Map<object, { ms: number; callback: () => void }>();
@@ -62,6 +62,7 @@ test("many changes are one reason to compare, also in folders that come later", 
   pass();
   await seen(() => put("src/a"));
   await seen(() => put(".git/index"));
+  await seen(() => put(".claude/settings.json"));
   await seen(() => mkdirSync(join(folder, "new/deep"), { recursive: true }));
   await seen(() => renameSync(join(folder, "src"), join(folder, "moved")));
   await expect

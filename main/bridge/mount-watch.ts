@@ -1,6 +1,7 @@
 import { type Clock, steadyClock } from "@zundra/system/clock";
 import type { LiveMount } from "./context.ts";
-import { watchable } from "./served-names.ts";
+import { isExcludedName, watchable } from "./served-names.ts";
+import { mayBeMadeByTool } from "./sync/engine/skip-rules.ts";
 import { watchFolders } from "./watch-folders.ts";
 
 const quietMs = 1500;
@@ -49,7 +50,8 @@ export function watchMount(
 
   if (record.policy === "cloud" || record.policy === "sparse") {
     try {
-      stopWatching = watchFolders(record.root, events);
+      const isLeftOut = record.policy === "cloud" ? mayBeMadeByTool : isExcludedName;
+      stopWatching = watchFolders(record.root, events, isLeftOut);
     } catch {
       // Some disks tell nobody of changes.
       poll();

@@ -2,7 +2,6 @@ import { type FSWatcher, lstatSync, watch } from "node:fs";
 import { join, sep } from "node:path";
 import { listFolder } from "@zundra/system/list-folder";
 import { inBackground } from "../in-background.ts";
-import { isExcludedName } from "./served-names.ts";
 
 export interface FolderEvents {
   /** Something is different at the path, which has the system's separators; nothing where nobody knows. */
@@ -11,9 +10,15 @@ export interface FolderEvents {
   failed: () => void;
 }
 
-/** Tells what changes in a folder and all below it, until the function that comes back is called. */
-export function watchFolders(root: string, events: FolderEvents): () => void {
-  if (process.platform === "linux") return new FolderWatchers(root, events).start();
+/** Tells by its name whether nobody needs to know what changes in a folder. */
+export type IsLeftOut = (name: string) => boolean;
+
+/**
+ * Tells what changes in a folder and all below it, until the function that comes back is called. Where each folder has
+ * to be watched by itself, some are left out.
+ */
+export function watchFolders(root: string, events: FolderEvents, isLeftOut: IsLeftOut): () => void {
+  if (process.platform === "linux") return new FolderWatchers(root, events, isLeftOut).start();
   const options = { recursive: true, persistent: false };
   const watcher = watch(root, options, (_event, path) => events.changed(path ?? undefined));
   watcher.on("error", () => {
@@ -24,19 +29,20 @@ export function watchFolders(root: string, events: FolderEvents): () => void {
 }
 
 /**
- * Linux tells of one folder at a time. Node would watch each file besides, for which large projects have too many;
- * folders that no scan looks into are left out.
+ * Linux tells of one folder at a time. Node would watch each file besides, for which large projects have too many.
  */
 class FolderWatchers {
   readonly #root: string;
   readonly #events: FolderEvents;
+  readonly #isLeftOut: IsLeftOut;
   /** By their paths below the root. */
   readonly #watchers = new Map<string, FSWatcher>();
   #isOver = false;
 
-  constructor(root: string, events: FolderEvents) {
+  constructor(root: string, events: FolderEvents, isLeftOut: IsLeftOut) {
     this.#root = root;
     this.#events = events;
+    this.#isLeftOut = isLeftOut;
   }
 
   start(): () => void {
@@ -69,7 +75,7 @@ class FolderWatchers {
       // Of a repository's own folder, its first level tells of every commit.
       if (path === ".git") return;
       for (const entry of await listFolder(place)) {
-        const isWatched = !isExcludedName(entry.name) || join(path, entry.name) === ".git";
+        const isWatched = !this.#isLeftOut(entry.name) || join(path, entry.name) === ".git";
         if (entry.isDirectory() && isWatched) await this.#watch(join(path, entry.name));
       }
     } catch (error) {
@@ -86,7 +92,7 @@ class FolderWatchers {
   /** An entry has come, gone or been replaced. */
   #look(path: string, name: string): void {
     if (this.#watchers.has(path)) this.#forget(path);
-    if (!isExcludedName(name) && isFolder(join(this.#root, path))) inBackground(this.#watch(path));
+    if (!this.#isLeftOut(name) && isFolder(join(this.#root, path))) inBackground(this.#watch(path));
   }
 
   #forget(path: string): void {

@@ -4,7 +4,6 @@ import { Icon, type IconName } from "../kit/icons/icon.tsx";
 interface ComposerNoticeProps {
   icon?: IconName;
   isAlert?: boolean;
-  tooltip?: string;
   /** The buttons that settle it. */
   actions?: ReactNode;
   children: ReactNode;
@@ -14,11 +13,10 @@ interface ComposerNoticeProps {
 export const ComposerNotice = ({
   icon = "info",
   isAlert = false,
-  tooltip,
   actions,
   children,
 }: ComposerNoticeProps) => (
-  <div className="composer-notice" role={isAlert ? "alert" : "status"} data-tooltip={tooltip}>
+  <div className="composer-notice" role={isAlert ? "alert" : "status"}>
     <Icon name={icon} />
     <span>{children}</span>
     {actions && <span className="composer-notice-actions">{actions}</span>}

@@ -21,6 +21,10 @@ export function hasFile(path: string): boolean {
   return status?.isFile() ?? false;
 }
 
+/** What lies in such a folder is hardly ever the user's own. */
+export const mayBeMadeByTool = (name: string): boolean =>
+  /^(?:node_modules|\.?venv|Pods)$/.test(name) || isGitFolder(name);
+
 /** Whether a folder holds what a tool can fetch or make again. `inPackage`: a package begins here or above. */
 export function isMadeByTool(name: string, inPackage: boolean): boolean {
   if (name === "node_modules") return inPackage;
