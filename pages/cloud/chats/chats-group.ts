@@ -9,7 +9,7 @@ import {
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import { contextReferences } from "../attachments/context-references.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
-import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import { projectRecordSchema } from "@zundra/protocol/records/projects";
 import { readQueue } from "../queue/read-queue.ts";
 import { filesOfChats } from "../files/files-of-chats.ts";
 import type { ChatsOfThisDevice } from "./chat-additions.ts";
@@ -230,7 +230,7 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
     async saveAsProject(chatId, name) {
       const from = account();
       const path = `${pathOf(chatId)}/project`;
-      const project = (await request(path, "POST", { name })) as ProjectRecord;
+      const project = projectRecordSchema.parse(await request(path, "POST", { name }));
       from.ensureCurrent();
       await configuration.change((kept) => ({
         ...kept,

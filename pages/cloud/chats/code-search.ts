@@ -1,13 +1,14 @@
 import type { CodeSearchResult } from "@zundra/protocol/records/files";
+import * as z from "zod/mini";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { FacadeContext } from "../facade-context.ts";
 import { mountOfChat } from "../projects/mount-of-chat.ts";
 
-interface ServiceAnswer {
-  hits: { path: string; line: number; text: string }[];
-  filesSearched?: number;
-  truncated: boolean;
-}
+const answerSchema = z.object({
+  hits: z.array(z.looseObject({ path: z.string(), line: z.number(), text: z.string() })),
+  filesSearched: z.optional(z.number()),
+  truncated: z.boolean(),
+});
 
 /** Finds text in a chat's folder: here if it lies here, or else where it lies. */
 export function codeSearchGroup(context: FacadeContext): Pick<WorkspaceApi, "codeSearch"> {
@@ -21,7 +22,7 @@ export function codeSearchGroup(context: FacadeContext): Pick<WorkspaceApi, "cod
         }
         const path = `/v1/sessions/${encodeURIComponent(chatId)}/project-tool`;
         const tool = { name: "search_project", arguments: { query, regex } };
-        const answer = (await context.request(path, "POST", tool)) as ServiceAnswer;
+        const answer = answerSchema.parse(await context.request(path, "POST", tool));
         const {
           hits,
           truncated,

@@ -1,4 +1,4 @@
-import type { GoalState } from "@zundra/protocol/records/goals";
+import { type GoalState, goalStateSchema } from "@zundra/protocol/records/goals";
 import { sessionDocument } from "@zundra/protocol/session";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { FacadeContext } from "../facade-context.ts";
@@ -12,7 +12,7 @@ export function goalsGroup(context: FacadeContext): Pick<WorkspaceApi, "goals"> 
   let shown: { chatId: string; goal: GoalState | null } | undefined;
 
   const take = (chatId: string, answer: unknown): GoalState | null => {
-    const goal = (answer ?? null) as GoalState | null;
+    const goal = answer ? goalStateSchema.parse(answer) : null;
     shown = { chatId, goal };
     return goal;
   };

@@ -1,11 +1,21 @@
 import { errorMarker } from "@zundra/protocol/error-markers";
-import type { ScheduledTask } from "@zundra/protocol/records/schedules";
+import { record } from "@zundra/protocol/records/record";
+import {
+  type ScheduledTask,
+  scheduledTaskSchema,
+  schedulePromptInfoSchema,
+} from "@zundra/protocol/records/schedules";
+import * as z from "zod/mini";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import { createDebouncedTask } from "../debounced-task.ts";
 import type { FacadeContext } from "../facade-context.ts";
 
-type Schedules = Required<NonNullable<WorkspaceApi["schedules"]>>;
-type Prepared = Awaited<ReturnType<Schedules["preparePrompt"]>>;
+const tasksSchema = z.array(scheduledTaskSchema);
+const preparedSchema = record({
+  prompt: z.string(),
+  info: schedulePromptInfoSchema,
+  draftId: z.string(),
+});
 
 const path = "/v1/schedules";
 const pathOf = (scheduleId: string) => `${path}/${encodeURIComponent(scheduleId)}`;
@@ -20,8 +30,8 @@ const timezone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone;
 export function schedulesGroup(context: FacadeContext): Pick<WorkspaceApi, "schedules"> {
   const { account, request, emit, onAccount } = context;
 
-  const ask = async (asked: string, method: string, body: object) =>
-    (await request(asked, method, body)) as ScheduledTask;
+  const ask = async (asked: string, method: string, body: object): Promise<ScheduledTask> =>
+    scheduledTaskSchema.parse(await request(asked, method, body));
   const create = async (chatId: string, input: object) => {
     await account().client.outbox.ensureCreated(chatId);
     return ask(path, "POST", { chatId, input: { ...input, timezone: timezone() } });
@@ -30,7 +40,7 @@ export function schedulesGroup(context: FacadeContext): Pick<WorkspaceApi, "sche
   onAccount((from) => {
     const news = createDebouncedTask(
       async () => {
-        const tasks = (await from.client.request(path)) as ScheduledTask[];
+        const tasks = tasksSchema.parse(await from.client.request(path));
         if (from.isCurrent()) emit({ type: "schedules-updated", tasks });
       },
       { delay: newsPause },
@@ -46,16 +56,16 @@ export function schedulesGroup(context: FacadeContext): Pick<WorkspaceApi, "sche
       async preparePrompt(chatId, input) {
         if (chatId) {
           const answer = await request(`${path}/prepare-prompt`, "POST", { chatId, input });
-          return answer as Prepared;
+          return preparedSchema.parse(answer);
         }
         // The service writes for a chat; a new one is sent the user's own words.
         const info = { source: "original", reason: "no-source" } as const;
         return { prompt: input.instruction, info, draftId: crypto.randomUUID() };
       },
       list: async (chatId) =>
-        (await request(
-          chatId ? `${path}?chatId=${encodeURIComponent(chatId)}` : path,
-        )) as ScheduledTask[],
+        tasksSchema.parse(
+          await request(chatId ? `${path}?chatId=${encodeURIComponent(chatId)}` : path),
+        ),
       create,
       async createText(chatId, raw, submissionId) {
         try {

@@ -1,8 +1,10 @@
-import type { ShareOptions, ShareRecord } from "@zundra/protocol/records/shares";
+import { shareOptionsSchema, shareRecordSchema } from "@zundra/protocol/records/shares";
+import * as z from "zod/mini";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { FacadeContext } from "../facade-context.ts";
 
 const encode = encodeURIComponent;
+const forkSchema = z.object({ chatId: z.string() });
 
 /** Public links to chats of the cloud. */
 export function sharesGroup({
@@ -11,20 +13,18 @@ export function sharesGroup({
   return {
     shares: {
       options: async (chatId) =>
-        (await request(`/v1/sessions/${encode(chatId)}/share-options`)) as ShareOptions,
+        shareOptionsSchema.parse(await request(`/v1/sessions/${encode(chatId)}/share-options`)),
       async publish(chatId, settings, existing) {
         const path = `/v1/sessions/${encode(chatId)}/shares`;
         const key = crypto.randomUUID();
         const answer = existing
           ? request(`${path}/${encode(existing.id)}`, "PATCH", settings, key)
           : request(path, "POST", settings, key);
-        return (await answer) as ShareRecord;
+        return shareRecordSchema.parse(await answer);
       },
       revoke: (shareId) => request(`/v1/shares/${encode(shareId)}`, "DELETE"),
       fork: async (shareId, ticket) =>
-        (await request(`/v1/shares/${encode(shareId)}/fork`, "POST", { ticket })) as {
-          chatId: string;
-        },
+        forkSchema.parse(await request(`/v1/shares/${encode(shareId)}/fork`, "POST", { ticket })),
     },
   };
 }

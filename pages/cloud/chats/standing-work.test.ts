@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { CloudComputer } from "../../../tests/doubles/cloud-computer.ts";
 import { serviceForTests } from "../../../tests/doubles/workspace-service/service-for-tests.ts";
+import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { WorkspaceController } from "../../workspace/store/workspace-controller.ts";
 
 const all = serviceForTests();
@@ -46,4 +47,14 @@ test("a schedule is read from a sentence, runs at its time, and opens the form i
   expect(await store.schedules.readSchedule("look at the sea")).toBe("unread");
   await store.schedules.deleteSchedule(tasks()[0]!.id);
   expect(all.ada.schedules.list()).toEqual([]);
+});
+
+test.each<[Parameters<typeof all.service.strike>[0]["at"], (api: WorkspaceApi) => unknown]>([
+  ["GET /v1/schedules", ({ schedules }) => schedules!.list!()],
+  ["GET /v1/sessions/:chat/goal", ({ goals }) => goals!.get!("chat")],
+  ["GET /v1/sessions/:chat/share-options", ({ shares }) => shares!.options!("chat")],
+  ["POST /v1/workspace/usage", ({ usage }) => usage!.summary!()],
+])("an answer of another form reaches no page: %s", async (at, ask) => {
+  all.service.strike({ name: "altered", at, value: () => '{"turns": 7}' });
+  await expect(ask(store.api!)).rejects.toThrow("invalid_type");
 });

@@ -1,5 +1,5 @@
 import { isDevicePath } from "@zundra/protocol/paths";
-import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import { type ProjectRecord, projectRecordSchema } from "@zundra/protocol/records/projects";
 import type { NewProjectOptions } from "../../workspace/store/projects/cloud-projects.ts";
 import type { FacadeContext } from "../facade-context.ts";
 import { changedProjects } from "./changed-projects.ts";
@@ -30,5 +30,5 @@ export async function addProject(
     ...(mount?.remoteUrl && { remoteUrl: mount.remoteUrl }),
   };
   const add = () => request("/v1/projects", "POST", project);
-  return (await changedProjects(context)(add)) as ProjectRecord;
+  return projectRecordSchema.parse(await changedProjects(context)(add));
 }

@@ -1,6 +1,6 @@
 import { errorMarker } from "@zundra/protocol/error-markers";
 import { isDevicePath } from "@zundra/protocol/paths";
-import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import { projectRecordSchema } from "@zundra/protocol/records/projects";
 import * as z from "zod/mini";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import { forgetChat } from "../chats/forget-chat.ts";
@@ -32,9 +32,11 @@ export function projectsGroup(context: FacadeContext): Pick<WorkspaceApi, "proje
   const changed = changedProjects(context);
 
   const make = async (body: object) =>
-    changed(async () => (await request(path, "POST", body)) as ProjectRecord);
+    changed(async () => projectRecordSchema.parse(await request(path, "POST", body)));
   const change = (projectId: string, fields: object) =>
-    changed(async () => (await request(pathOf(projectId), "PATCH", fields)) as ProjectRecord);
+    changed(async () =>
+      projectRecordSchema.parse(await request(pathOf(projectId), "PATCH", fields)),
+    );
   /** At once; the next answer of the service says how it really is. */
   const hide = (projectId: string) =>
     configuration.change((kept) => ({

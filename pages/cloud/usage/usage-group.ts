@@ -1,4 +1,8 @@
-import type { UsageSummary, UsageSummaryOptions } from "@zundra/protocol/records/usage";
+import {
+  type UsageSummary,
+  type UsageSummaryOptions,
+  usageSummarySchema,
+} from "@zundra/protocol/records/usage";
 import { isRecord } from "@zundra/protocol/values";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
@@ -25,8 +29,7 @@ export function usageGroup(context: FacadeContext): Pick<WorkspaceApi, "usage"> 
     const before = endedTurns;
     const answer = await from.client.request("/v1/workspace/usage", "POST", options);
     from.ensureCurrent();
-    if (!isRecord(answer)) throw new Error("Invalid usage summary.");
-    const summary = answer as unknown as UsageSummary;
+    const summary = usageSummarySchema.parse(answer);
     // It doesn't know of a turn that has ended meanwhile.
     if (before !== endedTurns) return summary;
     known.set(key, summary);
@@ -54,7 +57,8 @@ export function usageGroup(context: FacadeContext): Pick<WorkspaceApi, "usage"> 
       const kept = await (await from.client.cache).metadata(cacheName);
       if (!from.isCurrent() || !isRecord(kept)) return;
       for (const [key, value] of Object.entries(kept)) {
-        if (!known.has(key)) known.set(key, value as UsageSummary);
+        const { data } = usageSummarySchema.safeParse(value);
+        if (data && !known.has(key)) known.set(key, data);
       }
     };
     // Without it, the page begins without figures.
