@@ -55,7 +55,10 @@ export default {
     "no-shadow": "off",
     "no-underscore-dangle": "off",
     "no-await-in-loop": "off",
-    "vitest/no-standalone-expect": ["error", { additionalTestBlockFunctions: ["overBoth"] }],
+    "vitest/no-standalone-expect": [
+      "error",
+      { additionalTestBlockFunctions: ["overBoth", "test", "test.for"] },
+    ],
     eqeqeq: ["error", "smart"],
     "prefer-const": "error",
   },

@@ -1,5 +1,5 @@
 import "./node-version.mjs";
-import { spawn } from "node:child_process";
+import { execFile, spawn } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { availableParallelism, tmpdir, totalmem } from "node:os";
 import { join, relative } from "node:path";
@@ -23,40 +23,50 @@ function run(command, args, env = process.env) {
 install(["Xvfb", "openbox", "xdotool", "git", ...quickBrowser]);
 const { buildChanged } = await import("./build.mjs");
 
-const projects = ["pure", "node", "pages", "page-tests"];
-/** Each list from the top, one beside the other. */
-const checks = [
-  {
-    format: () => run(bin("prettier"), ["--check", "--log-level", "warn", "."]),
-    lint: () => run(bin("oxlint"), ["-c", "oxlint.config.mjs", "--type-aware", "--deny-warnings"]),
-    build: () => buildChanged({ tests: true }).then(() => true),
-  },
-  Object.fromEntries(
-    projects.map((name) => [
-      `types (${name})`,
-      () => run(bin("tsc"), ["-p", `types/projects/${name}.json`]),
-    ]),
-  ),
-];
-
 let passed = 0;
 let failed = 0;
-await Promise.all(
-  checks.map(async (list) => {
-    for (const [name, check] of Object.entries(list)) {
-      const ok = await check().catch((error) => {
-        console.error(error);
-        return false;
-      });
-      console.log(`${ok ? "✓" : "✗"} ${name}`);
-      if (ok) passed += 1;
-      else failed += 1;
-    }
-  }),
-);
+
+function count(name, ok) {
+  console.log(`${ok ? "✓" : "✗"} ${name}`);
+  if (ok) passed += 1;
+  else failed += 1;
+}
+
+/** What a check has to say comes in one piece, as others speak meanwhile. */
+async function check(name, command, ...args) {
+  const problem = await new Promise((resolve) => {
+    const options = { cwd: root, maxBuffer: 1e8 };
+    execFile(bin(command), args, options, (error, stdout) =>
+      resolve(error && stdout + error.message),
+    );
+  });
+  if (problem) console.error(problem);
+  count(name, !problem);
+}
+
+async function checkTypes() {
+  for (const name of ["pure", "node", "pages", "page-tests"]) {
+    await check(`types (${name})`, "tsc", "-p", `types/projects/${name}.json`);
+  }
+}
+
+/** They take the cores that the build and the first tests leave idle. */
+const checked = Promise.all([
+  check("format", "prettier", "--check", "--log-level", "warn", "."),
+  check("lint", "oxlint", "-c", "oxlint.config.mjs", "--type-aware", "--deny-warnings"),
+  checkTypes(),
+]);
+
+try {
+  await buildChanged({ tests: true });
+  count("build", true);
+} catch (error) {
+  console.error(error);
+  count("build", false);
+}
 
 /** A test mostly waits for its browser, agent and program. They want about 3 GB between them. */
-const screens = Math.max(1, Math.min(availableParallelism() - 2, totalmem() / 3e9));
+const screens = Math.max(1, Math.min(availableParallelism() - 1, totalmem() / 3e9));
 
 const isFailed = ({ status }) => status === "failed";
 
@@ -66,7 +76,7 @@ process.env.TMPDIR = scratch;
 
 /** Resolves with what each test file came to; with nothing when the run itself broke. */
 async function runTests(project, screens, files = []) {
-  const report = join(scratch, `${project}.json`);
+  const report = join(scratch, "report.json");
   rmSync(report, { force: true });
   const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
   const ended = await onVirtualScreen(
@@ -83,7 +93,9 @@ async function runTests(project, screens, files = []) {
 }
 
 /** First all that needs no window, on every core; then the whole program, screen by screen. */
-for (const [project, atOnce] of Object.entries({ unit: 1, program: Math.floor(screens) })) {
+for (const [project, atOnce] of Object.entries({ "unit*": 1, program: Math.floor(screens) })) {
+  // Whoever waits for a window should have the computer to himself.
+  if (project === "program") await checked;
   let results = await runTests(project, atOnce);
   const broken = results?.filter(isFailed) ?? [];
   // On a busy computer a browser may miss a click, or time run out. What fails alone, too, is a fault.

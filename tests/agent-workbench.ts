@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import type { ChatOptions } from "@zundra/protocol/records/chat-input";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
-import { onTestFinished, vi } from "vitest";
+import { onTestFinished as atEndOfTest, type TestContext, vi } from "vitest";
 import { Agents } from "../main/workbench/agents/agents.ts";
 import { ClaudeCode } from "../main/workbench/claude/claude-code.ts";
 import { ClaudeEngineHome } from "../main/workbench/claude/engine-home.ts";
@@ -25,7 +25,11 @@ import { testWorkbench } from "./doubles/test-workbench.ts";
 import { realClaude } from "./real-claude.ts";
 import { realCodex } from "./real-codex.ts";
 
-export interface BenchOptions extends Pick<WorkbenchOptions, "toolGateway" | "browser"> {
+/** Tests that run side by side give their own `onTestFinished`. */
+export interface BenchOptions
+  extends
+    Pick<WorkbenchOptions, "toolGateway" | "browser">,
+    Partial<Pick<TestContext, "onTestFinished">> {
   capabilities?: Record<string, unknown>;
 }
 
@@ -104,11 +108,11 @@ export const claudeWorkbench = (options?: BenchOptions) =>
 export type AgentWorkbench = Awaited<ReturnType<typeof codexWorkbench | typeof claudeWorkbench>>;
 
 export async function openWorkbench<Maker extends LoopbackService | undefined>(
-  { capabilities, ...more }: BenchOptions = {},
+  { capabilities, toolGateway, browser, onTestFinished = atEndOfTest }: BenchOptions = {},
   setUp: (root: string) => Promise<AgentSetup<Maker>>,
 ) {
-  const root = testFolder("home");
-  const folder = testFolder("project");
+  const folders = ["home", "project"].map(testFolder);
+  const [root = "", folder = ""] = folders;
   const gemini = await startGeminiDouble();
   const setup = await setUp(root);
   const { maker, engines, ownEngine, googleAccount, makeAgents, sessions, chat } = setup;
@@ -136,7 +140,8 @@ export async function openWorkbench<Maker extends LoopbackService | undefined>(
       ownEngine,
       googleAccount,
       makeAgents,
-      ...more,
+      toolGateway,
+      browser,
     },
     root,
   );
@@ -144,6 +149,7 @@ export async function openWorkbench<Maker extends LoopbackService | undefined>(
     await current.close();
     await gemini.close();
     await maker?.close();
+    for (const made of folders) rmSync(made, { recursive: true, force: true });
   });
 
   return {
@@ -198,7 +204,5 @@ export async function openWorkbench<Maker extends LoopbackService | undefined>(
 function testFolder(name: string): string {
   const base = join(homedir(), ".cache", "zundra-agent-tests");
   mkdirSync(base, { recursive: true });
-  const folder = mkdtempSync(join(base, `${name}-`));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  return folder;
+  return mkdtempSync(join(base, `${name}-`));
 }

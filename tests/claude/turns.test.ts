@@ -2,9 +2,12 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { beforeAll, expect, test as inTurn, vi } from "vitest";
 import { claudeWorkbench } from "../agent-workbench.ts";
 import { realClaude } from "../real-claude.ts";
+
+/** They mostly wait for their agents, which they do side by side. */
+const test = inTurn.concurrent;
 
 beforeAll(async () => {
   await realClaude();
@@ -18,10 +21,10 @@ const places = [
   { place: "on an account of its maker", model: "claude-sonnet-5-5", double: "maker" },
 ] as const;
 
-test.each(places)(
+test.for(places)(
   "Claude Code reads, asks, writes, is refused and goes on after a restart, $place",
-  async ({ model, double }) => {
-    const claude = await claudeWorkbench();
+  async ({ model, double }, context) => {
+    const claude = await claudeWorkbench(context);
     const { [double]: service, folder } = claude;
     writeFileSync(join(folder, "a.txt"), "hello\n");
     const { id } = claude.chat({ model });
@@ -79,17 +82,17 @@ const sleepers = () =>
   execFileSync("ps", ["-eo", "args"])
     .toString()
     .split("\n")
-    .filter((line) => /^sleep 3(?:3333|4444|5555)$/.test(line)).length;
+    .filter((line) => /^sleep 3(?:4444|5555|6666)$/.test(line)).length;
 
-test("a stop ends all that the agent and its helpers have started", async () => {
-  const claude = await claudeWorkbench();
+test("a stop ends all that the agent and its helpers have started", async (context) => {
+  const claude = await claudeWorkbench(context);
   const { gemini } = claude;
   const { id } = claude.chat({ permission: "full" });
   gemini.script("Wait", [
     {
       calls: [
         { name: "Agent", args: { description: "Rest", prompt: "Sleep" } },
-        run("sleep 33333"),
+        run("sleep 36666"),
       ],
     },
   ]);
@@ -109,8 +112,8 @@ test("a stop ends all that the agent and its helpers have started", async () => 
   expect(await claude.take(id, "Hello")).toMatchObject({ status: "completed" });
 });
 
-test("what a folder brings runs only when the user agrees, and never in a plan", async () => {
-  const claude = await claudeWorkbench();
+test("what a folder brings runs only when the user agrees, and never in a plan", async (context) => {
+  const claude = await claudeWorkbench(context);
   const { folder, gemini, root } = claude;
   const trace = join(root, "trace");
   const leave = (name: string) => `echo ${name} >> ${trace}`;
@@ -151,9 +154,9 @@ test("what a folder brings runs only when the user agrees, and never in a plan",
   expect(existsSync(trace) && readFileSync(trace, "utf8")).toBe(false);
 });
 
-test("the agent has the user's skills, the program's tools, a plan and questions", async () => {
+test("the agent has the user's skills, the program's tools, a plan and questions", async (context) => {
   const skill = join(mkdtempSync(join(tmpdir(), "zundra-skill-")), "plums");
-  onTestFinished(() => rmSync(skill, { recursive: true }));
+  context.onTestFinished(() => rmSync(skill, { recursive: true }));
   mkdirSync(skill);
   writeFileSync(
     join(skill, "SKILL.md"),
@@ -162,7 +165,7 @@ test("the agent has the user's skills, the program's tools, a plan and questions
   const everything = "../../node_modules/@modelcontextprotocol/server-everything/dist/index.js";
   const command = process.execPath;
   const server = { name: "zundra_tools", command, args: [join(import.meta.dirname, everything)] };
-  const claude = await claudeWorkbench();
+  const claude = await claudeWorkbench(context);
   const { gemini, workbench } = claude;
   const { id } = claude.chat({ permission: "full" });
   const runtime = workbench.agents.runtimeFor(workbench.store.get(id));

@@ -1,9 +1,12 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeAll, expect, test, vi } from "vitest";
+import { beforeAll, expect, test as inTurn, vi } from "vitest";
 import { codexWorkbench } from "../agent-workbench.ts";
 import { realCodex } from "../real-codex.ts";
+
+/** They mostly wait for their agents, which they do side by side. */
+const test = inTurn.concurrent;
 
 // Each starts the tool several times.
 vi.setConfig({ testTimeout: 180_000 });
@@ -23,7 +26,7 @@ const add = (file: string) => ({
   args: { input: `*** Begin Patch\n*** Add File: ${file}\n+tidy\n*** End Patch` },
 });
 
-test.each([
+test.for([
   { place: "on Gemini", options: {}, double: "gemini" },
   {
     place: "on an account with its maker",
@@ -32,8 +35,8 @@ test.each([
   },
 ] as const)(
   "Codex reads, asks, writes, is refused, and goes on after a restart, $place",
-  async ({ options, double }) => {
-    const codex = await codexWorkbench();
+  async ({ options, double }, context) => {
+    const codex = await codexWorkbench(context);
     const model = codex[double];
     const { requests } = codex.workbench;
     writeFileSync(join(codex.folder, "a.txt"), "hello\n");
@@ -81,8 +84,8 @@ const sleeping = () =>
     .split("\n")
     .filter((line) => /^sleep 3333[123]$/.test(line)).length;
 
-test("a turn lasts as long as its helpers, and a stop ends them with all commands", async () => {
-  const codex = await codexWorkbench();
+test("a turn lasts as long as its helpers, and a stop ends them with all commands", async (context) => {
+  const codex = await codexWorkbench(context);
   const { gemini, workbench } = codex;
   const { id } = codex.chat({ permission: "edit" });
   gemini.script("Delegate", [{ calls: [delegate("Count")] }, { text: "Somebody counts." }]);
@@ -110,8 +113,8 @@ test("a turn lasts as long as its helpers, and a stop ends them with all command
   expect(await waited).toMatchObject({ status: "interrupted" });
 });
 
-test("the settings of a foreign folder do nothing, and plans and reviews change nothing", async () => {
-  const codex = await codexWorkbench();
+test("the settings of a foreign folder do nothing, and plans and reviews change nothing", async (context) => {
+  const codex = await codexWorkbench(context);
   const { folder, root, gemini, workbench } = codex;
   const leave = (trace: string) => `touch ${join(root, `trace-${trace}`)}`;
   const hook = [{ hooks: [{ type: "command", command: leave("hook") }] }];
@@ -161,8 +164,8 @@ test("the settings of a foreign folder do nothing, and plans and reviews change 
   expect(readdirSync(root).filter((name) => name.startsWith("trace"))).toEqual([]);
 });
 
-test("in a part of a repository Codex knows what belongs to the whole, and tells which tool server is missing", async () => {
-  const codex = await codexWorkbench();
+test("in a part of a repository Codex knows what belongs to the whole, and tells which tool server is missing", async (context) => {
+  const codex = await codexWorkbench(context);
   const { folder, gemini, workbench } = codex;
   workbench.extensions.addMcp({ name: "broken", command: "false" });
   const cwd = join(folder, "beds");
@@ -182,8 +185,8 @@ test("in a part of a repository Codex knows what belongs to the whole, and tells
   );
 });
 
-test("a conversation that has become too long is shortened, and its turn goes on", async () => {
-  const codex = await codexWorkbench();
+test("a conversation that has become too long is shortened, and its turn goes on", async (context) => {
+  const codex = await codexWorkbench(context);
   const message = "The input token count (9) exceeds the maximum number of tokens allowed (8).";
   const answer = (attempt: number) =>
     attempt === 1 ? { failure: { status: 400, message } } : { text: "That was all." };

@@ -1,7 +1,10 @@
-import { expect, test, vi } from "vitest";
+import { expect, test as inTurn, vi } from "vitest";
 import type { BadLuck } from "../doubles/engine/engine-double.ts";
 import { privateMark } from "../doubles/engine/program/record.ts";
 import { engineWorkbench } from "../engine-workbench.ts";
+
+/** They mostly wait for their agents, which they do side by side. */
+const test = inTurn.concurrent;
 
 const search = { name: "search_web", args: { query: "beans" } };
 const found = { structuredContent: { query: "beans" } };
@@ -15,43 +18,44 @@ const cases: [name: string, luck: BadLuck[], known: object][] = [
   ["a result twice in the database", [{ name: "twoResults" }], { result: found }],
   ["a damaged database", [{ name: "badRow" }], { result: found }],
   ["a locked database", [{ name: "lockedDatabase" }], { result: found }],
-  // From here on nothing can be read of the service.
   ["answers without limit", [{ name: "longReply", always: true }], { result: found }],
   ["a service that fails", [{ name: "serviceFails", always: true }], { result: found }],
-  ["nobody who knows it", [late], { resultRecoveryError: true }],
+  [
+    "nobody who knows it",
+    [{ name: "serviceFails", always: true }, late],
+    { resultRecoveryError: true },
+  ],
 ];
 
-test("a search ends, and has its result where somebody can tell it", async () => {
-  const bench = await engineWorkbench({}, { version: "1.5.9" });
-  const { engine, gemini } = bench;
-  gemini.script("Search", [{ calls: [search] }, { text: "Done." }]);
-  for (const [name, luck, expected] of cases) {
+test.for(cases)(
+  "with %s a search ends, and has its result where somebody can tell it",
+  async ([, luck, expected], context) => {
+    const bench = await engineWorkbench(context, { version: "1.5.9" });
+    const { engine, gemini } = bench;
+    gemini.script("Search", [{ calls: [search] }, { text: "Done." }]);
     engine.strike(...luck);
     const { status, items } = await bench.take(bench.chat({ permission: "full" }).id, "Search");
+    expect(status).toBe("completed");
     const item = items.find(({ tool }) => tool === "search_web");
-    expect([name, status, item]).toMatchObject([
-      name,
-      "completed",
-      { status: "completed", ...expected },
-    ]);
-  }
-  expect(JSON.stringify([bench.events, bench.problems])).not.toContain(privateMark);
-  expect(engine.faults()).toEqual([]);
-});
+    expect(item).toMatchObject({ status: "completed", ...expected });
+    expect(JSON.stringify([bench.events, bench.problems])).not.toContain(privateMark);
+    expect(engine.faults()).toEqual([]);
+  },
+);
 
 const waits = "until [ -e rain ]; do sleep 0.05; done";
 
-test("a command is only read and stopped where it is surely the one that is meant", async () => {
-  const bench = await engineWorkbench({}, { version: "1.5.27" });
-  const { engine, gemini, workbench } = bench;
-  const call = { name: "run_command", args: { CommandLine: waits, Background: true } };
-  gemini.script("Wait", [{ calls: [call] }, { text: "It waits." }]);
-  const tries: [luck: string, action: string, end: unknown][] = [
-    ["strayLog", "output", "The task log is outside its private runtime."],
-    ["otherTask", "output", "The background task changed. Refresh the task list."],
-    ["stuckTask", "stop", "inProgress"],
-  ];
-  for (const [name, action, end] of tries) {
+test.for<[luck: string, action: string, end: string]>([
+  ["strayLog", "output", "The task log is outside its private runtime."],
+  ["otherTask", "output", "The background task changed. Refresh the task list."],
+  ["stuckTask", "stop", "inProgress"],
+])(
+  "a command is only read and stopped where it is surely the one that is meant: %s",
+  async ([name, action, end], context) => {
+    const bench = await engineWorkbench(context, { version: "1.5.27" });
+    const { engine, gemini, workbench } = bench;
+    const call = { name: "run_command", args: { CommandLine: waits, Background: true } };
+    gemini.script("Wait", [{ calls: [call] }, { text: "It waits." }]);
     engine.strike({ name });
     const { id } = bench.chat({ permission: "full" });
     const ended = bench.take(id, "Wait");
@@ -64,37 +68,38 @@ test("a command is only read and stopped where it is surely the one that is mean
       ({ status }) => status,
       (error: Error) => error.message,
     );
-    expect([name, told]).toEqual([name, end]);
+    expect(told).toBe(end);
     await workbench.turns.stop(id);
     expect(await ended).toMatchObject({ status: "interrupted" });
-  }
-  expect(engine.faults()).toEqual([]);
-});
+    expect(engine.faults()).toEqual([]);
+  },
+);
 
-test("helpers end with their turn, whatever the engine's records say of them", async () => {
-  const bench = await engineWorkbench({}, { version: "1.5.27" });
-  const { engine, gemini } = bench;
-  const args = { TypeName: "research", Role: "Scout", Prompt: "Look around", Background: true };
-  gemini.script("Delegate", [
-    { calls: [{ name: "invoke_subagent", args }] },
-    { text: "It is at work." },
-  ]);
-  gemini.script("Look around", [{ text: "Nothing." }]);
-  const unreadable = "Zundra could not refresh this worker's full history.";
-  for (const [name, inspectionError] of [
-    ["badEnvelope", undefined],
-    ["noEnd", undefined],
-    ["foreignRoot", unreadable],
-  ]) {
-    engine.strike({ name: name ?? "", always: inspectionError !== undefined });
+const unreadable = "Zundra could not refresh this worker's full history.";
+
+test.for<[luck: string, problem: string | undefined]>([
+  ["badEnvelope", undefined],
+  ["noEnd", undefined],
+  ["foreignRoot", unreadable],
+])(
+  "helpers end with their turn, whatever the engine's records say of them: %s",
+  async ([name, inspectionError], context) => {
+    const bench = await engineWorkbench(context, { version: "1.5.27" });
+    const { engine, gemini } = bench;
+    const args = { TypeName: "research", Role: "Scout", Prompt: "Look around", Background: true };
+    gemini.script("Delegate", [
+      { calls: [{ name: "invoke_subagent", args }] },
+      { text: "It is at work." },
+    ]);
+    gemini.script("Look around", [{ text: "Nothing." }]);
+    engine.strike({ name, always: inspectionError !== undefined });
     const { status, items } = await bench.take(bench.chat({ permission: "full" }).id, "Delegate");
     const helper = items.find(({ type }) => type === "collaborationAgent");
-    expect([name, status, helper?.status, helper?.inspectionError]).toEqual([
-      name,
+    expect([status, helper?.status, helper?.inspectionError]).toEqual([
       "completed",
       "completed",
       inspectionError,
     ]);
-  }
-  expect(engine.faults()).toEqual([]);
-});
+    expect(engine.faults()).toEqual([]);
+  },
+);

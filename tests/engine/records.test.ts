@@ -2,8 +2,11 @@ import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { TurnItem } from "@zundra/protocol/records/turn";
-import { expect, test, vi } from "vitest";
+import { expect, test as inTurn, vi } from "vitest";
 import { engineWorkbench } from "../engine-workbench.ts";
+
+/** They mostly wait for their agents, which they do side by side. */
+const test = inTurn.concurrent;
 
 const invoke = (Role: string, Prompt: string) => ({
   name: "invoke_subagent",
@@ -44,10 +47,10 @@ function expectAll(items: readonly TurnItem[]): void {
   });
 }
 
-test.each(["1.5.9", "1.5.27"])(
+test.for(["1.5.9", "1.5.27"])(
   "what helpers say, commands print and searches find is shown, though the messages of %s leave it out",
-  async (version) => {
-    const bench = await engineWorkbench({}, { version });
+  async (version, context) => {
+    const bench = await engineWorkbench(context, { version });
     bench.gemini.script("Delegate", [
       { calls: [invoke("Scout", "Look around"), invoke("Reader", "Find beans")] },
       { calls: [inBackground("echo growing; sleep 0.5; echo grown"), search("soil")] },
@@ -71,8 +74,8 @@ test.each(["1.5.9", "1.5.27"])(
 const waitFor = (name: string) =>
   `echo waits; until [ -e ${name} ]; do sleep 0.05; done; touch ${name}-seen`;
 
-test("a command and a helper are read, told something and stopped while they work", async () => {
-  const bench = await engineWorkbench({}, { version: "1.5.27" });
+test("a command and a helper are read, told something and stopped while they work", async (context) => {
+  const bench = await engineWorkbench(context, { version: "1.5.27" });
   const { gemini, folder, workbench } = bench;
   gemini.script("Delegate", [
     { calls: [invoke("Scout", "Wait for rain"), inBackground(waitFor("sun"))] },
@@ -127,8 +130,8 @@ test("a command and a helper are read, told something and stopped while they wor
   expect(bench.engine.faults()).toEqual([]);
 });
 
-test("a helper's command that waits for the user's answer is shown once", async () => {
-  const bench = await engineWorkbench({}, { version: "1.5.27" });
+test("a helper's command that waits for the user's answer is shown once", async (context) => {
+  const bench = await engineWorkbench(context, { version: "1.5.27" });
   const { gemini, workbench } = bench;
   gemini.script("Delegate", [{ calls: [invoke("Scout", "Make rain")] }, { text: "Soon." }]);
   const touch = { name: "run_command", args: { CommandLine: "touch rain" } };

@@ -1,10 +1,13 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test as inTurn, vi } from "vitest";
 import { engineWorkbench } from "../engine-workbench.ts";
 
-test("an attached document reaches the model, whose key the engine never has", async () => {
-  const bench = await engineWorkbench();
+/** They mostly wait for their agents, which they do side by side. */
+const test = inTurn.concurrent;
+
+test("an attached document reaches the model, whose key the engine never has", async (context) => {
+  const bench = await engineWorkbench(context);
   const { engine, gemini, workbench, folder } = bench;
   const { id } = bench.chat();
   const path = join(folder, "plan.pdf");
@@ -27,8 +30,8 @@ test("an attached document reaches the model, whose key the engine never has", a
   expect(engine.faults()).toEqual([]);
 });
 
-test("the model reads the whole of what the engine has shortened, and the agent its own notes of it", async () => {
-  const bench = await engineWorkbench({}, { version: "1.5.27" });
+test("the model reads the whole of what the engine has shortened, and the agent its own notes of it", async (context) => {
+  const bench = await engineWorkbench(context, { version: "1.5.27" });
   const { engine, gemini, folder } = bench;
   const text = Array.from({ length: 2000 }, (_, line) => `line ${line}`).join("\n");
   writeFileSync(join(folder, "long.txt"), text);
@@ -65,8 +68,8 @@ test("the model reads the whole of what the engine has shortened, and the agent 
   expect(engine.faults()).toEqual([]);
 });
 
-test("only the engine's own process is served, whatever else knows its address and key", async () => {
-  const bench = await engineWorkbench();
+test("only the engine's own process is served, whatever else knows its address and key", async (context) => {
+  const bench = await engineWorkbench(context);
   const { engine } = bench;
   const cases: [luck: string, end: unknown][] = [
     ["childCalls", "completed"],
@@ -84,8 +87,8 @@ test("only the engine's own process is served, whatever else knows its address a
   expect(engine.faults()).toEqual([]);
 });
 
-test("the engine may have another process ask for it, if that is surely its own", async () => {
-  const bench = await engineWorkbench({}, { version: "1.5.27" });
+test("the engine may have another process ask for it, if that is surely its own", async (context) => {
+  const bench = await engineWorkbench(context, { version: "1.5.27" });
   const { engine } = bench;
   expect(await bench.take(bench.chat().id, "Hello")).toMatchObject({ status: "completed" });
   const [worker] = engine.record("worker");

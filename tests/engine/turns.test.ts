@@ -1,10 +1,13 @@
 import { readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test as inTurn, vi } from "vitest";
 import { engineWorkbench } from "../engine-workbench.ts";
 
-test("what the agent makes for the user is asked for, and found, by its place in the project", async () => {
-  const bench = await engineWorkbench();
+/** They mostly wait for their agents, which they do side by side. */
+const test = inTurn.concurrent;
+
+test("what the agent makes for the user is asked for, and found, by its place in the project", async (context) => {
+  const bench = await engineWorkbench(context);
   const file = "{brain}/report.md";
   bench.gemini.script("Make a report", [
     { calls: [{ name: "write_file", args: { TargetFile: file, CodeContent: "# Report\n" } }] },
@@ -33,8 +36,8 @@ const invoke = (Role: string, Prompt: string) => ({
   args: { TypeName: "research", Role, Prompt, Background: true },
 });
 
-test("each helper is one entry, with its name and its steps, until it has ended", async () => {
-  const bench = await engineWorkbench();
+test("each helper is one entry, with its name and its steps, until it has ended", async (context) => {
+  const bench = await engineWorkbench(context);
   bench.gemini.script("Delegate", [
     { calls: [invoke("Scout", "Look around"), invoke("Reader", "Read the page")] },
     { text: "They are at work." },
@@ -51,8 +54,8 @@ test("each helper is one entry, with its name and its steps, until it has ended"
   expect(bench.engine.faults()).toEqual([]);
 });
 
-test("a memory that is lost can't be shortened, and the next message brings it back", async () => {
-  const bench = await engineWorkbench();
+test("a memory that is lost can't be shortened, and the next message brings it back", async (context) => {
+  const bench = await engineWorkbench(context);
   const { id } = bench.chat();
   await bench.take(id, "Hello");
   rmSync(join(bench.root, "runtime/zundra/acp"), { recursive: true });
@@ -63,8 +66,8 @@ test("a memory that is lost can't be shortened, and the next message brings it b
   expect(bench.engine.faults()).toEqual([]);
 });
 
-test("the engine answers beside a chat, and keeps nothing of it", async () => {
-  const bench = await engineWorkbench();
+test("the engine answers beside a chat, and keeps nothing of it", async (context) => {
+  const bench = await engineWorkbench(context);
   bench.gemini.script("How late is it?", [{ text: "Late." }]);
   const runtime = bench.workbench.agents.runtimeFor(bench.chat());
   const model = { model: "gemini-4-hydrogen", effort: "medium", nativeAccount: false };

@@ -36,10 +36,15 @@ async function chatThatBeginsWith(text: string, more = {}) {
 }
 
 test("a chat is named after its first message, at once and then better", async () => {
-  gemini.script("leaking", [{ text: '"Leaking kitchen tap."' }]);
+  let atOnce: string | undefined;
+  const answer = () => {
+    atOnce = bench.workbench.store.summaries()[0]?.title;
+    return { text: '"Leaking kitchen tap."' };
+  };
+  gemini.script("leaking", [answer]);
   const chat = await chatThatBeginsWith(`My  tap is leaking ${"and leaking ".repeat(9)}`);
-  expect(chat.title).toMatch(/^My tap is leaking and.{1,40}$/);
   await expect.poll(() => chat.title).toBe("Leaking kitchen tap");
+  expect(atOnce).toMatch(/^My tap is leaking and.{1,40}$/);
   expect(chat.generatedTitle).toBe(true);
 });
 

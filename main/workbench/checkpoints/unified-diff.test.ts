@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { workTime } from "../../../tests/work-time.ts";
 import { computeLineEdits } from "./line-edits.ts";
 import { threeWayReverseMerge } from "./three-way-merge.ts";
 import { applyReverseUnifiedDiff } from "./unified-diff.ts";
@@ -51,7 +52,7 @@ test("a large diff is reversed in no time", () => {
   const places = Array.from({ length: 5000 }, (_, hunk) => hunk * 20);
   const hunks = places.map((at) => `@@ -${at + 1} +${at + 1} @@\n-old ${at}\n+line ${at}`);
   const before = lines.map((line, at) => (at % 20 === 0 ? `old ${at}` : line));
-  const start = performance.now();
+  const start = workTime();
   expect(applyReverseUnifiedDiff(lines.join("\n"), hunks.join("\n"))).toBe(before.join("\n"));
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(workTime() - start).toBeLessThan(5000);
 });

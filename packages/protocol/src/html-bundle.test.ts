@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { workTime } from "../../../tests/work-time.ts";
 import { bundleHtmlPreview } from "./html-bundle.ts";
 import type { FilePreview } from "./records/files.ts";
 
@@ -105,7 +106,7 @@ test("a page made to be slow isn't", async () => {
     "import(",
     "<style>",
   ];
-  const start = performance.now();
+  const start = workTime();
   for (const part of parts) {
     const many = part.repeat(50_000);
     await shown(many, {});
@@ -113,5 +114,5 @@ test("a page made to be slow isn't", async () => {
       "a.css": many,
     });
   }
-  expect(performance.now() - start).toBeLessThan(3000);
+  expect(workTime() - start).toBeLessThan(3000);
 });

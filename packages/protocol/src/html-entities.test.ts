@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { workTime } from "../../../tests/work-time.ts";
 import { decodeHtmlEntities } from "./html-entities.ts";
 
 test.each([
@@ -10,7 +11,7 @@ test.each([
 });
 
 test.each(["<", "<a ", "&", "&#1", "&a"])("a megabyte of %j is read soon", (piece) => {
-  const started = performance.now();
+  const started = workTime();
   decodeHtmlEntities(piece.repeat(1_000_000 / piece.length));
-  expect(performance.now() - started).toBeLessThan(2000);
+  expect(workTime() - started).toBeLessThan(2000);
 });

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { workTime } from "../../../tests/work-time.ts";
 import {
   casManifest,
   CheckpointBundle,
@@ -88,9 +89,9 @@ describe("a manifest", () => {
   it("is checked in no time, however long its paths are", () => {
     const deep = "a/".repeat(2040);
     const entries = Array.from({ length: 300 }, (_, index) => file(`${deep}${index}`));
-    const started = performance.now();
+    const started = workTime();
     expect(casManifest.safeParse(manifest(entries)).success).toBe(true);
-    expect(performance.now() - started).toBeLessThan(4000);
+    expect(workTime() - started).toBeLessThan(4000);
   });
 });
 

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { workTime } from "../../../tests/work-time.ts";
 import {
   formatMention,
   parseLineQuery,
@@ -77,11 +78,11 @@ it.each([
 
 it.each(["@", "@files:", '@"', '\\"', "#L1", "a"])("reads a megabyte of %j soon", (piece) => {
   const text = `@"${piece.repeat(1_000_000 / piece.length)} `;
-  const started = performance.now();
+  const started = workTime();
   parseMentionAtCaret(text);
   parseMentionAtCaret(text, { simple: true });
   parseLineQuery(text);
   textMentions(text, "@");
   rankPathMatch(text, text.slice(1));
-  expect(performance.now() - started).toBeLessThan(4000);
+  expect(workTime() - started).toBeLessThan(4000);
 });

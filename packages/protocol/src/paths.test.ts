@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { workTime } from "../../../tests/work-time.ts";
 import {
   chatInProject,
   classifyRuntimePath,
@@ -144,11 +145,11 @@ it.each(["/runtime/zundra/acp/", "/tmp/zundra-cloud-lease-", "skills/", "/", "a"
   "reads a megabyte of %j soon",
   (piece) => {
     const path = piece.repeat(1_000_000 / piece.length);
-    const started = performance.now();
+    const started = workTime();
     classifyRuntimePath(path);
     skillNameOfPath(path);
     mediaToolDefinition(path);
     normalizeProjectPath(path);
-    expect(performance.now() - started).toBeLessThan(4000);
+    expect(workTime() - started).toBeLessThan(4000);
   },
 );

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { workTime } from "../../../tests/work-time.ts";
 import { lastAgentText, markdownToPlainText, sideChatTitle } from "./previews.ts";
 
 it.each([
@@ -17,9 +18,9 @@ it.each([
 it.each(["[", "![", "[a](", "[a](b(c)", "```", "# ", "1", "_", "a_", "`", "|", "-|", "| "])(
   "reads a megabyte of %j soon",
   (piece) => {
-    const started = performance.now();
+    const started = workTime();
     markdownToPlainText(piece.repeat(1_000_000 / piece.length));
-    expect(performance.now() - started).toBeLessThan(4000);
+    expect(workTime() - started).toBeLessThan(4000);
   },
 );
 
@@ -69,7 +70,7 @@ it.each([
 });
 
 it("names a side chat soon after a megabyte of question marks", () => {
-  const started = performance.now();
+  const started = workTime();
   sideChatTitle(`a${"吗".repeat(1_000_000)}`);
-  expect(performance.now() - started).toBeLessThan(4000);
+  expect(workTime() - started).toBeLessThan(4000);
 });

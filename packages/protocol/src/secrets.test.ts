@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { workTime } from "../../../tests/work-time.ts";
 import { credentialPath, credentialScanner } from "./secrets.ts";
 
 test.each([
@@ -29,9 +30,9 @@ test.each([
 });
 
 test("a text made to be slow is scanned like any other", () => {
-  const start = performance.now();
+  const start = workTime();
   for (const piece of ["eyJ-", "eyJaaaaaaaaa.", "-----BEGIN ", "AKIA"]) {
     credentialScanner().push(new TextEncoder().encode(piece.repeat(100_000)));
   }
-  expect(performance.now() - start).toBeLessThan(1500);
+  expect(workTime() - start).toBeLessThan(1500);
 });

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { workTime } from "../../../tests/work-time.ts";
 import {
   collectShareArtifactReferences,
   hasShareSecret,
@@ -146,7 +147,7 @@ it.each([
 });
 
 it("long texts take no long time, whatever they hold", () => {
-  const began = performance.now();
+  const began = workTime();
   for (const part of [
     "token=",
     "/home/",
@@ -165,7 +166,7 @@ it("long texts take no long time, whatever they hold", () => {
   ]) {
     publicShareText(part.repeat(400_000 / part.length), places);
   }
-  expect(performance.now() - began).toBeLessThan(5000);
+  expect(workTime() - began).toBeLessThan(5000);
 });
 
 it("only what was said and what is shared becomes public", () => {

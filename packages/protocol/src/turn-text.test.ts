@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { workTime } from "../../../tests/work-time.ts";
 import { activityText, stripGoalControlTokens } from "./turn-text.ts";
 
 const agent = (text: string, status = "completed") => ({ type: "agentMessage", text, status });
@@ -45,9 +46,9 @@ it.each(["<function>{", "You can now use this tool.{", '\\"', " ", "}", "[GOAL_"
   "reads a megabyte of %j soon",
   (piece) => {
     const text = `You can now use this tool. {"${piece.repeat(1_000_000 / piece.length)}x`;
-    const started = performance.now();
+    const started = workTime();
     activityText(agent(text, "inProgress"));
     stripGoalControlTokens(text, true);
-    expect(performance.now() - started).toBeLessThan(4000);
+    expect(workTime() - started).toBeLessThan(4000);
   },
 );

@@ -1,5 +1,6 @@
 import { Readable } from "node:stream";
 import { expect, test, vi } from "vitest";
+import { workTime } from "../../../tests/work-time.ts";
 import { LineSplitter, LineTooLongError, readJsonLines } from "./json-lines.ts";
 
 function splitInPieces(text: string, size: number, maximumBytes = 1000): string[] {
@@ -29,11 +30,11 @@ test.each([1, 4, 100])("a line may have the maximum and no byte more, in pieces 
 
 test("a line of 8 MB in the smallest pieces is no more work than its length", () => {
   const megabytes = 8 * 1024 * 1024;
-  const start = performance.now();
+  const start = workTime();
   const [line] = splitInPieces("x".repeat(megabytes) + "\n", 64, megabytes);
   expect(line).toHaveLength(megabytes);
   // Scanning again at each piece takes minutes.
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(workTime() - start).toBeLessThan(5000);
 });
 
 test("values arrive in order, other lines apart, and a throwing handler ends the reading", async () => {

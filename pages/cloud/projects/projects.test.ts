@@ -70,9 +70,9 @@ test("repositories come from GitHub once the user has let the account see them",
   await expect(misled).rejects.toThrow("Invalid GitHub address");
   expect(opened).toEqual([]);
   const connecting = store.api!.projects!.connectGitHub!();
-  await vi.waitFor(() => expect(opened).toHaveLength(2), 5000);
-  await vi.advanceTimersByTimeAsync(1000);
-  await expect(connecting).resolves.toEqual([repository]);
+  let found: unknown;
+  void connecting.then((repositories) => (found = repositories));
+  await vi.waitFor(() => expect(found).toEqual([repository]), 5000);
   expect(opened).toEqual(["/login/oauth/authorize", "/apps/zundra/installations/new"]);
   await store.api!.projects!.addRemote!(repository.url);
   await told(() => expect(names(store)).toEqual(["garden"]));

@@ -1,5 +1,6 @@
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { describe, expect, test } from "vitest";
+import { workTime } from "../../../tests/work-time.ts";
 import { groupArtifactsByProject, summarizeArtifacts } from "./artifact-groups.ts";
 import { displayPathParts } from "./artifact-paths.ts";
 import { cleanArtifactText } from "./artifact-text.ts";
@@ -211,7 +212,7 @@ test.each([
   ["a chart", (text: string) => injectChartViewType(text, "bar"), '<script id="zundra-chart-spec"'],
   ["a saved article", cleanArtifactText, "The full content of the article at "],
 ])("looking for %s in what only begins like it takes no time", (_, look, start) => {
-  const started = performance.now();
+  const started = workTime();
   look(start.repeat(20_000));
-  expect(performance.now() - started).toBeLessThan(2000);
+  expect(workTime() - started).toBeLessThan(2000);
 });

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { officeArchive, type OfficeMember } from "../../../../tests/doubles/office-archive.ts";
+import { workTime } from "../../../../tests/work-time.ts";
 import type { Unpacker } from "./archive.ts";
 import { formatCellNumber } from "./cell-number.ts";
 import { documentWithNotes } from "./document.ts";
@@ -215,14 +216,14 @@ test.each([
 });
 
 test("a megabyte of unclosed marks takes no time", () => {
-  const started = performance.now();
+  const started = workTime();
   for (const text of ["<p>", "<p", "</p"]) {
     expect([...elementsOf(text.repeat(400_000), "p", "r")]).toEqual([]);
   }
   expect(attributeOf("a".repeat(400_000), "r")).toBeUndefined();
   const brackets = `<text:p>${"<".repeat(400_000)}</text:p>`;
   expect(readOpenText(new Map([["content.xml", brackets]]))).toHaveLength(400_000);
-  expect(performance.now() - started).toBeLessThan(2000);
+  expect(workTime() - started).toBeLessThan(2000);
 });
 
 const cell = (reference: string, value: string | number, more = "") =>

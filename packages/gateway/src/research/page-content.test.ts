@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { workTime } from "../../../../tests/work-time.ts";
 import { readPageContent } from "./page-content.ts";
 import { passagesFor } from "./passages.ts";
 import { readXmlContent } from "./xml-content.ts";
@@ -122,9 +123,9 @@ test.each([
   ["references to no character", "&#xd800;&#99999999;&#0;&unknown;"],
   ["addresses that are none", '<a href="http://[">x</a><img src="data:,x"><base href="::">'],
 ])("%s hold nobody up", (_what, html) => {
-  const start = performance.now();
+  const start = workTime();
   read(html);
-  expect(performance.now() - start).toBeLessThan(3_000);
+  expect(workTime() - start).toBeLessThan(3_000);
 });
 
 test("neither a title without end nor one endless word makes a page larger than it may be", () => {

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
+import { workTime } from "../../../../tests/work-time.ts";
 import { parseCountWord, parseCron, parseScheduleText, parseScheduleWithPrompt } from "./index.ts";
 
 /** Saturday, 1 March 2025, 08:00 on this computer's clock. */
@@ -112,11 +113,11 @@ describe("a line with a time in it", () => {
   it.each([" ", "1", "，", "每 ", "at ", "in 1 ", "1,"])(
     "is found soon in a megabyte of %j",
     (piece) => {
-      const started = performance.now();
+      const started = workTime();
       parseScheduleText(`x${piece.repeat(1_000_000)}x`, now);
       parseScheduleText(`${piece.repeat(1_000_000)}x`, now);
       parseScheduleText(`工作日${piece.repeat(1_000_000)}x`, now);
-      expect(performance.now() - started).toBeLessThan(4000);
+      expect(workTime() - started).toBeLessThan(4000);
     },
   );
 });

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { workTime } from "../../../../tests/work-time.ts";
 import { splitSourcesSection } from "./split-sources.ts";
 
 const list = "\n\n**Sources**\n[1] https://example.org/a\n- Tides: <https://example.com/b>\n";
@@ -38,7 +39,7 @@ test.each([
   ["blanks", `${" ".repeat(1_000_000)}Google API`],
   ["open notes", "(Source: ".repeat(100_000) + "Google API"],
 ])("a million characters of %s take no time", (_, text) => {
-  const start = performance.now();
+  const start = workTime();
   splitSourcesSection(text);
-  expect(performance.now() - start).toBeLessThan(3000);
+  expect(workTime() - start).toBeLessThan(3000);
 });

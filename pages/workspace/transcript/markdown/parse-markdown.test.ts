@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { workTime } from "../../../../tests/work-time.ts";
 import { emptyText, readText } from "./growing-markdown.ts";
 import type { ReadText } from "./growing-markdown.ts";
 import { parseMarkdown } from "./parse-markdown.ts";
@@ -82,9 +83,9 @@ const repeated = [
 
 test("reads any text in a moment", { timeout: 30_000 }, () => {
   const slow = repeated.filter((piece) => {
-    const start = performance.now();
+    const start = workTime();
     parseMarkdown(piece.repeat(60_000 / piece.length), true);
-    return performance.now() - start > 2000;
+    return workTime() - start > 2000;
   });
   expect(slow).toEqual([]);
 });
@@ -94,9 +95,9 @@ test("goes on fast behind two thousand targets of links", { timeout: 30_000 }, (
   const names = numbers.map((number) => `See [${number}][s${number}].\n\n`).join("");
   const text = names + numbers.map((number) => `[s${number}]: https://a.b/${number}\n`).join("");
   parseMarkdown(text, true);
-  const start = performance.now();
+  const start = workTime();
   for (let length = 1; length <= 20; length++) parseMarkdown(text + "w".repeat(length), true);
-  expect(performance.now() - start).toBeLessThan(3000);
+  expect(workTime() - start).toBeLessThan(3000);
 });
 
 const words =

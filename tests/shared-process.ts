@@ -1,0 +1,20 @@
+import {
+  clearImmediate,
+  clearInterval,
+  clearTimeout,
+  setImmediate,
+  setInterval,
+  setTimeout,
+} from "node:timers";
+import { afterAll, vi } from "vitest";
+
+/** Unit tests share their process: what a file has put in the place of something else goes with it. */
+afterAll(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.unstubAllEnvs();
+  // A spy on timers that stood still has just brought those back.
+  const timers = { clearImmediate, clearInterval, clearTimeout, setImmediate, setInterval };
+  Object.assign(globalThis, { ...timers, setTimeout });
+});
