@@ -2,8 +2,9 @@ import { useState } from "react";
 import type { SyntheticEvent } from "react";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { fieldReading } from "../../kit/reading/reading-script.ts";
+import { useAction } from "../../kit/use-action.ts";
 import { useTranslation } from "../../store/language.tsx";
-import { useTaskAction, useTaskOrders } from "./use-task-action.ts";
+import { useTaskOrders } from "./use-task-orders.ts";
 import "./agent-tasks.css";
 
 const longestMessage = 200_000;
@@ -24,7 +25,7 @@ interface AgentTaskControlsProps {
 export function AgentTaskControls(props: AgentTaskControlsProps) {
   const { chatId, workerId, active, inspectionError, pendingCount = 0 } = props;
   const { t } = useTranslation();
-  const { isRunning, error, run } = useTaskAction();
+  const { isRunning, error, run } = useAction();
   const [isWriting, setWriting] = useState(false);
   const [message, setMessage] = useState("");
   const act = useTaskOrders()?.action;

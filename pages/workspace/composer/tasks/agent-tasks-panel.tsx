@@ -12,7 +12,7 @@ import { ComposerPanel } from "../composer-panel.tsx";
 import { useDerived } from "../use-composer-state.ts";
 import { AgentTaskControls } from "./agent-task-controls.tsx";
 import { BackgroundTaskControls } from "./background-task-controls.tsx";
-import { useTaskOrders } from "./use-task-action.ts";
+import { useTaskOrders } from "./use-task-orders.ts";
 import "./agent-tasks.css";
 
 /** The workers and background tasks among steps, also those of workers. */

@@ -1,7 +1,8 @@
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { useState } from "react";
+import { useAction } from "../../kit/use-action.ts";
 import { useTranslation } from "../../store/language.tsx";
-import { useTaskAction, useTaskOrders } from "./use-task-action.ts";
+import { useTaskOrders } from "./use-task-orders.ts";
 import "./agent-tasks.css";
 
 interface BackgroundTaskControlsProps {
@@ -15,7 +16,7 @@ const isFinished = (status = "") => ["completed", "failed", "interrupted"].inclu
 
 function Controls({ chatId, task, connected }: BackgroundTaskControlsProps) {
   const { t } = useTranslation();
-  const { isRunning, error, run } = useTaskAction();
+  const { isRunning, error, run } = useAction();
   const [read, setRead] = useState<{ text: string; truncated: boolean; before: unknown }>();
   const act = useTaskOrders()?.background;
   const { taskId = "", status } = task;

@@ -1,7 +1,6 @@
 import type { GoogleAccountState } from "@zundra/protocol/records/google-account";
 import { useEffect, useState } from "react";
-import { assistantErrorText } from "../../../kit/assistant-error-text.ts";
-import { useTranslation } from "../../../store/language.tsx";
+import { useAction } from "../../../kit/use-action.ts";
 import { useWorkspace } from "../../../store/workspace-context.tsx";
 import { forgetGoogleUsage } from "./google-usage.ts";
 
@@ -28,13 +27,11 @@ const pairingPause = 3000;
 /** What is known of the Google account whose plan can pay, and how far a sign-in has come. */
 export function useGoogleAccount() {
   const { store, snapshot } = useWorkspace();
-  const { t } = useTranslation();
   const group = store.api?.googleAccount;
   const subscription: ShownSubscription = snapshot.settings.googleSubscription ?? {};
   const { connected = false, online, email, signingIn, subscriptionDevice } = subscription;
   const [isConnecting, setConnecting] = useState(false);
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState("");
+  const { isRunning: isBusy, error, run, forgetError } = useAction();
   const [progress, setProgress] = useState<SetupProgress>();
   const [pairCode, setPairCode] = useState<PairCode>();
 
@@ -50,7 +47,7 @@ export function useGoogleAccount() {
   const [shownAccount, setShownAccount] = useState(account);
   if (account !== shownAccount) {
     setShownAccount(account);
-    setError("");
+    forgetError();
     if (connected) setPairCode(undefined);
   }
 
@@ -74,19 +71,6 @@ export function useGoogleAccount() {
     return () => clearInterval(timer);
   }, [pairCode, group, store]);
 
-  const run = async (action: () => Promise<void>) => {
-    if (isBusy) return;
-    setBusy(true);
-    setError("");
-    try {
-      await action();
-    } catch (failure) {
-      setError(assistantErrorText(failure, t));
-    } finally {
-      setBusy(false);
-    }
-  };
-
   const connect = () =>
     run(async () => {
       setConnecting(true);
@@ -107,7 +91,7 @@ export function useGoogleAccount() {
     });
 
   const cancel = async () => {
-    setError("");
+    forgetError();
     setProgress(undefined);
     setConnecting(false);
     setPairCode(undefined);
