@@ -9,6 +9,7 @@ import { cancellableEvent, Listeners } from "../listeners.ts";
 import type { EditCommand, PageProtocol, WebPage, WebPageEvents, WindowRequest } from "../views.ts";
 import type { BrowserIdentity } from "./browser-identity.ts";
 import { PageFrames, type FramePlace } from "./page-frames.ts";
+import { PageKeys } from "./page-keys.ts";
 import { OwnProtocol } from "./page-protocol.ts";
 
 export interface PageOptions {
@@ -46,9 +47,6 @@ interface NavigatedFrame {
   parentId?: string;
 }
 
-/** How long a document may take to be drawn after loading has ended, in milliseconds. */
-const drawTime = 1000;
-
 /** How long after the user's click or key a page may open windows, in milliseconds. */
 const activeTime = 1000;
 
@@ -64,6 +62,7 @@ export class FramePage implements WebPage {
   readonly session: Session;
   protected readonly options: PageOptions;
   readonly #protocol: OwnProtocol;
+  readonly #keys: PageKeys;
   readonly #events = new Map<string, Listeners<[never]>>();
   readonly #popups = new Set<FramePage>();
   /** Pages that this one has opened, until it asks whether they may have a window. */
@@ -74,10 +73,6 @@ export class FramePage implements WebPage {
   #address = "";
   #title = "";
   #loading = false;
-  #focused = false;
-  /** Where the page's keys go to the host page: the next document is on its way, or isn't drawn yet. */
-  #keyless: "coming" | "undrawn" | undefined;
-  #drawLimit: NodeJS.Timeout | undefined;
   #destroyed = false;
   /** Nothing but the empty page was there yet. */
   #isFirst = true;
@@ -105,6 +100,12 @@ export class FramePage implements WebPage {
       media: () => host.media,
       identity,
       onMessage: (message, place) => this.hear(message, place),
+    });
+    this.#keys = new PageKeys({
+      host,
+      frame: options.frame,
+      hasFocus: () => this.run("document.hasFocus()"),
+      onMoved: (focused) => this.emit("focus", { focused }),
     });
     this.#stopFollowing = host.onMediaChanged(() => this.frames.showMedia());
     const program = {
@@ -157,7 +158,7 @@ export class FramePage implements WebPage {
   }
 
   get focused(): boolean {
-    return this.#focused && this.window.isFocused();
+    return this.#keys.focused && this.window.isFocused();
   }
 
   get destroyed(): boolean {
@@ -279,9 +280,8 @@ export class FramePage implements WebPage {
   end(): void {
     if (this.#destroyed) return;
     this.#destroyed = true;
-    clearTimeout(this.#drawLimit);
     this.#stopFollowing();
-    if (this.#focused) this.options.host.focusMoved(this.options.frame, false);
+    this.#keys.end();
     for (const popup of this.#popups) popup.close();
     this.#protocol.detach();
     this.frames.end();
@@ -312,10 +312,7 @@ export class FramePage implements WebPage {
 
   /** Without it the browser would use keys itself until the next document is drawn. */
   async keepKeys(): Promise<void> {
-    if (!this.focused) return;
-    clearTimeout(this.#drawLimit);
-    this.#keyless = "coming";
-    await this.options.host.call("keepKeys", this.options.frame).catch(() => {});
+    if (this.focused) await this.#keys.keep();
   }
 
   /** What the host page tells of the frame. */
@@ -376,10 +373,10 @@ export class FramePage implements WebPage {
         if (place.isMain) this.emit("full-screen", { fullScreen: message.fullScreen });
         break;
       case "focus-changed":
-        void this.#checkFocus();
+        void this.#keys.check();
         break;
       case "drawn":
-        if (place.isMain && this.#keyless === "undrawn") this.#returnKeys();
+        if (place.isMain) this.#keys.documentDrawn();
         break;
       case "input":
         if (this.#protocol.sendsInput) break;
@@ -408,18 +405,11 @@ export class FramePage implements WebPage {
     }
   }
 
-  #returnKeys(): void {
-    clearTimeout(this.#drawLimit);
-    if (!this.#keyless) return;
-    this.#keyless = undefined;
-    void this.options.host.returnKeys(this.options.frame).then(() => this.#checkFocus());
-  }
-
   /** Tells of it once the user's keys answer it. */
   async #showQuestion({ kind, message }: Extract<FrameMessage, { type: "dialog" }>): Promise<void> {
     const { host, frame } = this.options;
     this.#hasAsked = true;
-    if (this.#focused || performance.now() - this.#lastInput < activeTime) {
+    if (this.#keys.focused || performance.now() - this.#lastInput < activeTime) {
       await host.call("focusQuestion", frame).catch(() => {});
     }
     this.emit("dialog", { type: kind, message });
@@ -507,7 +497,7 @@ export class FramePage implements WebPage {
         if (!this.#isFirst) this.emit("loaded", undefined);
         break;
       case "Page.downloadWillBegin":
-        if (isMainFrame && this.#keyless === "coming") this.#returnKeys();
+        if (isMainFrame) this.#keys.downloadBegan();
         break;
       case "Page.frameStartedLoading":
       case "Page.frameStoppedLoading":
@@ -516,7 +506,7 @@ export class FramePage implements WebPage {
       case "Inspector.targetCrashed":
         this.options.connection.abandon(this.options.guest.sessionId);
         this.#isGone = true;
-        this.#returnKeys();
+        this.#keys.giveBack();
         this.#load(false);
         this.emit("gone", { reason: "crashed" });
         break;
@@ -537,7 +527,7 @@ export class FramePage implements WebPage {
     if (this.#isFirst && url === "about:blank") return;
     this.#isFirst = false;
     this.#isGone = false;
-    if (this.#keyless) this.#keyless = "undrawn";
+    this.#keys.documentCame();
     this.#address = unreachableUrl ?? url + urlFragment;
     this.options.host.tell("setAddress", this.options.frame, this.#address);
     if (unreachableUrl === undefined) {
@@ -553,9 +543,7 @@ export class FramePage implements WebPage {
       if (this.#isNew) this.session.tell("Page.resetNavigationHistory");
       this.#isNew = false;
       await this.#readHistory();
-      // No document may have come, or an empty one, which is never drawn.
-      clearTimeout(this.#drawLimit);
-      this.#drawLimit = setTimeout(() => this.#returnKeys(), drawTime).unref();
+      this.#keys.loadingEnded();
     }
     this.#load(method === "Page.frameStartedLoading");
   }
@@ -577,14 +565,5 @@ export class FramePage implements WebPage {
     this.#back = back;
     this.#forward = forward;
     this.emit("history", undefined);
-  }
-
-  /** A page has the focus, too, while one of its frames has it. */
-  async #checkFocus(): Promise<void> {
-    const focused = await this.run("document.hasFocus()").catch(() => false);
-    if (focused === this.#focused || this.#keyless) return;
-    this.#focused = focused === true;
-    this.options.host.focusMoved(this.options.frame, this.#focused);
-    this.emit("focus", { focused: this.#focused });
   }
 }
