@@ -11,7 +11,9 @@ const mocksModules = /^vi\.mock\(/m;
 
 const comesFirst = ({ moduleId }) => {
   const text = readFileSync(moduleId, "utf8");
-  return /running-program|start-shell|(?:agent|engine)-workbench/.test(text) || mocksModules.test(text);
+  return (
+    /running-program|start-shell|(?:agent|engine)-workbench/.test(text) || mocksModules.test(text)
+  );
 };
 
 /**
