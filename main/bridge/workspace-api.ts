@@ -19,11 +19,18 @@ export interface ServiceTime {
   now: () => number;
 }
 
+/** A text that goes out while it is read. */
+export interface LongText {
+  stream: ReadableStream<Uint8Array>;
+  /** In bytes. */
+  size: number;
+}
+
 /** One request for the account, with a text in JSON if any. Fails with the service's code. */
 export type SendToWorkspace = (
   path: string,
   method: "GET" | "POST",
-  json?: string | Uint8Array<ArrayBuffer>,
+  json?: string | LongText,
 ) => Promise<Response>;
 
 /** Calls the workspace service for an account, and learns from its answers what time it is there. */
@@ -43,16 +50,19 @@ export function openWorkspaceApi(options: WorkspaceApiOptions): {
   const send: SendToWorkspace = async (path, method, json) => {
     const authorization = `Bearer ${await token()}`;
     stopped.throwIfAborted();
+    const isLong = typeof json === "object";
     const response = await fetch(new URL(path, origin), {
       method,
       headers: {
         Authorization: authorization,
         ...(json !== undefined && { "Content-Type": "application/json" }),
+        ...(isLong && { "Content-Length": String(json.size) }),
       },
-      ...(json !== undefined && { body: json }),
+      ...(json !== undefined && { body: isLong ? json.stream : json }),
+      ...(isLong && { duplex: "half" }),
       redirect: "error",
       signal: AbortSignal.any([stopped, AbortSignal.timeout(timeoutMs)]),
-    });
+    } as RequestInit);
     readTime(response);
     if (response.ok) return response;
     throw new BridgeError(await codeOf(response));

@@ -1,8 +1,7 @@
-import { type FileHandle, open, readFile, writeFile } from "node:fs/promises";
+import { type FileHandle, open, writeFile } from "node:fs/promises";
 import { isStoreAddress } from "@zundra/protocol/signed-addresses";
-import { readAtMost } from "../../network/read-at-most.ts";
 import { type BridgeContext, BridgeError } from "../context.ts";
-import type { ServiceCalls } from "./engine/sync-orders.ts";
+import type { ServiceCalls, TextOrFile } from "./engine/sync-orders.ts";
 
 /** Shorter answers go along with the message. */
 const longAnswer = 64 * 1024;
@@ -29,13 +28,16 @@ export function answerServiceCalls(options: ServiceCallsOptions): AnsweredCalls 
   };
   return {
     async api({ path, method, body, answer }) {
-      const content = body && ("text" in body ? body.text : await readFile(body.file));
-      const response = await context.send(path, method, content);
-      const bytes = await readAtMost(response, longestAnswer);
-      if (!bytes) throw new BridgeError("manifest_too_large");
-      if (bytes.length < longAnswer) return { text: bytes.toString(), now: context.now() };
-      await writeFile(answer, bytes, { flag: "wx", mode: 0o600 });
-      return { file: answer, now: context.now() };
+      const source = body && "file" in body ? await open(body.file) : undefined;
+      try {
+        const size = (await source?.stat())?.size ?? 0;
+        const long = source && { stream: streamPart(source, 0, size), size };
+        const short = body && "text" in body ? body.text : undefined;
+        const response = await context.send(path, method, long ?? short);
+        return { ...(await keepAnswer(response, answer)), now: context.now() };
+      } finally {
+        await source?.close();
+      }
     },
     async upload({ upload: { url, headers, size }, file, offset }) {
       expectStore(url);
@@ -89,11 +91,35 @@ function streamPart(file: FileHandle, offset: number, size: number): ReadableStr
   return new ReadableStream({ pull }, { highWaterMark: 0 });
 }
 
-async function* atMost(stream: AsyncIterable<Uint8Array>, size: number) {
+/** Whatever is long goes to the file while it comes in: put together here, it would hold the program up. */
+async function keepAnswer({ body }: Response, file: string): Promise<TextOrFile> {
+  if (!body) return { text: "" };
+  const parts = atMost(body as AsyncIterable<Uint8Array>, longestAnswer, "manifest_too_large");
+  const start: Uint8Array[] = [];
+  let length = 0;
+  while (length < longAnswer) {
+    const { value, done } = await parts.next();
+    if (done) return { text: Buffer.concat(start).toString() };
+    start.push(value);
+    length += value.length;
+  }
+  const all = async function* () {
+    yield* start;
+    yield* parts;
+  };
+  await writeFile(file, all(), { flag: "wx", mode: 0o600 });
+  return { file };
+}
+
+async function* atMost(
+  stream: AsyncIterable<Uint8Array>,
+  size: number,
+  code = "workspace_integrity",
+): AsyncGenerator<Uint8Array, void, void> {
   let length = 0;
   for await (const bytes of stream) {
     length += bytes.length;
-    if (length > size) throw new BridgeError("workspace_integrity");
+    if (length > size) throw new BridgeError(code);
     yield bytes;
   }
 }
