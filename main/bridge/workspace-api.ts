@@ -62,7 +62,7 @@ export function openWorkspaceApi(options: WorkspaceApiOptions): {
       ...(isLong && { duplex: "half" }),
       redirect: "error",
       signal: AbortSignal.any([stopped, AbortSignal.timeout(timeoutMs)]),
-    } as RequestInit);
+    });
     readTime(response);
     if (response.ok) return response;
     throw new BridgeError(await codeOf(response));
