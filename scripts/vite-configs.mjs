@@ -74,13 +74,26 @@ const catalogFiles = {
   },
 };
 
+/** What the main process needs at its start: one large file is there much sooner than hundreds of small ones. */
+const neededAtStart = [
+  "@xterm/headless",
+  "fzstd",
+  "htmlparser2",
+  "jose",
+  "re2js",
+  "smol-toml",
+  "ws",
+  "yaml",
+  "zod",
+];
+
 export function mainConfig() {
   return {
     configFile: false,
     root,
     logLevel: "warn",
     plugins: [scriptText(), catalogFiles],
-    ssr: { noExternal: [/^@zundra\//] },
+    ssr: { noExternal: [/^@zundra\//, ...neededAtStart] },
     build: {
       ssr: true,
       target: "node20",
