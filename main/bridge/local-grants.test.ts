@@ -67,9 +67,11 @@ test("a folder of the chat's project is pointed at, any other is given, and both
   refused(outer, "ws_2");
   refused(outer, "ws_1", "another");
   refused({ ...inner, path: "zundra-context-reference:../other" });
+  expect(grants.isThere("chat", outer)).toBe(true);
   renameSync(other, `${other}2`);
   mkdirSync(other);
   refused(outer);
+  expect(grants.isThere("chat", outer)).toBe(false);
 });
 
 test("a single file is given by what it really is, and only it can be read", async () => {

@@ -165,12 +165,18 @@ export class LocalGrants {
     );
   }
 
+  /** Whether the chat can still use what it was given, or what it points at in its own folder. */
+  isThere(chatId: string, attachment: ChatAttachment): boolean {
+    try {
+      this.resolve(this.#mountOf(chatId).record.id, chatId, [attachment]);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
   async readForExport(chatId: string, attachment: ChatAttachment): Promise<{ bytes: Buffer }> {
-    const mount = [...this.#context.mounts.values()].find(
-      ({ record, closed }) =>
-        !closed && (record.chatId === chatId || record.chatIds?.includes(chatId)),
-    );
-    if (!mount) throw new BridgeError("scope");
+    const mount = this.#mountOf(chatId);
     const { id, root } = mount.record;
     const [found] = this.resolve(id, chatId, [attachment]);
     if (!found || found.kind === "folder") throw new BridgeError("scope");
@@ -223,6 +229,15 @@ export class LocalGrants {
     const grants = [...this.#grants.values()];
     this.#grants.clear();
     await Promise.all(grants.map(({ files }) => files.close()));
+  }
+
+  #mountOf(chatId: string) {
+    const mount = [...this.#context.mounts.values()].find(
+      ({ record, closed }) =>
+        !closed && (record.chatId === chatId || record.chatIds?.includes(chatId)),
+    );
+    if (!mount) throw new BridgeError("scope");
+    return mount;
   }
 
   async #remove(isMeant: (grant: Grant) => boolean): Promise<void> {

@@ -34,6 +34,7 @@ beforeEach(() => {
       chat === chatId
         ? Promise.resolve(attachments.map((each) => ({ ...each, size: 2, unavailable: false })))
         : undefined,
+    isGiven: (chat, { id }) => chat === cloudChatId && id === "given",
     isQuitting: () => quitting,
     clock,
   });
@@ -44,6 +45,8 @@ const openWindow = (drafts: DraftOptions): OpenWindow =>
   addDrawn(windows, { window: desktop.openWindow(), drafts });
 
 const chatId = "0f0e0d0c-0000-4000-8000-000000000001";
+
+const cloudChatId = "0f0e0d0c-0000-4000-8000-000000000002";
 
 const newKey = "work:new";
 const chatKey = `work:${chatId}`;
@@ -94,6 +97,26 @@ test("a closed window's drafts come back where they are asked for, from the want
     [chatKey, expect.objectContaining({ size: 2, unavailable: false })],
   ]);
   await expect(drafts.open(owner, "work:none")).rejects.toThrow("This saved draft is unavailable.");
+});
+
+test("files of a chat in the cloud are there when they lie with it or may still be used from here", async () => {
+  const window = openWindow({ latest: true });
+  await drafts.load(window);
+  const files = [
+    ["given", `zundra-local-context:${cloudChatId}`],
+    ["lost", `zundra-local-context:${chatId}`],
+    ["sent", `zundra-attachment:${cloudChatId}`],
+  ].map(([id = "", path = ""]) => ({ id, name: "a.txt", path, kind: "file" as const, size: 1 }));
+  const key = `work:${cloudChatId}`;
+  const draft = { ...entry(key, "1"), selected: cloudChatId, attachments: files };
+  quitting = true;
+  await drafts.save(window, {
+    ...edit([key], draft),
+    knownAttachmentIds: files.map(({ id }) => id),
+  });
+  const loaded = await drafts.load(window);
+  const unavailable = loaded?.entries[0]?.attachments.filter((each) => each.unavailable);
+  expect(unavailable?.map(({ id }) => id)).toEqual(["lost"]);
 });
 
 test("what couldn't be written is written later, also when its account has gone", async () => {

@@ -30,6 +30,8 @@ export interface WindowDraftsOptions {
     chatId: string,
     attachments: readonly ChatAttachment[],
   ) => Promise<ChatAttachment[]> | undefined;
+  /** Whether a chat in the cloud can still use a file of this computer. */
+  isGiven: (chatId: string, attachment: ChatAttachment) => boolean;
   /** Then every edit goes to the disk at once: it may be the last. */
   isQuitting: () => boolean;
   clock?: Clock;
@@ -133,8 +135,14 @@ export class WindowDrafts {
     const chatId = selected ?? stagedChatId;
     const unavailable = () => attachments.map((each) => ({ ...each, unavailable: true }));
     if (!chatId) return { ...entry, attachments: unavailable() };
-    const local = this.#options.restoreAttachments(chatId, attachments);
-    return { ...entry, attachments: await (local ?? attachments.map(withCloudAvailability)) };
+    const { restoreAttachments, isGiven } = this.#options;
+    const inCloudChat = () =>
+      attachments.map((each) => ({
+        ...each,
+        unavailable: !inCloud.test(each.path) && !isGiven(chatId, each),
+      }));
+    const restored = await (restoreAttachments(chatId, attachments) ?? inCloudChat());
+    return { ...entry, attachments: restored };
   }
 
   #gather(account: string, owner: string, drafts: DraftSnapshot | null): GatheredDrafts {
@@ -159,9 +167,4 @@ function claim(store: DraftStore, uid: string, drafts: DraftOptions): string {
   const owner = store.claim(uid, drafts.latest, drafts.owner);
   delete drafts.owner;
   return owner;
-}
-
-/** Of a cloud chat's files, those that lie with the cloud are there. */
-function withCloudAvailability(attachment: ChatAttachment): ChatAttachment {
-  return { ...attachment, unavailable: !inCloud.test(attachment.path) };
 }

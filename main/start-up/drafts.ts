@@ -6,7 +6,7 @@ import type { ProgramLife } from "../program-life.ts";
 import { DraftStore } from "../workbench/chats/draft-store.ts";
 import type { Desktop } from "./desktop.ts";
 
-export interface DraftsStart extends Pick<WindowDraftsOptions, "restoreAttachments"> {
+export interface DraftsStart extends Pick<WindowDraftsOptions, "restoreAttachments" | "isGiven"> {
   home: string;
   life: ProgramLife;
   /** The user id of the account that is signed in. */
@@ -17,7 +17,7 @@ export interface DraftsStart extends Pick<WindowDraftsOptions, "restoreAttachmen
 
 /** Makes what keeps the drafts of every window. */
 export function openDrafts(options: DraftsStart) {
-  const { home, life, account, desktop, restoreAttachments, onProblem } = options;
+  const { home, life, account, desktop, restoreAttachments, isGiven, onProblem } = options;
   const { windows, maker } = desktop;
   const path = join(home, "drafts.json");
   const store = readOrBeginAnew(path, onProblem, () => new DraftStore(home));
@@ -27,6 +27,7 @@ export function openDrafts(options: DraftsStart) {
     windows,
     createWindow: (request) => maker.createWindow(request),
     restoreAttachments,
+    isGiven,
     isQuitting: () => life.quitting,
   });
   life.onQuitBegun(() => drafts.flush());

@@ -169,6 +169,8 @@ export async function runReadySequence(
     account,
     desktop,
     restoreAttachments: (chatId, attachments) => work.restoreAttachments(chatId, attachments),
+    isGiven: (chatId, attachment) =>
+      bridge.bridgeOf(account() ?? "")?.grants.isThere(chatId, attachment) === true,
     onProblem,
   });
   const work = openWorkbench({
