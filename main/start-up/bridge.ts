@@ -171,7 +171,10 @@ export function openBridge(options: BridgeStart) {
     if (!consent.given(uid)) inBackground(closeServices());
     if (bridge?.uid === uid) inBackground(bridge.followConsent());
   });
-  identity.on("changed", () => {
+  identity.on("changed", ({ status, user }) => {
+    const isSettled = status === "signed-in" || status === "signed-out";
+    // Other work may take long to end, and nobody reaches this computer meanwhile.
+    if (isSettled && bridge && bridge.uid !== user?.uid) inBackground(closeLocalBridge());
     follow();
     if (origin) windows.broadcast("zundra:bridge-status-change", { synced: true });
   });
