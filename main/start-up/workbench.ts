@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { gatewayDistPath } from "@zundra/gateway/home";
 import { createResearch } from "@zundra/gateway/research/research";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import { settings } from "@zundra/protocol/settings";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { pageOrigin } from "@zundra/shell/page/page-files";
 import { forwardEvents } from "../event-forwarding.ts";
@@ -103,7 +104,7 @@ export function openWorkbench(options: WorkbenchStart) {
   const { windows, maker } = desktop;
 
   const engineEnv = () =>
-    resolveEngineProxyEnv(process.env, () => shell.network.resolveProxy("https://example.com"));
+    resolveEngineProxyEnv(process.env, () => shell.network.resolveProxy(settings.google.apiOrigin));
   const dependencies = new RuntimeDependencies({
     root: join(home, "runtime-dependencies"),
     networkEnv: engineEnv,
