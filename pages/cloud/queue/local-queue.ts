@@ -175,6 +175,7 @@ export class LocalQueue {
   async #next(chatId: string, { isAfterTurn = false } = {}): Promise<void> {
     const known = this.#kept().get(chatId);
     if (known.items.length === 0 || known.paused || known.isAtService) return;
+    let isSent = false;
     await this.#kept().alone(chatId, async () => {
       const from = this.#context.account();
       const { documents } = from.client;
@@ -187,27 +188,31 @@ export class LocalQueue {
         await this.#pause(chatId, "interrupted");
         return;
       }
-      await this.#sendFirst(chatId, from);
+      isSent = await this.#sendFirst(chatId, from);
     });
+    // A short turn may have ended before anybody here knew of it.
+    if (isSent) await this.#next(chatId, { isAfterTurn: true });
   }
 
-  async #sendFirst(chatId: string, from: CloudAccount): Promise<void> {
+  async #sendFirst(chatId: string, from: CloudAccount): Promise<boolean> {
     const queue = await this.#change(chatId, (now) => {
       const [first, ...others] = now.items;
       if (now.paused || !first) return now;
       return { ...now, items: [{ ...first, status: "sending" }, ...others] };
     });
     const [item] = queue.items;
-    if (queue.paused || !item) return;
+    if (queue.paused || !item) return false;
     from.ensureCurrent();
     try {
       await this.#send(item, from);
       await this.#without(chatId, item.id);
+      return true;
     } catch {
-      if (!from.isCurrent()) return;
+      if (!from.isCurrent()) return false;
       await this.#pause(chatId, "failed");
       const source = `queue-delivery:${chatId}`;
       this.#context.unavailable(source, "Queued message could not be sent.");
+      return false;
     }
   }
 
