@@ -44,6 +44,7 @@ it.each([
     "ada@laptop:~$ ls -l\n-rw-r--r-- 1 ada ada 5 a\nuid=1000(lovelace)",
     "user@laptop:~$ ls -l\n-rw-r--r-- 1 user user 5 a\nuid=1000(user)",
   ],
+  ["Ask ada@laptop. Or ada@example.org", "Ask user@laptop. Or ada@example.org"],
   [
     "eve@far.example:/srv/shop# ls; git@far.example:shop",
     "user@far.example:shop# ls; git@far.example:shop",

@@ -80,7 +80,7 @@ function accountNames(home: string, account: string): RegExp {
   const names = [folders.at(-1) ?? "", account].filter((name) => name && name !== "root");
   const user = `(?:${[...new Set(names)].map(literal).join("|")})`;
   const shown = [
-    String.raw`(?<![\w.@-])${user}(?=@[\w-]{1,64}(?::|\s))`,
+    String.raw`(?<![\w.@-])${user}(?=@[\w-]{1,64}(?!\.?[\w-]))`,
     String.raw`(?<=[r-][w-][\w-]\S?\s{1,9}\d{1,9}\s{1,9}(?:${user}\s{1,9})?)${user}(?=\s)`,
     String.raw`(?<=:\S{1,64} )${user}(?=\$)`,
     String.raw`(?<=id=\d{1,9}\()${user}(?=\))`,
