@@ -1,5 +1,6 @@
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { openWindowOver } from "../cloud/window-over.ts";
 import { launchBrowser } from "../headless-browser.ts";
 import { addChats, openWindow } from "../frame/window.ts";
 
@@ -43,4 +44,32 @@ test("a chat is exported with what was chosen, and a cancelled or failed save ke
   expect(await page.getByRole("dialog").count()).toBe(0);
   const asked = main.asked.findLast(({ channel }) => channel === "chats:export");
   expect(asked?.args[1]).toEqual({ format: "markdown", attachmentIds: ["1"] });
+});
+
+test("whoever shares a folder reads before that the cloud may have no room for it", async () => {
+  const { page, main } = await openWindowOver("the cloud", browser);
+  const [path, name] = ["/home/ada/films", "films"];
+  main.answer({
+    "zundra:bridge-choose": () => ({ workspaceId: "w", path, name, deviceId: "d" }) as never,
+    "zundra:bridge-preflight": () => ({
+      path,
+      name,
+      files: 12,
+      bytes: 1024 ** 4,
+      partial: false,
+      cloudAllowed: true,
+      managed: false,
+      largeFiles: [],
+      externalLinks: [],
+    }),
+  });
+  await page.getByRole("button", { name: "New project" }).click();
+  await page.getByRole("menuitem", { name: "Local folder" }).click();
+  const sync = page.getByRole("switch", { name: "Sync to cloud" });
+  await sync.click();
+  const warning = page.getByText("GiB more cloud storage");
+  await warning.waitFor();
+  await page.getByRole("button", { name: "Open local folder" }).click();
+  await warning.waitFor({ state: "detached" });
+  expect(await sync.isChecked()).toBe(false);
 });

@@ -7,6 +7,7 @@ import { SettingsRow } from "../kit/settings-rows.tsx";
 import { referencePathTooltip } from "../mentions/references.ts";
 import { useTranslation } from "../store/language.tsx";
 import type { NewProjectOptions } from "../store/projects/cloud-projects.ts";
+import { StorageShortfall } from "./storage-shortfall.tsx";
 import "./delete-project.css";
 import "./folder-consent.css";
 
@@ -107,6 +108,9 @@ export function FolderConsent({ folder, check, onProtected, onChange }: FolderCo
       )}
       {isSynced && found && found.externalLinks.length > 0 && (
         <p>{t("shell.externalLinksSkipped", { paths: found.externalLinks.join(", ") })}</p>
+      )}
+      {isSynced && found && (
+        <StorageShortfall size={found.bytes} onKeepLocal={() => choose(false, excluded)} />
       )}
       {error && (
         <p className="project-refusal" role="alert">
