@@ -155,7 +155,11 @@ function StorageFigures({ state }: { state: ReturnType<typeof useBilling>["state
         : t("billing.planStorage", { plan: plan.replace(/^Zundra /, "") }),
       parts.includedBytes,
     ] as const,
-    [t("billing.additionalStorage"), parts.additionalBytes] as const,
+    [
+      t("billing.additionalStorage"),
+      parts.additionalBytes,
+      t("billing.storageExtrasHint"),
+    ] as const,
   ];
   return (
     <>
@@ -169,11 +173,17 @@ function StorageFigures({ state }: { state: ReturnType<typeof useBilling>["state
       )}
       {lines && (
         <dl className="resource-lines">
-          {lines.map(([label, bytes]) => (
+          {lines.map(([label, bytes, hint]) => (
             <div key={label}>
               <dt>{label}</dt>
               <dd>
-                <span>{size(bytes)}</span>
+                <span
+                  // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- its tooltip opens with the focus, too
+                  tabIndex={hint ? 0 : undefined}
+                  data-tooltip={hint}
+                >
+                  {size(bytes)}
+                </span>
               </dd>
             </div>
           ))}
