@@ -153,7 +153,10 @@ export function isLoopbackWebAddress(address: string): boolean {
   return isLocal && !url.pathname.startsWith("/__zundra_read_url__");
 }
 
-const webItem = (url: string, { chatId, turnId }: ArtifactPlace): CanvasItem => ({
+export const webItem = (
+  url: string,
+  { chatId, turnId }: Pick<ArtifactPlace, "chatId" | "turnId">,
+): CanvasItem => ({
   id: `web:${chatId}:${url}`,
   kind: "web",
   title: sourceHostName(url),

@@ -1,6 +1,7 @@
+import { parseAddress } from "@zundra/protocol/addresses";
 import type { PreviewView } from "@zundra/protocol/records/previews";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
-import { type ArtifactFind, artifactFinds } from "../../canvas/artifact-finds.ts";
+import { type ArtifactFind, artifactFinds, webItem } from "../../canvas/artifact-finds.ts";
 import { pathOfItem } from "../../canvas/artifact-paths.ts";
 import type { CanvasItem } from "../../canvas/canvas-item.ts";
 import { projectPreviewItem } from "../../canvas/canvas-items.ts";
@@ -38,11 +39,14 @@ export interface TurnWork {
   linked: readonly CanvasItem[];
   /** Folders that its answer leads to. */
   folders: readonly string[];
+  /** Pages that this computer serves and that its answer names. */
+  served: readonly CanvasItem[];
   /** Every path that it changed; what it deleted, too. */
   touched: readonly string[];
 }
 
-export function workOfTurn(chat: OpenChat, turn: TurnRecord): TurnWork {
+/** `hasBrowser`: pages of the web can be shown beside the chat. */
+export function workOfTurn(chat: OpenChat, turn: TurnRecord, hasBrowser: boolean): TurnWork {
   const { id: chatId, cwd, scope } = chat;
   const place = { chatId, turnId: turn.id, cwd, scope };
   const versions = changedFilesOfChat(chat);
@@ -59,6 +63,9 @@ export function workOfTurn(chat: OpenChat, turn: TurnRecord): TurnWork {
     changed: filesOf(turn.items.filter(({ type }) => type === "fileChange")),
     linked: filesOf(answer ? [answer] : []),
     folders: linkedFolders(answer?.text ?? "").map((path) => resolveChatPath(path, cwd)),
+    served: (hasBrowser ? servedAddresses(answer?.text ?? "") : []).map((url) =>
+      webItem(url, place),
+    ),
     touched: [...changedFilesOfChat({ ...chat, turns: [turn] }).keys()],
   };
 }
@@ -70,6 +77,15 @@ function linkedFolders(text: string): string[] {
     const isFolder = target.kind === "file" && !/\.[^./\\]+$/.test(target.value);
     return isFolder && !isImage ? [target.value] : [];
   });
+}
+
+/** Agents often write them as code, and so as no link. */
+const servedAddress = /\bhttps?:\/\/(?:localhost|127\.0\.0\.1):\d+(?:\/[^\s<>"'`()[\]{}*]*)?/gi;
+
+function servedAddresses(text: string): string[] {
+  const found = text.match(servedAddress) ?? [];
+  const addresses = found.flatMap((each) => parseAddress(each.replace(/[.,;:!?]+$/, "")) ?? []);
+  return [...new Set(addresses.map(({ href }) => href))];
 }
 
 const webAsset = new RegExp(
@@ -103,7 +119,7 @@ export function resultOfTurn(
     return project && resultInProject(project, { projects, shown, chatId: chat.id, work });
   }
 
-  const { changed, linked, folders, turnId } = work;
+  const { changed, linked, served, folders, turnId } = work;
   const projectItem = (project: PreviewView): CanvasItem =>
     projectPreviewItem(project, chat.id, turnId);
   const candidateOf = (item: CanvasItem): CanvasItem[] => {
@@ -114,7 +130,10 @@ export function resultOfTurn(
   const linkedProjects = folders.flatMap(
     (path) => previewProjectByRoot(projectPreviews, path) ?? [],
   );
-  const led = distinct([...linkedProjects.map(projectItem), ...linked.flatMap(candidateOf)]);
+  const led = [
+    ...distinct([...linkedProjects.map(projectItem), ...linked.flatMap(candidateOf)]),
+    ...served,
+  ];
   const candidates = led.length > 0 ? led : distinct(changed.flatMap(candidateOf));
   const [found] = candidates;
   if (candidates.length > 1) return undefined;

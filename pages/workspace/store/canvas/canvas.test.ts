@@ -260,6 +260,23 @@ test("the only thing that a turn made opens by itself, until the user has closed
   expect(shown()).toBeUndefined();
 });
 
+test("the only page that an answer says is served here opens by itself", async () => {
+  const { program, store, id, shown } = await openWithChat();
+  const answer = async (text: string) => {
+    program.chats.send(id, { text: "Start it" });
+    program.chats.item(id, changeOf("/w/a.html", `+${text}`));
+    program.chats.say(id, text);
+    program.chats.end(id);
+    await settled();
+    await settled();
+  };
+  await answer("Tides: http://localhost:3000. Moon: http://localhost:4000.");
+  expect(shown()).toBeUndefined();
+  await answer("It runs at `http://localhost:3000/tides`: open http://localhost:3000/tides!");
+  expect(shown()).toMatchObject({ kind: "web", url: "http://localhost:3000/tides" });
+  expect(store.getSnapshot().canvasViewMode).toBe("preview");
+});
+
 test("files that changed since they were seen are marked, and the one that is shown is read again", async () => {
   const { main, program, store, id, shown } = await openWithChat();
   const unseen = () => Object.keys(store.getSnapshot().artifactUnseen);
