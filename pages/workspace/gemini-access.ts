@@ -5,8 +5,6 @@ import type { GoogleBilling } from "@zundra/protocol/records/choices";
 
 type Optional<Value> = Value | null | undefined;
 
-/** How an agent is paid: by its own account, or by a Gemini key, credits or subscription. */
-
 /** What the settings tell of an agent. */
 export interface AgentEntry {
   id: string;

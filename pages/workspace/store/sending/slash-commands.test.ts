@@ -31,6 +31,7 @@ test.each<[text: string, changes: Partial<WorkspaceSnapshot>]>([
   ["/cs tide table", { codeSearchOpen: true, codeSearchQuery: "tide table" }],
   ["/permissions", { composerMenuRequest: { kind: "permission", id: expect.any(Number) } }],
   ["/quota", { settingsOpen: true, settingsTab: "account", settingsSection: "google-billing" }],
+  ["/computer", { settingsOpen: true, settingsTab: "computer" }],
   ["/goal", { workflowMode: "goal" }],
   ["/side", { workflowMode: "side" }],
   ["/tasks", { taskPanelOpen: true }],
@@ -53,6 +54,32 @@ test.each([
   const { store, write } = await openWithChat();
   await write(text);
   expect(store.getSnapshot()).toMatchObject({ draft: text, notice: { message, error: true } });
+});
+
+test.each([
+  "/undo",
+  "/search tides",
+  "/add-dir /w",
+  "/open a.md",
+  "/btw Why?",
+  "/goal Map the tides",
+  "/schedule Look each day",
+  "/review",
+  "/image",
+])("%s waits for the device that has the project's files", async (text) => {
+  const { program, store, write } = await openWithChat();
+  const chat = { title: "Beds", cwd: "/w", scope: "folder", projectId: "p" } as const;
+  const { id } = program.chats.add(chat);
+  await store.chats.selectChat(id);
+  const place = { cwd: "/w", kind: "desktop", storageMode: "local", available: false } as const;
+  program.projects.push({ id: "p", name: "Garden", ...place } as never);
+  program.tell({ type: "projects-updated" });
+  await settled();
+  await write(text);
+  expect(store.getSnapshot()).toMatchObject({
+    draft: text,
+    notice: { message: "shell.offlineActionUnavailable", error: true },
+  });
 });
 
 test.each(["/rename", "/compact it", "/etc/hosts is empty", "/unknown"])(

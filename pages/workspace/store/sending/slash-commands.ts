@@ -13,6 +13,7 @@ import type { Composer } from "../composer/composer.ts";
 import type { Records } from "../records/records.ts";
 import type { Goals } from "../goals/goals.ts";
 import type { Notices } from "../notices.ts";
+import { refusesOffline } from "../projects/offline-project.ts";
 import type { Projects } from "../projects/projects.ts";
 import type { Schedules } from "../schedules/schedules.ts";
 import type { SideQuestions } from "../side-questions/side-questions.ts";
@@ -79,7 +80,9 @@ export class SlashCommands {
       ...Object.fromEntries(
         Object.entries({
           ...settingsPlaces,
+          ...(options.api?.personalBots && { mates: ["mates"] as const }),
           ...(options.api?.browser?.sites && { browser: ["browser"] as const }),
+          ...(options.api?.computer?.status && { computer: ["computer"] as const }),
         }).map(([word, [tab, section = null]]) => [
           word,
           alone(() => this.#openSettings(tab, section)),
@@ -126,10 +129,10 @@ export class SlashCommands {
         this.#clear();
         state.commit({ chatDetailsPanel });
       });
-    const search: Command = (query) => {
+    const search = this.#withFiles((query) => {
       this.#clear();
       ui.openCodeSearch(query);
-    };
+    });
     const rewind: Command = (place) => this.#rewind(place);
     return {
       context: showDetails("context"),
@@ -141,11 +144,11 @@ export class SlashCommands {
       codesearch: search,
       cs: search,
       search,
-      "add-dir": async (path) => {
+      "add-dir": this.#withFiles(async (path) => {
         if (!this.#snapshot.chat) return this.#refuse("local.command.noChat");
         await projects.addWorkingDirectory(unquoted(path) || undefined);
         return this.#clear();
-      },
+      }),
       model: (rest) => (rest ? this.#useModel(rest) : this.#openMenu("model")),
       effort: (rest) => (rest ? this.#useEffort(rest) : this.#openMenu("effort")),
       permissions: alone(() => this.#openMenu("permission")),
@@ -155,6 +158,7 @@ export class SlashCommands {
         await chatList.renameChat(id, title).catch(() => undefined);
       }),
       open: this.#inChat(async ({ id }, path) => {
+        if (refusesOffline(this.#options)) return;
         this.#clear();
         await canvas.openCanvasFile(id, unquoted(path));
       }),
@@ -195,17 +199,17 @@ export class SlashCommands {
     return {
       btw: side,
       side,
-      goal: (objective) => {
+      goal: this.#withFiles((objective) => {
         if (objective) return goals.startGoal(objective);
         this.#clear();
         return agents.setWorkflowMode("goal");
-      },
-      schedule: (text) => {
+      }),
+      schedule: this.#withFiles((text) => {
         if (text) return schedules.createScheduleFromText(text).then(() => true);
         this.#clear();
         return agents.setWorkflowMode("schedule");
-      },
-      review: (instructions) => this.#review(instructions),
+      }),
+      review: this.#withFiles((instructions) => this.#review(instructions)),
       execute: changeMode("default"),
       plan: changeMode("plan"),
       tasks: openTasks,
@@ -215,7 +219,7 @@ export class SlashCommands {
       conversation: searchChats,
       new: begin,
       clear: begin,
-      image: alone(() => startImageDraft()),
+      image: alone(this.#withFiles(() => startImageDraft())),
       attach: alone(() => {
         this.#clear();
         return composer.attachFiles();
@@ -224,6 +228,11 @@ export class SlashCommands {
       fork: act("fork"),
       branch: act("fork"),
     };
+  }
+
+  /** For what can't be done while the project's device is away. */
+  #withFiles(command: Command): Command {
+    return (rest, word) => refusesOffline(this.#options) || command(rest, word);
   }
 
   #inChat(command: (chat: OpenChat, rest: string) => Promise<void>): Command {
@@ -248,6 +257,7 @@ export class SlashCommands {
 
   async #rewind(place: string): Promise<boolean> {
     if (!/^\d*$/.test(place)) return false;
+    if (refusesOffline(this.#options)) return true;
     const { selected } = this.#snapshot;
     // Turns are counted from the first, which may not be here yet.
     if (place && selected !== null) await this.#options.records.whole(selected);
@@ -325,9 +335,9 @@ export class SlashCommands {
 
 /** A word that means something only when nothing else is said. */
 const alone =
-  (command: () => unknown): Command =>
-  (rest) =>
-    rest === "" && command();
+  (command: Command): Command =>
+  (rest, word) =>
+    rest === "" && command(rest, word);
 
 /** Counted from the end; what is no number means the last one. */
 function nthAnswer(turns: OpenChat["turns"], which: string): string | undefined {

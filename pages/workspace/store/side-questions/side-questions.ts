@@ -64,6 +64,7 @@ export class SideQuestions {
       notices.setNotice(translate("local.side.noChat"), true);
       return false;
     }
+    if (refusesOffline(this.#options, chat.id)) return false;
     const earlier = followUp ? this.#followed(chat.id, sideQuestionId) : undefined;
     if (earlier?.running) {
       notices.setNotice(translate("local.side.busy"), true);
