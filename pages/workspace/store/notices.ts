@@ -1,6 +1,7 @@
 import type { Translate } from "@zundra/localization/strings";
 import { friendlyErrorFeedback, friendlyErrorText } from "../chat-view/error-feedback.ts";
 import { isCreditsExhaustedError } from "../gemini-access.ts";
+import { hasInlineTurnError } from "./event-notices.ts";
 import type { Notice, WorkspaceSnapshot } from "./snapshot.ts";
 import type { WorkspaceState } from "./workspace-state.ts";
 
@@ -23,6 +24,7 @@ export class Notices {
       settle: (next) => (this.#isSettled(next) ? { notice: null } : undefined),
       act: (now, before) => {
         if (now.notice !== before.notice) this.#dismissLater(now.notice);
+        if (isToldByChat(now, before)) this.clearNotice();
       },
     });
   }
@@ -91,3 +93,10 @@ export class Notices {
     if (notice?.autoDismiss) this.#dismissal = setTimeout(this.clearNotice, successLifetime);
   }
 }
+
+/** The turn has failed meanwhile, and says why itself. */
+const isToldByChat = ({ notice, chat }: WorkspaceSnapshot, before: WorkspaceSnapshot): boolean =>
+  notice?.kind === "agent-error" &&
+  chat?.id === before.chat?.id &&
+  hasInlineTurnError(chat) &&
+  !hasInlineTurnError(before.chat);
