@@ -140,8 +140,12 @@ test("minutes after the first start an agent has done a piece of work in a folde
   await ada.clicks("Tools & Skills");
   await ada.clicks("Skills");
   await ada.clicks("Import skill");
+  await ada.chooses("Garden");
+  await ada.sees("Choose a folder that contains a SKILL.md file.");
+  await ada.clicks("Import skill");
   await ada.chooses("Pruning");
   await ada.sees("How to prune roses.");
+  await ada.seesNoMore("Choose a folder that contains a SKILL.md file.");
   await ada.presses("Escape");
   await ada.clicks("New project");
   await ada.chooses("Garden");

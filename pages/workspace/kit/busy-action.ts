@@ -3,13 +3,14 @@ import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { assistantErrorText } from "./assistant-error-text.ts";
 
-/** Runs one action at a time, and tells of its failure. */
+/** Runs one action at a time, and tells of its failure until it is tried again. */
 export function useBusyAction() {
   const { store } = useWorkspace();
   const { t } = useTranslation();
   const [busy, setBusy] = useState(false);
   const running = useRef(false);
   const gone = useRef(false);
+  const failure = useRef("");
 
   useEffect(() => {
     gone.current = false;
@@ -22,11 +23,13 @@ export function useBusyAction() {
     if (running.current) return;
     running.current = true;
     setBusy(true);
+    if (failure.current) store.notices.clearText(failure.current);
+    failure.current = "";
     try {
       await action();
-    } catch (failure) {
-      const text = assistantErrorText(failure, t);
-      if (text) store.setNotice(text, true);
+    } catch (error) {
+      failure.current = assistantErrorText(error, t);
+      if (failure.current) store.setNotice(failure.current, true);
     } finally {
       running.current = false;
       if (!gone.current) setBusy(false);
