@@ -38,6 +38,7 @@ beforeEach(() => {
       dismissKinds: (kinds) => void steps.push(...kinds),
     },
     agents: async () => [],
+    codexVersion: () => undefined,
     googleAccount: async () => ({ connected: false }),
     applyLanguage: () => void steps.push("language"),
     applyAppearance: () => {},

@@ -30,6 +30,8 @@ export interface SettingsOperationsOptions {
   primaryRuntime: { readonly status: RuntimeSetup };
   notifications: Pick<DesktopNotifications, "clear" | "dismissKinds">;
   agents: () => Promise<AgentStatus[]>;
+  /** Of the Codex tool that is used; nothing while there is none. */
+  codexVersion: () => string | undefined;
   /** The Google account whose AI plan can pay. */
   googleAccount: () => Promise<GoogleAccountState>;
   /** Makes menus speak the language of the preferences. */
@@ -81,7 +83,7 @@ export function settingsOperations(options: SettingsOperationsOptions): Handlers
         pageEngineVersion: application.engineVersion,
         codexLoginAvailable: hasCodexAccount || readChatGPTAuth(),
         codexInferenceAvailable: hasCodexAccount,
-        engineVersion: null,
+        engineVersion: options.codexVersion() ?? null,
         primaryEngine: engine,
         primaryEngineVersion: version,
       };

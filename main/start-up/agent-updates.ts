@@ -63,7 +63,10 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
         const { phase, version, source } = agents.core.snapshot;
         return { installed: phase === "ready", version, source };
       },
-      ownEngine: agents.ownEngine,
+      async ownEngine() {
+        const status = await agents.ownEngine();
+        return status && { ...status, source: status.installedSource };
+      },
     }),
     async busyWith(target) {
       const agent = agentOf(familyOf(target));

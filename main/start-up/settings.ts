@@ -10,6 +10,7 @@ import {
 import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
 import type { CoreEngine } from "../workbench/provisioning/core-engine.ts";
+import type { OwnEngineStatus } from "../workbench/agents/own-engine.ts";
 import type { openBilling } from "./billing.ts";
 import type { Desktop } from "./desktop.ts";
 import type { openNotices } from "./notices.ts";
@@ -21,7 +22,13 @@ export interface SettingsStart {
   desktop: Desktop;
   payment: ReturnType<typeof openBilling>;
   notices: ReturnType<typeof openNotices>;
-  agents: { core: CoreEngine; status: () => Promise<AgentStatus[]> };
+  agents: {
+    core: CoreEngine;
+    status: () => Promise<AgentStatus[]>;
+    /** Nothing where this system has no build of it. */
+    ownEngine: () => Promise<OwnEngineStatus | undefined>;
+    onUpdated: (listener: () => void) => void;
+  };
   googleAccount: SettingsOperationsOptions["googleAccount"];
   /** Told after the user has changed any. */
   preferencesChanged: () => void;
@@ -32,7 +39,7 @@ export function openSettings(options: SettingsStart) {
   const { shell, life, preferences, desktop, payment, notices, agents } = options;
   const { windows, applyLanguage, applyAppearance } = desktop;
   const primaryRuntime = new PrimaryRuntime(
-    () => inspect(agents.core),
+    async () => ownSetup(await agents.ownEngine()) ?? coreSetup(agents.core),
     (status) => windows.broadcast("runtime:changed", status),
   );
   inBackground(primaryRuntime.verifyPrimaryRuntime());
@@ -40,6 +47,12 @@ export function openSettings(options: SettingsStart) {
   agents.core.on("changed", ({ phase }) => {
     if (phase !== "ready" || primaryRuntime.status.phase !== "failed") return;
     inBackground(primaryRuntime.verifyPrimaryRuntime());
+  });
+  agents.onUpdated(() => {
+    const { phase, engine } = primaryRuntime.status;
+    if (phase === "failed" && engine === "zundra-acp") {
+      inBackground(primaryRuntime.verifyPrimaryRuntime());
+    }
   });
   return {
     verifyRuntime: () => primaryRuntime.verifyPrimaryRuntime(),
@@ -60,6 +73,7 @@ export function openSettings(options: SettingsStart) {
         primaryRuntime,
         notifications: notices.notifications,
         agents: agents.status,
+        codexVersion: () => agents.core.snapshot.version,
         googleAccount: options.googleAccount,
         applyLanguage,
         applyAppearance,
@@ -71,7 +85,7 @@ export function openSettings(options: SettingsStart) {
 }
 
 /** Where our own engine has no build, the Codex tool does its work, and what is true of that is told. */
-async function inspect(core: CoreEngine): Promise<RuntimeSetup> {
+async function coreSetup(core: CoreEngine): Promise<RuntimeSetup> {
   await core.inspectInstalled();
   const { phase, version, installedSource, error } = core.snapshot;
   const engine = "zundra-cli";
@@ -82,4 +96,12 @@ async function inspect(core: CoreEngine): Promise<RuntimeSetup> {
     ...(version && { version }),
     ...(installedSource && { source: installedSource }),
   };
+}
+
+function ownSetup(status: OwnEngineStatus | undefined): RuntimeSetup | undefined {
+  if (!status) return undefined;
+  const { ready, version, installedSource: source, detail } = status;
+  const engine = "zundra-acp";
+  if (!ready) return { phase: "failed", engine, error: detail };
+  return { phase: "ready", engine, ...(version && { version }), ...(source && { source }) };
 }

@@ -255,6 +255,11 @@ export function openWorkbench(options: WorkbenchStart) {
       /** How our own engine stands; nothing where it has no build. */
       ownEngine: async () =>
         ownEngine.isSupported ? inspectOwnEngine(ownEngine, dependencies) : undefined,
+      /** Tells when one of them was fetched, updated or lost. */
+      onUpdated: (listener: () => void) =>
+        void workbench.events.on("event", ({ type }) => {
+          if (type === "agents-updated") listener();
+        }),
     },
     /** Our own engine, for what works beside the chats. */
     engine: {

@@ -41,6 +41,8 @@ test("Claude Code is fetched where it is missing, and never in the place of the 
     version: "2",
   });
   expect(fetched.dependencies.ensure).toHaveBeenCalledOnce();
+  // Other windows and devices hear that there is a new agent.
+  expect(fetched.events).toEqual([{ type: "agents-updated" }]);
 
   const detail = "Version 1 has not been verified.";
   const kept = openPreparation({ ...missing, installed: true, installedSource: "local", detail });
@@ -105,6 +107,7 @@ test("our own engine is fetched for Zundra alone, where it has a build", async (
   const { signal } = new AbortController();
   expect(await preparation.prepare("zundra", signal)).toEqual({ ready: true, version: "1.5.9" });
   expect(ensure).toHaveBeenCalledWith("zundra-acp", signal);
+  expect(events.splice(0)).toEqual([{ type: "agents-updated" }]);
   dependencies.emit("progress", { agent: "codex", phase: "downloading", percent: 5 });
   expect(events.map((event) => "agent" in event && event.agent)).toEqual(["codex"]);
 });

@@ -71,13 +71,13 @@ export class AgentPreparation {
   }
 
   async #prepareClaude(signal: AbortSignal): Promise<PreparedAgent> {
-    const { claude, dependencies } = this.#options;
+    const { claude } = this.#options;
     if (!claude) throw new Error("Claude Code runtime is not running.");
     let found = await claude.inspect();
     signal.throwIfAborted();
     // What the user has installed is never replaced.
     if (!found.allowed && !found.installedSource) {
-      await dependencies.ensure("claude", signal);
+      await this.#fetch("claude", signal);
       signal.throwIfAborted();
       found = await claude.inspect();
       signal.throwIfAborted();
@@ -90,12 +90,19 @@ export class AgentPreparation {
     let found = await engine.resolve();
     signal.throwIfAborted();
     if (!found) {
-      await this.#options.dependencies.ensure("zundra-acp", signal);
+      await this.#fetch("zundra-acp", signal);
       signal.throwIfAborted();
       found = await engine.resolve();
     }
     if (!found) throw new Error("Set up Zundra in Settings to continue.");
     return { ready: true, version: found.version };
+  }
+
+  /** Whoever asked for it hears by the answer; other windows and devices by the event. */
+  async #fetch(kind: "claude" | "zundra-acp", signal: AbortSignal): Promise<void> {
+    const { dependencies, emit } = this.#options;
+    await dependencies.ensure(kind, signal);
+    emit({ type: "agents-updated" });
   }
 
   async #prepareCodex(signal: AbortSignal): Promise<PreparedAgent> {

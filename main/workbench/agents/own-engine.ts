@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { EngineRuntime } from "../engine/engine-runtime.ts";
-import type { EngineHost } from "../engine/host.ts";
+import type { EngineHost, EngineProgram } from "../engine/host.ts";
 import { forgetSideQuestions } from "../engine/side-question.ts";
 import { startInference } from "../engine/relay/inference-relay.ts";
 import { ZundraLocalSettings } from "../permissions/local-settings.ts";
@@ -49,6 +49,7 @@ export interface OwnEngineStatus {
   ready: boolean;
   available: boolean;
   installed: boolean;
+  installedSource: NonNullable<EngineProgram["source"]> | null;
   canPrepare: boolean;
   downloadBytes: number;
   version: string | null;
@@ -60,25 +61,26 @@ export async function inspectOwnEngine(
   engine: EngineHost,
   dependencies: RuntimeDependencies,
 ): Promise<OwnEngineStatus> {
-  let version: string | null = null;
+  let found: EngineProgram | undefined;
   let detail = "Set up Zundra in Settings to continue.";
   let isBroken = false;
   try {
-    version = (await engine.resolve())?.version ?? null;
-    if (version) detail = "Zundra is ready.";
+    found = await engine.resolve();
+    if (found) detail = "Zundra is ready.";
   } catch (error) {
     isBroken = true;
     detail = error instanceof Error ? error.message : detail;
   }
-  const ready = version !== null;
+  const ready = found !== undefined;
   const canPrepare = !ready && !isBroken && dependencies.canPrepare("zundra-acp");
   return {
     ready,
     available: ready || canPrepare,
     installed: ready || isBroken,
+    installedSource: found?.source ?? null,
     canPrepare,
     downloadBytes: dependencies.downloadBytes("zundra-acp"),
-    version,
+    version: found?.version ?? null,
     detail,
     permissions: "Native tool approvals and workspace file rules; MCP has separate access",
   };

@@ -10,6 +10,8 @@ export interface EngineProgram {
   /** An absolute path. */
   binary: string;
   version: string;
+  /** Included in the application package, installed by the user, or fetched by the program. */
+  source?: "bundled" | "local" | "private";
 }
 
 /**
@@ -53,7 +55,11 @@ export function engineHost({ dependencies, testEngine }: EngineHostOptions): Eng
   return {
     ...facts,
     resolve: () => {
-      found ??= readEngineVersion(testEngine).then((version) => ({ binary: testEngine, version }));
+      found ??= readEngineVersion(testEngine).then((version) => ({
+        binary: testEngine,
+        version,
+        source: "local",
+      }));
       // A failure may pass.
       found.catch(() => (found = undefined));
       return found;
