@@ -7,7 +7,12 @@ import { forgetGoogleUsage } from "./google-usage.ts";
 /** With a cloud workspace the plan may be that of another computer of the user's. */
 export interface ShownSubscription extends Partial<GoogleAccountState> {
   online?: boolean;
-  subscriptionDevice?: { connected?: boolean; deviceId?: string } | undefined;
+}
+
+/** The device whose plan pays for the cloud's work. */
+interface PayingDevice {
+  connected?: boolean;
+  deviceId?: string;
 }
 
 export interface SetupProgress {
@@ -29,11 +34,12 @@ export function useGoogleAccount() {
   const { store, snapshot } = useWorkspace();
   const group = store.api?.googleAccount;
   const subscription: ShownSubscription = snapshot.settings.googleSubscription ?? {};
-  const { connected = false, online, email, signingIn, subscriptionDevice } = subscription;
+  const { connected = false, online, email, signingIn } = subscription;
   const [isConnecting, setConnecting] = useState(false);
   const { isRunning: isBusy, error, run, forgetError } = useAction();
   const [progress, setProgress] = useState<SetupProgress>();
   const [pairCode, setPairCode] = useState<PairCode>();
+  const [payingDevice, setPayingDevice] = useState<PayingDevice>();
 
   useEffect(
     () =>
@@ -50,6 +56,20 @@ export function useGoogleAccount() {
     forgetError();
     if (connected) setPairCode(undefined);
   }
+
+  useEffect(() => {
+    if (!connected || !group?.useThisDevice) return undefined;
+    let isShown = true;
+    const look = async () => {
+      const state = await group.refresh?.().catch(() => undefined);
+      const told = state as { subscriptionDevice?: PayingDevice } | undefined;
+      if (isShown) setPayingDevice(told?.subscriptionDevice);
+    };
+    void look();
+    return () => {
+      isShown = false;
+    };
+  }, [group, connected]);
 
   const apply = (googleSubscription: GoogleAccountState) =>
     store.settings.applyGoogleSubscription({ googleSubscription });
@@ -115,12 +135,13 @@ export function useGoogleAccount() {
     run(async () => {
       // oxlint-disable-next-line react/hooks -- it only has a name like a hook
       await group?.useThisDevice?.();
+      setPayingDevice(undefined);
       await store.settings.refreshSettings();
     });
 
   const isUsable = connected && online !== false;
   const ownId = store.api?.cloudDevices?.deviceId;
-  const { connected: isPaired, deviceId } = subscriptionDevice ?? {};
+  const { connected: isPaired, deviceId } = payingDevice ?? {};
   return {
     group,
     subscription,
