@@ -77,6 +77,7 @@ const catalogFiles = {
 /** What the main process needs at its start: one large file is there much sooner than hundreds of small ones. */
 const neededAtStart = [
   "@xterm/headless",
+  "entities",
   "fzstd",
   "htmlparser2",
   "jose",
