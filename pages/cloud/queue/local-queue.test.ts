@@ -88,5 +88,8 @@ test("two windows of an account share what waits, and each message goes out once
   computer.pages[0]!.store.destroy();
   all.ada.chats.end(id);
   await vi.waitFor(() => expect(texts(id)).toEqual(["One", first, second]));
-  expect(await other.state!(id)).toMatchObject({ items: [], paused: false });
+  // The message has arrived a moment before its window hears so.
+  await vi.waitFor(async () =>
+    expect(await other.state!(id)).toMatchObject({ items: [], paused: false }),
+  );
 });
