@@ -69,6 +69,32 @@ overBoth(
   },
 );
 
+test("while the device with the files is away nothing is taken back, and the buttons say why", async () => {
+  const { page, main } = await openWindow(browser, {
+    fill: ({ chats, projects }) => {
+      const cwd = "/home/mill/garden";
+      const away = { storageMode: "local", available: false } as const;
+      projects.push({ id: "garden", name: "Garden", cwd, createdAt: "2026-01-01", ...away });
+      const place = { scope: "folder", cwd, module: "code", projectId: "garden" } as const;
+      chats.add({ id: "chat", ...place, turns: [finishedTurn(1)] });
+    },
+    path: "index.html?chat=chat",
+  });
+  await page.getByText("Question 1").hover();
+  for (const name of [
+    "Rewind to here",
+    "Edit message",
+    "Retry response",
+    "Branch from this response",
+  ]) {
+    const button = page.getByRole("button", { name });
+    await button.click({ force: true });
+    expect(await button.getAttribute("data-tooltip")).toBe("Available when this device is online");
+  }
+  expect(main.howOften("chats:action")).toBe(0);
+  expect(await page.getByRole("textbox", { name: "Edit message" }).count()).toBe(0);
+});
+
 overBoth(
   "editing a message of %s begins again from there, and restores the files on the way",
   async (place) => {

@@ -1,6 +1,7 @@
 import { isChatActive } from "@zundra/protocol/chat-list";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { createContext, useContext, useMemo } from "react";
+import type { ButtonHTMLAttributes } from "react";
 
 /** What turns need to know of their chat. It stays the same object while an answer streams in. */
 export interface ChatFacts {
@@ -16,6 +17,8 @@ export interface ChatFacts {
   isPlanning: boolean;
   /** The agent has a conversation that can be continued elsewhere. */
   hasThread: boolean;
+  /** Its files lie on a device that is away: says when turns can be repeated and taken back. */
+  lockTip: string | undefined;
 }
 
 const noChat: ChatFacts = {
@@ -28,20 +31,39 @@ const noChat: ChatFacts = {
   isWaiting: false,
   isPlanning: false,
   hasThread: false,
+  lockTip: undefined,
 };
 
 export const ChatFactsContext = createContext<ChatFacts>(noChat);
 
 export const useChatFacts = (): ChatFacts => useContext(ChatFactsContext);
 
-export function useFactsOf(chat: ChatRecord | null): ChatFacts {
+export function useFactsOf(chat: ChatRecord | null, lockTip?: string): ChatFacts {
   const { id = "", cwd, agent, model, effort } = chat ?? {};
   const isBusy = chat !== null && isChatActive(chat);
   const isWaiting = chat?.status === "waiting";
   const isPlanning = chat?.executionMode === "plan";
   const hasThread = Boolean(chat?.threadId);
   return useMemo(
-    () => ({ id, cwd, agent, model, effort, isBusy, isWaiting, isPlanning, hasThread }),
-    [id, cwd, agent, model, effort, isBusy, isWaiting, isPlanning, hasThread],
+    () => ({ id, cwd, agent, model, effort, isBusy, isWaiting, isPlanning, hasThread, lockTip }),
+    [id, cwd, agent, model, effort, isBusy, isWaiting, isPlanning, hasThread, lockTip],
   );
 }
+
+type ButtonAttributes = Pick<
+  ButtonHTMLAttributes<HTMLButtonElement>,
+  "className" | "aria-disabled" | "onClick"
+> & { "data-tooltip"?: string | undefined };
+
+/** Of a button that needs the files of the chat: while their device is away it says so, and does nothing. */
+export const unlessLocked = (
+  { lockTip }: ChatFacts,
+  attributes: ButtonAttributes & { onClick: () => void },
+): ButtonAttributes =>
+  lockTip === undefined
+    ? attributes
+    : {
+        className: `${attributes.className ?? ""} is-offline-locked`.trimStart(),
+        "aria-disabled": true,
+        "data-tooltip": lockTip,
+      };

@@ -6,6 +6,7 @@ import { useAssistantThread } from "../kit/assistants/thread-context.ts";
 import { KeptUntilPainted } from "../kit/kept-until-painted.ts";
 import { chatViewState } from "../layout-rules.ts";
 import { useTranslation } from "../store/language.tsx";
+import { offlineActionText, offlineProjectOf } from "../store/projects/offline-project.ts";
 import { turnKeyOf } from "../store/turn-keys.ts";
 import { useWorkspace, WhileChatIsOpen } from "../store/workspace-context.tsx";
 import { disposeEmbedScope } from "../transcript/embeds/embed-scope.ts";
@@ -50,7 +51,8 @@ export function ConversationView() {
   const { loading, welcome } = chatViewState(snapshot);
   const thread = useAssistantThread();
   const turns = chat?.turns ?? noTurns;
-  const facts = useFactsOf(chat);
+  const offline = chat && !thread ? offlineProjectOf(snapshot) : undefined;
+  const facts = useFactsOf(chat, offline && offlineActionText(offline, snapshot.devices, t));
   const box = useRef<HTMLElement>(null);
   const { drawn, isFirst, isPainted } = useDrawnTurns(box, facts.id, turns.length, visibleTurns);
   const scroll = useConversationScroll(box, chat?.id, turns, drawn);

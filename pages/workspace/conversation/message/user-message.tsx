@@ -9,7 +9,7 @@ import { splitMentionAttachments } from "../../mentions/mention-tokens.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { CopyButton } from "../../transcript/copy-button.tsx";
-import { useChatFacts } from "../chat-facts.ts";
+import { unlessLocked, useChatFacts } from "../chat-facts.ts";
 import { MessageTime } from "../turn/message-time.tsx";
 import { messageTextOf } from "../turn/turn-items.ts";
 import type { ShownItem } from "../turn/turn-items.ts";
@@ -47,8 +47,9 @@ function useWayBack(isEdited: boolean): Ref<HTMLButtonElement> {
 
 /** What the user said. */
 export function UserMessage(props: UserMessageProps) {
-  const { item, isEdited, sentAt } = props;
-  const { id: chatId } = useChatFacts();
+  const { item, sentAt } = props;
+  const { id: chatId, lockTip } = useChatFacts();
+  const isEdited = props.isEdited && lockTip === undefined;
   const opener = useWayBack(isEdited);
   const text = messageTextOf(item);
   if (isEdited) return <UserMessageEditor {...props} text={text} />;
@@ -132,29 +133,30 @@ function MessageActions({
 }: UserMessageProps & { text: string; opener: Ref<HTMLButtonElement> }) {
   const { t } = useTranslation();
   const { store } = useWorkspace();
-  const { isBusy } = useChatFacts();
+  const chat = useChatFacts();
+  const { isBusy } = chat;
   const hasFiles = changedFiles > 0;
   return (
     <div className="message-user-actions">
       <CopyButton text={text} labelKey="turn.copyPrompt" />
       <IconButton
         icon="replyArrow"
-        className={hasFiles ? "has-files" : ""}
         label={t(hasFiles ? "turn.restoreCheckpoint" : "turn.restoreConversation")}
-        data-tooltip={
-          hasFiles
-            ? t("turn.restoreCheckpointFiles", { count: changedFiles })
-            : t("turn.restoreConversation")
-        }
         disabled={isBusy}
-        onClick={() => void store.turns.restoreTurn(turnId)}
+        {...unlessLocked(chat, {
+          className: hasFiles ? "has-files" : "",
+          "data-tooltip": hasFiles
+            ? t("turn.restoreCheckpointFiles", { count: changedFiles })
+            : t("turn.restoreConversation"),
+          onClick: () => void store.turns.restoreTurn(turnId),
+        })}
       />
       <IconButton
         ref={opener}
         icon="pencil"
         label={t("turn.editPrompt")}
         disabled={isBusy}
-        onClick={() => editing.start(turnId, index)}
+        {...unlessLocked(chat, { onClick: () => editing.start(turnId, index) })}
       />
     </div>
   );

@@ -7,7 +7,7 @@ import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { CopyButton } from "../../transcript/copy-button.tsx";
 import { copyTextOf } from "../../transcript/turn-text.ts";
-import { useChatFacts } from "../chat-facts.ts";
+import { unlessLocked, useChatFacts } from "../chat-facts.ts";
 import { MessageTime } from "./message-time.tsx";
 import type { TurnContent } from "./turn-items.ts";
 
@@ -27,7 +27,8 @@ export function TurnFooter(props: TurnFooterProps) {
   const { turn, content, redirects, hasBanner, retryLabel } = props;
   const { t } = useTranslation();
   const { store } = useWorkspace();
-  const { id: chatId, isBusy, hasThread } = useChatFacts();
+  const chat = useChatFacts();
+  const { id: chatId, isBusy, hasThread } = chat;
   const { hasAnswer, steps, userMessages } = content;
   const canRetry = !isBusy && userMessages.length > 0 && (!hasBanner || hasAnswer);
   const canBranch = !isBusy && (hasThread || turn.items.length > 0);
@@ -40,14 +41,18 @@ export function TurnFooter(props: TurnFooterProps) {
           <IconButton
             icon="refresh"
             label={retryLabel}
-            onClick={() => void store.turns.regenerateTurn(turn.id)}
+            {...unlessLocked(chat, {
+              onClick: () => void store.turns.regenerateTurn(turn.id),
+            })}
           />
         )}
         {canBranch && (
           <IconButton
             icon="branch"
             label={t("turn.branchFromHere")}
-            onClick={() => void store.chats.runAction(chatId, "fork", { turnId: turn.id })}
+            {...unlessLocked(chat, {
+              onClick: () => void store.chats.runAction(chatId, "fork", { turnId: turn.id }),
+            })}
           />
         )}
       </div>

@@ -6,7 +6,7 @@ import { isOfflineCode } from "../../store/sending/waking.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { DisclosureContext } from "../../transcript/disclosure.ts";
-import { useChatFacts } from "../chat-facts.ts";
+import { unlessLocked, useChatFacts } from "../chat-facts.ts";
 import { TurnErrorBanner } from "../items/turn-error-banner.tsx";
 import { UserMessage } from "../message/user-message.tsx";
 import type { MessageEditing } from "../message/message-editing.ts";
@@ -93,7 +93,7 @@ function Response({
     changedFiles > 0
       ? t("turn.regenerateWithRestore", { count: changedFiles })
       : t("turn.regenerate");
-  const canRetry = !chat.isBusy && content.userMessages.length > 0;
+  const canRetry = !chat.isBusy && !chat.lockTip && content.userMessages.length > 0;
   return (
     <div className="response">
       <ResponseHeader
@@ -132,15 +132,18 @@ function Response({
 function ImplementPlan({ turn, hasAnswer }: { turn: TurnRecord; hasAnswer: boolean }) {
   const { t } = useTranslation();
   const { store } = useWorkspace();
-  const { isBusy, isPlanning } = useChatFacts();
+  const chat = useChatFacts();
+  const { isBusy, isPlanning } = chat;
   const isPlan = turn.executionMode === "plan" || turn.workflowKind === "plan";
   if (!isPlan || !isPlanning || isBusy || turn.status !== "completed" || !hasAnswer) return null;
   return (
     <div className="plan-actions">
       <button
         type="button"
-        className="button primary"
-        onClick={() => void store.sending.approveAndExecutePlan()}
+        {...unlessLocked(chat, {
+          className: "button primary",
+          onClick: () => void store.sending.approveAndExecutePlan(),
+        })}
       >
         {t("execution.planImplement")}
         <Icon name="arrowRight" />
