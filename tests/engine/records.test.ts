@@ -3,6 +3,8 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { expect, test as inTurn, vi } from "vitest";
+import { gatewayFunctions } from "../../main/workbench/tools/gateway-functions.ts";
+import { webDouble } from "../doubles/web-double.ts";
 import { engineWorkbench } from "../engine-workbench.ts";
 
 /** They mostly wait for their agents, which they do side by side. */
@@ -145,4 +147,37 @@ test("a helper's command that waits for the user's answer is shown once", async 
   expect(steps()).toMatchObject([{ id: params.itemId }]);
   await workbench.requests.answer(id, { decision: "accept" });
   expect((await ended).status).toBe("completed");
+});
+
+const readImages = (args: Record<string, unknown>) => ({
+  name: "mcp_zundra_tools_read_images",
+  args,
+});
+
+test("pictures that an agent asks for in several calls at once are read together, once", async (context) => {
+  const bench = await engineWorkbench(
+    { ...context, toolGateway: gatewayFunctions(webDouble({})) },
+    { version: "1.5.27" },
+  );
+  const { gemini, folder } = bench;
+  const [first, second] = ["beans", "peas"].map((name, index) => {
+    const path = join(folder, `${name}.png`);
+    writeFileSync(path, Buffer.from(`89504e470d0a1a0a000${index}`, "hex"));
+    return path;
+  });
+  gemini.script("Compare them", [
+    {
+      calls: [readImages({ paths: [first] }), readImages({ path: second, focus: "Which colour?" })],
+    },
+    { text: "They differ." },
+  ]);
+  const { status, items } = await bench.take(bench.chat({ permission: "full" }).id, "Compare them");
+  expect(status).toBe("completed");
+  const results = items.flatMap(({ mediaResult }) => mediaResult ?? []);
+  const tasks = [{ question: "Compare them" }, { question: "Which colour?" }];
+  expect(results).toMatchObject([{ tasks }, { tasks }]);
+  expect(JSON.stringify(results).match(/"reused":true/g)).toHaveLength(1);
+  const { contents } = gemini.contentRequests().at(-1) as unknown as { contents: unknown };
+  expect(JSON.stringify(contents).match(/"inlineData"/g)).toHaveLength(2);
+  expect(bench.engine.faults()).toEqual([]);
 });

@@ -24,10 +24,12 @@ export async function imageTaskList(call: ToolCall): Promise<ToolCallResult> {
   const key = JSON.stringify({ name: tool, tasks });
   const known = group ? lease.imageReadGroups.get(group) : undefined;
   if (known && known.key !== key) throw new MediaInputError("The shared image group changed.");
-  if (known) return reuse(call, known.result);
+  // The first call may still be reading; if it fails, the next one tries.
+  const found = await known?.result.catch(() => undefined);
+  if (found && !found.isError) return reuse(call, found);
 
-  const result = await (tool === "inspect_images" ? inspect(call, tasks) : read(call, tasks));
-  if (group && !result.isError) lease.imageReadGroups.set(group, { key, result });
+  const result = tool === "inspect_images" ? inspect(call, tasks) : read(call, tasks);
+  if (group) lease.imageReadGroups.set(group, { key, result });
   return result;
 }
 

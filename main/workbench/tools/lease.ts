@@ -49,7 +49,7 @@ export class Lease {
 
   /** Answers of searches, by tool and arguments. */
   readonly searchResults = new Map<string, ToolCallResult>();
-  readonly imageReadGroups = new Map<string, { key: string; result: ToolCallResult }>();
+  readonly imageReadGroups = new Map<string, { key: string; result: Promise<ToolCallResult> }>();
   /** Found videos by address. */
   readonly videoMetadata = new Map<string, Fields>();
   readonly discoveredVideos = new Set<string>();

@@ -8,6 +8,8 @@ import type { EngineSession } from "../session/engine-session.ts";
 interface ExpectedImages {
   conversationId: string;
   paths: readonly string[];
+  /** Calls that bear the same name get their pictures together, once. */
+  group?: unknown;
 }
 
 const attached =
@@ -66,10 +68,11 @@ export class ModelInput {
   async takeImages(paths: readonly string[], images: readonly ReadImage[]): Promise<void> {
     const matching = [...this.#expected].filter(([, call]) => isDeepStrictEqual(call.paths, paths));
     const [match] = matching;
-    if (!match || matching.length > 1) {
+    const { conversationId, group } = match?.[1] ?? {};
+    const isOneRead = matching.every(([, call]) => group !== undefined && call.group === group);
+    if (conversationId === undefined || (matching.length > 1 && !isOneRead)) {
       throw new Error("The image read could not be matched to one native call.");
     }
-    const [callId, { conversationId }] = match;
     const { home, media } = this.#session;
     const saved: NativeMedia[] = [];
     for (const { data, mimeType, label } of images) {
@@ -80,7 +83,7 @@ export class ModelInput {
       saved.push(image);
     }
     await saveMedia(home, media);
-    this.#expected.delete(callId);
+    for (const [callId] of matching) this.#expected.delete(callId);
     this.#images.set(conversationId, [...(this.#images.get(conversationId) ?? []), ...saved]);
   }
 

@@ -166,6 +166,12 @@ async function decideByRules(
     const isOwn = (path: string) =>
       scope.isPrivateSkill(path) || scope.isOwnFile(path, kind) || scope.recordedOutput([path]);
     const readsOwn = kind === "read" && paths.length > 0 && paths.every(isOwn);
+    const output = readsOwn && scope.recordedOutput(paths);
+    if (output) {
+      // The engine's own rules end at the chat's folders.
+      const permissionOverrides = paths.map((path) => `read_file(${path})`);
+      return { ...decide("auto_approve"), permissionOverrides };
+    }
     const isAllowed = allowedByZundraRules(permissions.allow, operation, inspectFilePath);
     if (isPeerTool || isAllowed || readsOwn) return decide("auto_approve");
   }

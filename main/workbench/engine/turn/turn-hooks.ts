@@ -4,6 +4,7 @@ import type { HookDecision, HookEvent } from "../home/records.ts";
 import { AdaptiveThinking } from "./adaptive-thinking.ts";
 import type { EngineWork } from "./engine-work.ts";
 import { hookedCall } from "./hooked-call.ts";
+import { JointImageReads } from "./joint-image-reads.ts";
 import type { ModelInput } from "./model-input.ts";
 import { isToolCallId, pathsOfImageTasks, type ToolCall } from "./tool-call.ts";
 import { decideToolCall } from "./tool-decisions.ts";
@@ -31,6 +32,7 @@ const changedAttachment =
 export class TurnHooks {
   readonly #options: TurnHooksOptions;
   readonly #thinking: AdaptiveThinking;
+  readonly #imageReads: JointImageReads;
   /** As the last end of the chat's own agent has told it. */
   #isRootIdle: boolean | undefined;
   /** As the engine's service tells it, which knows it first. */
@@ -42,6 +44,7 @@ export class TurnHooks {
     const { session, input } = options.work;
     this.#options = options;
     this.#thinking = new AdaptiveThinking(session, input);
+    this.#imageReads = new JointImageReads(options.work);
   }
 
   /** The agent, or something that it started, is known to work on. */
@@ -71,9 +74,14 @@ export class TurnHooks {
     if (event.event === "PreInvocation") return this.#beforeModel(event, signal);
     const call = hookedCall(event, signal);
     if (!call) return undefined;
+    const joint = await this.#imageReads.find(call);
+    if (joint) {
+      call.event = { ...event, arguments: joint };
+      this.#noteImages(call.event, call.callId, true);
+    }
     const decision = await decideToolCall(work, call);
     if (decision.decision === "deny") modelInput.forgetImages(call.callId);
-    return decision;
+    return joint ? { ...decision, overwrite: { ...decision.overwrite, ...joint } } : decision;
   }
 
   async #beforeModel(
@@ -207,7 +215,8 @@ export class TurnHooks {
     const { modelInput } = this.#options;
     if (typeof tool !== "string" || ownToolName(tool) !== "read_images") return;
     const paths = pathsOfImageTasks(event.arguments);
+    const { read_group: group } = isRecord(event.arguments) ? event.arguments : {};
     if (!isBefore) modelInput.forgetImages(callId);
-    else if (paths.length > 0) modelInput.expectImages(callId, { conversationId, paths });
+    else if (paths.length > 0) modelInput.expectImages(callId, { conversationId, paths, group });
   }
 }

@@ -233,7 +233,12 @@ export class Conversation {
     if (answer.parts.length > 0) this.stored.history.push({ role: "model", parts: answer.parts });
     const text = answer.parts.map((part) => part.text ?? "").join("");
     if (text) this.result = text;
-    const plannerResponse = { response: text };
+    const toolCalls = answer.parts.flatMap(({ functionCall: call }) =>
+      call
+        ? [{ id: call.id, name: call.name, argumentsJson: JSON.stringify(call.args ?? {}) }]
+        : [],
+    );
+    const plannerResponse = { response: text, toolCalls };
     this.#tree.journal.write(this.stored.id, this.stored.steps, { state: "DONE", plannerResponse });
     this.#writeStep(this.stored.steps, "PLANNER_RESPONSE", text);
     this.stored.steps += 1;
