@@ -84,6 +84,12 @@ export function hasSubscription({ settings }: AccessSnapshot): boolean {
   return connected === true && online !== false;
 }
 
+/** The device that is signed in to Google's plan can't be reached. */
+export function isSubscriptionAway({ settings }: AccessSnapshot): boolean {
+  const { connected, online } = settings.googleSubscription ?? {};
+  return connected === true && online === false;
+}
+
 /** A report older than this says nothing about now. */
 const reportLifetime = 20 * 60_000;
 const planLimit = /^(?:5-hour|daily|weekly|monthly|plan) limit$/;

@@ -12,6 +12,11 @@ test.each<[string, SnapshotChanges, object | undefined]>([
   ["everything is there", {}, undefined],
   ["nothing was read yet", { hasKey: false, initialized: false }, undefined],
   ["nothing pays", { hasKey: false }, { kind: "no-source", isOutOfCredits: false }],
+  [
+    "the device with Google's plan is away",
+    { hasKey: false, settings: { googleSubscription: { connected: true, online: false } } },
+    { kind: "plan-away" },
+  ],
   ["nothing pays for what runs already", { hasKey: false, chat: { status: "running" } }, undefined],
   [
     "the program of the agent is missing",

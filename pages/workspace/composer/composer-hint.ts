@@ -4,7 +4,12 @@ import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { isGeminiModelRef } from "@zundra/protocol/models";
 import { agentReadiness, isAssistantChat } from "../chat-view/models.ts";
 import { hasAgentEntitlement } from "../kit/assistants/agent-entitlement.ts";
-import { agentTransport, chooseGeminiAccess, chooseNativeAgentAccess } from "../gemini-access.ts";
+import {
+  agentTransport,
+  chooseGeminiAccess,
+  chooseNativeAgentAccess,
+  isSubscriptionAway,
+} from "../gemini-access.ts";
 import { chatOrConfig } from "../layout-rules.ts";
 import type { WorkspaceSnapshot } from "../store/snapshot.ts";
 
@@ -13,6 +18,8 @@ export type ComposerHint =
   | { kind: "prepare"; agents: readonly string[] }
   /** Nothing pays for Gemini. */
   | { kind: "no-source"; isOutOfCredits: boolean }
+  /** Google's plan would, but the device that holds it is away. */
+  | { kind: "plan-away" }
   /** Google's plan pays for another agent only. */
   | { kind: "other-plan"; agent: string; plan: string | undefined }
   | { kind: "unavailable" | "unconnected"; agent: string }
@@ -20,6 +27,11 @@ export type ComposerHint =
   | { kind: "backup"; agent: string; source: "google-api" | "zundra-credits" }
   /** The agent can't ask before it acts. */
   | { kind: "cannot-ask" };
+
+/** A notice of its own says so, since a message couldn't be sent. */
+const isToldOfPlan = ({ offlineRelay, selected, stagedChatId }: WorkspaceSnapshot) =>
+  offlineRelay?.code === "subscription_device_offline" &&
+  offlineRelay.chatId === (selected ?? stagedChatId);
 
 function missing(snapshot: WorkspaceSnapshot): ComposerHint | undefined {
   const { agent, identity, settings } = snapshot;
@@ -30,6 +42,9 @@ function missing(snapshot: WorkspaceSnapshot): ComposerHint | undefined {
   }
   if (status !== "connect") return { kind: "unavailable", agent: name };
   if (isZundraAgent(agent)) {
+    if (isSubscriptionAway(snapshot)) {
+      return isToldOfPlan(snapshot) ? undefined : { kind: "plan-away" };
+    }
     const balance = identity.status === "signed-in" && identity.entitlements?.credits?.balance;
     return { kind: "no-source", isOutOfCredits: typeof balance === "number" && balance <= 0 };
   }

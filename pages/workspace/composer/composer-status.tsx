@@ -58,6 +58,20 @@ function NoSource({ isOutOfCredits }: Hint<"no-source">) {
   );
 }
 
+function PlanAway() {
+  const { t } = useTranslation();
+  const { settings } = useWorkspaceMenus();
+  const open = {
+    label: t("bridge.openSettings"),
+    onClick: () => settings("general", "google-billing"),
+  };
+  return (
+    <Tray isCall actions={[open]}>
+      {t("bridge.subscriptionOfflineBanner")}
+    </Tray>
+  );
+}
+
 function OtherPlan({ agent, plan }: Hint<"other-plan">) {
   const { store } = useWorkspace();
   const { t } = useTranslation();
@@ -111,6 +125,8 @@ export function ComposerStatus() {
       return hint.agents.map((agent) => <RuntimePreparationNotice key={agent} agent={agent} />);
     case "no-source":
       return <NoSource {...hint} />;
+    case "plan-away":
+      return <PlanAway />;
     case "other-plan":
       return <OtherPlan {...hint} />;
     case "unavailable":

@@ -1,11 +1,35 @@
+import type { Translate } from "@zundra/localization/strings";
+import { type PlacedProject, projectPrimaryDevice } from "../kit/devices/project-device.ts";
+import type { ChatProjectContext } from "../projects/chat-project-context.ts";
 import { projectKindIcon } from "../projects/project-kind-icon.ts";
 import { useChatProject } from "../projects/use-chat-project.ts";
 import { referencePathTooltip } from "../mentions/references.ts";
 import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { useTranslation } from "../store/language.tsx";
+import { isOfflineProject } from "../store/projects/offline-project.ts";
+import type { WorkspaceSnapshot } from "../store/snapshot.ts";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { BranchChip } from "./branch-chip.tsx";
 import { ContextChip } from "./context-chip.tsx";
+
+/** Where exactly, and what the user may not expect there. */
+function placeTip(
+  { project, cwd, name }: ChatProjectContext,
+  devices: WorkspaceSnapshot["devices"],
+  t: Translate,
+): string | undefined {
+  const [only, ...others] = project?.replicas ?? [];
+  if (isOfflineProject(project)) {
+    const device = projectPrimaryDevice(project as PlacedProject, devices)?.name;
+    return device
+      ? t("shell.offlineLocalProjectHint", { device })
+      : t("shell.offlineLocalPrivacyTooltip");
+  }
+  if (project?.kind === "desktop" && only && !only.online && others.length === 0) {
+    return t("bridge.offlineSnapshotHint");
+  }
+  return referencePathTooltip(cwd, name);
+}
 
 /** Where the agent works: for a new chat that can be chosen, for every one its branch. */
 export function ContextBar({ isBusy }: { isBusy: boolean }) {
@@ -14,6 +38,7 @@ export function ContextBar({ isBusy }: { isBusy: boolean }) {
   const { projectMenu } = useWorkspaceMenus();
   const isNew = useWorkspaceValue(({ chat }) => chat === null);
   const place = useChatProject();
+  const devices = useWorkspaceValue((snapshot) => snapshot.devices);
   return (
     <div className="context-bar">
       {isNew && (!store.api || store.api.projects) && (
@@ -21,11 +46,13 @@ export function ContextBar({ isBusy }: { isBusy: boolean }) {
           icon={projectKindIcon(place?.project ?? place)}
           name={t("shell.selectProject")}
           label={place?.name ?? t("shell.selectProject")}
-          title={referencePathTooltip(place?.cwd, place?.name)}
+          title={place && placeTip(place, devices, t)}
           onOpen={projectMenu}
         />
       )}
-      {place?.cwd && <BranchChip cwd={place.cwd} disabled={isBusy} />}
+      {place?.cwd && !isOfflineProject(place.project) && (
+        <BranchChip cwd={place.cwd} disabled={isBusy} />
+      )}
     </div>
   );
 }
