@@ -1,6 +1,7 @@
 import { rmSync } from "node:fs";
 import { t } from "@zundra/localization/strings";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { BillingSource } from "@zundra/protocol/schemas";
 import { CancelledError, withLimits } from "@zundra/system/limits";
 import { isUuid } from "../chats/uuid.ts";
@@ -29,6 +30,8 @@ import {
 } from "./turn-arguments.ts";
 import { askSideQuestion, draftQuestion } from "./side-question.ts";
 import { compactMessage } from "./user-message.ts";
+
+const updated = "Claude Code was updated — continuing with your chat history.";
 
 export interface ClaudeRuntimeOptions {
   launcher: ClaudeLauncher;
@@ -67,10 +70,12 @@ export class ClaudeRuntime implements AgentRuntime {
     this.sessions = agentSessions(() => key);
   }
 
-  async prepare(): Promise<AgentReadiness> {
+  async prepare(chat: ChatRecord): Promise<AgentReadiness> {
     const { launcher, prepare } = this.#options;
     const { tool } = await launcher.open();
-    return { engineVersion: tool.version, ...(await prepare()) };
+    const readiness = { engineVersion: tool.version, ...(await prepare()) };
+    const isUpdated = this.sessions.find(chat, {}) && !this.sessions.find(chat, readiness);
+    return { ...readiness, ...(isUpdated && { transition: updated }) };
   }
 
   async send(input: RuntimeTurnInput): Promise<void> {

@@ -171,6 +171,8 @@ export interface AgentReadiness {
   sessionKey?: string | undefined;
   /** The Google account that pays for the turn. */
   googleAccountId?: string | undefined;
+  /** Tells the user why the agent begins a new session, if it has to for another reason than theirs. */
+  transition?: string | undefined;
 }
 
 /** A session that the agent can go on with. */

@@ -128,7 +128,7 @@ export class TurnStart {
     // Whoever waits for it hears of a failure; there may be nobody.
     mayWrite.catch(() => undefined);
     const readiness = await live.whileStarting(runtime.prepare(chat));
-    const { nativeBilling, sessionKey, googleAccountId } = readiness;
+    const { nativeBilling, sessionKey, googleAccountId, transition } = readiness;
     if (nativeBilling) turn.nativeBilling = nativeBilling;
     if (sessionKey) turn.runtimeSessionKey = sessionKey;
     const access = await live.whileStarting(this.#lease(live));
@@ -161,6 +161,7 @@ export class TurnStart {
     live.isWithAgent = true;
     // An agent that has ended the turn already may never say that it had begun.
     await Promise.race([runtime[work ?? "send"]?.(input), live.ended]);
+    if (transition) this.#around.emit({ type: "runtime-session-transition", message: transition });
   }
 
   async #lease(live: LiveTurn) {
