@@ -167,6 +167,11 @@ export class ScheduleDrafts {
     }
   }
 
+  /** Whether something is being written for the chat. */
+  isAtWork(chatId: string): boolean {
+    return [...this.#jobs].some((job) => job.chatId === chatId);
+  }
+
   /** Gives up what is written for a deleted task or chat. */
   forget({ chatId, taskId }: { chatId?: string; taskId?: string }): void {
     for (const job of this.#jobs) {

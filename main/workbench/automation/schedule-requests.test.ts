@@ -43,6 +43,7 @@ afterEach(async () => {
 const tasks = () => bench.workbench.schedules.list();
 const submit = (text: string, key?: string) =>
   bench.workbench.scheduleRequests.submitText(chatId, text, key);
+const deleteDraft = () => bench.workbench.chats.delete(chatId, { onlyEmptyDraft: true });
 /** What the model answers to each question about `request`. */
 const answer = (request: string, fields: object) =>
   gemini.script(`request\\":\\"${request}`, [{ text: JSON.stringify(fields) }]);
@@ -84,6 +85,18 @@ test.each([
   expect(refusal).toContain(nextRunAt ? "" : "Enter a time and a task");
   const [task] = tasks();
   expect([task?.nextRunAt, task?.prompt]).toEqual([nextRunAt, nextRunAt && "Check the tests."]);
+});
+
+test("a chat is no empty draft while a model still reads what is to be done in it", async () => {
+  const meanwhile: Promise<boolean>[] = [];
+  const read = () => {
+    meanwhile.push(deleteDraft());
+    return { text: "Nothing of use" };
+  };
+  gemini.script('request\\":\\"on Monday', [read]);
+  await expect(submit("on Monday at nine check the tests")).rejects.toThrow("Enter a time");
+  expect(await Promise.all(meanwhile)).toEqual([false]);
+  expect(await deleteDraft()).toBe(true);
 });
 
 test("a sentence with a secret reaches no model", async () => {

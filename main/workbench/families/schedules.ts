@@ -62,7 +62,7 @@ export const scheduleFamily: Family<Members> = {
     schedules.on("problem", (message) => emit({ type: "schedule-problem", message }));
     turns.onEnded(scheduledRuns.turnEnded);
     chats.addCompanion({
-      isUsed: (chatId) => schedules.list(chatId).length > 0,
+      isUsed: (chatId) => schedules.list(chatId).length > 0 || scheduleDrafts.isAtWork(chatId),
       forget(chatId) {
         schedules.deleteForChat(chatId);
         scheduleDrafts.forget({ chatId });
