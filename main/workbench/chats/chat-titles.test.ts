@@ -1,3 +1,4 @@
+import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type GeminiDouble, startGeminiDouble } from "../../../tests/doubles/gemini-api.ts";
 import { ScriptedRuntime } from "../../../tests/doubles/scripted-runtime.ts";
@@ -51,7 +52,10 @@ test("a chat is named after its first message, at once and then better", async (
 test("a name that the user gave stays, and an agent's own account is not Google's business", async () => {
   gemini.script("Hello", [{ text: "Greeting", ending: "hangs" }]);
   const chat = await chatThatBeginsWith("Hello");
+  const told: string[] = [];
+  Object.assign(agent, { rename: ({ title }: ChatRecord) => told.push(title) });
   await bench.workbench.settings.update(chat.id, { title: "Mine" });
+  expect(told).toEqual(["Mine"]);
   const own = await chatThatBeginsWith("Hi", { agent: "codex", model: "gpt-5.5" });
   await bench.workbench.ending.stop();
   expect([chat.title, own.title]).toEqual(["Mine", "Hi"]);

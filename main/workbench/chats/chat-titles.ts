@@ -56,6 +56,7 @@ export class ChatTitles {
   /** The user has named the chat. */
   readonly titled = (chat: ChatRecord): void => {
     this.#options.requests.abort(chat.id);
+    this.#options.rename(chat);
   };
 
   /** A title that doesn't fit the first message, as older chats have it, gets a better one. */
