@@ -110,8 +110,8 @@ export interface WorkbenchOptions {
   /** Where the program's pages come from: they alone may show previews of projects in a frame. */
   pageOrigins?: readonly string[];
   clock?: Clock;
-  /** Told of failures that reach no caller: files that can't be read or saved, mostly. */
   /** Folders of this computer in which chats of the cloud work. */
   sharedFolders?: (() => readonly string[]) | undefined;
+  /** Told of failures that reach no caller: files that can't be read or saved, mostly. */
   onProblem: (error: unknown) => void;
 }

@@ -38,6 +38,7 @@ export function makeEngineRuntime({
     getPermissionRules: cloud?.permissionRules ?? (() => settings.read().permissions),
     engineEnv: engines.engineEnv,
     prepareCustomizations: (home) => customizations.apply(home),
+    hasMainAgent: (name) => customizations.primaryAgent(name),
     googleAccount,
     subscription,
     hasMediaKey: () => Boolean(paying.getMediaKey?.() ?? paying.getKey()),

@@ -12,7 +12,9 @@ import type { ChatStore } from "./chat-store.ts";
 import { existingFolder } from "./folder-choice.ts";
 import {
   type AccountModels,
+  type CanLead,
   checkAgent,
+  checkCustomAgent,
   checkEffort,
   checkExecutionMode,
   checkPermission,
@@ -46,8 +48,7 @@ export interface ChatSettingsOptions {
   reports: ChatReports;
   selections: StagedSelections;
   models: AccountModels;
-  /** Whether a custom agent of that name can lead a chat. Our own engine alone knows them. */
-  canLead: (customAgent: string) => boolean;
+  canLead: CanLead;
   isBusy: (chatId: string) => boolean;
   /** The user has named the chat: nobody else does any more. */
   titled: (chat: ChatRecord) => void;
@@ -117,8 +118,8 @@ export class ChatSettings {
     if (changes.executionMode !== undefined) {
       next.executionMode = checkExecutionMode(changes.executionMode);
     }
-    if (changes.customAgent && !this.#options.canLead(changes.customAgent)) {
-      throw new Error("Choose an enabled custom main agent.");
+    if (changes.customAgent) {
+      checkCustomAgent(changes.customAgent, agent ?? "zundra", this.#options.canLead);
     }
     if (changes.customAgent !== undefined) next.customAgent = changes.customAgent || undefined;
     return next;

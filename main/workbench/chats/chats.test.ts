@@ -4,6 +4,7 @@ import type { ChatChanges } from "@zundra/protocol/records/chat-input";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { ScriptedRuntime } from "../../../tests/doubles/scripted-runtime.ts";
 import { type TestWorkbench, testWorkbench } from "../../../tests/doubles/test-workbench.ts";
+import { makeEngineRuntime } from "../agents/own-engine.ts";
 
 let agent: ScriptedRuntime;
 let bench: TestWorkbench;
@@ -43,6 +44,37 @@ test.each([
   expect(() => chats.create(options as object)).toThrow(refusal);
   expect(store.summaries(true)).toEqual([]);
   expect(existsSync(`${bench.root}/workspaces`)).toBe(false);
+});
+
+test("an agent that the user has written leads new chats and others, as long as it is there", async () => {
+  const program = { binary: "/engine", version: "1.5.9" };
+  const ownEngine = {
+    isSupported: true,
+    mayUseGoogleAccount: false,
+    probe: undefined,
+    resolve: async () => program,
+  };
+  const { workbench, close } = testWorkbench(agent, { ownEngine });
+  const { chats, settings, store, customizations } = workbench;
+  const content = "---\nname: writer\ndescription: Writes.\n---\nText";
+  const { revision } = customizations.save({ kind: "agents", name: "writer", content });
+  const led = chats.create({ customAgent: "writer" });
+  const other = chats.create();
+  await settings.update(other.id, { customAgent: "writer" });
+  expect([led, store.get(other.id)].map(({ customAgent }) => customAgent)).toEqual([
+    "writer",
+    "writer",
+  ]);
+
+  const refusal = "Choose an enabled custom main agent.";
+  const elsewhere = { agent: "codex", model: "gpt-5.5", customAgent: "writer" } as const;
+  expect(() => chats.create(elsewhere)).toThrow(refusal);
+  customizations.remove("agents", "writer", revision);
+  expect(() => chats.create({ customAgent: "writer" })).toThrow(refusal);
+  const engine = makeEngineRuntime({ options: { ...bench.options, ownEngine }, customizations });
+  await expect(engine?.prepare(led)).rejects.toThrow("custom agent is unavailable");
+  expect(await engine?.prepare(chats.create())).toEqual({ engineVersion: "1.5.9" });
+  await close();
 });
 
 test("a change happens whole or not at all", async () => {

@@ -17,7 +17,9 @@ import { createChatWorkspace } from "./chat-workspace.ts";
 import { existingFolder } from "./folder-choice.ts";
 import {
   type AccountModels,
+  type CanLead,
   checkAgent,
+  checkCustomAgent,
   checkEffort,
   checkExecutionMode,
   checkPermission,
@@ -43,6 +45,7 @@ export interface ChatsOptions {
   reports: ChatReports;
   selections: StagedSelections;
   models: AccountModels;
+  canLead: CanLead;
   emit: (event: WorkbenchEvent) => void;
   workspaceDirectory: string;
   scheduledTasks: (chatId: string) => number;
@@ -67,11 +70,11 @@ export class Chats {
   }
 
   create(options: ChatOptions = {}): ChatRecord {
-    const { store, reports, models } = this.#options;
-    // Our own engine alone knows custom agents.
-    if (options.customAgent) throw new Error("Choose an enabled custom main agent.");
+    const { store, reports, models, canLead } = this.#options;
+    const { customAgent } = options;
     const mode = options.executionMode && checkExecutionMode(options.executionMode);
     const agent = checkAgent(options.agent ?? "zundra");
+    if (customAgent) checkCustomAgent(customAgent, agent, canLead);
     const model = chooseFirstModel(agent, options.model ?? defaultModelFor(agent), models);
     const scope = checkScope(options.scope ?? "scratch");
     const permission = checkPermission(options.permission ?? "ask");
@@ -85,7 +88,12 @@ export class Chats {
     let chat: ChatRecord;
     try {
       chat = store.create(
-        { ...fields, ...(mode && { executionMode: mode }), ...(projectId && { projectId }) },
+        {
+          ...fields,
+          ...(mode && { executionMode: mode }),
+          ...(customAgent && { customAgent }),
+          ...(projectId && { projectId }),
+        },
         id,
       );
     } catch (error) {

@@ -1,4 +1,5 @@
 import { t } from "@zundra/localization/strings";
+import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import {
   type ChatModel,
   defaultModelId,
@@ -22,6 +23,9 @@ export interface AccountModels {
   codex: (refresh?: boolean) => Promise<readonly AgentModel[]>;
 }
 
+/** Whether a custom agent of that name can lead a chat. Our own engine alone knows them. */
+export type CanLead = (customAgent: string) => boolean;
+
 const codexEfforts: readonly Effort[] = effortSchema.options;
 const claudeEfforts: readonly string[] = ["low", "medium", "high", "xhigh", "max"];
 
@@ -38,6 +42,12 @@ export function checkAgent(value: unknown): ChatAgent {
   const agent = chatAgentSchema.safeParse(value);
   if (!agent.success) throw new Error("Unsupported agent.");
   return agent.data;
+}
+
+export function checkCustomAgent(name: string, agent: ChatAgent, canLead: CanLead): void {
+  if (!isZundraAgent(agent) || !canLead(name)) {
+    throw new Error("Choose an enabled custom main agent.");
+  }
 }
 
 export function checkPermission(value: unknown) {

@@ -65,6 +65,8 @@ export interface EngineRuntimeOptions {
   subscription?: EngineSubscription | undefined;
   /** Writes what the user has set up for agents into a private home. */
   prepareCustomizations?: ((home: string) => Promise<void>) | undefined;
+  /** Whether the user still has an agent of that name which can lead a chat. */
+  hasMainAgent?: ((name: string) => boolean) | undefined;
   helper?: HelperMode | undefined;
   clock?: Clock | undefined;
 }

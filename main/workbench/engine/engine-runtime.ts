@@ -61,7 +61,12 @@ export class EngineRuntime implements AgentRuntime {
   }
 
   async prepare(chat: ChatRecord): Promise<AgentReadiness> {
-    const { resolve, subscription } = this.#options;
+    const { resolve, subscription, hasMainAgent } = this.#options;
+    if (chat.customAgent && hasMainAgent?.(chat.customAgent) === false) {
+      throw new Error(
+        "The selected custom agent is unavailable. Choose an existing main agent in Customizations.",
+      );
+    }
     const program = await resolve();
     if (!program) throw new Error("Set up Zundra in Settings to continue.");
     const googleAccountId = await subscription?.accountFor(chat);

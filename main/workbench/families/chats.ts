@@ -10,6 +10,7 @@ import { recoverZundraSearchResults } from "../engine/history/stored-results.ts"
 import { describeRecordedZundraToolOutput } from "../engine/home/recorded-output.ts";
 import { zundraResponseError } from "../engine/response-errors.ts";
 import { describeRecordedZundraSkillRead } from "../extensions/skill-reads.ts";
+import type { Families } from "../workbench.ts";
 import type { Family } from "./family.ts";
 
 type Members =
@@ -29,6 +30,11 @@ const recorded = {
   describeRecordedZundraToolOutput,
   zundraResponseError,
 };
+
+const canLead =
+  ({ options, customizations }: Families) =>
+  (name: string) =>
+    options.ownEngine?.isSupported === true && customizations.primaryAgent(name);
 
 export const chatFamily: Family<Members> = {
   make: {
@@ -67,8 +73,7 @@ export const chatFamily: Family<Members> = {
         reports: all.reports,
         selections: all.selections,
         models: all.agents.models,
-        canLead: (name) =>
-          all.options.ownEngine?.isSupported === true && all.customizations.primaryAgent(name),
+        canLead: canLead(all),
         isBusy: all.turns.isBusy,
         titled: all.titles.titled,
         forgetLoaded: all.agents.forgetLoaded,
@@ -81,6 +86,7 @@ export const chatFamily: Family<Members> = {
         reports: all.reports,
         selections: all.selections,
         models: all.agents.models,
+        canLead: canLead(all),
         emit: all.emit,
         workspaceDirectory: all.workspaceDirectory,
         scheduledTasks: (chatId) => all.schedules.list(chatId).length,

@@ -72,14 +72,9 @@ export const turnFamily: Family<Members> = {
         subscription,
       }),
   },
-  join({ chats, ending, store, checkpoints, agents, sideQuestions }) {
+  join({ chats, ending, checkpoints, sideQuestions }) {
     chats.addCompanion({
-      forget(chatId) {
-        checkpoints.discardActiveTurn(chatId);
-        agents.runtimeFor(store.summary(chatId) ?? {}).forget?.(chatId);
-      },
-    });
-    chats.addCompanion({
+      forget: (chatId) => checkpoints.discardActiveTurn(chatId),
       refusal: (chatId) =>
         sideQuestions.isRunning(chatId)
           ? "Close the running side question before deleting this chat."
