@@ -1,3 +1,4 @@
+import { isZundraChat } from "../agents/chat-routing.ts";
 import { ChatFiles } from "../files/chat-files.ts";
 import type { Family } from "./family.ts";
 
@@ -11,6 +12,7 @@ export const fileFamily: Family<"files"> = {
         skills: all.extensions.effectiveSharedSkills,
         forgetLoaded: all.agents.forgetLoaded,
         workspaceRoot: (path) => all.folders.workspaceRoot(path),
+        isOnEngine: (chat) => isZundraChat(chat, all.options.ownEngine?.isSupported),
       }),
   },
 };

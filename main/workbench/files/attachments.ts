@@ -3,7 +3,11 @@ import { mkdirSync, realpathSync, statSync } from "node:fs";
 import { copyFile, rm, stat, writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { t } from "@zundra/localization/strings";
-import { attachmentExtension } from "@zundra/protocol/attachment-types";
+import {
+  ATTACHMENT_MIME,
+  attachmentExtension,
+  ZUNDRA_INLINE_ATTACHMENT_BYTES,
+} from "@zundra/protocol/attachment-types";
 import { validateContextReference } from "@zundra/protocol/context-references";
 import type { AttachmentItem, ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
@@ -31,6 +35,8 @@ export interface AttachmentsOptions {
   skills: () => readonly RuntimeSkill[];
   /** The chat's agent must learn of a new folder. */
   forgetLoaded: (chatId: string) => void;
+  /** Our own engine works on the chat. It takes pictures, documents and the like whole, with its message. */
+  isOnEngine?: ((chat: ChatRecord) => boolean) | undefined;
 }
 
 /** The files, pictures and folders that messages carry. */
@@ -52,7 +58,7 @@ export class Attachments {
       attachments.push(
         isPath
           ? await this.#attachPath(chat, folder, given.path as string, given.name)
-          : await attachData(folder, given, index + 1),
+          : await this.#attachData(chat, folder, given, index + 1),
       );
     }
     return attachments;
@@ -121,10 +127,49 @@ export class Attachments {
     if (!status.isFile() || status.size > largestAttachment) {
       throw new Error(t("error.attachmentTooLarge"));
     }
+    this.#assertTakenWhole(chat, extname(path).toLowerCase(), status.size);
     const name = attachmentName(givenName ?? path, 120) || "attachment";
     const copy = join(folder, `${id}-${name}`);
     const size = await copyWhole(path, copy);
     return { id, name, path: copy, size, kind: isImageName(name) ? "image" : "file" };
+  }
+
+  async #attachData(
+    chat: ChatRecord,
+    folder: string,
+    item: Exclude<GivenItem, string>,
+    position: number,
+  ): Promise<ChatAttachment> {
+    const bytes = isRecord(item) ? bytesOf(item) : undefined;
+    if (!bytes) throw new Error(t("error.invalidPath"));
+    const { name: givenName = "", mimeType = "" } = item;
+    if (bytes.length === 0 || bytes.length > largestAttachment) {
+      throw new Error(t("error.attachmentTooLarge"));
+    }
+    const type = mimeType.toLowerCase();
+    const isImage = type.startsWith("image/");
+    const extension = attachmentExtension(type === "image/jpg" ? "image/jpeg" : type) ?? "";
+    this.#assertTakenWhole(chat, extension, bytes.length);
+    const wanted = attachmentName(givenName, 100);
+    const isUnnamed = /^(?:image(?:\.(?:png|jpe?g|gif|webp))?)?$/i.test(wanted);
+    const unnamed = `${isImage ? "pasted-image" : "attachment"}-${position}`;
+    const name = isUnnamed
+      ? unnamed + (extension || (isImage ? ".png" : ".bin"))
+      : wanted + (extname(wanted) ? "" : extension);
+    const id = randomUUID();
+    const path = join(folder, `${id}-${name}`);
+    await writeFile(path, bytes, { mode: 0o600, flag: "wx" });
+    const kind = isImage || isImageName(name) ? "image" : "file";
+    return { id, name, path, size: bytes.length, kind };
+  }
+
+  /** Else the message could never be sent. */
+  #assertTakenWhole(chat: ChatRecord, extension: string, size: number): void {
+    const isSmall = !(extension in ATTACHMENT_MIME) || size <= ZUNDRA_INLINE_ATTACHMENT_BYTES;
+    if (isSmall || !this.#options.isOnEngine?.(chat)) return;
+    throw new Error(
+      "This file exceeds Zundra’s 24 MiB attachment limit. Split or compress it before attaching.",
+    );
   }
 
   #join(chat: ChatRecord, folder: string): void {
@@ -162,33 +207,6 @@ async function copyWhole(path: string, copy: string): Promise<number> {
   }
   await rm(copy, { force: true });
   throw new Error("This file is being changed. Attach it again once it is written.");
-}
-
-async function attachData(
-  folder: string,
-  item: Exclude<GivenItem, string>,
-  position: number,
-): Promise<ChatAttachment> {
-  const bytes = isRecord(item) ? bytesOf(item) : undefined;
-  if (!bytes) throw new Error(t("error.invalidPath"));
-  const { name: givenName = "", mimeType = "" } = item;
-  if (bytes.length === 0 || bytes.length > largestAttachment) {
-    throw new Error(t("error.attachmentTooLarge"));
-  }
-  const type = mimeType.toLowerCase();
-  const isImage = type.startsWith("image/");
-  const extension = attachmentExtension(type === "image/jpg" ? "image/jpeg" : type) ?? "";
-  const wanted = attachmentName(givenName, 100);
-  const isUnnamed = /^(?:image(?:\.(?:png|jpe?g|gif|webp))?)?$/i.test(wanted);
-  const unnamed = `${isImage ? "pasted-image" : "attachment"}-${position}`;
-  const name = isUnnamed
-    ? unnamed + (extension || (isImage ? ".png" : ".bin"))
-    : wanted + (extname(wanted) ? "" : extension);
-  const id = randomUUID();
-  const path = join(folder, `${id}-${name}`);
-  await writeFile(path, bytes, { mode: 0o600, flag: "wx" });
-  const kind = isImage || isImageName(name) ? "image" : "file";
-  return { id, name, path, size: bytes.length, kind };
 }
 
 function bytesOf(item: Exclude<GivenItem, string>): Uint8Array | undefined {

@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
@@ -28,7 +36,13 @@ beforeEach(() => {
   store = new ChatStore(join(home, "data"), { onProblem });
   chat = store.create({ cwd: folder, scope: "folder", permission: "ask" });
   scope = new ChatScope({ root: join(home, "data"), store });
-  attachments = new Attachments({ store, scope, skills: () => [], forgetLoaded: () => {} });
+  attachments = new Attachments({
+    store,
+    scope,
+    skills: () => [],
+    forgetLoaded: () => {},
+    isOnEngine: ({ agent = "zundra" }) => agent === "zundra",
+  });
   references = new References({
     store,
     scope,
@@ -100,6 +114,23 @@ test("files are copied, data gets a name, a folder joins the chat, and each can 
     false,
   ]);
   await expect(attachments.attach(chat.id, [{ name: "x" }])).rejects.toThrow("isn't valid");
+});
+
+test("our own engine gets no picture that its message can't carry, and any text", async () => {
+  const paths = ["photo.PNG", "log.txt"].map((name) => join(folder, name));
+  for (const path of paths) writeFileSync(path, "");
+  const sizes = (bytes: number) => paths.forEach((path) => truncateSync(path, bytes));
+  const limit = 24 * 1024 * 1024;
+  sizes(limit);
+  expect(await attachments.attach(chat.id, paths)).toHaveLength(2);
+  sizes(limit + 1);
+  const refusal = "exceeds Zundra’s 24 MiB attachment limit";
+  await expect(attachments.attach(chat.id, paths)).rejects.toThrow(refusal);
+  const data = { mimeType: "application/pdf", bytes: new Uint8Array(limit + 1) };
+  await expect(attachments.attach(chat.id, [data])).rejects.toThrow(refusal);
+  expect(await attachments.attach(chat.id, paths.slice(1))).toHaveLength(1);
+  chat.agent = "claude";
+  expect(await attachments.attach(chat.id, paths)).toHaveLength(2);
 });
 
 test("what is typed after an @ finds files, but a secret only by its whole name", async () => {

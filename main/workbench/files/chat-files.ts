@@ -1,3 +1,4 @@
+import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { ChatStore } from "../chats/chat-store.ts";
 import { hasReadSkillFile } from "../extensions/skill-reads.ts";
@@ -16,6 +17,8 @@ export interface ChatFilesOptions {
   forgetLoaded: (chatId: string) => void;
   /** Admits a folder that a page names. */
   workspaceRoot: (path: string) => string;
+  /** Our own engine works on the chat. */
+  isOnEngine?: ((chat: ChatRecord) => boolean) | undefined;
 }
 
 /** The files of chats: which belong to one, what messages carry, and how they are shown. */
@@ -25,13 +28,15 @@ export class ChatFiles {
   readonly references: References;
   readonly previews: Previews;
 
-  constructor({ root, store, projects, skills, forgetLoaded, workspaceRoot }: ChatFilesOptions) {
+  constructor(options: ChatFilesOptions) {
+    const { root, store, projects, skills, forgetLoaded, workspaceRoot, isOnEngine } = options;
     const scope = (this.scope = new ChatScope({ root, store }));
     const attachments = (this.attachments = new Attachments({
       store,
       scope,
       skills,
       forgetLoaded,
+      isOnEngine,
     }));
     this.references = new References({
       store,
