@@ -135,6 +135,7 @@ export function openWorkbench(options: WorkbenchStart) {
   const workbenchOptions: WorkbenchOptions = {
     root: home,
     sharedFolders: options.sharedFolders,
+    mountedFolder: options.mountedFolder,
     paying: {
       getKey: () => billing.readKey(),
       getMediaKey: () => billing.readMediaKey(),

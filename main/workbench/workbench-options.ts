@@ -112,6 +112,8 @@ export interface WorkbenchOptions {
   clock?: Clock;
   /** Folders of this computer in which chats of the cloud work. */
   sharedFolders?: (() => readonly string[]) | undefined;
+  /** The one in which such a chat works. */
+  mountedFolder?: ((chatId: string) => string | undefined) | undefined;
   /** Told of failures that reach no caller: files that can't be read or saved, mostly. */
   onProblem: (error: unknown) => void;
 }

@@ -10,13 +10,15 @@ export const previewFamily: Family<"previews" | "previewServers"> = {
         start: startPreviewWith({ framedBy: pageOrigins }),
         onChange: (state) => emit({ type: "project-preview", state }),
       }),
-    previews: ({ previewServers, store, projectStore, emit }) =>
+    previews: ({ options, previewServers, store, projectStore, emit }) =>
       new ChatPreviews({
         previews: previewServers,
         chat: (chatId) => store.summary(chatId),
         project: (projectId) => projectStore.get(projectId),
         chats: () => store.summaries(true),
         projects: () => projectStore.list(true),
+        mountedFolder: options.mountedFolder,
+        sharedFolders: options.sharedFolders,
         emit,
       }),
   },

@@ -15,6 +15,10 @@ export interface ChatPreviewsOptions {
   /** All of them, archived ones too. */
   chats: () => readonly ChatSummary[];
   projects: () => readonly ProjectRecord[];
+  /** Where a chat of the cloud works on this computer. */
+  mountedFolder?: ((chatId: string) => string | undefined) | undefined;
+  /** All folders in which such chats may work. */
+  sharedFolders?: (() => readonly string[]) | undefined;
   emit: (event: WorkbenchEvent) => void;
 }
 
@@ -69,8 +73,9 @@ export class ChatPreviews {
   }
 
   async #scopes(): Promise<string[]> {
-    const { chats, projects } = this.#options;
+    const { chats, projects, sharedFolders } = this.#options;
     const folders = new Set([
+      ...(sharedFolders?.() ?? []),
       ...projects().flatMap(({ state, cwd }) => (state === "removed" ? [] : cwd)),
       ...chats().flatMap(({ scope, cwd }) => (scope === "computer" || !cwd ? [] : cwd)),
     ]);
@@ -91,11 +96,13 @@ export class ChatPreviews {
 
   #chosenFolder({ chatId, projectId }: PreviewScope): string {
     if (typeof chatId === "string" && projectId === undefined) {
-      const chat = this.#options.chat(chatId);
+      const { chat: find, mountedFolder } = this.#options;
+      const chat = find(chatId);
       if (chat?.scope === "computer") {
         throw new Error("Choose a folder for this chat to preview a project.");
       }
-      if (chat?.cwd) return chat.cwd;
+      const folder = chat ? chat.cwd : mountedFolder?.(chatId);
+      if (folder) return folder;
       throw new Error("Choose an authorized local project first.");
     }
     if (typeof projectId === "string" && chatId === undefined) {
