@@ -127,7 +127,7 @@ export function openWorkbench(options: WorkbenchStart) {
   const makeAgents = (surroundings: AgentSurroundings) =>
     new Agents(surroundings, {
       claude: new ClaudeCode(surroundings, {
-        peerBoundary: (chatId, turnId) => workbench.peers.peerBoundaryText(chatId, turnId),
+        peerBoundary: (chatId, turnId) => workbench.peers.boundaryMail(chatId, turnId),
       }),
       extensions: surroundings.extensions,
       repositoryFolder,

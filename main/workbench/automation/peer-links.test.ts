@@ -42,7 +42,7 @@ test("a message reaches a running agent after its next step, if the user allows 
   expect(receiver?.steered).toEqual([]);
   receiver?.item({ type: "commandExecution", status: "completed" });
   await expect.poll(() => receiver?.steered.join()).toContain("Use port 81.");
-  expect(await bench.workbench.peers.peerBoundaryText(to, lastTurn(to).id)).toBe("");
+  expect(bench.workbench.peers.boundaryMail(to, lastTurn(to).id).text).toBe("");
 });
 
 test("a refused message goes nowhere", async () => {

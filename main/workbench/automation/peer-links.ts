@@ -72,11 +72,6 @@ export class PeerLinks {
   }
 
   /** What the running turn's agent is to hear now. It is taken out of the mailbox. */
-  async peerBoundaryText(chatId: string, turnId: string): Promise<string> {
-    return this.boundaryMail(chatId, turnId).text;
-  }
-
-  /** The same with a way back, for a text that may not reach the agent. */
   boundaryMail(chatId: string, turnId: string): PeerMail {
     const isRunning = this.#options.turns.running(chatId)?.turn.id === turnId;
     return isRunning ? this.sessions.takeMail(this.#uid(), chatId) : noMail;

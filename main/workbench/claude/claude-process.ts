@@ -41,18 +41,22 @@ export class ClaudeProcess {
     this.ended = this.#listen(onNews, clock);
   }
 
-  say(message: string | object): void {
+  /** Whether there is still somebody to hear it. */
+  say(message: string | object): boolean {
     const text = typeof message === "string" ? message : `${JSON.stringify(message)}\n`;
-    if (this.#program.stdin.writable) this.#program.stdin.write(text);
+    const { stdin } = this.#program;
+    if (!stdin.writable) return false;
+    stdin.write(text);
+    return true;
   }
 
   ask(id: string, request: object): void {
     this.say({ type: "control_request", request_id: id, request });
   }
 
-  reply(id: string, reply: ClaudeReply): void {
+  reply(id: string, reply: ClaudeReply): boolean {
     const subtype = "error" in reply ? "error" : "success";
-    this.say({ type: "control_response", response: { subtype, request_id: id, ...reply } });
+    return this.say({ type: "control_response", response: { subtype, request_id: id, ...reply } });
   }
 
   /** The tool finishes what it does, and ends. */

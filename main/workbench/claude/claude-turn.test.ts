@@ -3,10 +3,10 @@ import { t } from "@zundra/localization/strings";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
 import type { RuntimeTurnInput, TurnHappening } from "../turns/runtime-contract.ts";
-import { ClaudeTurn } from "./claude-turn.ts";
+import { ClaudeTurn, type PeerBoundary } from "./claude-turn.ts";
 import { fakeClaude } from "./testing/fake-claude.ts";
 
-function open(script: string, changes: Partial<RuntimeTurnInput> = {}) {
+function open(script: string, peerBoundary?: PeerBoundary) {
   const told: TurnHappening[] = [];
   const clock = new ManualClock();
   const input = {
@@ -14,12 +14,12 @@ function open(script: string, changes: Partial<RuntimeTurnInput> = {}) {
     attachments: [],
     cwd: "/project",
     mayWrite: Promise.resolve(),
-    ...changes,
   } as unknown as RuntimeTurnInput;
   const turn = new ClaudeTurn({
     input,
     session: { id: "session", isNew: true },
     start: fakeClaude(script),
+    peerBoundary,
     tell: (happening) => told.push(happening),
     clock,
   });
@@ -119,6 +119,23 @@ test("a tool that falls silent for good doesn't keep its turn", async () => {
   await vi.waitFor(() => expect(clock.pending).toBe(1));
   await clock.pass(2_000);
   expect(await turn.ended).toMatchObject({ status: "failed" });
+});
+
+test("what other chats wrote waits for the next turn when the tool dies before it hears of it", async () => {
+  const putBack = vi.fn<() => void>();
+  const { turn } = open(
+    `begin(); onMessage = () => {
+      const request = { subtype: "hook_callback", callback_id: "zundra_peer_boundary", input: {} };
+      say({ type: "control_request", request_id: "mail", request });
+      process.kill(process.pid, "SIGKILL");
+    };`,
+    async () => {
+      await turn.ended;
+      return { text: "Use port 81.", putBack };
+    },
+  );
+  await turn.begin(undefined);
+  await vi.waitFor(() => expect(putBack).toHaveBeenCalledOnce());
 });
 
 test.runIf(process.platform === "linux")("a tool that dies leaves no command behind", async () => {

@@ -3,6 +3,7 @@ import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import { isRecord } from "@zundra/protocol/values";
 import { type Clock, systemClock } from "@zundra/system/clock";
 import { settlesWithin } from "@zundra/system/limits";
+import { noMail, type PeerMail } from "../automation/peer-sessions.ts";
 import type { RuntimeTurnInput, TurnHappening } from "../turns/runtime-contract.ts";
 import { type ClaudeNews, type ClaudeResult, initializeId, serversId } from "./claude-news.ts";
 import { type ClaudeEnd, ClaudeProcess, type ClaudeStart, resultError } from "./claude-process.ts";
@@ -14,7 +15,7 @@ import { TurnUsage } from "./turn-usage.ts";
 import { userMessage } from "./user-message.ts";
 
 /** What other chats have written to this one meanwhile. */
-export type PeerBoundary = (chatId: string, turnId: string) => Promise<string>;
+export type PeerBoundary = (chatId: string, turnId: string) => PeerMail | Promise<PeerMail>;
 
 export interface ClaudeTurnOptions {
   input: RuntimeTurnInput;
@@ -212,9 +213,11 @@ export class ClaudeTurn {
     const { peerBoundary, input } = this.#options;
     const isForAgent = isRecord(call) && call.agent_id === undefined && !this.#isStopped;
     try {
-      const text = isForAgent ? await peerBoundary?.(input.chatId, input.turnId) : "";
+      const mail = isForAgent ? await peerBoundary?.(input.chatId, input.turnId) : undefined;
+      const { text, putBack } = mail ?? noMail;
       const output = { hookEventName: "PostToolUse", additionalContext: text };
-      this.#process.reply(id, { response: text ? { hookSpecificOutput: output } : {} });
+      const response = text ? { hookSpecificOutput: output } : {};
+      if (!this.#process.reply(id, { response })) putBack();
     } catch {
       const error = "Peer mailbox delivery unavailable; the memo remains queued.";
       this.#process.reply(id, { error });

@@ -25,7 +25,7 @@ const hostOf = ({ tools }: Families, { takeMail, instructions }: CloudSide): Tur
   get rules() {
     return instructions();
   },
-  peerBoundary: async () => (await takeMail()).text,
+  peerBoundary: takeMail,
 });
 
 export const turnFamily: Family<Members> = {

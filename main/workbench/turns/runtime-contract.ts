@@ -10,6 +10,7 @@ import type {
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
 import type { ReplyTarget, TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import type { BillingSource } from "@zundra/protocol/schemas";
+import type { PeerMail } from "../automation/peer-sessions.ts";
 import type { CodexTools } from "../codex/dynamic-tools.ts";
 
 /**
@@ -216,7 +217,7 @@ export interface TurnHost {
   /** What its user always wants agents to know. Stands in the instructions of `tools`, too. */
   rules: string;
   /** What other chats want of the turn's agent, between two of its steps. */
-  peerBoundary: (chatId: string, turnId: string) => Promise<string>;
+  peerBoundary: () => Promise<PeerMail>;
 }
 
 /** Everything that one turn needs. The runtime owns it once `send` has it. */
