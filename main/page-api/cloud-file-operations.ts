@@ -85,7 +85,7 @@ export function cloudFileOperations(
       await chat.token();
       const chosen = requestedPath
         ? [requestedPath]
-        : await dialogs.chooseFiles(window.window, { title: "Attach files", several: true });
+        : await dialogs.chooseFiles(window.window, { title: t("dialog.attach"), several: true });
       const local = await localGrants(chat);
       const attachments: ChatAttachment[] = [];
       for (const path of chosen ?? []) {

@@ -3,6 +3,7 @@ import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { textStart } from "@zundra/protocol/values";
 import type { Dialogs } from "@zundra/shell/desktop-shell";
 import type { CloudExports } from "../cloud/cloud-exports.ts";
+import { t } from "../texts.ts";
 import type { ChatStore } from "../workbench/chats/chat-store.ts";
 import {
   conversationAttachments,
@@ -46,7 +47,7 @@ export function exportOperations(options: ExportOperationsOptions): HandlersOf<"
       const chat = structuredClone(await load(chatId));
       const { name, extension } = formats[format];
       const path = await dialogs.chooseSavePath(page.window.window, {
-        title: "Export chat",
+        title: t("export.title"),
         defaultPath: `${fileNameOf(chat.title)}.${extension}`,
         filters: [{ name, extensions: [extension] }],
       });

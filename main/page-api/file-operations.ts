@@ -60,17 +60,16 @@ export function fileOperations(
       const { window } = page;
       const items = given
         ? await withReadableImages(given, { ...shell, readBlob: blobReader(window.window) })
-        : await shell.dialogs.chooseFiles(window.window, { title: "Attach files", several: true });
+        : await shell.dialogs.chooseFiles(window.window, {
+            title: t("dialog.attach"),
+            several: true,
+          });
       page.checkAccount(changed);
       if (life.quitting) throw new Error(changed);
       if (!items?.length) return [];
       const attached = await attachments.attach(chatId, items);
       if (!isInDraft(window, chatId, attached)) {
-        sendToWindowWhenReady(
-          window,
-          "lifecycle:error",
-          "Draft not saved yet. Retrying automatically.",
-        );
+        sendToWindowWhenReady(window, "lifecycle:error", t("drafts.saveFailed"));
       }
       return attached;
     },
