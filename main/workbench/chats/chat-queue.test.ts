@@ -144,6 +144,11 @@ test("a message whose coming or going can't be saved stays where it was", () => 
   rmSync(file);
   queue.resume(chatId);
   expect(openQueue().look()).toEqual(["restarted", "one paused"]);
+  // Who deletes chats may want to have room on the disk again.
+  rmSync(file);
+  symlinkSync(join(root, "missing"), file);
+  queue.forget(chatId);
+  expect(look()).toEqual([null]);
 });
 
 test("a link in the file's place stays, and its file is written", () => {

@@ -175,6 +175,20 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
     this.#record(item.chatId);
   }
 
+  /** The chat is gone, and all that waited there with it, whether or not that can be saved now. */
+  forget(chatId: string): void {
+    const items = this.#items.filter((item) => item.chatId !== chatId);
+    this.#deliveries.delete(chatId);
+    if (items.length === this.#items.length) return;
+    this.#items = items;
+    try {
+      this.#save();
+    } catch (error) {
+      this.#options.onProblem(error);
+    }
+    this.emit("changed", this.state(chatId));
+  }
+
   /** `index` counts the messages that still wait. */
   reorder(chatId: string, itemId: string, index: number): QueueState {
     if (this.#stopped) throw new Error(messages.closing);

@@ -27,9 +27,7 @@ export const queueFamily: Family<"queue"> = {
     turns.onIdle((chatId) => queue.onChatIdle(chatId));
     chats.addCompanion({
       isUsed: (chatId) => queue.state(chatId).items.length > 0,
-      forget(chatId) {
-        for (const { id } of queue.state(chatId).items) queue.remove(id);
-      },
+      forget: (chatId) => queue.forget(chatId),
     });
     ending.add({
       hold() {
