@@ -44,6 +44,17 @@ test("the steps of a finished turn fold away, and stay open over a reload", asyn
   await page.getByText("notes.txt").waitFor();
 });
 
+test("what our first engine said on its way can be read in the log, with the pages it names", async () => {
+  const text = "Two shops are open.\n\nSources:\n- [Seeds](https://seeds.example/shops)";
+  const note = { id: "note", type: "agentMessage", phase: "commentary", text } as const;
+  const { page } = await opened([finishedTurn(1, { transport: "sdk", items: [note, ranCommand] })]);
+  await page.getByRole("button", { name: "Worked for 1m" }).click();
+  const shown = page.getByRole("note", { name: "Progress note" });
+  await shown.getByText("Two shops are open.").waitFor();
+  await shown.getByRole("button", { name: "seeds.example" }).waitFor();
+  expect(await accessibilityProblems(page)).toEqual([]);
+});
+
 overBoth(
   "a turn in %s shows what the agent does, and tells its answer once to those who hear it",
   async (place) => {

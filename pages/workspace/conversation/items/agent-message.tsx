@@ -12,7 +12,7 @@ import type { AnswerReference } from "../media/turn-media.ts";
 import { useTurnMedia } from "../media/turn-media-context.ts";
 import { useTurnFacts } from "../turn/turn-facts.ts";
 import { messageTextOf } from "../turn/turn-items.ts";
-import { ThoughtsRow } from "./thoughts.tsx";
+import { ProgressNote } from "./thoughts.tsx";
 import type { ItemProps } from "./turn-item-view.tsx";
 
 /** What an agent says: its answer, or a note on the way, which stands among its thoughts. */
@@ -21,7 +21,7 @@ export function AgentMessage({ item, isNote, hasLaterStep }: ItemProps) {
   const text = messageTextOf(item);
   if (!text) return null;
   const isGrowing = isRunning && !hasLaterStep && isInFlightStatus(item.status);
-  if (isNote) return <ThoughtsRow id={item.id} text={text} isGrowing={isGrowing} />;
+  if (isNote) return <ProgressNote id={item.id} text={text} isGrowing={isGrowing} />;
   return <Answer id={item.id} text={text} isGrowing={isGrowing} />;
 }
 

@@ -1,4 +1,7 @@
+import { useMemo } from "react";
 import { ActivityRow } from "../../activity/row/activity-row.tsx";
+import { SourceChips } from "../../activity/sources/source-chips.tsx";
+import { splitSourcesSection } from "../../activity/sources/split-sources.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { Markdown } from "../../transcript/markdown/markdown.tsx";
 import { useChatFacts } from "../chat-facts.ts";
@@ -6,16 +9,29 @@ import { useTurnFacts } from "../turn/turn-facts.ts";
 import { summaryTextOf } from "../turn/turn-items.ts";
 import type { ShownItem } from "../turn/turn-items.ts";
 
-interface ThoughtsRowProps {
-  id: string;
+interface ThoughtsTextProps {
   text: string;
   isGrowing: boolean;
 }
 
-/** What an agent thinks, folded away. */
-export function ThoughtsRow({ id, text, isGrowing }: ThoughtsRowProps) {
-  const { t } = useTranslation();
+function ThoughtsText({ text, isGrowing }: ThoughtsTextProps) {
   const { id: chatId } = useChatFacts();
+  const { body, sources } = useMemo(() => splitSourcesSection(text, isGrowing), [text, isGrowing]);
+  return (
+    <>
+      <Markdown text={body} chatId={chatId} streaming={isGrowing} friendlyTools linksOnly />
+      <SourceChips sources={sources} chatId={chatId} />
+    </>
+  );
+}
+
+interface ThoughtsRowProps extends ThoughtsTextProps {
+  id: string;
+}
+
+/** What an agent thinks, folded away. */
+function ThoughtsRow({ id, text, isGrowing }: ThoughtsRowProps) {
+  const { t } = useTranslation();
   return (
     <ActivityRow
       id={id}
@@ -23,8 +39,20 @@ export function ThoughtsRow({ id, text, isGrowing }: ThoughtsRowProps) {
       title={t(isGrowing ? "turn.thinking" : "turn.thoughts")}
       className={isGrowing ? "reasoning is-thinking" : "reasoning"}
     >
-      <Markdown text={text} chatId={chatId} streaming={isGrowing} friendlyTools linksOnly />
+      <ThoughtsText text={text} isGrowing={isGrowing} />
     </ActivityRow>
+  );
+}
+
+/** What an agent says on the way to its answer. Our first engine said how far it was, for all to read. */
+export function ProgressNote(props: ThoughtsRowProps) {
+  const { t } = useTranslation();
+  const { transport } = useTurnFacts();
+  if (transport !== "sdk") return <ThoughtsRow {...props} />;
+  return (
+    <div className="activity progress-note" role="note" aria-label={t("turn.progressNote")}>
+      <ThoughtsText {...props} />
+    </div>
   );
 }
 
