@@ -50,6 +50,21 @@ export function fileOperations(
       return false;
     }
   };
+  /** A chat of the cloud has files beside its copy here, and without one, too. */
+  async function filesOf<Answer>(
+    name: string,
+    read: (files: ChatFiles, chatId: string) => Promise<Answer>,
+  ): Promise<Answer> {
+    const { workbench, chatId } = await findChat(name);
+    if (workbench.files === options.files) return read(options.files, chatId);
+    try {
+      return await read(workbench.files, chatId);
+    } catch (error) {
+      const found = await read(options.files, name).catch(() => undefined);
+      if (found === undefined) throw error;
+      return found;
+    }
+  }
   const chooseFolder = async (window: Parameters<typeof shell.dialogs.chooseFiles>[0]) => {
     const chosen = await shell.dialogs.chooseFiles(window, { folders: true });
     return chosen?.[0];
@@ -77,28 +92,29 @@ export function fileOperations(
       mentions.run(window, (signal) => references.contextCandidates(query, signal)),
     "chats:context-reference": (_page, chatId, candidate, reference) =>
       references.contextReference(chatId, candidate, reference),
-    async "chats:image"(_page, name, path, readId) {
-      const { workbench, chatId } = await findChat(name);
-      return addressOf(await workbench.files.previews.image(chatId, path, readId));
-    },
-    async "chats:media"(_page, name, path) {
-      const { workbench, chatId } = await findChat(name);
-      return addressOf(await workbench.files.previews.media(chatId, path), "blob");
-    },
-    async "chats:read-file"(_page, name, path, how) {
-      const { workbench, chatId } = await findChat(name);
-      return asPreview(await workbench.files.previews.readFilePreview(chatId, path, how ?? {}));
-    },
-    async "chats:read-html-preview-link"(_page, name, sourcePath, link) {
-      const { workbench, chatId } = await findChat(name);
-      const { previews } = workbench.files;
-      const preview = await previews.readHtmlPreviewLink(chatId, sourcePath, link);
-      return { ...asPreview(preview), fragment: preview.fragment };
-    },
+    "chats:image": (_page, name, path, readId) =>
+      filesOf(name, async ({ previews }, chatId) =>
+        addressOf(await previews.image(chatId, path, readId)),
+      ),
+    "chats:media": (_page, name, path) =>
+      filesOf(name, async ({ previews }, chatId) =>
+        addressOf(await previews.media(chatId, path), "blob"),
+      ),
+    "chats:read-file": (_page, name, path, how) =>
+      filesOf(name, async ({ previews }, chatId) =>
+        asPreview(await previews.readFilePreview(chatId, path, how ?? {})),
+      ),
+    "chats:read-html-preview-link": (_page, name, sourcePath, link) =>
+      filesOf(name, async ({ previews }, chatId) => {
+        const preview = await previews.readHtmlPreviewLink(chatId, sourcePath, link);
+        return { ...asPreview(preview), fragment: preview.fragment };
+      }),
     async "chats:reveal"(_page, name, path) {
-      const { workbench, chatId } = await findChat(name);
-      await workbench.store.open(chatId);
-      shell.system.revealFile(workbench.files.scope.file(chatId, path));
+      const file = await filesOf(name, async ({ scope }, chatId) => {
+        await scope.open(chatId);
+        return scope.file(chatId, path);
+      });
+      shell.system.revealFile(file);
       return true as const;
     },
     async "chat-directories:add"(page, name, given) {

@@ -106,7 +106,7 @@ export function openCloud(options: CloudStart) {
         async localFile(name, file) {
           const { workbench: owner, chatId } = await findChat(name);
           await owner.store.open(chatId).catch(() => undefined);
-          return owner.files.scope.tryFile(chatId, file);
+          return owner.files.scope.tryFile(chatId, file) ?? files.scope.tryFile(name, file);
         },
       }),
       exportOperations({

@@ -12,6 +12,7 @@ export const fileFamily: Family<"files"> = {
         skills: all.extensions.effectiveSharedSkills,
         forgetLoaded: all.agents.forgetLoaded,
         workspaceRoot: (path) => all.folders.workspaceRoot(path),
+        mountedFolder: all.options.mountedFolder,
         isOnEngine: (chat) => isZundraChat(chat, all.options.ownEngine?.isSupported),
       }),
   },

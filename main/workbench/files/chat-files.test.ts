@@ -12,6 +12,7 @@ import { join } from "node:path";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { mediaArtifactDirectoryParts } from "../../files/runtime-paths.ts";
 import { ChatStore } from "../chats/chat-store.ts";
 import { Attachments } from "./attachments.ts";
 import { ChatScope } from "./chat-scope.ts";
@@ -70,6 +71,25 @@ test("a path is found as agents and pages write it, and never outside the chat's
   expect(() => scope.file(chat.id, "src/gone.py")).toThrow("ENOENT");
   chat.permission = "full";
   expect(scope.file(chat.id, "link.txt")).toBe(join(home, "private.txt"));
+});
+
+test("a chat of the cloud has its folder here and what was made for it, and nothing else", async () => {
+  const root = join(home, "data");
+  const made = (chatId: string) => join(root, ...mediaArtifactDirectoryParts(chatId, "turn"));
+  for (const id of ["far", "other"]) {
+    mkdirSync(made(id), { recursive: true });
+    writeFileSync(join(made(id), `${id}.png`), "");
+  }
+  const mountedFolder = (chatId: string) => (chatId === "far" ? folder : undefined);
+  const cloud = new ChatScope({ root, store, mountedFolder });
+  expect((await cloud.open("far")).cwd).toBe(folder);
+  expect(cloud.file("far", "src/main.py")).toBe(join(folder, "src/main.py"));
+  for (const path of [".zundra-artifacts/far.png", join(made("far"), "far.png")]) {
+    expect(cloud.file("far", path)).toBe(join(made("far"), "far.png"));
+  }
+  expect(cloud.tryFile("other", "other.png")).toBe(join(made("other"), "other.png"));
+  expect(() => cloud.file("far", join(made("other"), "other.png"))).toThrow("outside");
+  expect(() => cloud.file("nobody", "src/main.py")).toThrow("Chat not found.");
 });
 
 test("a file that the agent wrote elsewhere is found, and one that is gone can be read again", () => {

@@ -17,6 +17,8 @@ export interface ChatFilesOptions {
   forgetLoaded: (chatId: string) => void;
   /** Admits a folder that a page names. */
   workspaceRoot: (path: string) => string;
+  /** Where a chat of the cloud works on this computer. */
+  mountedFolder?: ((chatId: string) => string | undefined) | undefined;
   /** Our own engine works on the chat. */
   isOnEngine?: ((chat: ChatRecord) => boolean) | undefined;
 }
@@ -29,8 +31,17 @@ export class ChatFiles {
   readonly previews: Previews;
 
   constructor(options: ChatFilesOptions) {
-    const { root, store, projects, skills, forgetLoaded, workspaceRoot, isOnEngine } = options;
-    const scope = (this.scope = new ChatScope({ root, store }));
+    const {
+      root,
+      store,
+      projects,
+      skills,
+      forgetLoaded,
+      workspaceRoot,
+      isOnEngine,
+      mountedFolder,
+    } = options;
+    const scope = (this.scope = new ChatScope({ root, store, mountedFolder }));
     const attachments = (this.attachments = new Attachments({
       store,
       scope,

@@ -1,8 +1,9 @@
-import { existsSync, realpathSync, statSync } from "node:fs";
+import { existsSync, readdirSync, realpathSync, statSync } from "node:fs";
 import { basename, join, parse, resolve } from "node:path";
 import { t } from "@zundra/localization/strings";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { isInside } from "../../files/inside.ts";
+import { mediaArtifactChatParts } from "../../files/runtime-paths.ts";
 import type { ChatStore } from "../chats/chat-store.ts";
 import { cleanPath, matchPath, nameOf } from "./path-texts.ts";
 import { recordedChanges } from "./recorded-files.ts";
@@ -10,7 +11,9 @@ import { isSecretName } from "./secret-names.ts";
 
 export interface ChatScopeOptions {
   root: string;
-  store: Pick<ChatStore, "get" | "directory">;
+  store: Pick<ChatStore, "open" | "get" | "summary" | "directory">;
+  /** Where a chat of the cloud works on this computer. */
+  mountedFolder?: ((chatId: string) => string | undefined) | undefined;
 }
 
 /** Which files belong to a chat. Every path that a page, an agent or a draft names goes through here. */
@@ -21,6 +24,10 @@ export class ChatScope {
     this.#options = options;
   }
 
+  /** The chat, as far as its files need it. Those of the cloud may have some here, too. */
+  readonly open = async (chatId: string): Promise<ChatRecord> =>
+    this.#ofCloud(chatId) ?? this.#options.store.open(chatId);
+
   /**
    * The real path of a file of an open chat, or a sentence for the user; `ENOENT` passes as it is. It
    * permits nothing for later: whoever reads looks again. `literal`: the path came from us, and stands for
@@ -30,7 +37,7 @@ export class ChatScope {
     if (typeof path !== "string" || path === "" || path.includes("\0")) {
       throw new Error(t("error.invalidPath"));
     }
-    const chat = this.#options.store.get(chatId);
+    const chat = this.#ofCloud(chatId) ?? this.#options.store.get(chatId);
     const cleaned = literal ? path : cleanPath(path);
     const candidate = resolve(this.folderOf(chat), cleaned);
     const found = literal || existsSync(candidate) ? candidate : this.#find(chat, cleaned);
@@ -57,13 +64,32 @@ export class ChatScope {
   /** The real folders that the chat works with, however much more it may read. */
   folders(chat: ChatRecord): string[] {
     const { root, store } = this.#options;
+    const kept = store.summary(chat.id)
+      ? [join(store.directory, chat.id), join(root, "artifacts")]
+      : [this.#madeFor(chat.id)];
     return existing([
       chat.cwd,
-      join(store.directory, chat.id),
       ...(chat.inheritedAttachmentRoots ?? []),
       ...(chat.additionalDirectories ?? []),
-      join(root, "artifacts"),
+      ...kept,
     ]);
+  }
+
+  /** By its folder here, and by what was made for it on the user's AI plan. */
+  #ofCloud(chatId: string): ChatRecord | undefined {
+    const { store, mountedFolder } = this.#options;
+    if (store.summary(chatId)) return undefined;
+    const made = this.#madeFor(chatId);
+    const cwd = mountedFolder?.(chatId) ?? (existsSync(made) ? made : undefined);
+    if (cwd === undefined) return undefined;
+    const times = { createdAt: "", updatedAt: "" };
+    const chat = { id: chatId, threadId: null, title: "", archived: false, ...times };
+    return { ...chat, status: "idle", scope: "folder", cwd, turns: [] };
+  }
+
+  /** Below it each turn has a folder. */
+  #madeFor(chatId: string): string {
+    return join(this.#options.root, ...mediaArtifactChatParts(chatId));
   }
 
   #roots(chat: ChatRecord): string[] {
@@ -77,13 +103,21 @@ export class ChatScope {
       .map((change) => change.path)
       .filter((changed) => matchPath(changed, path) !== undefined);
     const name = nameOf(path.replaceAll("\\", "/"));
-    const artifacts = join(this.#options.root, "artifacts");
-    if (name) candidates.push(join(this.folderOf(chat), name), join(artifacts, name));
+    const { root, store } = this.#options;
+    const made = this.#madeFor(chat.id);
+    const folders = store.summary(chat.id)
+      ? [this.folderOf(chat), join(root, "artifacts")]
+      : foldersIn(made);
+    if (name) candidates.push(...folders.map((folder) => join(folder, name)));
     return candidates.find((candidate) => existsSync(candidate));
   }
 }
 
 export const isWithin = (root: string, path: string) => path === root || isInside(root, path);
+
+function foldersIn(folder: string): string[] {
+  return existsSync(folder) ? readdirSync(folder).map((name) => join(folder, name)) : [];
+}
 
 function existing(folders: readonly (string | undefined)[]): string[] {
   return folders.flatMap((folder) => {

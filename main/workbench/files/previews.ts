@@ -63,7 +63,7 @@ export class Previews {
 
   async image(chatId: string, path: string, imageReadId?: string): Promise<FileData> {
     const { store, scope } = this.#options;
-    const chat = await store.open(chatId);
+    const chat = await scope.open(chatId);
     const kept = imageReadId && store.imageReads.sdkImageReadSnapshot(chat, path, imageReadId);
     const isGone = !existsSync(resolve(scope.folderOf(chat), path));
     if (kept && isGone) return { bytes: kept.bytes, type: kept.mimeType };
@@ -74,7 +74,7 @@ export class Previews {
   }
 
   async media(chatId: string, path: string): Promise<FileData> {
-    await this.#options.store.open(chatId);
+    await this.#options.scope.open(chatId);
     const real = this.#options.scope.file(chatId, path);
     const type = mediaTypeOf(real);
     if (!type || statSync(real).size > limits.media) {
@@ -89,7 +89,7 @@ export class Previews {
     { literalPath = false, metadataOnly = false } = {},
   ): Promise<LocalPreview> {
     if (typeof path !== "string" || path === "") throw new Error(t("error.invalidPath"));
-    const chat = await this.#options.store.open(chatId);
+    const chat = await this.#options.scope.open(chatId);
     const cleaned = literalPath ? path : withoutPlace(path);
     let real: string;
     try {
@@ -120,7 +120,7 @@ export class Previews {
     if (!link || /[\u0000-\u001f\\]|^[a-z][a-z\d+.-]*:|^\//i.test(link)) {
       throw new Error(t("canvas.linkUnavailable"));
     }
-    const chat = await this.#options.store.open(chatId);
+    const chat = await this.#options.scope.open(chatId);
     const root = realpathSync(this.#options.scope.folderOf(chat));
     const source = pageInside(root, resolve(root, sourcePath));
     const target = decodePath(/^[^?#]*/.exec(link)?.[0] ?? "");
