@@ -164,6 +164,12 @@ test("a chat elsewhere works in a folder here as far as its owner allows, and ev
   const rake = { path: "rake.txt", data: "cmFrZQo=", expectedHash: null };
   await device.request("bridge.fs.write", rake, { ...here, permission: "edit" });
   expect(readFileSync(join(shed, "rake.txt"), "utf8")).toBe("rake\n");
+  addFiles(shed, { "index.html": '<script src="app.js"></script>', "app.js": "" });
+  expect(await program.inPage('zundra.chats.readFile("chat", "rake.txt")')).toMatchObject({
+    content: "rake\n",
+  });
+  const previews = 'zundra.projectPreviews.list({ chatId: "chat" }, [])';
+  expect(await program.inPage(previews)).toMatchObject([{ title: "Shed", available: true }]);
   const task = { argv: ["npm", "test"] };
   await expect(device.request("bridge.exec.run", task, here)).rejects.toThrow("offline");
 
