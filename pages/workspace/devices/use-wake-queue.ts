@@ -7,6 +7,8 @@ import { readWakeQueue, type WakeItem } from "./wake-items.ts";
 /** While the device is away, and while it takes the messages; in milliseconds. */
 const pauses = { away: 15_000, delivering: 3000 };
 
+const isWaiting = ({ status }: WakeItem) => status === "queued";
+
 interface Known {
   chatId: string;
   items: readonly WakeItem[];
@@ -33,7 +35,10 @@ export function useWakeQueue(chatId: string | null, isAway: boolean, news: unkno
         const text = failed.error ?? `${t("queue.label")} · ${t("status.failed")}`;
         store.notices.notifyError(Object.assign(new Error(text), { userFacing: true }));
       }
-      last.current = queuedDeviceTasks(all);
+      // What is on its way comes first.
+      last.current = queuedDeviceTasks(all).toSorted(
+        (one, other) => Number(isWaiting(one)) - Number(isWaiting(other)),
+      );
       setKnown({ chatId: from, items: last.current });
     },
     [store, t],
@@ -68,8 +73,10 @@ export function useWakeQueue(chatId: string | null, isAway: boolean, news: unkno
     setKnown({ chatId: chatId ?? "", items: last.current });
   };
   const reorder = async (id: string, index: number) => {
-    const others = last.current.filter((item) => item.status === "queued" && item.id !== id);
-    const order = others.map((item) => item.id).toSpliced(index, 0, id);
+    const own = last.current.find((item) => item.id === id);
+    if (!own) return;
+    const all = last.current.filter((item) => item !== own).toSpliced(index, 0, own);
+    const order = all.filter(isWaiting).map((item) => item.id);
     const asked = ++revision.current;
     const answer = await reorderWake?.(chatId ?? "", order);
     if (asked === revision.current) take(chatId ?? "", readWakeQueue(answer));

@@ -44,7 +44,13 @@ export function WakeQueue() {
     onReorder: (id, index) => askToReorder?.(id, index),
     onError: notifyError,
   });
-  const { preview, start } = useQueueDrag(reorder);
+  const isSending = (index: number) => shown[index]?.status === "sending";
+  const isAnyWaiting = shown.some(({ status }) => status !== "sending");
+  const move = (from: number, to: number) => {
+    // What is on its way stays first.
+    if (to >= 0 && to < shown.length && !isSending(to)) reorder(from, to);
+  };
+  const { preview, start } = useQueueDrag(move);
   const [isOpen, setOpen] = useState(true);
   if (shown.length === 0) return null;
 
@@ -68,13 +74,15 @@ export function WakeQueue() {
           aria-label={`${t(isOpen ? "queue.collapse" : "queue.expand")} (${shown.length})`}
           onClick={() => setOpen(!isOpen)}
         >
-          <Icon name={isAway ? "clock" : "queueMessages"} />
+          <Icon name={!isAnyWaiting ? "arrowUp" : isAway ? "clock" : "queueMessages"} />
           {t("queue.label")}
           <span className="queue-count">{shown.length}</span>
           <span className="queue-status">
-            {isAway
-              ? deviceSentence(t, "shell.wakeQueueHintNamed", "shell.wakeQueueHint", device)
-              : t("turn.queuedOffline")}
+            {!isAnyWaiting
+              ? t("queue.sending")
+              : isAway
+                ? deviceSentence(t, "shell.wakeQueueHintNamed", "shell.wakeQueueHint", device)
+                : t("turn.queuedOffline")}
           </span>
           <Icon name={isOpen ? "chevronDown" : "chevronUp"} />
         </button>
@@ -91,17 +99,15 @@ export function WakeQueue() {
                 number={shown.length > 1 ? place + 1 : undefined}
                 canMove={shown.length > 1 && askToReorder !== undefined}
                 index={index}
-                actions={item.status === "queued" ? actions : []}
+                actions={actions}
                 isPaused={false}
                 isBusy={false}
+                isFirstOut={isAnyWaiting && isSending(index)}
                 shift={index === preview?.from ? 0 : (place - index) * (preview?.step ?? 0)}
                 onAct={(action, entry) =>
                   void Promise.resolve(action.run(entry)).catch(notifyError)
                 }
-                onMove={(from, step) => {
-                  const to = from + step;
-                  if (to >= 0 && to < shown.length) reorder(from, to);
-                }}
+                onMove={(from, step) => move(from, from + step)}
                 onPointerDown={start}
               />
             );

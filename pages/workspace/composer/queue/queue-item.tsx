@@ -26,6 +26,8 @@ interface QueueItemProps {
   actions: readonly QueueAction[];
   isPaused: boolean;
   isBusy: boolean;
+  /** Others wait behind it while it is on its way. */
+  isFirstOut?: boolean;
   /** Pixels by which it makes room for another. */
   shift: number;
   onAct: (action: QueueAction, item: QueuedMessage) => void;
@@ -37,7 +39,8 @@ interface QueueItemProps {
 export function QueueItem(props: QueueItemProps) {
   const { item, projects, number, canMove, index, actions, isPaused, isBusy, shift } = props;
   const { t } = useTranslation();
-  const { text, displayText = text, attachments } = item;
+  const { text, displayText = text, attachments, status } = item;
+  const isSending = status === "sending";
 
   const onKeyDown = (event: KeyboardEvent) => {
     const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
@@ -49,14 +52,15 @@ export function QueueItem(props: QueueItemProps) {
     <li
       className="queue-item"
       data-queue-id={item.id}
-      data-state={isPaused || item.status === "paused" ? "paused" : "queued"}
+      data-state={isPaused && !isSending ? "paused" : status}
       style={shift ? { translate: `0 ${shift}px` } : undefined}
-      {...(canMove && {
-        tabIndex: 0,
-        "aria-keyshortcuts": "Alt+ArrowUp Alt+ArrowDown",
-        onKeyDown,
-        onPointerDown: (event) => props.onPointerDown(event, index),
-      })}
+      {...(canMove &&
+        !isSending && {
+          tabIndex: 0,
+          "aria-keyshortcuts": "Alt+ArrowUp Alt+ArrowDown",
+          onKeyDown,
+          onPointerDown: (event) => props.onPointerDown(event, index),
+        })}
     >
       <span className="queue-index" aria-hidden="true">
         {number ?? "•"}
@@ -65,22 +69,25 @@ export function QueueItem(props: QueueItemProps) {
         text={displayText.trim()}
         attachments={attachments}
         projects={projects}
-        sentAt={item.status === "sending" ? undefined : item.sentAt}
+        sentAt={isSending ? undefined : item.sentAt}
       />
-      <span className="queue-item-actions">
-        {actions
-          .filter(({ fits }) => fits?.(item) ?? true)
-          .map((action) => (
-            <IconButton
-              key={action.label}
-              icon={action.icon}
-              label={`${t(action.label)} ${index + 1}`}
-              data-tooltip={t(action.label)}
-              disabled={isBusy}
-              onClick={() => props.onAct(action, item)}
-            />
-          ))}
-      </span>
+      {props.isFirstOut && <span className="badge">{t("queue.sending")}</span>}
+      {!isSending && (
+        <span className="queue-item-actions">
+          {actions
+            .filter(({ fits }) => fits?.(item) ?? true)
+            .map((action) => (
+              <IconButton
+                key={action.label}
+                icon={action.icon}
+                label={`${t(action.label)} ${index + 1}`}
+                data-tooltip={t(action.label)}
+                disabled={isBusy}
+                onClick={() => props.onAct(action, item)}
+              />
+            ))}
+        </span>
+      )}
     </li>
   );
 }
