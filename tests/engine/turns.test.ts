@@ -81,3 +81,10 @@ test("the engine answers beside a chat, and keeps nothing of it", async (context
   expect(readdirSync(homes)).toEqual([]);
   expect(bench.engine.faults()).toEqual([]);
 });
+
+test("who can't be asked for a model is told at once, and by name", async (context) => {
+  const bench = await engineWorkbench(context);
+  Object.assign(bench.gemini, { url: "ftp://example.com" });
+  const taken = bench.take(bench.chat().id, "Hello");
+  await expect(taken).rejects.toThrow("Zundra has an invalid inference endpoint.");
+});

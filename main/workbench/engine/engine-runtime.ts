@@ -220,6 +220,7 @@ export class EngineRuntime implements AgentRuntime {
       await prompt.prepare(started.isLost ? input.fullContext() : input.context, signal);
       await input.mayWrite;
       signal.throwIfAborted();
+      prompt.beginInference();
       return prompt;
     } catch (error) {
       await session?.retire();

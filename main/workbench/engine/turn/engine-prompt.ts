@@ -75,6 +75,7 @@ export class EnginePrompt implements EngineWork {
   #failure: string | undefined;
   #wake: () => void = () => undefined;
   #disarmStop: (() => void) | undefined;
+  #endInference: (() => void) | undefined;
 
   constructor({ input, runtime, session, contextCarried, tell }: EnginePromptOptions) {
     const { turnId } = input;
@@ -185,7 +186,6 @@ export class EnginePrompt implements EngineWork {
   async run(): Promise<Completed> {
     const { session, input } = this;
     const { connection, id: sessionId, version: engineVersion } = session;
-    const endInference = this.#beginInference();
     this.#isOpen = true;
     session.facts.open(this.tell);
     const contextCarried = this.#contextCarried && { contextCarried: true };
@@ -221,7 +221,7 @@ export class EnginePrompt implements EngineWork {
     }
     const counted = session.inference?.usage();
     if (counted) usage = { ...counted };
-    endInference?.();
+    this.#endInference?.();
     this.#closeItems(end.status);
     this.#isOpen = false;
 
@@ -293,10 +293,11 @@ export class EnginePrompt implements EngineWork {
     }
   }
 
-  #beginInference(): (() => void) | undefined {
+  /** Lets the engine ask its models from now on. Fails with a sentence for the user when nobody pays for that. */
+  beginInference(): void {
     const { session, input } = this;
     const { offered = [], carrier } = this.#model ?? {};
-    return session.inference?.beginTurn({
+    this.#endInference = session.inference?.beginTurn({
       billingSource: input.billingSource,
       model: input.model,
       effort: input.effort,

@@ -82,12 +82,13 @@ function run(
     const end = () => endTree(child.pid);
     const timer = setTimeout(end, timeout * 1000);
     signal.addEventListener("abort", end);
-    if (unlucky("hookKilled", event)) setTimeout(end, 20);
     const output: Buffer[] = [];
     child.stdout.on("data", (chunk: Buffer) => output.push(chunk));
     child.stdin.on("error", () => {});
     const text = JSON.stringify(input);
-    child.stdin.end(unlucky("bigInput", event) ? text.padEnd(8_388_609) : text);
+    // It must not have answered by then, however busy the computer is.
+    if (unlucky("hookKilled", event)) setTimeout(end, 20);
+    else child.stdin.end(unlucky("bigInput", event) ? text.padEnd(8_388_609) : text);
     child.on("error", () => {});
     child.on("close", () => {
       clearTimeout(timer);
