@@ -4,10 +4,14 @@ import type { Connection, Session } from "./connection.ts";
 import { problemIn } from "./last-words.ts";
 import { launchBrowser, type LaunchedBrowser, type LaunchOptions } from "./launch.ts";
 
-/** How long the browser may take to answer, then to be ready, and to end in order, in milliseconds. */
+/**
+ * How long the browser may take to answer, then to be ready, and to end in order, in milliseconds. In the first
+ * seconds of a new profile that shows a page of the web the end alone takes five, and a killed browser loses what
+ * the page has stored.
+ */
 const answerLimit = 30_000;
 const readyLimit = 10_000;
-const endLimit = 5000;
+const endLimit = 10_000;
 
 /** Somebody else ended the browser while it started, which says nothing about its profile. */
 export class KilledBrowserError extends Error {
