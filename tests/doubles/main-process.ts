@@ -77,6 +77,7 @@ const usualAnswers: Answers = {
   "chats:list": () => [],
   "projects:list": () => [],
   "schedules:list": () => [],
+  "customizations:list": () => [],
 };
 
 type Outcome = { value?: unknown; error?: string };

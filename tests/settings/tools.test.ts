@@ -1,10 +1,11 @@
-import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
+import type { Customization, ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
 import type { Browser } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { accessibilityProblems } from "../accessibility-problems.ts";
 import type { MainProcess } from "../doubles/main-process.ts";
+import type { ProgramDouble } from "../doubles/program-double.ts";
 import type { PageOptions } from "../doubles/workspace-page.ts";
-import { openWindow } from "../frame/window.ts";
+import { addChats, chatNamed, openWindow } from "../frame/window.ts";
 import { launchBrowser } from "../headless-browser.ts";
 
 let browser: Browser;
@@ -162,6 +163,52 @@ test("rules for Zundra are written line by line, and a wrong one is told", async
   await dialog.waitFor({ state: "detached" });
   const rules = { allow: ["mcp(*)"], ask: [], deny: ["command(rm)", "write_file(secrets)"] };
   expect(main.asked.at(-1)).toMatchObject({ args: [rules, "1"] });
+});
+
+test("an agent of one’s own is written, leads the open chat, and goes", async () => {
+  let own: Customization[] = [];
+  const fill = (program: ProgramDouble, main: MainProcess) => {
+    addChats(program, { id: "a", title: "Letters", agent: "zundra" });
+    main.answer({
+      "customizations:list": () => own,
+      "customizations:save"(entry) {
+        if (!entry.content.includes("Writes")) throw new Error("Set a non-empty description.");
+        own = [{ ...entry, revision: "1", mainAgent: true }];
+        return own[0]!;
+      },
+      "customizations:remove": () => void (own = []),
+    });
+  };
+  const { page, main } = await openWindow(browser, { fill });
+  await chatNamed(page, "Letters").click();
+  await page.keyboard.press("Control+,");
+  await page.getByRole("button", { name: "Agents" }).click();
+  await page.getByText("No customizations yet.").waitFor();
+  await page.getByRole("button", { name: "New", exact: true }).click();
+  const dialog = page.getByRole("dialog", { name: "Customizations" });
+  await page.keyboard.type("writer");
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await dialog.getByRole("alert").getByText("Set a non-empty description.").waitFor();
+  expect(await accessibilityProblems(page, { within: "dialog, [role=dialog]" })).toEqual([]);
+  await dialog
+    .getByRole("textbox", { name: "Agents" })
+    .fill("---\nname: writer\ndescription: Writes.\n---\n");
+  await dialog.getByRole("button", { name: "Save" }).click();
+
+  const row = page.getByRole("group", { name: "Agents: writer" });
+  await row.getByText("Writes.").waitFor();
+  await row.getByRole("button", { name: "Use in this chat" }).click();
+  await row.getByText("Selected").waitFor();
+  expect(main.asked.at(-1)).toMatchObject({ args: ["a", { customAgent: "writer" }] });
+  expect(await accessibilityProblems(page, { within: ".settings" })).toEqual([]);
+  await row.getByRole("button", { name: "Delete" }).click();
+  await page
+    .getByRole("dialog", { name: "writer" })
+    .getByRole("button", { name: "Delete" })
+    .click();
+  await row.waitFor({ state: "detached" });
+  const changes = main.asked.filter(({ channel }) => channel === "chats:update");
+  expect(changes.at(-1)).toMatchObject({ args: ["a", { customAgent: "" }] });
 });
 
 test("Google Workspace is connected from the account's page, where the build can", async () => {

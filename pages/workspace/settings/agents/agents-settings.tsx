@@ -2,6 +2,7 @@ import { SettingsGroup } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { AccountConnectionStrip } from "./account-connection-strip.tsx";
 import { AgentUpdatesSection } from "./agent-updates-section.tsx";
+import { CustomizationSettings } from "./customizations.tsx";
 import { IntegrationsSettings } from "./integrations-settings.tsx";
 import { PermissionRulesSettings } from "./permission-rules.tsx";
 import { ZundraRow } from "./zundra-row.tsx";
@@ -33,6 +34,7 @@ export function AgentsSettings() {
       </SettingsGroup>
       <IntegrationsSettings />
       <AgentUpdatesSection />
+      <CustomizationSettings />
       <PermissionRulesSettings />
     </>
   );
