@@ -8,8 +8,10 @@ import {
 } from "@zundra/gateway/tools/images";
 import { ownToolName } from "@zundra/protocol/tool-names";
 import { isRecord, recordsIn, textOf } from "@zundra/protocol/values";
+import { withLimits } from "@zundra/system/limits";
 import { blockedByZundraRules } from "../../permissions/permission-rules.ts";
 import { within } from "../history/step-results.ts";
+import type { HookEvent } from "../home/records.ts";
 import { inspectFilePath } from "../home/private-files.ts";
 import type { EngineWork } from "./engine-work.ts";
 import type { HookedCall } from "./hooked-call.ts";
@@ -61,21 +63,27 @@ export class JointImageReads {
     if (!session.control.isOffered || !imageTools.has(ownToolName(tool))) return undefined;
     if (this.#reads.has(callId)) return this.#reads.get(callId);
     try {
-      const control = await session.control.open();
-      const step = Number.isSafeInteger(event.stepIdx) ? (event.stepIdx as number) : 0;
-      const params = {
-        cascadeId: event.conversationId,
-        stepOffset: Math.max(0, step - nearbySteps),
-        trajectoryVerbosity: "CLIENT_TRAJECTORY_VERBOSITY_FULL",
-      };
-      const limits = { signal, timeoutMs: patienceMs };
-      const { steps } = await control.invoke("GetCascadeTrajectorySteps", params, limits);
+      const steps = await withLimits({ signal, timeoutMs: patienceMs }, (limit) =>
+        this.#stepsBefore(event, limit),
+      );
       // Its neighbour may have been faster.
-      if (!this.#reads.has(callId)) this.#join(callId, tool, recordsIn(steps));
+      if (!this.#reads.has(callId)) this.#join(callId, tool, steps);
     } catch {
       // Then each call reads for itself.
     }
     return this.#reads.get(callId);
+  }
+
+  async #stepsBefore({ conversationId, stepIdx }: HookEvent, signal: AbortSignal) {
+    const control = await this.#work.session.control.open();
+    const step = Number.isSafeInteger(stepIdx) ? (stepIdx as number) : 0;
+    const params = {
+      cascadeId: conversationId,
+      stepOffset: Math.max(0, step - nearbySteps),
+      trajectoryVerbosity: "CLIENT_TRAJECTORY_VERBOSITY_FULL",
+    };
+    const { steps } = await control.invoke("GetCascadeTrajectorySteps", params, { signal });
+    return recordsIn(steps);
   }
 
   #join(callId: string, tool: string, steps: readonly Fields[]): void {
