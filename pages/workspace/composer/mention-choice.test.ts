@@ -19,6 +19,7 @@ test.each<[MentionItem, query: string, text: string, reference?: object]>([
   [{ kind: "agent", id: "0123456789", label: "Scout" }, "s", "@agent:Scout#01234567 "],
   [{ kind: "assistant", id: "b", label: "My Fern" }, "f", '@"My Fern" '],
   [{ kind: "conversation", id: "c1", label: "Old chat" }, "o", "", { sourceId: "c1" }],
+  [{ kind: "device", id: "d1", label: "Studio" }, "s", "", { kind: "device", sourceId: "d1" }],
 ])("choosing %o for “%s” writes “%s”", (item, query, text, reference) => {
   const choice = mentionChoice(item, query);
   expect(choice.text).toBe(text);

@@ -34,7 +34,8 @@ export function browsed({ label }: MentionItem): string {
 }
 
 /** These are handed over beside the text, which doesn't name them. */
-const isSilent = (kind: MentionItem["kind"]) => kind === "conversation" || kind === "project";
+const isSilent = (kind: MentionItem["kind"]) =>
+  kind === "conversation" || kind === "project" || kind === "device";
 
 function labelOf({ kind, label, id }: MentionItem, lines: string): string {
   if (isSilent(kind) || kind === "assistant") return label;

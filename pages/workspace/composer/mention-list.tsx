@@ -41,7 +41,7 @@ const changedFiles = (snapshot: WorkspaceSnapshot) =>
 /** The list as it can be changed: its tab, and which projects are open in it. */
 function useModel(query: string) {
   const { snapshot } = useWorkspace();
-  const { chats, projects, selected, stagedChatId } = snapshot;
+  const { chats, projects, devices, selected, stagedChatId } = snapshot;
   const cwd = useWorkspaceValue(folderOf);
   const mates = useMates();
   const [tab, selectTab] = useState<MentionTabId>("recent");
@@ -55,6 +55,7 @@ function useModel(query: string) {
     chats,
     mates,
     projects,
+    devices,
     mentionFiles: found.answer?.items ?? noCandidates,
     chatCanvasFiles: useDerived(changedFiles),
     activeCwd: cwd,

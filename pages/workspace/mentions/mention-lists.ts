@@ -1,9 +1,12 @@
+import type { Translate } from "@zundra/localization/strings";
 import { ascending, chatActivityTime, isBotChatId, timeValue } from "@zundra/protocol/chat-list";
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { ContextCandidate } from "@zundra/protocol/records/files";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { ProjectFinder } from "@zundra/protocol/sidebar-groups";
 import { assistantSummary } from "../kit/assistants/assistant-words.ts";
+import type { DeviceRow } from "../kit/devices/device-rows.ts";
+import { normalisePlatform, platformLabel } from "../kit/devices/device-text.tsx";
 import type { ChangedFileEntry } from "../projects/recent-changed-files.ts";
 import type { ChatRow } from "../store/snapshot.ts";
 import type { MentionItem } from "./mention-items.ts";
@@ -61,6 +64,23 @@ export function mentionedPlaces(
     .toSorted((a, b) => newestFirst(a, b) || a.label.localeCompare(b.label));
   return { conversations, projects, byProject };
 }
+
+const handhelds: readonly unknown[] = ["web", "ios", "ipados", "android"];
+
+/** The account's computers, on which agents can be asked to work. */
+export const mentionedDevices = (devices: readonly DeviceRow[], t: Translate): MentionItem[] =>
+  devices
+    .filter(({ clientKind = "desktop", platform }) => {
+      return clientKind === "desktop" && !handhelds.includes(normalisePlatform(platform));
+    })
+    .map(({ deviceId, deviceName, platform, online, lastSeenAt }): MentionItem => ({
+      kind: "device",
+      id: deviceId,
+      label: deviceName?.trim() || (platform ? platformLabel(platform) : t("devices.computer")),
+      detail: t(online ? "general.deviceOnline" : "general.deviceOffline"),
+      updatedAt: lastSeenAt,
+    }))
+    .toSorted((a, b) => a.label.localeCompare(b.label));
 
 /** Other assistants that can be addressed. */
 export const mentionedMates = (

@@ -6,12 +6,14 @@ import type { ContextCandidate } from "@zundra/protocol/records/files";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { useMemo } from "react";
 import { formatRelativeTime } from "../frame/relative-time.ts";
+import type { DeviceRow } from "../kit/devices/device-rows.ts";
 import type { ChangedFileEntry } from "../projects/recent-changed-files.ts";
 import { useTranslation } from "../store/language.tsx";
 import type { ChatRow } from "../store/snapshot.ts";
 import type { MentionItem, MentionModel, MentionSection, MentionTabId } from "./mention-items.ts";
 import {
   byPlace,
+  mentionedDevices,
   mentionedFiles,
   type MentionedFiles,
   mentionedMates,
@@ -31,6 +33,8 @@ export interface MentionInput {
   /** Assistants that can be addressed; absent where none can. */
   mates?: readonly PersonalBot[] | undefined;
   projects: readonly ProjectRecord[];
+  /** Those of the account; absent where it has none but this. */
+  devices?: readonly DeviceRow[] | undefined;
   /** What the program has found for the query. */
   mentionFiles: readonly ContextCandidate[];
   /** What was made or changed in the chat. */
@@ -49,6 +53,7 @@ const openedByItself = 5;
 
 interface Lists extends MentionedPlaces, MentionedFiles {
   mates: readonly MentionItem[];
+  devices: readonly MentionItem[];
 }
 
 /** Words before a colon that say what is looked for. */
@@ -100,12 +105,14 @@ function matches(pool: readonly MentionItem[], text: string): MentionItem[] {
 }
 
 function searched(lists: Lists, tab: MentionTabId): readonly MentionItem[] {
-  const { mates, conversations, projects, artifacts, files } = lists;
+  const { mates, devices, conversations, projects, artifacts, files } = lists;
   if (tab === "mates") return mates;
   if (tab === "files") return [...artifacts, ...files];
   if (tab === "chats") return conversations;
-  if (tab === "projects") return [...projects, ...conversations.filter((item) => item.projectId)];
-  return [...mates, ...projects, ...conversations, ...artifacts, ...files];
+  if (tab === "projects") {
+    return [...devices, ...projects, ...conversations.filter((item) => item.projectId)];
+  }
+  return [...mates, ...devices, ...projects, ...conversations, ...artifacts, ...files];
 }
 
 function recentSections(lists: Lists, now: number, t: Translate): MentionSection[] {
@@ -137,10 +144,11 @@ function fileSections({ artifacts, files }: Lists, t: Translate): MentionSection
   ];
 }
 
-/** The projects, each with its chats below it where it is open. */
+/** The projects, each with its chats below it where it is open, and the devices that have them. */
 function projectRows(
-  { projects, byProject }: Lists,
+  { projects, byProject, devices }: Lists,
   overrides: ReadonlyMap<string, boolean> | undefined,
+  t: Translate,
 ) {
   const expandedProjectIds = new Set<string>();
   let opened = 0;
@@ -154,13 +162,17 @@ function projectRows(
     const nested = own.slice(0, 8).map((item) => ({ ...item, nestedUnderProjectId: project.id }));
     return [{ ...project, expanded }, ...nested];
   });
-  return { expandedProjectIds, sections: [{ key: "projects", items }] };
+  const sections: MentionSection[] = [
+    { key: "projects", items },
+    { key: "devices", label: t("settings.devices"), items: [...devices] },
+  ];
+  return { expandedProjectIds, sections };
 }
 
 type Rows = Pick<MentionModel, "sections"> & Partial<Pick<MentionModel, "expandedProjectIds">>;
 
 function rowsFor(tab: MentionTabId, lists: Lists, input: MentionInput, t: Translate): Rows {
-  if (tab === "projects") return projectRows(lists, input.projectExpandOverrides);
+  if (tab === "projects") return projectRows(lists, input.projectExpandOverrides, t);
   if (tab === "mates") return { sections: [{ key: tab, items: lists.mates.slice(0, 20) }] };
   if (tab === "files") return { sections: fileSections(lists, t) };
   if (tab === "recent") return { sections: recentSections(lists, input.now ?? Date.now(), t) };
@@ -204,7 +216,8 @@ export function mentionModel(
   const activeTab = tabs.some(({ id }) => id === wanted) ? wanted : "recent";
   const isOfKind = ({ kind }: MentionItem) => kind === query.kind;
   const mates = mentionedMates(input.mates ?? [], input.chats);
-  const lists = { ...places, mates, artifacts, files: files.filter(isOrdinary) };
+  const devices = mentionedDevices(input.devices ?? [], t);
+  const lists = { ...places, mates, devices, artifacts, files: files.filter(isOrdinary) };
 
   const pool = query.kind ? files.filter(isOfKind) : searched(lists, activeTab);
   const found = { key: "matches", label: t("mentions.matches"), items: [] as MentionItem[] };

@@ -13,6 +13,7 @@ const icons: Partial<Record<MentionItem["kind"], IconName>> = {
   folder: "folder",
   skill: "package",
   conversation: "message",
+  device: "laptop",
   agent: "bot",
 };
 

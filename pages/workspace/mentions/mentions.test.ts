@@ -2,6 +2,7 @@ import type { ChatAttachment, ContextReference } from "@zundra/protocol/records/
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { beforeEach, expect, test, vi } from "vitest";
+import type { DeviceRow } from "../kit/devices/device-rows.ts";
 import type { ChatRow } from "../store/snapshot.ts";
 import { mentionedPlaces } from "./mention-lists.ts";
 import { type MentionInput, mentionModel } from "./mention-model.ts";
@@ -133,6 +134,19 @@ test("a word before a colon says what is looked for", () => {
   expect(labels(ask("skills:"))).toEqual(["pdf"]);
   expect(labels(ask("Chat:p"))).toEqual(["PDF"]);
   expect(ask("files:", { mentionFiles: [] }).activeTab).toBe("recent");
+});
+
+test("computers of the account stand below the projects, and are found by their names", () => {
+  const devices: DeviceRow[] = [
+    { deviceId: "d1", deviceName: "Studio", platform: "macos", online: true },
+    { deviceId: "d2", deviceName: "Phone", platform: "ios", clientKind: "mobile" },
+    { deviceId: "d3", platform: "linux" },
+  ];
+  const { sections } = modelOf([], { selectedTab: "projects", devices }, 1);
+  expect(sections.map(({ key }) => key)).toEqual(["projects", "devices"]);
+  expect(sections[1]?.items.map(({ label }) => label)).toEqual(["Linux", "Studio"]);
+  expect(labels(modelOf([], { mentionQuery: "device:stu", devices }))).toEqual(["Studio"]);
+  expect(labels(modelOf([], { mentionQuery: "stu", devices }))).toEqual(["Studio"]);
 });
 
 test("other assistants are found by their names, and marked in the text", () => {

@@ -71,7 +71,7 @@ export const linkedFilePreviewSchema = z.intersection(
 /** What an @-mention may stand for. */
 export const contextCandidateSchema = record({
   id: z.string(),
-  kind: z.enum(["conversation", "project", "skill", "file", "folder", "agent"]),
+  kind: z.enum(["conversation", "project", "device", "skill", "file", "folder", "agent"]),
   label: z.string(),
   detail: z.optional(z.string()),
   path: z.optional(z.string()),
