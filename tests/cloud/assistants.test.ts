@@ -1,7 +1,9 @@
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
+import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { accessibilityProblems } from "../accessibility-problems.ts";
+import type { MainProcess } from "../doubles/main-process.ts";
 import {
   type ServiceForTests,
   startServiceForTests,
@@ -21,7 +23,13 @@ beforeAll(async () => {
   }
   ada.credits = 0;
   browser = await launchBrowser();
-  ({ page } = await openCloudPage(browser, service));
+  const extensions = { managedMcp: [], sharedSkills: [], importedSkills: [], errors: [] };
+  const fill = (main: MainProcess) =>
+    main.answer({
+      "extensions:list": () => extensions as unknown as ExtensionsSnapshot,
+      "app:external": () => undefined,
+    });
+  ({ page } = await openCloudPage(browser, service, { fill }));
 });
 afterAll(async () => {
   await browser.close();
@@ -103,4 +111,13 @@ test("assistants are reached by mail, in messengers and through a calendar", asy
   await settings.getByRole("button", { name: "Connect" }).click();
   await settings.getByText(/^\/pair \w+/).waitFor();
   expect(await accessibilityProblems(page)).toEqual([]);
+
+  await settings.getByRole("button", { name: "Account", exact: true }).click();
+  const google = settings.locator("#connected-accounts");
+  await google.getByRole("button", { name: "Connect" }).click();
+  await settings.getByText("Finish signing in with your browser").waitFor();
+  expect(service.heard("POST /v1/bots/:bot/gmail")).toHaveLength(1);
+  ada.assistants.get(ada.assistants.chief().id).mail = {};
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await google.getByRole("button", { name: "Reconnect" }).waitFor();
 });

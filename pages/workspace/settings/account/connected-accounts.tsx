@@ -1,6 +1,11 @@
+import { useEffect, useState } from "react";
+import { openOutside } from "../../assistants/reach/open-outside.ts";
+import { usePersonalBotsApi } from "../../kit/assistants/assistants-context.ts";
+import { useBusyAction } from "../../kit/busy-action.ts";
 import { Badge } from "../../kit/page-pieces.tsx";
 import { SettingsGroup, SettingsRow } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
+import { useWorkspace } from "../../store/workspace-context.tsx";
 import { useConnect } from "../tools/use-connect.ts";
 import { useExtensionsInventory } from "../tools/use-extensions-inventory.ts";
 import "./connected-accounts.css";
@@ -9,9 +14,13 @@ import "./connected-accounts.css";
 export function ConnectedAccounts() {
   const { t } = useTranslation();
   const inventory = useExtensionsInventory();
-  const { busy, connect } = useConnect();
-  if (!inventory?.googleWorkspaceOffered) return null;
-  const isConnected = inventory.googleWorkspaceConnected;
+  const ofProgram = useConnect();
+  const ofAssistants = useMailConnection();
+  if (!inventory) return null;
+  const { googleWorkspaceOffered: isOffered, googleWorkspaceConnected } = inventory;
+  const connect = isOffered ? () => ofProgram.connect("google-workspace") : ofAssistants.connect;
+  if (!connect) return null;
+  const isConnected = googleWorkspaceConnected || ofAssistants.isConnected;
   return (
     <SettingsGroup id="connected-accounts" title={t("account.connectedAccountsTitle")}>
       <div className="card connected-accounts-card">
@@ -29,8 +38,8 @@ export function ConnectedAccounts() {
             <button
               type="button"
               className={isConnected ? "button quiet" : "button"}
-              disabled={busy}
-              onClick={() => connect("google-workspace")}
+              disabled={ofProgram.busy || ofAssistants.busy}
+              onClick={connect}
             >
               {t(isConnected ? "common.reconnect" : "common.connect")}
             </button>
@@ -39,6 +48,46 @@ export function ConnectedAccounts() {
       </div>
     </SettingsGroup>
   );
+}
+
+const signInOrigin = "https://accounts.google.com";
+const mailIntent = "Important emails, action items, and urgent requests.";
+
+/** The account's assistants have a way of their own to the user's mail and calendar. */
+function useMailConnection() {
+  const { store } = useWorkspace();
+  const { t } = useTranslation();
+  const { busy, run } = useBusyAction();
+  const [isConnected, setConnected] = useState(false);
+  const { chief, gmail, gmailStatus } = usePersonalBotsApi() ?? {};
+
+  useEffect(() => {
+    if (!chief || !gmailStatus) return undefined;
+    let isShown = true;
+    const look = async () => {
+      const { connected } = await gmailStatus((await chief()).id);
+      if (isShown) setConnected(connected);
+    };
+    // What was known stays while the service doesn't answer.
+    const lookAgain = () => void look().catch(() => undefined);
+    window.addEventListener("focus", lookAgain);
+    lookAgain();
+    return () => {
+      isShown = false;
+      window.removeEventListener("focus", lookAgain);
+    };
+  }, [chief, gmailStatus]);
+
+  const signIn = async () => {
+    if (!chief || !gmail) return;
+    const { id } = await chief({ restore: true });
+    const { url } = await gmail(id, mailIntent, true, true);
+    const isGoogles = URL.canParse(url) && new URL(url).origin === signInOrigin;
+    if (!isGoogles) throw new Error(t("mates.verifyFailed"));
+    await openOutside(store, url);
+    store.setNotice(t("notice.signInBrowser"));
+  };
+  return { busy, isConnected, connect: chief && gmail && (() => void run(signIn)) };
 }
 
 const GoogleMark = () => (
