@@ -1,4 +1,5 @@
 import { itemsForChat } from "@zundra/protocol/chat-list";
+import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { summarizeArtifacts } from "../canvas/artifact-groups.ts";
 import { stageItemsOfChat } from "../canvas/chat-items.ts";
 import { OfflineDeviceChip } from "../devices/offline-device-chip.tsx";
@@ -38,20 +39,35 @@ function CollapsedControls() {
   );
 }
 
+/** The only computer with the project's files is away, and the cloud works on its copy of them. */
+function isCloudCopy({ kind, storageMode, replicas = [] }: Partial<ProjectRecord> = {}): boolean {
+  const [replica, ...others] = replicas;
+  const isShared = kind === "desktop" && storageMode !== "local";
+  return isShared && replica !== undefined && !replica.online && others.length === 0;
+}
+
 /** Where the open chat works. */
 function ProjectLabel() {
+  const { t } = useTranslation();
   const context = useChatProject();
   if (!context) return null;
   const { name, cwd, project } = context;
+  const isCopy = isCloudCopy(project);
+  const place = project?.remoteUrl ?? referencePathTooltip(cwd, name);
   return (
     <>
       <span
         className="toolbar-project"
         data-cjk={hasCjkIdeographs(name) || undefined}
-        data-tooltip={referencePathTooltip(cwd, name)}
+        data-tooltip={isCopy ? t("bridge.offlineSnapshotHint") : place}
       >
         <Icon name={projectKindIcon(project)} />
         <span dir="auto">{name}</span>
+        {isCopy && (
+          <span className="project-offline-dot">
+            <span className="visually-hidden">{t("bridge.offlineSnapshotHint")}</span>
+          </span>
+        )}
       </span>
       <span className="toolbar-breadcrumb-sep" aria-hidden="true">
         /
