@@ -2,9 +2,8 @@ import { isChatActive, moduleForChat } from "@zundra/protocol/chat-list";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { projectForChat, projectHasPath } from "@zundra/protocol/paths";
 import type { MenuPoint, MenuRow } from "../kit/menus/menu-items.ts";
-import { offlineActionText, offlineProjectOf } from "../store/projects/offline-project.ts";
 import type { ChatRow, OpenChat, WorkspaceSnapshot } from "../store/snapshot.ts";
-import type { MenuTools } from "./menu-tools.ts";
+import { type MenuTools, whileOffline } from "./menu-tools.ts";
 import { isPlaceholderTitle } from "../frame/window-title.ts";
 
 type Chat = ChatRow | OpenChat;
@@ -104,7 +103,6 @@ export function chatMenus({ store, t, openMenu, dialog }: MenuTools) {
       action: () => store.projects.addChatToProject(id, project.id),
     });
     const canBecomeProject = !chat.projectId && chat.scope === "scratch";
-    const offline = offlineProjectOf(store.getSnapshot(), id);
     const saveAsProject: MenuRow = {
       id: "chat:save-project",
       label: t("shell.saveAsProject"),
@@ -127,9 +125,9 @@ export function chatMenus({ store, t, openMenu, dialog }: MenuTools) {
       {
         id: "chat:duplicate",
         label: t("chatMenu.duplicate"),
-        ...(offline && { title: offlineActionText(offline, store.getSnapshot().devices, t) }),
         icon: "copy",
-        disabled: isChatActive(chat) || !hasHistory(chat) || offline !== undefined,
+        disabled: isChatActive(chat) || !hasHistory(chat),
+        ...whileOffline({ store, t }, id),
         action: () => store.chats.runAction(id, "fork"),
       },
     ];
@@ -146,6 +144,7 @@ export function chatMenus({ store, t, openMenu, dialog }: MenuTools) {
       title: t("chatMenu.compactDesc"),
       icon: "compact",
       disabled,
+      ...whileOffline({ store, t }, id),
       action: () => store.chats.runAction(id, "compact"),
     };
     const review: MenuRow = {
@@ -154,6 +153,7 @@ export function chatMenus({ store, t, openMenu, dialog }: MenuTools) {
       title: t("chatMenu.reviewDesc"),
       icon: "eye",
       disabled,
+      ...whileOffline({ store, t }, id),
       action: () => store.chats.runAction(id, "review"),
     };
     return [separator, compact, ...(moduleForChat(chat) === "code" ? [review] : [])];

@@ -5,20 +5,11 @@ import { isAssistantChat } from "../chat-view/models.ts";
 import { agentTransport } from "../gemini-access.ts";
 import type { MenuItem, MenuRow } from "../kit/menus/menu-items.ts";
 import { chatOrConfig } from "../layout-rules.ts";
-import { offlineActionText, offlineProjectOf } from "../store/projects/offline-project.ts";
 import type { WorkflowMode } from "../store/snapshot.ts";
-import type { MenuTools } from "./menu-tools.ts";
+import { type MenuTools, whileOffline } from "./menu-tools.ts";
 
 /** What the composer offers besides models: context, modes, agents and permissions. */
 export function composerMenus({ store, t, openMenu }: MenuTools) {
-  /** What needs files that lie on a device that is away says when it can be done. */
-  const whileOffline = (): Pick<MenuItem, "title" | "disabled"> => {
-    const snapshot = store.getSnapshot();
-    const project = offlineProjectOf(snapshot);
-    if (!project) return {};
-    return { disabled: true, title: offlineActionText(project, snapshot.devices, t) };
-  };
-
   const contextRows = (): MenuRow[] => {
     const { attach, attachFolder, chooseFolder } = store.api?.chats ?? {};
     if (!attach) return [];
@@ -26,7 +17,7 @@ export function composerMenus({ store, t, openMenu }: MenuTools) {
       id: "context:folder",
       label: t("composer.attachFolder"),
       icon: "folder",
-      ...whileOffline(),
+      ...whileOffline({ store, t }),
       action: store.composer.attachFolder,
     };
     return [
@@ -35,7 +26,7 @@ export function composerMenus({ store, t, openMenu }: MenuTools) {
         id: "context:files",
         label: t("composer.attachFiles"),
         icon: "paperclip",
-        ...whileOffline(),
+        ...whileOffline({ store, t }),
         action: () => store.composer.attachFiles(),
       },
       ...((attachFolder ?? chooseFolder) ? [folder] : []),
@@ -45,7 +36,13 @@ export function composerMenus({ store, t, openMenu }: MenuTools) {
   const workflow = (mode: WorkflowMode, item: Omit<MenuItem, "checked" | "action">): MenuRow => {
     const isOn = store.getSnapshot().workflowMode === mode;
     const action = () => store.agents.setWorkflowMode(isOn ? null : mode);
-    return { id: `workflow:${mode}`, checked: isOn, action, ...item, ...whileOffline() };
+    return {
+      id: `workflow:${mode}`,
+      checked: isOn,
+      action,
+      ...item,
+      ...whileOffline({ store, t }),
+    };
   };
 
   const schedule = (): MenuRow =>

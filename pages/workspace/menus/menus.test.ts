@@ -65,6 +65,24 @@ test("what is archived isn't pinned or read, and in an archived project it stays
   expect(menus.ids()).toEqual(["chat:rename", "chat:share", "chat:duplicate", "chat:delete"]);
 });
 
+test("what needs files of a device that is away says when it can be done", async () => {
+  const menus = await openMenus();
+  const { chats, projects } = menus.program;
+  const place = { scope: "folder", cwd: "/web", module: "code" } as const;
+  projects.push({ id: "web", name: "Web", cwd: "/web", createdAt: "", storageMode: "local" });
+  const { id } = chats.add({ ...place, projectId: "web", threadId: "t" });
+  const rows = ["chat:duplicate", "chat:compact", "chat:review"];
+  const look = async () => {
+    await menus.store.chatList.refreshList();
+    await menus.store.projects.refreshProjects();
+    menus.chatMenu(id, anchor, "toolbar");
+    return rows.map((row) => menus.item(row).disabled && menus.item(row).title);
+  };
+  expect(await look()).toEqual([false, false, false]);
+  Object.assign(projects[0]!, { available: false });
+  expect(await look()).toEqual(rows.map(() => "shell.offlineActionUnavailable"));
+});
+
 test("a chat is deleted once the user has said so", async () => {
   const menus = await openMenus();
   const { id } = menus.program.chats.add({ title: "Tides" });

@@ -40,7 +40,8 @@ export function isCurrentProject(snapshot: WorkspaceSnapshot, group: ProjectGrou
 export function projectMenus(tools: MenuTools) {
   const { store, t, openMenu, dialog } = tools;
 
-  const { rows: newProjectRows, promptCloudProject, connectGitProject } = newProjects(tools);
+  const newProject = newProjects(tools);
+  const { rows: newProjectRows, promptCloudProject, connectGitProject } = newProject;
   const canAddProject = newProjectRows.length > 0;
 
   /** Where there is but one way, it is taken at once. */
@@ -269,6 +270,8 @@ export function projectMenus(tools: MenuTools) {
     /** Only with a cloud workspace. */
     promptCloudProject,
     connectGitProject,
+    /** Where it isn't the only way to a new project. */
+    openFolder: newProjectRows.length > 1 ? newProject.openFolder : undefined,
     canAddProject,
     addNewProject,
     /** Where the chat works. */

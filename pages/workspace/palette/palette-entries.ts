@@ -41,7 +41,7 @@ interface EntryTools {
   store: WorkspaceController;
   menus: Pick<
     WorkspaceMenus,
-    "addNewProject" | "canAddProject" | "promptCloudProject" | "connectGitProject"
+    "addNewProject" | "canAddProject" | "promptCloudProject" | "openFolder" | "connectGitProject"
   >;
   t: Translate;
   close: () => void;
@@ -91,6 +91,14 @@ export function paletteActions({ store, menus, t, close }: EntryTools): PaletteE
       isOffered: Boolean(menus.promptCloudProject),
       keywords: "new cloud project sync workspace 新建云端项目 云项目",
       act: () => menus.promptCloudProject?.(),
+    },
+    {
+      id: "open-local-folder",
+      title: t("shell.openLocal"),
+      icon: "folder",
+      isOffered: Boolean(menus.openFolder),
+      keywords: "local folder directory project open 本地文件夹 打开目录 本地项目",
+      act: () => menus.openFolder?.(),
     },
     {
       id: "connect-github",

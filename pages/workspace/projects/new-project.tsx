@@ -124,5 +124,6 @@ export function newProjects({ store, t, dialog }: Pick<MenuTools, "store" | "t" 
     rows,
     promptCloudProject: createCloud && promptCloudProject,
     connectGitProject: connectGitHub && connectGitProject,
+    openFolder: canOpenFolder ? openFolder : undefined,
   };
 }
