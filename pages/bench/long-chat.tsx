@@ -65,7 +65,10 @@ function readChat(chatId: string): ChatRecord {
 
 const records = new Map(["chat-0", "chat-1", "chat-2"].map((id) => [id, readChat(id)]));
 const nextTask = () => new Promise((resolve) => void setTimeout(resolve));
-let hear: (event: WorkbenchEvent) => void = () => undefined;
+const listeners = new Set<(event: WorkbenchEvent) => void>();
+
+/** Every part of the page that listens hears it. */
+const hear = (event: WorkbenchEvent) => listeners.forEach((listener) => listener(event));
 
 const identity = {
   status: "signed-in" as const,
@@ -87,8 +90,8 @@ const api: WorkspaceApi = {
       return structuredClone({ chat: { ...chat, turns }, turnCount: 500, requests: [] });
     },
     onEvent: (listener) => {
-      hear = listener;
-      return () => undefined;
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
     },
   },
 };
