@@ -138,12 +138,16 @@ export class MainProcess {
 
   /** Gives a page its object, before any script of its own runs. */
   async serve(page: Page, { missing = [] }: { missing?: readonly string[] } = {}): Promise<void> {
-    await page.exposeFunction("askMainProcess", this.#ask);
+    const answer = async (channel: string, args: unknown[]) =>
+      JSON.stringify(await this.#ask(channel, args));
+    await page.exposeFunction("askForText", answer);
     await page.route("**/ask-main-process", async (route) => {
       const [channel, args] = route.request().postDataJSON() as [string, unknown[]];
       await route.fulfill({ json: await this.#ask(channel, args) });
     });
-    await page.addInitScript(`{ ${pageScript(missing, this.cloudService)} }`);
+    // As text, like the program's own answers: the browser's driver takes long to unpack an object.
+    const ask = "window.askMainProcess = async (...all) => JSON.parse(await askForText(...all));";
+    await page.addInitScript(`{ ${ask} ${pageScript(missing, this.cloudService)} }`);
     const hear: Hear = async (...message) => {
       try {
         await page.evaluate(`window.hearMainProcess(...${JSON.stringify(message)})`);

@@ -52,6 +52,9 @@ const maxDocuments = 200;
 /** So many records are read at once; more would hold up the page. */
 const readAtOnce = 250;
 
+/** Each answer waits for its turn in the page, so several are asked for together; and it takes time to ask. */
+const mergeAtOnce = 20;
+
 /** So many deleted chats are remembered. */
 const maxRemoved = 1000;
 
@@ -177,17 +180,16 @@ export class WorkspaceCache {
     return this.#write(chatStores, async (stores) => {
       if ((await storedCursor(stores)) !== from) return undefined;
       const held = new Set(await answerOf(stores("documents").getAllKeys()));
-      // Asked for together: one after the other, each answer would wait for its turn in the page.
-      const before = await Promise.all(
-        chats.map(({ id }) => answerOf<CachedSummary | undefined>(stores("summaries").get(id))),
-      );
-      const merged: CachedSummary[] = [];
-      for (const [at, listed] of chats.entries()) {
-        const known = before[at];
+      const merge = async (listed: SessionSummary) => {
+        const known: CachedSummary | undefined = await answerOf(stores("summaries").get(listed.id));
         const summary = mergeSummary(known, listed);
-        merged.push(summary);
         if (summary !== known) stores("summaries").put(summary);
         if (held.has(listed.id)) await mergeIntoDocument(stores, listed);
+        return summary;
+      };
+      const merged: CachedSummary[] = [];
+      for (let at = 0; at < chats.length; at += mergeAtOnce) {
+        merged.push(...(await Promise.all(chats.slice(at, at + mergeAtOnce).map(merge))));
       }
       for (const chatId of removed) {
         stores("summaries").delete(chatId);

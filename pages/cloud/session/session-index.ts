@@ -1,4 +1,5 @@
-import { indexPage } from "@zundra/protocol/session";
+import { indexPage, type SessionSummary, sessionSummary } from "@zundra/protocol/session";
+import { Steps } from "../../workspace/store/steps.ts";
 import type { WorkspaceCache } from "../cache/workspace-cache.ts";
 import { WorkspaceHttpError } from "./http-errors.ts";
 import type { ServiceRequests } from "./service-requests.ts";
@@ -73,8 +74,10 @@ export class SessionIndex {
       await cache.resetIndexCursor(from);
       return true;
     }
-    const { chats, removed, cursor, more } = indexPage.parse(answer);
+    const { chats: listed, removed, cursor, more } = indexPage.parse(answer);
     if (more && cursor === from) throw new Error("Workspace index cursor did not advance");
+    const chats = await checked(listed);
+    requests.signal.throwIfAborted();
     const merged = await cache.mergeIndex({ from, cursor, chats, removed });
     if (!merged) return true;
     // Where another window has read on, more is other than what stands on this page.
@@ -107,6 +110,18 @@ export class SessionIndex {
     this.#failures += 1;
     this.#retry = setTimeout(() => void this.#tryAgain(), delay);
   }
+}
+
+/** The page goes on meanwhile: it has just unpacked the answer. */
+async function checked(listed: readonly unknown[]): Promise<SessionSummary[]> {
+  const chats: SessionSummary[] = [];
+  const steps = new Steps();
+  await steps.next();
+  for (const chat of listed) {
+    if (steps.isOver) await steps.next();
+    chats.push(sessionSummary.parse(chat));
+  }
+  return chats;
 }
 
 const isOutdatedCursor = (error: unknown) =>

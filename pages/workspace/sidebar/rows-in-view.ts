@@ -34,22 +34,89 @@ function firstFrom(tops: readonly number[], top: number): number {
   return low;
 }
 
-interface Range {
-  first: number;
-  /** The one behind the last. */
-  end: number;
+/** In pixels: what of the list one sees, and a little more. */
+interface View {
+  top: number;
+  bottom: number;
 }
 
+/** A row where it is drawn. */
+export interface DrawnRow {
+  row: SidebarRow;
+  top: number;
+  /** Where it stands in the document: as it will be drawn soon. */
+  order: number;
+}
+
+/** What the browser has painted last. */
+export interface Painted {
+  view: View;
+  rows: readonly DrawnRow[];
+}
+
+/** Out of sight: a row is made there before it is shown. */
+const aside = -10_000;
+
+const isSame = (one: Painted, other: Painted) =>
+  one.view === other.view &&
+  one.rows.length === other.rows.length &&
+  one.rows.every(({ row, top }, at) => row === other.rows[at]?.row && top === other.rows[at].top);
+
 /**
- * Which rows are worth drawing: those that are in view, and some around them. `isDrawn` leaves out
- * those around until the others are painted, since many new rows at once would hold up the page.
+ * What the next frame draws: rows in view first, then those around. Many new ones at once would hold up
+ * the page, so at most `newAtOnce` are made in a frame. Where they push away what one sees, all of that
+ * stays until they are made. Whoever scrolls gets at once what comes into view.
  */
+export function rowsToDraw(
+  before: Painted,
+  { rows, tops }: Pick<Places, "tops"> & { rows: readonly SidebarRow[] },
+  view: View,
+  newAtOnce: number,
+): Painted {
+  const made = new Set(before.rows.map(({ row }) => row.key));
+  let room = newAtOnce;
+  const take = (first: number, end: number, isAll = false): DrawnRow[] =>
+    rows.slice(first, end).flatMap((row, at) => {
+      const isMade = made.has(row.key);
+      if (!isMade && !isAll && room <= 0) return [];
+      if (!isMade) room -= 1;
+      const top = tops[first + at] ?? 0;
+      return { row, top, order: top };
+    });
+  const first = Math.max(0, firstFrom(tops, view.top) - 1);
+  const end = firstFrom(tops, view.bottom);
+  const seen = take(first, end, view !== before.view);
+  const below = take(end, firstFrom(tops, view.bottom + margin));
+  const above = take(Math.max(0, firstFrom(tops, view.top - margin) - 1), first);
+  const drawn = [...above, ...seen, ...below];
+
+  const places = new Map(drawn.map(({ row, top }) => [row.key, top]));
+  const stays = ({ row, top }: DrawnRow) =>
+    top + rowHeight(row) <= view.top || top >= view.bottom || places.get(row.key) === top;
+  const isReady = seen.length === end - first || before.rows.every(stays);
+  const held = before.rows.flatMap((known) => {
+    const order = places.get(known.row.key);
+    return order === undefined && known.top === aside
+      ? []
+      : { ...known, order: order ?? known.top };
+  });
+  const coming = drawn
+    .filter(({ row }) => !made.has(row.key))
+    .map((row) => ({ ...row, top: aside }));
+  const next = { view, rows: isReady ? drawn : [...held, ...coming] };
+  return isSame(before, next) ? before : next;
+}
+
+/** So many take the browser a few milliseconds. */
+const newAtOnce = 8;
+
+/** The rows that are worth drawing: those in view and some around them, step by step. */
 export function useRowsInView(
   scroller: RefObject<HTMLElement | null>,
   rows: readonly SidebarRow[],
-): Places & Range & { isDrawn: (place: number) => boolean } {
+): Places & { drawn: readonly DrawnRow[] } {
   const places = useMemo(() => placesOf(rows), [rows]);
-  const [view, setView] = useState({ top: 0, bottom: window.innerHeight });
+  const [view, setView] = useState<View>(() => ({ top: 0, bottom: window.innerHeight }));
 
   useLayoutEffect(() => {
     const element = scroller.current;
@@ -75,22 +142,16 @@ export function useRowsInView(
     };
   }, [scroller]);
 
-  const { tops } = places;
-  const rangeOf = (top: number, bottom: number): Range => ({
-    first: Math.max(0, firstFrom(tops, top) - 1),
-    end: firstFrom(tops, bottom),
-  });
-  const seen = rangeOf(view.top, view.bottom);
-  const { first, end } = rangeOf(view.top - margin, view.bottom + margin);
-
-  const [painted, setPainted] = useState<ReadonlySet<string>>(new Set());
+  const [painted, setPainted] = useState<Painted>({ view, rows: [] });
+  const next = useMemo(
+    // Nobody waits for a hidden page, and it has no frames.
+    () => rowsToDraw(painted, { rows, ...places }, view, document.hidden ? Infinity : newAtOnce),
+    [painted, rows, places, view],
+  );
   useEffect(() => {
-    const near = new Set(rows.slice(first, end).map(({ key }) => key));
-    const timer = setTimeout(() => setPainted(near));
-    return () => clearTimeout(timer);
-  }, [rows, first, end]);
-
-  const isDrawn = (place: number) =>
-    (place >= seen.first && place < seen.end) || painted.has(rows[place]?.key ?? "");
-  return { ...places, first, end, isDrawn };
+    if (next === painted) return undefined;
+    const frame = requestAnimationFrame(() => setPainted(next));
+    return () => cancelAnimationFrame(frame);
+  }, [next, painted]);
+  return { ...places, drawn: next.rows };
 }

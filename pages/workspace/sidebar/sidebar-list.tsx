@@ -8,7 +8,7 @@ import { SidebarChatRow } from "./chat-row.tsx";
 import { SidebarDeviceRow } from "./device-row.tsx";
 import { SidebarGroupRow } from "./group-row.tsx";
 import { rowElement, useRowDrag } from "./row-drag.ts";
-import { useRowsInView } from "./rows-in-view.ts";
+import { type DrawnRow, useRowsInView } from "./rows-in-view.ts";
 import { sectionTitles, SidebarSectionRow } from "./section-row.tsx";
 import { rowFrame, type RowProps, useSidebarActions } from "./sidebar-actions.ts";
 import { SidebarAssistantsContext } from "./sidebar-assistants.ts";
@@ -183,37 +183,37 @@ function useRowKeys(rows: readonly SidebarRow[], list: RefObject<HTMLElement | n
 export function SidebarList({ rows }: { rows: readonly SidebarRow[] }) {
   const { t } = useTranslation();
   const list = useRef<HTMLElement>(null);
-  const { tops, height, first, end, isDrawn } = useRowsInView(list, rows);
+  const { tops, height, drawn } = useRowsInView(list, rows);
   // Few ask, and mostly for no row at all: a map of thousands would cost more.
   const placeOf = (key: string | undefined) =>
     key === undefined ? -1 : rows.findIndex((row) => row.key === key);
   const drag = useRowDrag((key) => rows[placeOf(key)]);
   const keys = useRowKeys(rows, list);
 
-  const stop = Math.max(0, placeOf(keys.stop));
-  const near = Array.from({ length: end - first }, (_row, index) => first + index);
+  const stop = rows[Math.max(0, placeOf(keys.stop))];
   // Who has the focus or is being dragged must not go, however far one scrolls.
-  const kept = [stop, placeOf(drag.source)].filter((place) => place >= 0);
-  const shown = [...new Set([...near.filter(isDrawn), ...kept])].toSorted((a, b) => a - b);
+  const kept = [stop, rows[placeOf(drag.source)]].filter((row) => row !== undefined);
+  const shown = [...drawn];
+  for (const row of kept) {
+    const isShown = shown.some((other) => other.row.key === row.key);
+    const top = tops[rows.indexOf(row)] ?? 0;
+    if (!isShown) shown.push({ row, top, order: top });
+  }
+  shown.sort((a, b) => a.order - b.order);
 
-  const rowAt = (place: number) => {
-    const row = rows[place];
-    return (
-      row && (
-        <Row
-          key={row.key}
-          row={row}
-          top={tops[place] ?? 0}
-          marks={drag.markOf(row.key)}
-          tabIndex={place === stop ? 0 : -1}
-        />
-      )
-    );
-  };
+  const rowNode = ({ row, top }: DrawnRow) => (
+    <Row
+      key={row.key}
+      row={row}
+      top={top}
+      marks={drag.markOf(row.key)}
+      tabIndex={row.key === stop?.key ? 0 : -1}
+    />
+  );
   const sections = [undefined, "assistants", "pinned", "projects", "chats", "archived"] as const;
   const sectionNodes = sections.map((section): ReactNode => {
-    const own = shown.filter((place) => rows[place]?.section === section);
-    if (own.length === 0 || !section) return own.map(rowAt);
+    const own = shown.filter(({ row }) => row.section === section);
+    if (own.length === 0 || !section) return own.map(rowNode);
     return (
       <section
         key={section}
@@ -222,7 +222,7 @@ export function SidebarList({ rows }: { rows: readonly SidebarRow[] }) {
         data-section={section}
         aria-label={t(section === "archived" ? "sidebar.archived" : sectionTitles[section])}
       >
-        {own.map(rowAt)}
+        {own.map(rowNode)}
       </section>
     );
   });

@@ -116,6 +116,17 @@ const entry = (chat: ChatRow, isNested = false, order?: RowOrder): ChatEntryRow 
   section: undefined,
 });
 
+const plainRows = new WeakMap<ChatRow, ChatEntryRow>();
+
+/** A chat outside of projects: there may be thousands, of which a new one leaves the others' rows as they are. */
+function plainRow(chat: ChatRow): ChatEntryRow {
+  const known = plainRows.get(chat);
+  if (known) return known;
+  const row = entry(chat);
+  plainRows.set(chat, row);
+  return row;
+}
+
 type AssistantRows = Pick<SidebarAssistants, "notes" | "rows" | "archived">;
 
 const chatsOf = (rows: readonly AssistantRow[]) =>
@@ -163,7 +174,7 @@ export function sidebarRows(
     };
     if (!isOpen) return [heading];
     const own = rows();
-    // They were made for this, and there may be thousands.
+    // Each is made for one section, and there may be thousands.
     for (const row of own) row.section = id;
     return [heading, ...own];
   };
@@ -292,7 +303,7 @@ export function sidebarRows(
       ? section(
           "chats",
           () => idsOf(recent),
-          () => recent.map((chat) => entry(chat)),
+          () => recent.map(plainRow),
         )
       : []),
     ...(unreadOnly && isEmpty && !isAssistantWanted

@@ -4,6 +4,7 @@ import type { ChatRow, SidebarState } from "../store/snapshot.ts";
 import { attentionOf } from "./attention.ts";
 import { maxSidebarWidth } from "./resizer.tsx";
 import { sideOf } from "./row-order.ts";
+import { type Painted, placesOf, rowsToDraw } from "./rows-in-view.ts";
 import { keepPlaces, sidebarLists } from "./sidebar-lists.ts";
 import { type SidebarRow, sidebarRows } from "./sidebar-rows.ts";
 
@@ -104,6 +105,46 @@ test("only what moves a chat builds the lists anew", () => {
   expect(change({ title: "New", unread: true, status: "running" })).toBe(true);
   expect(change({ pinned: true })).toBe(false);
   expect(change({ updatedAt: "3000" })).toBe(false);
+});
+
+const seenIn = ({ view, rows }: Painted) =>
+  rows.flatMap(({ row, top }) => (top >= 0 && top < view.bottom ? `${row.key} ${top}` : []));
+
+test.each([
+  ["beside none", 0, 100],
+  ["above all in view", 60, 100],
+  ["above some in view", 60, 12],
+])("chats that come in %s are made step by step, and shown together", (_where, old, more) => {
+  const view = { top: 0, bottom: 600 };
+  const framesFrom = (before: Painted, rows: SidebarRow[]) => {
+    const frames = [before];
+    for (;;) {
+      const last = frames.at(-1)!;
+      const next = rowsToDraw(last, { rows, ...placesOf(rows) }, view, 8);
+      if (next === last) return frames;
+      frames.push(next);
+    }
+  };
+  const newer = Array.from({ length: more }, (_none, at) => chat(`new-${at}`));
+  const known = Array.from({ length: old }, (_none, at) => chat(`old-${at}`));
+  const before = framesFrom({ view, rows: [] }, rowsOf(known)).at(-1)!;
+  const rows = rowsOf([...newer, ...known]);
+  const frames = framesFrom(before, rows);
+
+  const { tops } = placesOf(rows);
+  const all = rows.map((row, at) => ({ row, top: tops[at] ?? 0 }));
+  const last = frames.at(-1)!;
+  expect(seenIn(last)).toEqual(seenIn({ view, rows: all as never }));
+  expect(last.rows).toHaveLength(all.filter(({ top }) => top < 600 + 480).length);
+  for (const [at, frame] of frames.slice(1).entries()) {
+    const made = new Set(frames[at]?.rows.map(({ row }) => row.key));
+    const fresh = frame.rows.filter(({ row }) => !made.has(row.key));
+    expect(fresh.length).toBeLessThanOrEqual(8);
+    const isAsBefore = seenIn(frame).join() === seenIn(before).join();
+    const isInPlace = seenIn(frame).every((row) => seenIn(last).includes(row));
+    expect(isAsBefore || isInPlace).toBe(true);
+    expect(seenIn(frame).length).toBeGreaterThanOrEqual(seenIn(before).length);
+  }
 });
 
 test("what wants the user is known once, and not among archived chats", () => {

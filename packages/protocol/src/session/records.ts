@@ -175,7 +175,8 @@ export type SessionDocument = z.infer<typeof sessionDocument>;
 
 /** A page of the list of sessions. */
 export const indexPage = z.object({
-  chats: list(sessionSummary),
+  /** Each a `sessionSummary`. There may be hundreds: whoever reads them checks one after the other. */
+  chats: list(z.unknown()),
   /** Sessions that are gone since the cursor. */
   removed: list(id),
   /** What to ask for next. */
