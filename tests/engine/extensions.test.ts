@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { engineWorkbench } from "../engine-workbench.ts";
 
-test("the engine has plugins and the user's rules, whatever an agent does to its copies", async () => {
+test("the engine has plugins and the user's agent and rules, whatever an agent does to its copies", async () => {
   const bench = await engineWorkbench();
   const { extensions, customizations } = bench.workbench;
   const marketplace = join(import.meta.dirname, "../doubles/marketplaces/claude");
@@ -11,12 +11,14 @@ test("the engine has plugins and the user's rules, whatever an agent does to its
   await extensions.installPlugin("beds", marketplace);
   const content = "---\ntrigger: always_on\n---\nBe kind.";
   customizations.save({ kind: "rules", name: "kind", content });
+  const leader = "---\nname: gardener\ndescription: Plans beds.\n---\nYou are a gardener.";
+  customizations.save({ kind: "agents", name: "gardener", content: leader });
 
   bench.gemini.script("Use it", [
     { calls: [{ name: "mcp_beds_plan", args: {} }] },
     { text: "Done." },
   ]);
-  const { id } = bench.chat({ permission: "full" });
+  const { id } = bench.chat({ permission: "full", customAgent: "gardener" });
   const { items } = await bench.take(id, "Use it");
   expect(JSON.stringify(items)).toContain("Beans in bed 3");
 
