@@ -67,8 +67,10 @@ test("an agent that the user has written leads new chats and others, as long as 
   ]);
 
   const refusal = "Choose an enabled custom main agent.";
-  const elsewhere = { agent: "codex", model: "gpt-5.5", customAgent: "writer" } as const;
-  expect(() => chats.create(elsewhere)).toThrow(refusal);
+  const codex = { agent: "codex", model: "gpt-5.5" } as const;
+  expect(chats.create({ ...codex, customAgent: "writer" })).not.toHaveProperty("customAgent");
+  const changed = settings.update(other.id, { ...codex, customAgent: "writer" });
+  await expect(changed).rejects.toThrow(refusal);
   customizations.remove("agents", "writer", revision);
   expect(() => chats.create({ customAgent: "writer" })).toThrow(refusal);
   const engine = makeEngineRuntime({ options: { ...bench.options, ownEngine }, customizations });

@@ -71,9 +71,10 @@ export class Chats {
 
   create(options: ChatOptions = {}): ChatRecord {
     const { store, reports, models, canLead } = this.#options;
-    const { customAgent } = options;
     const mode = options.executionMode && checkExecutionMode(options.executionMode);
     const agent = checkAgent(options.agent ?? "zundra");
+    // The page keeps the choice while another agent is chosen there, to which it means nothing.
+    const customAgent = isZundraAgent(agent) ? options.customAgent : undefined;
     if (customAgent) checkCustomAgent(customAgent, agent, canLead);
     const model = chooseFirstModel(agent, options.model ?? defaultModelFor(agent), models);
     const scope = checkScope(options.scope ?? "scratch");
