@@ -71,7 +71,7 @@ const selectors: Readonly<Record<string, AccountSelectors>> = {
   },
   pinterest: { current: ['[data-test-id="header-profile"]'] },
   dropbox: { current: [dropboxMenu], email: [accountEmail], name: [dropboxMenu] },
-  figma: { current: [userMenu], email: [accountEmail] },
+  figma: { current: [userMenu], email: [accountEmail], name: [userMenu] },
   twitch: {
     current: ['[data-a-target="user-menu-toggle"]'],
     username: ['[data-a-target="user-menu-toggle"]'],

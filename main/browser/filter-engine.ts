@@ -43,15 +43,17 @@ export class FilterEngine {
     return match ? { blocked: true } : { blocked: false };
   }
 
-  /** Rules that hide parts of a page. */
-  stylesFor(address: string): string {
-    const { active, styles } = this.#engine.getCosmeticsFilters({
+  /** Rules that hide parts of a page, and whether those that are meant for all pages may be among them. */
+  stylesFor(address: string): { styles: string; mayHideAnywhere: boolean } {
+    const site = {
       ...siteOf(address),
       getInjectionRules: false,
       getExtendedRules: false,
       getRulesFromDOM: false,
-    });
-    return active ? styles : "";
+    };
+    const { styles } = this.#engine.getCosmeticsFilters(site);
+    const { allowGenericHides } = this.#engine.matchCosmeticFilters(site);
+    return { styles, mayHideAnywhere: allowGenericHides };
   }
 
   scriptsFor(address: string): string[] {

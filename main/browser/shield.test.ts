@@ -24,6 +24,9 @@ const lists = `||ads.example^
 ||googlevideo.com/ads^
 ||neutral.example^$script,redirect=noop.js
 news.example##.offer
+@@||fragile.example^$elemhide
+@@||careful.example^$generichide
+careful.example##.offer
 youtube.com##+js(set, ytPlayer.ads, undefined)
 youtube.com##+js(unknown-scriptlet, a)
 youtube.com##+js(set, a, \`+alert\`1\`)`;
@@ -95,6 +98,8 @@ test("what a page is left, depends on the page", async () => {
   });
   expect(shield.cosmeticStylesForUrl(page)).toContain(".offer");
   expect(shield.cosmeticStylesForUrl("https://shop.example/")).toBe("");
+  expect(shield.cosmeticStylesForUrl("https://fragile.example/")).toBe("");
+  expect(shield.cosmeticStylesForUrl("https://careful.example/")).toMatch(/^\.offer\s*\{[^}]*\}$/);
 });
 
 test("YouTube plays on in its safe mode, and only known scripts run in its pages", async () => {

@@ -120,8 +120,10 @@ export class WebBrowserShield {
     if (extractHostname(address) === null || this.#spares(address)) return "";
     if (this.#isSafeYouTube(address)) return YOUTUBE_SAFE_AD_CSS;
     const ofYouTube = isYouTubeHost(address) ? YOUTUBE_SAFE_AD_CSS : "";
-    const ofLists = this.#engine?.stylesFor(address);
-    return [ofYouTube, BASELINE_COSMETIC_CSS, ofLists].filter(Boolean).join("\n");
+    const { styles = "", mayHideAnywhere = true } = this.#engine?.stylesFor(address) ?? {};
+    // Some sites break, or send their visitors away, where that is hidden: the lists know them.
+    const ofAll = mayHideAnywhere ? BASELINE_COSMETIC_CSS : "";
+    return [ofYouTube, ofAll, styles].filter(Boolean).join("\n");
   }
 
   /** For a world of its own in the page. */

@@ -3,7 +3,7 @@ import { statSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { validateContextReference } from "@zundra/protocol/context-references";
-import { rankPathMatch } from "@zundra/protocol/mentions";
+import { rankPathMatch, splitCategory } from "@zundra/protocol/mentions";
 import { normalizeProjectPath } from "@zundra/protocol/paths";
 import type { ChatAttachment, ContextReference } from "@zundra/protocol/records/attachment";
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
@@ -188,12 +188,6 @@ export class References {
 }
 
 const isShort = (text: unknown) => typeof text === "string" && text.length <= longestText;
-
-function splitCategory(text: string): { category?: string; query: string } {
-  const words = /^(files|folders|skills|chats?|conversation|agents?):/i.exec(text);
-  if (!words) return { query: text.trim() };
-  return { category: words[1]?.toLowerCase() ?? "", query: text.slice(words[0].length).trim() };
-}
 
 const ranked = (candidate: ContextCandidate, query: string): Ranked => ({
   candidate,

@@ -75,6 +75,13 @@ export function parseLineQuery(query: string): LineQuery {
   return isRange ? { query: query.slice(0, mark), startLine, endLine } : { query };
 }
 
+/** What is looked for may be named before a colon, as in "files:plan". In lower case. */
+export function splitCategory(text: string): { category?: string; query: string } {
+  const words = /^(files|folders|skills|chats?|conversation|agents?):/i.exec(text);
+  if (!words) return { query: text.trim() };
+  return { category: words[1]?.toLowerCase() ?? "", query: text.slice(words[0].length).trim() };
+}
+
 /** One form for all ways to write a name: "ü" can be one character or two, and "ß" is typed as "ss". */
 const folded = (text: string) => text.normalize().toLocaleLowerCase().replaceAll("ß", "ss");
 

@@ -28,6 +28,8 @@ afterEach(() => {
 test("files and other chats are found, and of a file the lines that are meant go along", async () => {
   const { items } = await chats.contextCandidates({ chatId: "folder", query: "plan" });
   expect(items.map(({ id }) => id).toSorted()).toEqual(["docs/plan.md", "other"]);
+  const named = await chats.contextCandidates({ chatId: "folder", query: "files:plan#L2" });
+  expect(named.items.map(({ id }) => id)).toEqual(["docs/plan.md"]);
   const file = items.find(({ kind }) => kind === "file")!;
   const reference = { kind: "file", token: "@plan", startLine: 2, endLine: 2 } as const;
   const { id, ...attached } = await chats.contextReference("folder", file, reference);

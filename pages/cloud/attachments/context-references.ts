@@ -1,5 +1,5 @@
 import { validateContextReference } from "@zundra/protocol/context-references";
-import { parseLineQuery, rankPathMatch } from "@zundra/protocol/mentions";
+import { parseLineQuery, rankPathMatch, splitCategory } from "@zundra/protocol/mentions";
 import { isAbsolutePath, isDevicePath, pathBaseName } from "@zundra/protocol/paths";
 import type { ChatAttachment, ContextReference } from "@zundra/protocol/records/attachment";
 import type { MountStatus } from "@zundra/protocol/records/device-bridge";
@@ -17,6 +17,14 @@ type Members = Pick<NonNullable<WorkspaceApi["chats"]>, "contextCandidates" | "c
 
 const mostItems = 40;
 const longestName = 180;
+/** What is meant by the words before a colon. */
+const kindsOf: Readonly<Record<string, readonly ContextCandidate["kind"][]>> = {
+  files: ["file", "folder"],
+  folders: ["folder"],
+  chat: ["conversation"],
+  chats: ["conversation"],
+  conversation: ["conversation"],
+};
 /** Windows has devices under these names, whatever follows the dot. */
 const deviceName = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
 
@@ -84,7 +92,8 @@ export function contextReferences(
   return {
     async contextCandidates({ chatId, cwd, query: asked }) {
       const from = account();
-      const { query } = parseLineQuery(asked.trim());
+      const { category, query: wanted } = splitCategory(asked);
+      const { query } = parseLineQuery(wanted);
       const mount = chatId ? await mountOfChat(context, chatId).catch(() => undefined) : undefined;
       const files = (await findHere(mount?.cwd ?? cwd, query)) ?? (await filesOf(chatId));
       const chats = (await from.client.documents.summaries())
@@ -97,7 +106,9 @@ export function contextReferences(
           ...(detail && { detail }),
         }));
       from.ensureCurrent();
+      const kinds = category === undefined ? undefined : (kindsOf[category] ?? []);
       const found = [...files, ...chats]
+        .filter(({ kind }) => !kinds || kinds.includes(kind))
         .map((candidate) => ({ candidate, rank: rankPathMatch(candidate.label, query) }))
         .filter(({ rank }) => Number.isFinite(rank))
         .toSorted((a, b) => a.rank - b.rank);
