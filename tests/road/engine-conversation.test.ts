@@ -60,6 +60,12 @@ test("the program's own engine does a piece of work in a folder", async () => {
   await ada.clicks("New project");
   await ada.chooses("Garden");
   await ada.sees("Gemini 4 Hydrogen");
+  expect(await program.inPage("zundra.runtime.status()")).toEqual({
+    phase: "ready",
+    engine: "zundra-acp",
+    version: "1.5.27",
+    source: "local",
+  });
 
   const beds = { name: "read_file", args: { AbsolutePath: join(garden, "beds.txt") } };
   const question = { question: "Which bed comes first?", options: ["Carrots", "Beans"] };
