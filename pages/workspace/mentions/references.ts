@@ -13,6 +13,18 @@ export const referenceKind = (attachment: ChatAttachment): ReferenceKind | undef
   attachment.reference?.kind ??
   (addressOf(attachment)?.[1]?.toLowerCase() as ReferenceKind | undefined);
 
+const withoutPicture = new Set<string | undefined>([
+  "conversation",
+  "project",
+  "device",
+  "skill",
+  "rule",
+]);
+
+/** It stands for something that shows by its name alone, and not as a file. */
+export const isShownByName = (attachment: ChatAttachment): boolean =>
+  withoutPicture.has(referenceKind(attachment));
+
 /** The chat, project or device that the attachment tells of. */
 export const referenceSourceId = (attachment: ChatAttachment): string | undefined =>
   attachment.reference?.sourceId || addressOf(attachment)?.[2];

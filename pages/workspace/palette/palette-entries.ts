@@ -7,7 +7,8 @@ import type { IconName } from "../kit/icons/icon.tsx";
 import type { WorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { settingsPages } from "../settings/pages.tsx";
 import { chatProjectContext } from "../projects/chat-project-context.ts";
-import { stageItem } from "../frame/stage-target.ts";
+import { stageItemsOfChat } from "../canvas/chat-items.ts";
+import { stageItem, toggleStage } from "../frame/stage-target.ts";
 import {
   joined,
   scheduleRunState,
@@ -166,9 +167,9 @@ export function paletteActions({ store, menus, t, close }: EntryTools): PaletteE
       title: t(canvasOpen ? "search.action.closeArtifacts" : "search.action.openArtifacts"),
       icon: "sidebarRight",
       shortcut: "⌘\\",
-      isOffered: canvasOpen || stageItem(snapshot) !== undefined,
+      isOffered: canvasOpen || Boolean(stageItem(snapshot) ?? stageItemsOfChat(snapshot)[0]),
       keywords: "open close toggle artifacts canvas preview panel 工件 预览 面板",
-      act: () => canvas.toggleCanvas(),
+      act: () => (canvasOpen ? canvas.closeCanvas() : toggleStage(store)),
     },
     {
       id: "toggle-sidebar",

@@ -1,7 +1,14 @@
 import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
 import type { SearchReply, SearchResult } from "@zundra/protocol/records/search";
-import { expect, test } from "vitest";
-import { extensionEntries, type PaletteEntry, settingsEntries } from "./palette-entries.ts";
+import type { TurnRecord } from "@zundra/protocol/records/turn";
+import { expect, test, vi } from "vitest";
+import { openPageStore } from "../../../tests/doubles/page-store.ts";
+import {
+  extensionEntries,
+  paletteActions,
+  type PaletteEntry,
+  settingsEntries,
+} from "./palette-entries.ts";
 import { matchingEntries, paletteRows, type RowsInput } from "./palette-rows.ts";
 import { rowKey, searchResultMeta } from "./result-rows.tsx";
 import { queryTest, splitByQuery } from "./search-terms.ts";
@@ -129,4 +136,23 @@ test("what agents can use is found by its name, each once", () => {
   const found = extensionEntries(list, { store, t: (key) => key, close: () => undefined });
   expect(matchingEntries(found, "measure").map(({ id }) => id)).toEqual(["ext:mcp:Soil"]);
   expect(found).toHaveLength(1);
+});
+
+test("what a chat has made opens from the search, also for the first time", async () => {
+  const { program, store } = await openPageStore();
+  const changes = [{ path: "/w/index.html", kind: "add", diff: "+x" }];
+  const items = [{ id: "i", type: "fileChange", changes }];
+  const turns = [{ id: "t", status: "completed", items }] as unknown as TurnRecord[];
+  const { id } = program.chats.add({ scope: "folder", cwd: "/w", turns });
+  await store.chatList.refreshList();
+  await store.chats.selectChat(id);
+  const tools = { store, menus: {} as never, t: (key: string) => key, close: () => undefined };
+  const toggle = () =>
+    paletteActions(tools)
+      .find((action) => action.id === "action:toggle-artifacts")
+      ?.run();
+  toggle();
+  await vi.waitFor(() => expect(store.getSnapshot().canvasItem?.filePath).toBe("/w/index.html"));
+  toggle();
+  expect(store.getSnapshot().canvasOpen).toBe(false);
 });

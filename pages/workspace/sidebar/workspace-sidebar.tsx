@@ -1,12 +1,22 @@
 import { isBotChatId } from "@zundra/protocol/chat-list";
-import { memo, useContext, useDeferredValue, useMemo, useState } from "react";
+import {
+  memo,
+  useCallback,
+  useContext,
+  useDeferredValue,
+  useEffect,
+  useMemo,
+  useState,
+} from "react";
 import { AccountAvatar } from "../frame/account-avatar.tsx";
 import { useAccountProfile } from "../frame/account-profile.ts";
 import { IconButton } from "../kit/icon-button.tsx";
 import { useLocalBridgeStatus } from "../kit/devices/bridge-status.ts";
 import { placesOf } from "../devices/project-devices.ts";
+import { isCurrentProject } from "../menus/project-menus.tsx";
 import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { useTranslation } from "../store/language.tsx";
+import { isOfflineProject } from "../store/projects/offline-project.ts";
 import type { ChatRow, WorkspaceSnapshot } from "../store/snapshot.ts";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { UpdateButton } from "../updates/update-button.tsx";
@@ -162,7 +172,8 @@ function Chats() {
   const [openDevices, setOpenDevices] = useState<readonly string[]>([]);
   const bridge = useLocalBridgeStatus(store);
 
-  const { projects, devices, pinnedProjects, pinnedOrder, pinSort, unreadOnly } = snapshot;
+  const { projects, projectId, devices, pinnedProjects, pinnedOrder, pinSort } = snapshot;
+  const { unreadOnly } = snapshot;
   if (!unreadOnly && kept !== undefined) setKept(undefined);
   // Without the filter, what is unread changes no list.
   const wanted = unreadOnly ? attention : undefined;
@@ -172,9 +183,32 @@ function Chats() {
       : chats;
     const all = sidebarLists(listed, projects, { pinnedProjects, pinnedOrder, pinSort });
     const { here, elsewhere } = placesOf(store, all.projects, { projects, devices }, bridge);
-    return { ...all, projects: here, elsewhere };
-  }, [chats, wanted, kept, projects, pinnedProjects, pinnedOrder, pinSort, store, devices, bridge]);
+    // In an empty one there is nothing to see or to do until its device is back.
+    const isOfUse = (project: ProjectGroup) =>
+      !isOfflineProject(project) || project.chats.length > 0 || project.id === projectId;
+    return {
+      ...all,
+      projects: here,
+      elsewhere: elsewhere.map((group) => ({ ...group, items: group.items.filter(isOfUse) })),
+    };
+  }, [
+    chats,
+    wanted,
+    kept,
+    projects,
+    projectId,
+    pinnedProjects,
+    pinnedOrder,
+    pinSort,
+    store,
+    devices,
+    bridge,
+  ]);
 
+  const openDevice = useCallback(
+    (key: string) => setOpenDevices((open) => (open.includes(key) ? open : [...open, key])),
+    [],
+  );
   const actions = useMemo(() => {
     const toggleDevice = (key: string) =>
       setOpenDevices((open) =>
@@ -186,7 +220,12 @@ function Chats() {
   return (
     <SidebarActionsContext value={actions}>
       {unreadOnly && <UnreadBar attention={attention} />}
-      <Rows lists={lists} openDevices={openDevices} canAddProject={menus.canAddProject} />
+      <Rows
+        lists={lists}
+        openDevices={openDevices}
+        openDevice={openDevice}
+        canAddProject={menus.canAddProject}
+      />
     </SidebarActionsContext>
   );
 }
@@ -194,22 +233,27 @@ function Chats() {
 interface RowsProps {
   lists: SidebarLists & Required<Pick<SidebarLists, "elsewhere">>;
   openDevices: readonly string[];
+  openDevice: (key: string) => void;
   canAddProject: boolean;
 }
 
 /** A step of its own: between two components, everything else has its turn. */
-const Rows = memo(function Rows({ lists, openDevices, canAddProject }: RowsProps) {
+const Rows = memo(function Rows({ lists, openDevices, openDevice, canAddProject }: RowsProps) {
   const { store, snapshot } = useWorkspace();
   const { projects, collapsedProjects, foldedSections, groupLimits } = snapshot;
   const { archived, unreadOnly } = snapshot;
 
   const { elsewhere } = lists;
-  // Whoever is in a chat sees where it stands.
-  const activeDevice = useWorkspaceValue(({ selected }) => {
-    const hasChat = ({ chats: own }: ProjectGroup) => own.some(({ id }) => id === selected);
-    const group = elsewhere.find(({ items }) => items.some(hasChat));
+  // Whoever works in a project sees where it stands, and finds it there afterwards.
+  const activeDevice = useWorkspaceValue((now) => {
+    const group = elsewhere.find(({ items }) =>
+      items.some((project) => isCurrentProject(now, project)),
+    );
     return group && `device:${group.key}`;
   });
+  useEffect(() => {
+    if (activeDevice) openDevice(activeDevice);
+  }, [activeDevice, openDevice]);
 
   const assistants = useContext(SidebarAssistantsContext);
   const isAssistantWanted = useWorkspaceValue((now) => {

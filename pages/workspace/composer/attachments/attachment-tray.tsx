@@ -4,6 +4,7 @@ import { IconButton } from "../../kit/icon-button.tsx";
 import { MentionIcon } from "../../mentions/mention-icon.tsx";
 import { removeMentionToken, splitMentionAttachments } from "../../mentions/mention-tokens.ts";
 import {
+  isShownByName,
   lineRangeSuffix,
   mentionLabel,
   referenceChipKind,
@@ -32,7 +33,7 @@ interface ChipProps {
   onRemove: () => void;
 }
 
-/** What is no file: a chat, a project, a skill or a rule. */
+/** What is no file: a chat, a project, a device, a skill or a rule. */
 function ReferenceChip({ attachment, onOpen, onRemove }: ChipProps) {
   const { t } = useTranslation();
   const projects = useWorkspaceValue((snapshot) => snapshot.projects);
@@ -73,9 +74,6 @@ function ReferenceChip({ attachment, onOpen, onRemove }: ChipProps) {
   );
 }
 
-const isReference = (attachment: ChatAttachment) =>
-  ["conversation", "project", "skill", "rule"].includes(referenceKind(attachment) ?? "");
-
 /** What goes with the message, and isn't named in its text. */
 export function AttachmentTray() {
   const { store } = useWorkspace();
@@ -112,7 +110,7 @@ export function AttachmentTray() {
         const { id, path, name, reference } = attachment;
         const key = reference ? `ref:${reference.token}` : id;
         const acts = { onOpen: () => open(attachment), onRemove: () => remove(attachment) };
-        return isReference(attachment) ? (
+        return isShownByName(attachment) ? (
           <ReferenceChip key={key} attachment={attachment} {...acts} />
         ) : (
           <AttachmentChip

@@ -3,7 +3,7 @@ import { pathBaseName } from "@zundra/protocol/paths";
 import { useState } from "react";
 import { AttachmentChip } from "../../composer/attachments/attachment-chip.tsx";
 import { MentionIcon } from "../../mentions/mention-icon.tsx";
-import { referenceKind, referenceLabel } from "../../mentions/references.ts";
+import { isShownByName, referenceKind, referenceLabel } from "../../mentions/references.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { ImageLightbox } from "../../transcript/images/image-lightbox.tsx";
@@ -31,9 +31,6 @@ export function MessageAttachments({ attachments, chatId }: MessageAttachmentsPr
   );
 }
 
-/** What has no file that could be looked at. */
-const textReferences = new Set(["conversation", "project", "skill", "rule"]);
-
 interface AttachmentProps {
   attachment: ChatAttachment;
   chatId: string;
@@ -55,7 +52,7 @@ function Attachment({ attachment, chatId }: AttachmentProps) {
   const tooltip = attachmentTooltip(attachment, t);
   return (
     <>
-      {kind && textReferences.has(kind) ? (
+      {isShownByName(attachment) ? (
         <button
           type="button"
           className={`message-reference is-${kind}${state}`}

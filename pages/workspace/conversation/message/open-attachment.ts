@@ -13,7 +13,8 @@ export function canOpenAttachment(attachment: ChatAttachment): boolean {
   const kind = referenceKind(attachment);
   if (attachment.unavailable) return false;
   if (kind === "conversation") return Boolean(referenceSourceId(attachment));
-  return Boolean(attachment.path) && attachment.kind !== "folder" && kind !== "project";
+  const hasFile = attachment.kind !== "folder" && kind !== "project" && kind !== "device";
+  return hasFile && Boolean(attachment.path);
 }
 
 export function openMessageAttachment(
