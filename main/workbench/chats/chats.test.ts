@@ -69,7 +69,7 @@ test("an agent that the user has written leads new chats and others, as long as 
   const refusal = "Choose an enabled custom main agent.";
   const codex = { agent: "codex", model: "gpt-5.5" } as const;
   expect(chats.create({ ...codex, customAgent: "writer" })).not.toHaveProperty("customAgent");
-  const changed = settings.update(other.id, { ...codex, customAgent: "writer" });
+  const changed = settings.update(other.id, { agent: "claude", customAgent: "writer" });
   await expect(changed).rejects.toThrow(refusal);
   customizations.remove("agents", "writer", revision);
   expect(() => chats.create({ customAgent: "writer" })).toThrow(refusal);
