@@ -1,3 +1,4 @@
+import type { NotificationTarget } from "@zundra/protocol/records/notifications";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { NotificationTargets } from "../desktop/notification-targets.ts";
 import { inBackground } from "../in-background.ts";
@@ -15,13 +16,13 @@ export interface NoticesOptions {
   account: () => string | undefined;
   preferences: PreferenceStore;
   desktop: Desktop;
-  /** Whether the chat is kept on this computer. */
-  isLocalChat: (chatId: string) => boolean;
+  /** Whether it can still be shown in a chat that is kept on this computer. */
+  isInLocalChat: (target: NotificationTarget) => boolean;
 }
 
 /** Makes what shows notices and leads from them to their chats. */
 export function openNotices(options: NoticesOptions) {
-  const { shell, life, account, preferences, desktop, isLocalChat } = options;
+  const { shell, life, account, preferences, desktop, isInLocalChat } = options;
   const { windows, maker } = desktop;
   const notifications: DesktopNotifications = new DesktopNotifications({
     native: shell.notifications,
@@ -37,7 +38,7 @@ export function openNotices(options: NoticesOptions) {
     windows,
     account,
     createWindow: (request) => maker.createWindow(request),
-    isInLocalChat: ({ chatId }) => isLocalChat(chatId),
+    isInLocalChat,
     notices: notifications,
   });
   /** Takes from the screen, and forgets, what was meant for the account. */

@@ -161,7 +161,7 @@ export async function runReadySequence(
     account,
     preferences,
     desktop,
-    isLocalChat: (chatId) => work.titleOf(chatId) !== undefined,
+    isInLocalChat: (target) => work.canShow(target),
   });
   const drafts = openDrafts({
     home,

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { gatewayDistPath } from "@zundra/gateway/home";
 import { createResearch } from "@zundra/gateway/research/research";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import type { NotificationTarget } from "@zundra/protocol/records/notifications";
 import { settings } from "@zundra/protocol/settings";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { pageOrigin } from "@zundra/shell/page/page-files";
@@ -271,6 +272,13 @@ export function openWorkbench(options: WorkbenchStart) {
     googleAccount,
     inspectAgents,
     titleOf: (chatId: string) => store.summary(chatId)?.title,
+    /** Whether what a notice tells of is still there: an archived chat is put away, and an answered question is gone. */
+    canShow({ chatId, requestId }: NotificationTarget): boolean {
+      const chat = store.summary(chatId);
+      if (!chat || chat.archived) return false;
+      const isAsked = () => workbench.requests.pending(chatId).some(({ id }) => id === requestId);
+      return requestId === undefined || isAsked();
+    },
     restoreAttachments(chatId: string, attachments: readonly ChatAttachment[]) {
       if (!store.summary(chatId)) return undefined;
       return workbench.files.attachments.restoreDraftAttachments(chatId, attachments);
