@@ -1,5 +1,6 @@
 import { t } from "@zundra/localization/strings";
 import type { FilePreview } from "@zundra/protocol/records/files";
+import type { PublicWeb } from "@zundra/gateway/research/public-web";
 import type { DesktopShell, ShellWindow } from "@zundra/shell/desktop-shell";
 import { type FileAddress, FileAnswer } from "@zundra/shell/file-answer";
 import { sendToWindowWhenReady, type OpenWindows } from "../open-windows.ts";
@@ -10,6 +11,7 @@ import type { FileData, LocalPreview } from "../workbench/files/previews.ts";
 import type { FindChat } from "../workbench/chat-place.ts";
 import type { Handlers, HandlersOf } from "./handlers.ts";
 import { withReadableImages } from "./pasted-images.ts";
+import { isWebImage, readWebImage } from "./web-images.ts";
 import type { WindowDrafts } from "./window-drafts.ts";
 import { WindowQueries } from "./window-queries.ts";
 
@@ -19,6 +21,8 @@ export interface FileOperationsOptions {
   windows: OpenWindows;
   files: ChatFiles;
   findChat: FindChat;
+  /** Where pictures of the web come from. */
+  web: PublicWeb;
   drafts: Pick<WindowDrafts, "attached">;
 }
 
@@ -38,7 +42,7 @@ const changed = "Attachment selection was cancelled because the account or appli
 export function fileOperations(
   options: FileOperationsOptions,
 ): Handlers<FileChannel> & HandlersOf<"chatDirectories"> {
-  const { shell, life, windows, findChat } = options;
+  const { shell, life, windows, findChat, web } = options;
   const { attachments, references } = options.files;
   const mentions = new WindowQueries(windows);
   /** A draft that can't be saved now keeps nobody from attaching. */
@@ -92,10 +96,12 @@ export function fileOperations(
       mentions.run(window, (signal) => references.contextCandidates(query, signal)),
     "chats:context-reference": (_page, chatId, candidate, reference) =>
       references.contextReference(chatId, candidate, reference),
-    "chats:image": (_page, name, path, readId) =>
-      filesOf(name, async ({ previews }, chatId) =>
-        addressOf(await previews.image(chatId, path, readId)),
-      ),
+    "chats:image": async (_page, name, path, readId) =>
+      isWebImage(path)
+        ? addressOf(await readWebImage(web, path))
+        : filesOf(name, async ({ previews }, chatId) =>
+            addressOf(await previews.image(chatId, path, readId)),
+          ),
     "chats:media": (_page, name, path) =>
       filesOf(name, async ({ previews }, chatId) =>
         addressOf(await previews.media(chatId, path), "blob"),

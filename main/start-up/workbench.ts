@@ -133,6 +133,12 @@ export function openWorkbench(options: WorkbenchStart) {
       extensions: surroundings.extensions,
       repositoryFolder,
     });
+  const research = createResearch({
+    isProxied: async (address) => {
+      const rule = await shell.network.resolveProxy(address);
+      return !rule.startsWith("DIRECT");
+    },
+  });
   const workbenchOptions: WorkbenchOptions = {
     root: home,
     sharedFolders: options.sharedFolders,
@@ -169,14 +175,7 @@ export function openWorkbench(options: WorkbenchStart) {
     ),
     browser: options.web.tools,
     computer: options.computer.tool,
-    toolGateway: gatewayFunctions(
-      createResearch({
-        isProxied: async (address) => {
-          const rule = await shell.network.resolveProxy(address);
-          return !rule.startsWith("DIRECT");
-        },
-      }),
-    ),
+    toolGateway: gatewayFunctions(research),
     makeAgents: (surroundings) => (agents = makeAgents(surroundings)),
     pageOrigins: shownFrom(shell, environment),
     onProblem,
@@ -323,6 +322,7 @@ export function openWorkbench(options: WorkbenchStart) {
         windows,
         files: workbench.files,
         findChat,
+        web: research.web,
         drafts: drafts.drafts,
       }),
       agentOperations({

@@ -164,6 +164,24 @@ test("a picture from the web waits for a click", patience, async () => {
   await expect.poll(() => requests).toEqual(["https://example.org/map.png"]);
 });
 
+test("a picture that its website lets nobody read can be copied", patience, async () => {
+  const { page, answer, say } = shown;
+  await page.context().grantPermissions(["clipboard-write"]);
+  await page.context().route("https://pictures.example/**", (route) =>
+    route.fulfill({
+      contentType: "image/svg+xml",
+      headers: { "access-control-allow-origin": "https://pictures.example" },
+      body: '<svg xmlns="http://www.w3.org/2000/svg" width="200" height="100"/>',
+    }),
+  );
+  await say("![A map](https://pictures.example/map)");
+  await answer.getByRole("button", { name: /pictures\.example/ }).click();
+  await answer.locator('img[data-image-state="ready"]').hover();
+  await answer.getByRole("button", { name: "Copy image" }).click();
+  const copied = answer.getByRole("button", { name: "Copied image" });
+  await expect.poll(() => copied.count()).toBe(1);
+});
+
 test.each(["light", "dark"] as const)(
   "axe finds nothing wrong in the %s theme",
   patience,

@@ -6,9 +6,9 @@ import { turnTabs } from "../kit/turn-tabs.ts";
 import type { LineRange } from "../paths/tool-paths.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
-import { CopyButton, useCopied } from "../transcript/copy-button.tsx";
+import { CopyButton } from "../transcript/copy-button.tsx";
 import { DiagramCopyButtons } from "../transcript/diagrams/diagram-copy-buttons.tsx";
-import { copyImageToClipboard } from "../transcript/images/image-clipboard.ts";
+import { CopyImageButton } from "../transcript/images/copy-image-button.tsx";
 import {
   largestZoom,
   nextLarger,
@@ -200,7 +200,15 @@ function ZoomBar({ model: { item, mode } }: { model: PanelModel }) {
 /** Of what was read only in part, nothing is copied: it would pass for the whole. */
 function CopyControl({ model: { item, mode } }: { model: PanelModel }) {
   const { kind, content = "", diff } = item;
-  if (kind === "image") return <CopyImageButton item={item} />;
+  if (kind === "image") {
+    return (
+      <CopyImageButton
+        chatId={item.chatId ?? ""}
+        getAddress={() => addressOfImage(item)}
+        className="copy-diagram-image-btn"
+      />
+    );
+  }
   if (kind === "mermaid") return content && <DiagramCopyButtons source={content} />;
   const isDiff = mode === "diff" && diff !== undefined;
   const text = isDiff ? diff : isTextWhole(item) ? content : "";
@@ -217,20 +225,9 @@ function CopyControl({ model: { item, mode } }: { model: PanelModel }) {
   return <CopyButton text={text} labelKey={labelKey} />;
 }
 
-function CopyImageButton({ item }: { item: CanvasItem }) {
-  const { t } = useTranslation();
-  const [copied, copy] = useCopied(() => {
-    const shown = document.querySelector<HTMLImageElement>(".canvas-image-zoom-wrap img");
-    return copyImageToClipboard(shown?.src || item.dataUrl || item.filePath || item.content || "");
-  });
-  return (
-    <IconButton
-      icon={copied ? "check" : "copy"}
-      className="copy-diagram-image-btn"
-      label={t(copied ? "turn.copiedImage" : "turn.copyImage")}
-      onClick={copy}
-    />
-  );
+function addressOfImage({ dataUrl, filePath, content }: CanvasItem): string {
+  const shown = document.querySelector<HTMLImageElement>(".canvas-image-zoom-wrap img");
+  return shown?.src || dataUrl || filePath || content || "";
 }
 
 function QuoteButton({ item, marked }: { item: CanvasItem; marked: MarkedLines }) {

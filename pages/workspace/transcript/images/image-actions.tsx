@@ -3,9 +3,8 @@ import { ArtifactOpenButton } from "../../canvas/artifact-open-button.tsx";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import { useCopied } from "../copy-button.tsx";
 import { revealOrDownloadAction } from "../reveal.ts";
-import { copyImageToClipboard } from "./image-clipboard.ts";
+import { CopyImageButton } from "./copy-image-button.tsx";
 
 interface ImageActionsProps {
   chatId: string;
@@ -21,19 +20,15 @@ interface ImageActionsProps {
 export function ImageActions(props: ImageActionsProps) {
   const { chatId, source, filePath, onOpenCanvas, place } = props;
   const { t } = useTranslation();
-  const [copied, copy] = useCopied(() =>
-    copyImageToClipboard(place.current?.querySelector("img")?.src || source),
-  );
   return (
     // oxlint-disable-next-line jsx-a11y/prefer-tag-over-role -- a fieldset is for what one fills in
     <div className="artifact-image-actions" role="group">
       {onOpenCanvas && (
         <ArtifactOpenButton label={t("canvas.openInCanvas")} onClick={onOpenCanvas} />
       )}
-      <IconButton
-        icon={copied ? "check" : "copy"}
-        label={t(copied ? "turn.copiedImage" : "turn.copyImage")}
-        onClick={copy}
+      <CopyImageButton
+        chatId={chatId}
+        getAddress={() => place.current?.querySelector("img")?.src || source}
       />
       {filePath !== undefined && <RevealButton chatId={chatId} path={filePath} />}
     </div>

@@ -54,8 +54,18 @@ export async function writePng(png: Blob | Promise<Blob>): Promise<void> {
   await navigator.clipboard.write([new ClipboardItem({ "image/png": png })]);
 }
 
-/** Puts the picture at an address onto the clipboard. */
-export async function copyImageToClipboard(address: string): Promise<void> {
+/**
+ * Puts the picture at an address onto the clipboard. `load` gives it in another way, for when the page
+ * may not read it.
+ */
+export async function copyImageToClipboard(
+  address: string,
+  load?: () => Promise<string>,
+): Promise<void> {
   if (!address) throw new Error("Image unavailable");
-  await writePng(await rasterise(address));
+  const png = await rasterise(address).catch(async (error: unknown) => {
+    if (!load) throw error;
+    return rasterise(await load());
+  });
+  await writePng(png);
 }

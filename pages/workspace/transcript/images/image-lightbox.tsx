@@ -4,15 +4,14 @@ import { Dialog } from "../../kit/dialog.tsx";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import { useCopied } from "../copy-button.tsx";
 import { useDiagram } from "../diagrams/diagram-cache.ts";
 import { useDiagramColours } from "../diagrams/diagram-colours.ts";
 import { DiagramCopyButtons } from "../diagrams/diagram-copy-buttons.tsx";
 import { downloadDiagramPng } from "../diagrams/diagram-export.ts";
 import { useLinkOpener } from "../use-link-opener.ts";
 import { ChatImage } from "./chat-image.tsx";
+import { CopyImageButton } from "./copy-image-button.tsx";
 import { RevealButton } from "./image-actions.tsx";
-import { copyImageToClipboard } from "./image-clipboard.ts";
 import { largestZoom, zoomLabel } from "./lightbox-zoom.ts";
 import { useLightboxView } from "./use-lightbox-view.ts";
 import type { Size } from "./use-lightbox-view.ts";
@@ -47,9 +46,6 @@ export function ImageLightbox(props: ImageLightboxProps) {
   const size = isDiagram ? diagram : natural;
   const lightbox = useLightboxView({ size, isDiagram });
   const { view, isFitted } = lightbox;
-  const [copied, copy] = useCopied(() =>
-    copyImageToClipboard(place.current?.querySelector("img")?.src || source),
-  );
   const measure = (image: HTMLImageElement) => {
     const ratio = window.devicePixelRatio || 1;
     setNatural({ width: image.naturalWidth / ratio, height: image.naturalHeight / ratio });
@@ -102,10 +98,9 @@ export function ImageLightbox(props: ImageLightboxProps) {
             <IconButton icon="download" label={t("turn.downloadImage")} onClick={download} />
           </>
         ) : (
-          <IconButton
-            icon={copied ? "check" : "copy"}
-            label={t(copied ? "turn.copiedImage" : "turn.copyImage")}
-            onClick={copy}
+          <CopyImageButton
+            chatId={chatId}
+            getAddress={() => place.current?.querySelector("img")?.src || source}
           />
         )}
         {externalUrl && (
