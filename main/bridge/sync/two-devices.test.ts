@@ -75,6 +75,17 @@ test("a file, a link and a folder take each other's place", async () => {
   expect(listed(two)).toEqual(listed(one));
 });
 
+test("logs of which each takes the name of the next arrive in one pass", async () => {
+  const { one, two } = all;
+  const logs = Array.from({ length: 40 }, (_, day) => `log.${day}`);
+  for (const log of logs) one.write(log, log);
+  await all.share();
+  for (const [day, log] of logs.entries()) one.write(log, logs[day - 1] ?? "today");
+  await one.sync();
+  await two.sync();
+  expect(logs.map((log) => two.read(log))).toEqual(["today", ...logs.slice(0, -1)]);
+});
+
 test("what both have changed is shown, stays as it is, and is settled by a choice", async () => {
   for (const name of ["a.txt", "b.txt"]) all.one.write(name, "start");
   await all.share();

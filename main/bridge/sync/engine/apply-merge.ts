@@ -146,6 +146,8 @@ export async function applyMerge(folder: FolderToChange, merge: MergeToApply): P
         ...(after && { after }),
         ...(staged !== undefined && { staged }),
       });
+      // What was there can't be copied from there any more.
+      if (before && hashes.get(before.sha256) === before) hashes.delete(before.sha256);
       applied(path, merged);
     } catch (error) {
       if (!(error instanceof BridgeError) || error.code !== "conflict") throw error;

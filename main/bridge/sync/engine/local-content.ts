@@ -54,6 +54,7 @@ export class LocalContent {
       if (copy !== undefined) readFrom(copy);
       else inParent(this.#mount, entry.relPath, readFrom, { secrets: true });
     } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === "ENOSPC") throw error;
       known.delete(entry.relPath);
       throw new BridgeError("workspace_changed_during_sync", { cause: error });
     }
