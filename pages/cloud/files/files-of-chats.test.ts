@@ -96,6 +96,12 @@ test("texts and pictures open in the canvas, and a link leads to the file beside
   expect(await chats.files("cloud://harbour", "b c")).toEqual(["site/b c.html"]);
 });
 
+test("a picture of the web is fetched by this computer", async () => {
+  const picture = "data:image/png;base64,iVBORw0KGgo=";
+  computer.main.answer({ "chats:image": () => picture });
+  expect(await chats.image("folder", "https://a.test/photo")).toBe(picture);
+});
+
 test("a page of the cloud takes in files of its project, but no keys and nothing else of this computer", async () => {
   const asked: unknown[] = [];
   computer.main.answer({

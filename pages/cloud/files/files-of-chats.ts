@@ -169,7 +169,10 @@ export function filesOfChats(context: FacadeContext): FileMembers {
     }
     if (id) return readAttachmentImage(client, chatId, id);
     const read = host.chats?.image;
-    const local = await askHost(chatId, path, read && (() => read(chatId, path)));
+    const local = /^https:/i.test(path)
+      ? // The web is as near from here.
+        await read?.(chatId, path).catch(() => undefined)
+      : await askHost(chatId, path, read && (() => read(chatId, path)));
     if (local) return local;
     const answer = await request(`${sessionPath(chatId)}/artifacts/image`, "POST", { path });
     if (typeof answer === "string" && answer.startsWith("data:image/")) return answer;

@@ -1,4 +1,5 @@
 import { isInFlightStatus } from "@zundra/protocol/item-status";
+import { withProgressNote } from "@zundra/protocol/progress-notes";
 import { activityText } from "@zundra/protocol/turn-text";
 import type { MessageItem } from "@zundra/protocol/turn-text";
 import { isRecord } from "@zundra/protocol/values";
@@ -44,9 +45,11 @@ type AnswerItem = MessageItem & { phase?: string | undefined };
 
 interface AnsweredTurn {
   items: readonly AnswerItem[];
+  transport?: string | undefined;
 }
 
-function answersOf({ items }: AnsweredTurn): string[] {
+function answersOf({ items: given, transport }: AnsweredTurn): string[] {
+  const items = given.map((item) => withProgressNote(item, transport));
   const texts = new Map(
     items.filter(({ type }) => type === "agentMessage").map((item) => [item, activityText(item)]),
   );

@@ -1,6 +1,7 @@
 import { settleItemStatuses } from "@zundra/protocol/item-status";
 import { markInternalToolOutput } from "@zundra/protocol/native-search-results";
 import { pathBaseName } from "@zundra/protocol/paths";
+import { withProgressNote } from "@zundra/protocol/progress-notes";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { activityText } from "@zundra/protocol/turn-text";
 import { isRecord } from "@zundra/protocol/values";
@@ -78,7 +79,10 @@ export function turnContentOf(turn: TurnRecord, chatId: string): TurnContent {
 
 function readTurn(turn: TurnRecord, chatId: string): TurnContent {
   const settled = turn.items.map((item) =>
-    markInternalToolOutput(settleItemStatuses(item, shownStatus(turn)), chatId),
+    markInternalToolOutput(
+      settleItemStatuses(withProgressNote(item, turn.transport), shownStatus(turn)),
+      chatId,
+    ),
   );
   const isCopy = artifactCopies(settled);
   const items = settled.filter(
