@@ -13,7 +13,6 @@ const retryDelay = 60_000;
 
 /** After them, the cloud gets what this device has now. */
 const changes = [
-  "addMcp",
   "removeMcp",
   "setMcpEnabled",
   "importSkill",
@@ -107,9 +106,15 @@ export function extensionsGroup(context: FacadeContext): Pick<WorkspaceApi, "ext
         return { ...all, errors: [...all.errors, ...problems] };
       },
       async addMcp(server) {
+        const { name, url, headers, preserveHeaders } = server;
+        const inCloud = known?.cloud.managedMcp.find((other) => other.name === name);
+        const isSame = inCloud?.url === url && !headers && preserveHeaders;
+        // Its headers are in the cloud alone: saved anew from here, it would lose them.
+        if (!isHere(name) && isSame) return;
+        await own.addMcp?.(server);
         // The synchronisation brings it as it is now, and never changes one that is there.
-        if (server.url && isInCloud(server.name)) await forget(server.name);
-        await followed.addMcp?.(server);
+        if (url && inCloud) await forget(name);
+        worker?.schedule(true);
       },
       async removeMcp(name) {
         if (isHere(name)) await own.removeMcp?.(name);

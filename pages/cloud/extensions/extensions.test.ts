@@ -42,6 +42,15 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
+test("a server of another device that is saved as it was keeps its token", async () => {
+  const headers = { Authorization: "Bearer 1" };
+  all.ada.extensions.add({ name: "weather", url: maps, headers });
+  const { api } = await computer.open();
+  await api!.extensions!.list!();
+  await api!.extensions!.addMcp!({ name: "weather", url: maps, preserveHeaders: true });
+  expect(all.ada.extensions.servers.get("weather")).toMatchObject({ headers });
+});
+
 test("tools of this device and of the account stand in one list, and go where they are", async () => {
   const { api } = await computer.open();
   await vi.waitFor(() => expect(synchronized).toBe(1));
