@@ -137,8 +137,11 @@ test("a diagram is drawn; a mistake in it shows its source", patience, async () 
 
   await picture.click();
   const large = page.getByRole("dialog");
-  await large.waitFor();
-  await page.keyboard.press("Escape");
+  const zoom = large.getByRole("button", { name: /%/ });
+  const fitted = await zoom.innerText();
+  await page.keyboard.press("+");
+  await expect.poll(() => zoom.innerText()).not.toBe(fitted);
+  await large.locator(".image-lightbox-stage").click({ position: { x: 4, y: 4 } });
   await large.waitFor({ state: "detached" });
   expect(await answer.locator(".diagram-open:focus").count()).toBe(1);
 

@@ -44,7 +44,7 @@ export function ImageLightbox(props: ImageLightboxProps) {
   const [natural, setNatural] = useState<Size>();
 
   const size = isDiagram ? diagram : natural;
-  const lightbox = useLightboxView({ size, isDiagram });
+  const lightbox = useLightboxView({ size, isDiagram, onClose });
   const { view, isFitted } = lightbox;
   const measure = (image: HTMLImageElement) => {
     const ratio = window.devicePixelRatio || 1;
@@ -128,7 +128,6 @@ export function ImageLightbox(props: ImageLightboxProps) {
         className="image-lightbox-stage"
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- moved and enlarged by keys
         tabIndex={0}
-        onKeyDown={lightbox.onKeyDown}
         {...lightbox.pointer}
       >
         <div

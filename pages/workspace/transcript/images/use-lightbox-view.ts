@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import type { KeyboardEvent, PointerEvent } from "react";
+import type { MouseEvent, PointerEvent } from "react";
 import { nextLarger, nextSmaller, wheelZoom, zoomed } from "./lightbox-zoom.ts";
 import type { View } from "./lightbox-zoom.ts";
 
@@ -19,19 +19,29 @@ const arrows: Readonly<Record<string, readonly [x: number, y: number]>> = {
   ArrowDown: [0, -1],
 };
 
+interface Drag {
+  x: number;
+  y: number;
+  from: View;
+  moved: boolean;
+  /** It began beside the picture. */
+  isBeside: boolean;
+}
+
 interface LightboxOptions {
   /** The size of the picture at 100 %; nothing until it is known. */
   size: Size | undefined;
   isDiagram: boolean;
+  onClose: () => void;
 }
 
 /** Fits, enlarges and moves what a lightbox shows. */
-export function useLightboxView({ size, isDiagram }: LightboxOptions) {
+export function useLightboxView({ size, isDiagram, onClose }: LightboxOptions) {
   const stage = useRef<HTMLDivElement>(null);
   const [room, setRoom] = useState<Size>();
   /** Nothing while the picture fits itself to the stage. */
   const [view, setView] = useState<View>();
-  const drag = useRef<{ x: number; y: number; from: View; moved: boolean }>(undefined);
+  const drag = useRef<Drag>(undefined);
 
   useEffect(() => {
     const { current } = stage;
@@ -72,7 +82,7 @@ export function useLightboxView({ size, isDiagram }: LightboxOptions) {
     return () => current?.removeEventListener("wheel", listener);
   }, []);
 
-  const onKeyDown = (event: KeyboardEvent) => {
+  const pressKey = (event: KeyboardEvent) => {
     const { key, shiftKey, altKey, ctrlKey, metaKey } = event;
     const [x, y] = arrows[key] ?? [0, 0];
     const step = shiftKey ? keyStep.wide : keyStep.usual;
@@ -86,23 +96,37 @@ export function useLightboxView({ size, isDiagram }: LightboxOptions) {
     event.preventDefault();
   };
 
+  const hearKey = useRef(pressKey);
+  useEffect(() => {
+    hearKey.current = pressKey;
+  });
+  useEffect(() => {
+    // Whichever of its buttons has the focus.
+    const dialog = stage.current?.closest<HTMLElement>("[role=dialog]");
+    const listener = (event: KeyboardEvent) => hearKey.current(event);
+    dialog?.addEventListener("keydown", listener);
+    return () => dialog?.removeEventListener("keydown", listener);
+  }, []);
+
   const pointer = {
     onPointerDown: (event: PointerEvent) => {
       if (event.button !== 0) return;
       event.currentTarget.setPointerCapture(event.pointerId);
-      drag.current = { x: event.clientX, y: event.clientY, from: shown, moved: false };
+      const { clientX: x, clientY: y, target, currentTarget } = event;
+      drag.current = { x, y, from: shown, moved: false, isBeside: target === currentTarget };
     },
-    onPointerMove: ({ clientX, clientY }: PointerEvent) => {
+    onPointerMove: ({ clientX, clientY, buttons }: PointerEvent) => {
       const { current } = drag;
-      if (!current) return;
+      if (!current || buttons === 0) return;
       const [x, y] = [clientX - current.x, clientY - current.y];
       current.moved ||= Math.hypot(x, y) > stillness;
       if (current.moved) {
         setView({ ...current.from, x: current.from.x + x, y: current.from.y + y });
       }
     },
-    onPointerUp: () => {
-      drag.current = undefined;
+    onClick: ({ detail }: MouseEvent) => {
+      // The second press of two was meant for what the lightbox covers.
+      if (detail === 1 && drag.current?.isBeside && !drag.current.moved) onClose();
     },
     onDoubleClick: () => {
       if (isDiagram ? view : shown.zoom === 100) fitAgain();
@@ -120,7 +144,6 @@ export function useLightboxView({ size, isDiagram }: LightboxOptions) {
     smaller,
     fitAgain,
     actualSize,
-    onKeyDown,
     pointer,
   };
 }
