@@ -3,6 +3,7 @@ import { createReadStream } from "node:fs";
 import { open } from "node:fs/promises";
 import { basename } from "node:path";
 import type { StorageMode } from "@zundra/protocol/manifest";
+import { portableName } from "@zundra/protocol/paths";
 import { type ChatAttachment, chatAttachmentSchema } from "@zundra/protocol/records/attachment";
 import { isDownloadAddress } from "@zundra/protocol/signed-addresses";
 import * as z from "zod/mini";
@@ -75,7 +76,8 @@ async function withContext<Result>(
 const relay = (chat: CloudChat, bridge: LocalBridge, path: string): Promise<ChatAttachment> =>
   withContext(bridge, path, randomUUID(), async (folder) => {
     const { file, size, sha256 } = await bridge.sync.orderOnce("encodeContext", folder);
-    const about = { id: randomUUID(), name: basename(path), mimeType: folderType, size, sha256 };
+    const name = portableName(basename(path), "folder");
+    const about = { id: randomUUID(), name, mimeType: folderType, size, sha256 };
     return relayAttachmentInput(askFor(chat), {
       file: about,
       open: () => createReadStream(file) as AsyncIterable<Uint8Array>,

@@ -68,8 +68,9 @@ const downloads = () =>
 
 test("a picked file goes up, and comes back from the cloud as it was", async () => {
   const bytes = Buffer.alloc(300_000, "0123456789");
-  const attachment = await uploadChosenAttachment(chat, write("notes.txt", bytes));
-  expect(attachment).toMatchObject({ name: "notes.txt", kind: "file", size: bytes.length });
+  const attachment = await uploadChosenAttachment(chat, write("Re: notes?.txt", bytes));
+  // Other systems have no such names.
+  expect(attachment).toMatchObject({ name: "Re notes .txt", kind: "file", size: bytes.length });
   const reveal = vi.fn<(path: string) => void>();
   const file = attachment.path;
   expect(await saveCloudFile(chat, file, { choose: target, reveal })).toEqual({
@@ -78,7 +79,7 @@ test("a picked file goes up, and comes back from the cloud as it was", async () 
   });
   expect(readFileSync(target()).equals(bytes)).toBe(true);
   expect(reveal).toHaveBeenCalledWith(target());
-  expect(readdirSync(folder).toSorted()).toEqual(["notes.txt", "saved"]);
+  expect(readdirSync(folder).toSorted()).toEqual(["Re: notes?.txt", "saved"]);
 });
 
 test.each([

@@ -5,6 +5,7 @@ import { basename, extname } from "node:path";
 import { Readable } from "node:stream";
 import { ATTACHMENT_MIME } from "@zundra/protocol/attachment-types";
 import { AttachmentFileSpec } from "@zundra/protocol/attachments";
+import { portableName } from "@zundra/protocol/paths";
 import { type ChatAttachment, chatAttachmentSchema } from "@zundra/protocol/records/attachment";
 import { isAttachmentAddress } from "@zundra/protocol/signed-addresses";
 import { isRecord } from "@zundra/protocol/values";
@@ -72,7 +73,7 @@ const contentOf = (file: FileHandle) =>
 const specOf = (name: string, about: { size: number; sha256: string }, mimeType?: string) =>
   AttachmentFileSpec.parse({
     id: randomUUID(),
-    name,
+    name: portableName(name, "file"),
     mimeType:
       mimeType || (ATTACHMENT_MIME[extname(name).toLowerCase()] ?? "application/octet-stream"),
     ...about,

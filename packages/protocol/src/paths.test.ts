@@ -8,6 +8,7 @@ import {
   mediaToolDefinition,
   normalizeProjectPath,
   pathBaseName,
+  portableName,
   projectForChat,
   skillNameOfPath,
   validRelativeLinkTarget,
@@ -28,6 +29,18 @@ it.each([
   ["x".repeat(4097), false],
 ])("portable path %j: %s", (path, expected) => {
   expect(isPortablePath(path)).toBe(expected);
+});
+
+it.each([
+  [".two  blanks.txt", ".two  blanks.txt"],
+  ["Re: What's new?.pdf", "Re What's new .pdf"],
+  ["Taxes 2026/27.", "Taxes 2026 27"],
+  ["con.txt", "_con.txt"],
+  ["?", "file"],
+  [`${"🙂".repeat(130)}.png`, `${"🙂".repeat(116)}.png`],
+])("a file named %j is %j on every system", (name, expected) => {
+  expect(portableName(name, "file")).toBe(expected);
+  expect(isPortablePath(expected)).toBe(true);
 });
 
 it.each([

@@ -16,6 +16,22 @@ export function isPortablePath(path: string): boolean {
   return hasLength && !unportable.test(path) && !deviceName.test(path);
 }
 
+const longestName = 236;
+
+/** The name of a file or folder as every system takes it; `otherwise` where nothing is left of it. */
+export function portableName(name: string, otherwise: string): string {
+  const isFit = isPortablePath(name) && !name.includes("/") && name.length <= longestName;
+  if (isFit) return name;
+  const plain = name.replace(/[^ -\uFFFF]|[<>:"/\\|?*]/g, " ").replace(/\s+/g, " ");
+  const [ending = ""] = /\.[^. ]{1,16}$/.exec(plain.trim()) ?? [];
+  const stem = plain.trim().slice(0, -ending.length || undefined);
+  // Half of a character at the cut would be none.
+  const short = stem.slice(0, longestName - ending.length).replace(/[\uD800-\uDBFF]$/, "");
+  const made = (short + ending).replace(/[. ]+$/, "");
+  if (made === "") return otherwise;
+  return deviceName.test(made) ? `_${made}` : made;
+}
+
 /** Whether a link at `linkPath` may lead to `target`: a relative one that stays inside the root. */
 export function validRelativeLinkTarget(linkPath: string, target: string): boolean {
   const hasLength = target.length > 0 && target.length <= maxPathLength;

@@ -1,6 +1,6 @@
 import { validateContextReference } from "@zundra/protocol/context-references";
 import { parseLineQuery, rankPathMatch, splitCategory } from "@zundra/protocol/mentions";
-import { isAbsolutePath, isDevicePath, pathBaseName } from "@zundra/protocol/paths";
+import { isAbsolutePath, isDevicePath, pathBaseName, portableName } from "@zundra/protocol/paths";
 import type { ChatAttachment, ContextReference } from "@zundra/protocol/records/attachment";
 import type { MountStatus } from "@zundra/protocol/records/device-bridge";
 import type { ContextCandidate, FilePreview } from "@zundra/protocol/records/files";
@@ -16,7 +16,6 @@ import { sendBrowserFile } from "./send-browser-file.ts";
 type Members = Pick<NonNullable<WorkspaceApi["chats"]>, "contextCandidates" | "contextReference">;
 
 const mostItems = 40;
-const longestName = 180;
 /** What is meant by the words before a colon. */
 const kindsOf: Readonly<Record<string, readonly ContextCandidate["kind"][]>> = {
   files: ["file", "folder"],
@@ -25,8 +24,6 @@ const kindsOf: Readonly<Record<string, readonly ContextCandidate["kind"][]>> = {
   chats: ["conversation"],
   conversation: ["conversation"],
 };
-/** Windows has devices under these names, whatever follows the dot. */
-const deviceName = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
 
 /** Texts that stand for something else in a message: files, folders, other chats, projects. */
 export function contextReferences(
@@ -79,7 +76,7 @@ export function contextReferences(
   };
 
   const upload = ({ uid, client }: CloudAccount, chatId: string, label: string, text: string) => {
-    const name = `${fileNameOf(label)}.txt`;
+    const name = portableName(`${pathBaseName(label).replace(/^[. ]+/, "") || "context"}.txt`, "");
     const mimeType = "text/plain";
     const bytes = new TextEncoder().encode(text);
     const send = host.workspaceCloud?.uploadContent;
@@ -163,16 +160,4 @@ function pathInside(path: string, mount: MountStatus | undefined): string {
   const plain = path.replaceAll("\\", "/");
   const root = folder?.replaceAll("\\", "/");
   return root && plain.startsWith(root) ? plain.slice(root.length) : path;
-}
-
-/** A name that every system takes for a file. */
-function fileNameOf(label: string): string {
-  const name = pathBaseName(label)
-    // oxlint-disable-next-line no-control-regex -- no file may have them in its name
-    .replace(/[<>:"\\|?*\u0000-\u001f\u007f]/g, " ")
-    .replace(/\s+/g, " ")
-    .replace(/^[. ]+|[. ]+$/g, "")
-    .slice(0, longestName)
-    .replace(/[. ]+$/, "");
-  return name === "" || deviceName.test(name) ? "context" : name;
 }

@@ -4,6 +4,7 @@ import {
   type FolderInput,
   LocalContextAttachment,
 } from "@zundra/protocol/attachments";
+import { portableName } from "@zundra/protocol/paths";
 import { portablePathSchema } from "@zundra/protocol/schemas";
 import { credentialPath, credentialScanner } from "@zundra/protocol/secrets";
 import { isRecord } from "@zundra/protocol/values";
@@ -46,7 +47,8 @@ export async function relayLocalAttachment(
       transfer: { transferId, operation, ...fields },
     });
   try {
-    const begun = await step("begin", { kind, name, size, sha256: toHex(hash.digest()) });
+    const about = { kind, name: portableName(name, kind), size, sha256: toHex(hash.digest()) };
+    const begun = await step("begin", about);
     let offset = offsetOf(begun);
     if (!Number.isSafeInteger(offset) || offset < 0 || offset > size) {
       throw new Error("Invalid attachment transfer");

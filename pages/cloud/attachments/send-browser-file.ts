@@ -1,5 +1,6 @@
 import { sha256 } from "@noble/hashes/sha2.js";
 import { AttachmentFileSpec } from "@zundra/protocol/attachments";
+import { portableName } from "@zundra/protocol/paths";
 import { type ChatAttachment, chatAttachmentSchema } from "@zundra/protocol/records/attachment";
 import { isAttachmentAddress } from "@zundra/protocol/signed-addresses";
 import { isRecord } from "@zundra/protocol/values";
@@ -38,7 +39,7 @@ export async function sendBrowserFile(
   if (size < 1 || size > maxSize) throw new Error("Choose a file up to 512 MiB");
   const file = AttachmentFileSpec.parse({
     id,
-    name,
+    name: portableName(name, "file"),
     mimeType: mimeType || "application/octet-stream",
     size,
     sha256: await hashOf(blob),
@@ -46,7 +47,7 @@ export async function sendBrowserFile(
   if (!client.isOnline) {
     await (await client.cache).stageAttachment({ ...file, chatId, blob });
     const kind = file.mimeType.startsWith("image/") ? "image" : "file";
-    return { id, name, path: `zundra-attachment:${id}`, kind, size };
+    return { id, name: file.name, path: `zundra-attachment:${id}`, kind, size };
   }
   const path = `${sessionPath(chatId)}/attachments`;
   const plan = await client.request(path, "POST", { action: "plan", file });

@@ -1,3 +1,4 @@
+import { portableName } from "@zundra/protocol/paths";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { FacadeContext } from "../facade-context.ts";
@@ -31,7 +32,7 @@ export function projectCopies(
   const bring = async (projectId: string) => {
     const { defaultWorkspaceId, name } = await find(projectId);
     if (!defaultWorkspaceId || !checkout) throw new Error("Project unavailable");
-    return checkout(account().uid, defaultWorkspaceId, name, projectId);
+    return checkout(account().uid, defaultWorkspaceId, portableName(name, "Project"), projectId);
   };
 
   return {
