@@ -282,9 +282,10 @@ test("work that was planned begins by itself, and is changed, paused and deleted
   gemini.script("Weed the beds.", [{ text: "The beds are clean." }]);
   gemini.script('water the beans\\"', [{ text: '{"prompt":"Water them well."}' }]);
   gemini.script("Water them well.", [{ text: "The beans have water." }]);
-  await ada.clicks(prompt);
+  await ada.clicks("Add context");
+  await ada.clicks("Schedule");
   await ada.presses("ctrl+a");
-  await ada.types("/schedule every weekday at nine weed the beds");
+  await ada.types("every weekday at nine weed the beds");
   await ada.presses("Return");
   await ada.sees("Weekdays · 09:00");
   await ada.clicks("Actions for Weeding");

@@ -8,6 +8,13 @@ export const focusQuietly = (element: Element | null | undefined): void => {
   if (element instanceof HTMLElement) element.focus({ preventScroll: true });
 };
 
+/** Whoever has chosen something for a message goes on writing it. On a phone the keyboard would cover the page. */
+export function afterChoice(anchor: HTMLElement): Element {
+  const isPhone = document.documentElement.dataset.shell === "mobile";
+  const isForMessage = !isPhone && anchor.closest(".composer-tools") !== null;
+  return (isForMessage && document.getElementById("prompt")) || anchor;
+}
+
 /** Moves the focus within a menu, and scrolls the menu so that it shows. */
 export function moveFocus(element: Element | undefined): void {
   focusQuietly(element);

@@ -6,7 +6,7 @@ import { EffortSlider } from "./effort-slider.tsx";
 import { Icon } from "../icons/icon.tsx";
 import { menuErrorText } from "./menu-error-text.ts";
 import { MenuFlyout } from "./menu-flyout.tsx";
-import { firstStop, focusQuietly, moveFocus } from "./menu-focus.ts";
+import { afterChoice, firstStop, focusQuietly, moveFocus } from "./menu-focus.ts";
 import { rowsOf, sliderOf } from "./menu-items.ts";
 import type { MenuItem, Submenu } from "./menu-items.ts";
 import { onMenuKey } from "./menu-keys.ts";
@@ -112,7 +112,7 @@ export function MenuPopover({ menu, close }: { menu: OpenMenu; close: () => void
     if (!item.keepOpen) {
       // After a click in the sidebar the focus would only leave a mark on the row.
       if (byPointer && anchor.closest(".chat-row, .project-heading")) event.currentTarget.blur();
-      else focusQuietly(anchor);
+      else focusQuietly(afterChoice(anchor));
       close();
     }
     void run(item.action);
