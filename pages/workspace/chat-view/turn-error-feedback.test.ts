@@ -23,6 +23,13 @@ test.each([
   ],
   [
     "429",
+    { billingSource: "google-api", hasOnlyKeys: true },
+    "feedback.apiKeyQuota.title",
+    "feedback.quota.body",
+    [],
+  ],
+  [
+    "429",
     { billingSource: "google-subscription" },
     "feedback.subscriptionQuota.title",
     "feedback.subscriptionQuota.body",

@@ -25,6 +25,8 @@ export interface FeedbackContext {
   customKeyActive?: boolean | undefined;
   creditsAvailable?: boolean | undefined;
   googleConnected?: boolean | undefined;
+  /** Here only the user's own key can pay: neither a Google plan nor credits are offered. */
+  hasOnlyKeys?: boolean | undefined;
 }
 
 /** A banner before it is put into words. */
@@ -84,7 +86,7 @@ function adviceFor(message: unknown, context: FeedbackContext): Advice | undefin
       return subscriptionQuota(context);
     case "quota":
       if (billingSource === "google-subscription") return subscriptionQuota(context);
-      if (billingSource === "google-api") return apiKeyQuota(context);
+      if (billingSource === "google-api") return apiKeyQuota(message, context);
       if (billingSource === "zundra-credits") return creditsQuota(context);
       return plainAdvice("quota", manageGoogle);
     case "credits":
@@ -126,10 +128,13 @@ function subscriptionQuota({ customKeyActive, creditsAvailable }: FeedbackContex
   };
 }
 
-function apiKeyQuota(context: FeedbackContext): Advice {
+function apiKeyQuota(message: unknown, context: FeedbackContext): Advice {
   const advice = { title: "feedback.apiKeyQuota.title", tellsReset: true };
   const body = "feedback.apiKeyQuota.body";
-  if (hasGoogle(context) || context.creditsAvailable) {
+  if (context.hasOnlyKeys && !quotaResetText(message)) {
+    return { title: advice.title, body: "feedback.quota.body", actions: [] };
+  }
+  if (hasGoogle(context) || context.creditsAvailable || context.hasOnlyKeys) {
     return { ...advice, body: `${body}Switch`, actions: [switchSource("custom-api-key")] };
   }
   return isPrimary(context)
@@ -162,6 +167,7 @@ function creditsUsedUp(context: FeedbackContext): Advice {
 function apiKeyInvalid(context: FeedbackContext): Advice {
   const title = "feedback.apiKeyInvalid.title";
   const body = "feedback.apiKeyInvalid.body";
+  if (context.hasOnlyKeys) return { title, body: "general.keyRejected", actions: [updateApiKey] };
   if (hasGoogle(context) || context.creditsAvailable) {
     return { title, body: `${body}Switch`, actions: [updateApiKey] };
   }

@@ -18,18 +18,21 @@ export function TurnErrorBanner({ detail, onRetry, retryTooltip }: TurnErrorBann
   const { store, snapshot } = useWorkspace();
   const turn = useTurnFacts();
   const source = turn.billingSource ?? chooseGeminiAccess(snapshot);
+  // Nothing leads to what this program can't do here.
+  const canConnect = store.api?.googleAccount?.connect !== undefined;
+  const canBuy = snapshot.identity.entitlements !== undefined;
+  const canSettle = new Map<string | null, boolean>([
+    ["google-billing", canConnect],
+    ["zundra-credits", canBuy],
+  ]);
   const { title, body, ...feedback } = errorFeedback(detail, t, {
     agent: turn.agent ?? snapshot.agent,
     billingSource: isGoogleBilling(source) ? source : undefined,
     googleConnected: snapshot.settings.googleSubscription?.connected === true,
     customKeyActive: hasCustomKey(snapshot),
     creditsAvailable: hasCredits(snapshot),
+    hasOnlyKeys: !canConnect && !canBuy,
   });
-  // Nothing leads to what this program can't do here.
-  const canSettle = new Map<string | null, boolean>([
-    ["google-billing", store.api?.googleAccount?.connect !== undefined],
-    ["zundra-credits", snapshot.identity.entitlements !== undefined],
-  ]);
   const actions = feedback.actions.filter(({ section }) => canSettle.get(section) !== false);
   return (
     <div className="turn-error" role="alert">
