@@ -167,14 +167,14 @@ test("pictures that an agent asks for in several calls at once are read together
   });
   gemini.script("Compare them", [
     {
-      calls: [readImages({ paths: [first] }), readImages({ path: second, focus: "Which colour?" })],
+      calls: [readImages({ paths: [first] }), readImages({ path: second })],
     },
     { text: "They differ." },
   ]);
   const { status, items } = await bench.take(bench.chat({ permission: "full" }).id, "Compare them");
   expect(status).toBe("completed");
   const results = items.flatMap(({ mediaResult }) => mediaResult ?? []);
-  const tasks = [{ question: "Compare them" }, { question: "Which colour?" }];
+  const tasks = [{ id: "image-1" }, { id: "image-2" }];
   expect(results).toMatchObject([{ tasks }, { tasks }]);
   expect(JSON.stringify(results).match(/"reused":true/g)).toHaveLength(1);
   const { contents } = gemini.contentRequests().at(-1) as unknown as { contents: unknown };

@@ -1,7 +1,7 @@
 import { isInFlightStatus } from "@zundra/protocol/item-status";
 import { mergeMediaResult } from "@zundra/protocol/media-results";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
-import { textOf } from "@zundra/protocol/values";
+import { isRecord, textOf } from "@zundra/protocol/values";
 import { type AnsweredCall, hasRequestId, mediaArgumentsMatch, ownToolOf } from "./tool-items.ts";
 import type { ToolEvent } from "./tool-news.ts";
 
@@ -107,17 +107,29 @@ function candidatesFor(result: CallResult, items: readonly TurnItem[]): Candidat
   return { exact, byArguments };
 }
 
-/** An item found by its arguments must belong to no other result. */
+/**
+ * An item found by its arguments must belong to no other result. Only calls of one joint read may be alike, as all of
+ * them have the same pictures: they get their results in their order, once all are there.
+ */
 function chooseItem(all: readonly Candidates[], index: number): TurnItem | undefined {
   const { exact, byArguments } = all[index] ?? { exact: [], byArguments: [] };
   if (exact.length === 1) return exact[0];
-  const [item] = byArguments;
-  if (!item || byArguments.length > 1) return undefined;
+  if (byArguments.length > 1 && !byArguments.every(isOfJointRead)) return undefined;
+  const isAlike = (other: Candidates) =>
+    other.byArguments.length === byArguments.length &&
+    other.byArguments.every((item, place) => item === byArguments[place]);
+  const alike = all.flatMap((other, place) => (isAlike(other) ? [place] : []));
+  if (alike.length !== byArguments.length) return undefined;
+  const item = byArguments[alike.indexOf(index)];
   const isWanted = all.some(
-    (other, place) =>
-      place !== index && (other.exact.includes(item) || other.byArguments.includes(item)),
+    (other) =>
+      item && !isAlike(other) && (other.exact.includes(item) || other.byArguments.includes(item)),
   );
   return isWanted ? undefined : item;
+}
+
+function isOfJointRead({ arguments: args }: TurnItem): boolean {
+  return isRecord(args) && typeof args.read_group === "string";
 }
 
 function isResultOf(mediaResult: unknown, { requestId, tool }: CallResult): boolean {

@@ -161,10 +161,10 @@ function withPaths(
 ): unknown {
   if (!isRecord(args)) return args;
   const isPath = (value: unknown): value is string => paths.some((path) => path === value);
-  const shown = Object.entries(args).map(([name, value]) => [
-    name,
-    isPath(value) ? placed(value) : value,
-  ]);
+  // Null stands for what the program has taken out.
+  const shown = Object.entries(args)
+    .filter(([, value]) => value !== null)
+    .map(([name, value]) => [name, isPath(value) ? placed(value) : value]);
   return Object.fromEntries(shown);
 }
 
