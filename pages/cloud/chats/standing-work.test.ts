@@ -53,8 +53,12 @@ test.each<[Parameters<typeof all.service.strike>[0]["at"], (api: WorkspaceApi) =
   ["GET /v1/schedules", ({ schedules }) => schedules!.list!()],
   ["GET /v1/sessions/:chat/goal", ({ goals }) => goals!.get!("chat")],
   ["GET /v1/sessions/:chat/share-options", ({ shares }) => shares!.options!("chat")],
-  ["POST /v1/workspace/usage", ({ usage }) => usage!.summary!()],
+  ["POST /v1/workspace/usage", ({ usage }) => usage!.summary!({ year: 2020 })],
 ])("an answer of another form reaches no page: %s", async (at, ask) => {
   all.service.strike({ name: "altered", at, value: () => '{"turns": 7}' });
   await expect(ask(store.api!)).rejects.toThrow("invalid_type");
+});
+
+test("what was used this year is known before anybody asks for it", async () => {
+  await vi.waitFor(() => expect(store.api!.usage!.peek!()).toBeDefined(), 5000);
 });

@@ -12,10 +12,12 @@ const freshness = 20_000;
 const cacheName = "usageSummaries";
 /** So many are kept for the next start. */
 const keptSummaries = 6;
+/** What is shown at once comes first. In milliseconds. */
+const firstPause = 500;
 
 /** What the account has used on all devices. */
 export function usageGroup(context: FacadeContext): Pick<WorkspaceApi, "usage"> {
-  const { host, account, onAccount, onChatAtRest } = context;
+  const { host, account, configuration, onAccount, onChatAtRest } = context;
   const known = new Map<string, UsageSummary>();
   const readAt = new Map<string, number>();
   const asking = new Map<string, Promise<UsageSummary>>();
@@ -61,9 +63,17 @@ export function usageGroup(context: FacadeContext): Pick<WorkspaceApi, "usage"> 
         if (data && !known.has(key)) known.set(key, data);
       }
     };
-    // Without it, the page begins without figures.
-    restore().catch(() => undefined);
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const begin = async () => {
+      await restore();
+      await configuration.read();
+      if (known.size > 0 || !from.isCurrent()) return;
+      // Whoever opens the page for the first time finds figures, too.
+      timer = setTimeout(() => void summary().catch(() => undefined), firstPause);
+    };
+    begin().catch(() => undefined);
     from.onEnd(() => {
+      clearTimeout(timer);
       for (const map of [known, readAt, asking]) map.clear();
     });
   });
