@@ -102,6 +102,21 @@ test("a picture of the web is fetched by this computer", async () => {
   expect(await chats.image("folder", "https://a.test/photo")).toBe(picture);
 });
 
+test.each([
+  ["cloud://harbour", "/tmp/zundra-cloud-lease-1/workspace/docs/plan.md"],
+  ["/home/ada/harbour", "/home/ada/harbour/docs/plan.md"],
+  ["C:\\harbour", "C:\\harbour\\docs\\plan.md"],
+])("a file of %s is found under %s, as its agent calls it", async (cwd, path) => {
+  computer.main.answer({
+    "chats:read-file": () => {
+      throw new Error("There is no such file on this computer.");
+    },
+  });
+  const elsewhere = all.ada.chats.add({ id: "elsewhere", scope: "folder", cwd });
+  elsewhere.files.set("docs/plan.md", Buffer.from("one"));
+  expect(await chats.readFile("elsewhere", path)).toMatchObject({ content: "one" });
+});
+
 test("a page of the cloud takes in files of its project, but no keys and nothing else of this computer", async () => {
   const asked: unknown[] = [];
   computer.main.answer({

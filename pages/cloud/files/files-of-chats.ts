@@ -13,6 +13,7 @@ import { mountOfChat } from "../projects/mount-of-chat.ts";
 import { sessionPath } from "../session/acknowledgement.ts";
 import { listFolderOfChat } from "./folder-files.ts";
 import { openPreview } from "./open-preview.ts";
+import { pathInChat } from "./path-in-chat.ts";
 import { readAttachmentImage, readStagedImage } from "./read-attachment-image.ts";
 import { StagedFiles } from "./staged-files.ts";
 
@@ -84,12 +85,14 @@ export function filesOfChats(context: FacadeContext): FileMembers {
   };
 
   const stage = async (
-    { client }: CloudAccount,
+    from: CloudAccount,
     chatId: string,
-    path: string,
+    asked: string,
     { type, source }: { type?: string; source?: DownloadSource } = {},
   ) => {
+    const { client } = from;
     const place = sessionPath(chatId);
+    const path = await pathInChat(from, chatId, asked);
     const ask = () => client.request(`${place}/artifacts/download`, "POST", { path, direct: true });
     const found = source ?? (await ask());
     const { data: inline } = inlineSchema.safeParse(found);
@@ -128,10 +131,11 @@ export function filesOfChats(context: FacadeContext): FileMembers {
   };
   const readInCloud = async (
     chatId: string,
-    path: string,
+    asked: string,
     metadataOnly = false,
   ): Promise<FilePreview> => {
     const from = account();
+    const path = await pathInChat(from, chatId, asked);
     const answer = await request(`${sessionPath(chatId)}/artifacts/preview`, "POST", {
       path,
       metadataOnly,
@@ -174,7 +178,9 @@ export function filesOfChats(context: FacadeContext): FileMembers {
         await read?.(chatId, path).catch(() => undefined)
       : await askHost(chatId, path, read && (() => read(chatId, path)));
     if (local) return local;
-    const answer = await request(`${sessionPath(chatId)}/artifacts/image`, "POST", { path });
+    const answer = await request(`${sessionPath(chatId)}/artifacts/image`, "POST", {
+      path: await pathInChat(from, chatId, path),
+    });
     if (typeof answer === "string" && answer.startsWith("data:image/")) return answer;
     throw new Error("Image preview unavailable");
   };
@@ -231,7 +237,7 @@ export function filesOfChats(context: FacadeContext): FileMembers {
       if (await askHost(chatId, path, show && (() => show(chatId, path)))) return true;
       const save = host.workspaceCloud?.exportFile;
       if (save) {
-        await save(from.uid, chatId, path);
+        await save(from.uid, chatId, await pathInChat(from, chatId, path));
         return true;
       }
       const { address, file, dispose } = await stage(from, chatId, path, {

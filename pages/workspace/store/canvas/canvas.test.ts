@@ -119,6 +119,21 @@ test("a chat that was left keeps no long text of its files, and reads them all o
   expect(shown()).not.toHaveProperty("needsReading");
 });
 
+test("files of the cloud and attachments are asked for by their own paths", async () => {
+  const { main, program, store } = await openWithChat();
+  const asked: string[] = [];
+  main.answer({ "chats:read-file": (_chatId, path) => (asked.push(path), textFile(path)) });
+  for (const cwd of ["cloud://harbour", "/w"]) {
+    const { id } = program.chats.add({ title: cwd, cwd, scope: "folder" });
+    await store.chatList.refreshList();
+    await store.chats.selectChat(id);
+    for (const path of ["./a/b.md", "zundra-attachment:a1"]) {
+      await store.canvas.openCanvasFile(id, path);
+    }
+  }
+  expect(asked).toEqual(["a/b.md", "zundra-attachment:a1", "/w/a/b.md", "zundra-attachment:a1"]);
+});
+
 test("a file shows what it is now, and late answers are dropped", async () => {
   const { main, program, store, id, shown } = await openWithChat();
   const release = program.hold("chats:read-file");

@@ -1,5 +1,5 @@
 import { mediaKindForPath } from "@zundra/protocol/media-results";
-import { isAbsolutePath, pathBaseName } from "@zundra/protocol/paths";
+import { isAbsolutePath, isDevicePath, pathBaseName } from "@zundra/protocol/paths";
 import type { FilePreview } from "@zundra/protocol/records/files";
 import { textOf } from "@zundra/protocol/values";
 import type { ArtifactKind, CanvasItem } from "../../canvas/canvas-item.ts";
@@ -33,11 +33,17 @@ export function wantedFile(
   const change = fileChangeForPath(chat, parsed.path);
   const isWhole: boolean = isAbsolutePath(parsed.path);
   const isShortened = !isWhole || /(?:^|\/)\.\.\.(?:\/|$)/.test(parsed.path);
-  const cwd = isWhole ? undefined : chat?.cwd;
   const path =
     (!literalPath && isShortened && change?.path) ||
-    (cwd ? `${cwd.replace(/\/+$/, "")}/${parsed.path.replace(/^(?:\.\/)+/, "")}` : parsed.path);
+    (isWhole ? parsed.path : pathIn(chat?.cwd, parsed.path));
   return { path, asked: parsed.path, lineRange: lineRange ?? parsed.lineRange, change };
+}
+
+/** Files of the cloud, and what was attached, are known by nothing but their own path. */
+function pathIn(cwd: string | null | undefined, path: string): string {
+  if (/^zundra-[a-z-]+:/i.test(path)) return path;
+  const inside = path.replace(/^(?:\.\/)+/, "");
+  return isDevicePath(cwd) ? `${cwd.replace(/\/+$/, "")}/${inside}` : inside;
 }
 
 const endOf = (path: string) => normalizeWorkspacePath(path).split("/").slice(-2);
