@@ -60,5 +60,5 @@ test.each<[Parameters<typeof all.service.strike>[0]["at"], (api: WorkspaceApi) =
 });
 
 test("what was used this year is known before anybody asks for it", async () => {
-  await vi.waitFor(() => expect(store.api!.usage!.peek!()).toBeDefined(), 5000);
+  await vi.waitFor(() => expect(store.api!.usage!.peek!({})).toBeDefined(), 5000);
 });
