@@ -83,7 +83,7 @@ export function projectMenus(tools: MenuTools) {
     const row = (group: ProjectGroup): MenuRow => ({
       id: `project:${group.id}`,
       label: group.name,
-      title: referencePathTooltip(group.cwd, group.name),
+      title: group.remoteUrl ?? referencePathTooltip(group.cwd, group.name),
       icon: projectKindIcon(group),
       checked: group === current,
       action: () => store.projects.useProject(group.id),
