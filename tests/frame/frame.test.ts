@@ -3,7 +3,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { launchBrowser } from "../headless-browser.ts";
 import { openWindowOver } from "../cloud/window-over.ts";
 import { overBoth } from "../doubles/chat-keepers.ts";
-import { addChats, chatNamed, openWindow, resize } from "./window.ts";
+import { addChats, chatNamed, openWindow, resize, type Window } from "./window.ts";
 
 let browser: Browser;
 beforeAll(async () => {
@@ -119,13 +119,23 @@ test("a dialog keeps the shortcuts from what is behind it", async () => {
 
 test("of thousands of chats only those in view are drawn, and all can be reached", async () => {
   const titles = Array.from({ length: 3000 }, (_none, index) => ({ title: `Chat ${index}` }));
-  const { page } = await openWindow(browser, { fill: (program) => addChats(program, ...titles) });
+  const fill = (program: Window["program"]) => addChats(program, ...titles);
+  const { page, program } = await openWindow(browser, { fill });
   const rows = page.locator(".chat-row");
   expect(await rows.count()).toBeLessThan(100);
   await chatNamed(page, "Chat 0").focus();
   await page.mouse.move(100, 400);
   await page.mouse.wheel(0, 40_000);
-  await chatNamed(page, "Chat 1700").waitFor();
+  const read = chatNamed(page, "Chat 1700");
+  await read.waitFor();
+  const place = await read.boundingBox();
+  const length = () => page.locator(".sidebar-rows").evaluate(({ clientHeight }) => clientHeight);
+  const before = await length();
+  for (let minute = 0; minute < 30; minute += 1) {
+    program.chats.tell(program.chats.add({ title: `New ${minute}` }));
+  }
+  await expect.poll(length).toBe(before + 30 * 24);
+  expect(await read.boundingBox()).toEqual(place);
   expect(await focused(page).innerText()).toBe("Chat 0");
   await press(page, "End");
   expect(await focused(page).innerText()).toBe("Chat 2999");

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useState } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { rowHeight, type SidebarRow } from "./sidebar-rows.ts";
 
@@ -47,6 +47,11 @@ export interface DrawnRow {
   /** Where it stands in the document: as it will be drawn soon. */
   order: number;
 }
+
+const viewOf = ({ scrollTop, clientHeight }: HTMLElement): View => ({
+  top: Math.floor(scrollTop / step) * step,
+  bottom: Math.ceil((scrollTop + clientHeight) / step) * step,
+});
 
 /** What the browser has painted last. */
 export interface Painted {
@@ -107,6 +112,22 @@ export function rowsToDraw(
   return isSame(before, next) ? before : next;
 }
 
+/**
+ * How far what one sees of the list has moved, in pixels. A row may have gone elsewhere by itself, so the
+ * first few are asked.
+ */
+export function shiftOf(
+  { view, rows: drawn }: Painted,
+  { rows, tops }: Pick<Places, "tops"> & { rows: readonly SidebarRow[] },
+): number {
+  const seen = drawn.filter(({ top }) => top >= view.top && top < view.bottom);
+  const shifts = seen.slice(0, 3).flatMap(({ row, top }) => {
+    const now = tops[rows.findIndex(({ key }) => key === row.key)];
+    return now === undefined ? [] : now - top;
+  });
+  return shifts.toSorted((a, b) => Math.abs(a) - Math.abs(b))[0] ?? 0;
+}
+
 /** So many take the browser a few milliseconds. */
 const newAtOnce = 8;
 
@@ -121,13 +142,9 @@ export function useRowsInView(
   useLayoutEffect(() => {
     const element = scroller.current;
     if (!element) return undefined;
-    const read = () => ({
-      top: Math.floor(element.scrollTop / step) * step,
-      bottom: Math.ceil((element.scrollTop + element.clientHeight) / step) * step,
-    });
-    let shown = read();
+    let shown = viewOf(element);
     const look = () => {
-      const now = read();
+      const now = viewOf(element);
       if (now.top === shown.top && now.bottom === shown.bottom) return;
       shown = now;
       // Before this frame is painted, or its rows would be missing.
@@ -148,6 +165,25 @@ export function useRowsInView(
     () => rowsToDraw(painted, { rows, ...places }, view, document.hidden ? Infinity : newAtOnce),
     [painted, rows, places, view],
   );
+
+  const drawn = useRef({ places, rows: next.rows });
+  useLayoutEffect(() => {
+    const element = scroller.current;
+    if (places === drawn.current.places) return;
+    drawn.current.places = places;
+    // Who is at the beginning wants to see what is new.
+    if (!element || view.top === 0) return;
+    const { scrollTop, clientHeight } = element;
+    const seen = { top: scrollTop, bottom: scrollTop + clientHeight };
+    const shift = shiftOf({ view: seen, rows: drawn.current.rows }, { rows, ...places });
+    if (shift === 0) return;
+    element.scrollBy({ top: shift, behavior: "instant" });
+    setView(viewOf(element));
+  }, [scroller, rows, places, view]);
+  useLayoutEffect(() => {
+    drawn.current.rows = next.rows;
+  }, [next]);
+
   useEffect(() => {
     if (next === painted) return undefined;
     const frame = requestAnimationFrame(() => setPainted(next));

@@ -152,6 +152,8 @@ function chatPlaces(): (snapshot: WorkspaceSnapshot) => readonly ChatRow[] {
 /** So many chats more or fewer come only from elsewhere, never from what the user does. */
 const manyChats = 100;
 
+const noChats: readonly ChatRow[] = [];
+
 /**
  * The chats, each where it stands. Thousands that come at once are listed step by step, as soon as the
  * page has nothing else to do.
@@ -159,7 +161,8 @@ const manyChats = 100;
 function useListedChats(): readonly ChatRow[] {
   const [selectPlaces] = useState(chatPlaces);
   const chats = useWorkspaceValue(selectPlaces);
-  const before = useDeferredValue(chats);
+  // Also those of last time, when the page begins.
+  const before = useDeferredValue(chats, noChats);
   return Math.abs(chats.length - before.length) > manyChats ? before : chats;
 }
 
