@@ -92,7 +92,9 @@ class FolderWatchers {
   /** An entry has come, gone or been replaced. */
   #look(path: string, name: string): void {
     if (this.#watchers.has(path)) this.#forget(path);
-    if (!this.#isLeftOut(name) && isFolder(join(this.#root, path))) inBackground(this.#watch(path));
+    if (this.#isLeftOut(name) || !isFolder(join(this.#root, path))) return;
+    // What was written there until all of it is watched, nobody has told.
+    inBackground(this.#watch(path).then(() => this.#isOver || this.#events.changed(path)));
   }
 
   #forget(path: string): void {

@@ -46,6 +46,24 @@ test("a file whose bytes aren't those that were promised never takes the place o
   expect(readdirSync(join(one.home, "local-bridge/staging"), { recursive: true })).toHaveLength(1);
 });
 
+test("what couldn't go up for a moment follows by itself", async () => {
+  const { one, two, cloud } = all;
+  cloud.service.strike({ name: "refuses", value: 503, at: "PUT blob", times: 50 });
+  one.write("a.txt", "later");
+  await expect(one.sync()).rejects.toThrow("workspace_upload_failed");
+  // Until here the change itself was a reason to try.
+  await cloud.clock.pass(5000);
+  await expect(one.sync()).rejects.toThrow("workspace_upload_failed");
+  cloud.service.recover();
+  const arrives = async () => {
+    // No more at a time: a new line would be a reason to try, too.
+    await cloud.clock.pass(10_000);
+    await two.sync();
+    return two.read("a.txt");
+  };
+  await expect.poll(arrives, { timeout: 20_000 }).toBe("later");
+});
+
 test("a commit whose answer is lost is no conflict, though the folder has changed since", async () => {
   const { one, two, cloud } = all;
   const commit = "POST /v1/workspaces/:workspace/manifest/commit";

@@ -26,6 +26,12 @@ import { ConflictsFound, SyncEngine } from "./sync-engine.ts";
 /** After so many passes a folder that is on its way to the cloud should hold still. */
 const mostPasses = 9;
 
+/** The first pause after a failure that may pass by itself. Each further one is twice as long, up to the longest. */
+const retryMs = 15_000;
+const longestRetryMs = 600_000;
+const passing =
+  /^(?:workspace_(?:unreachable|upload_failed|changed_during_sync|http_(?:429|5\d\d))|invalid_workspace_(?:blob|pack)|device_storage_full|offline)$/;
+
 export interface CloudFoldersOptions {
   context: BridgeContext;
   blobHostSuffix: string;
@@ -47,6 +53,9 @@ interface SyncedMount {
   leftOut: readonly string[];
   truncation?: Truncation | undefined;
   conflicts: readonly SyncConflict[];
+  /** Passes in a row that failed without anything being wrong with the folder. */
+  failures: number;
+  stopRetry: () => void;
   stopWatching: () => void;
 }
 
@@ -106,6 +115,7 @@ export class CloudFolders implements FolderSync {
     const { mount, engine, generation } = synced;
     const { context } = this.#options;
     const workspaceId = mount.record.id;
+    synced.stopRetry();
     try {
       const isUnchanged = !force && generation === synced.seen;
       const order = {
@@ -119,6 +129,7 @@ export class CloudFolders implements FolderSync {
       this.#keep(synced, result);
       const isNews = synced.lastError !== undefined || result.uploaded !== undefined;
       synced.seen = generation;
+      synced.failures = 0;
       synced.lastError = undefined;
       synced.conflicts = [];
       if (isNews) context.tell({ workspaceId, synced: true });
@@ -131,8 +142,20 @@ export class CloudFolders implements FolderSync {
       const isNew = code !== synced.lastError;
       synced.lastError = code;
       if (isNew && !mount.closed) context.tell({ workspaceId, error: code });
+      if (passing.test(code)) this.#retryLater(synced);
       throw error;
     }
+  }
+
+  /** Nothing else may change for hours, and what the user has written would stay here. */
+  #retryLater(synced: SyncedMount): void {
+    const { id } = synced.mount.record;
+    if (synced.mount.closed || this.#synced.get(id) !== synced) return;
+    const pause = Math.min(retryMs * 2 ** synced.failures, longestRetryMs);
+    synced.failures += 1;
+    synced.stopRetry = this.#options.clock.after(pause, () => {
+      this.run(id, false).catch(() => {});
+    });
   }
 
   #keep(synced: SyncedMount, result: PassResult): void {
@@ -321,6 +344,8 @@ export class CloudFolders implements FolderSync {
       seen: -1,
       leftOut: [],
       conflicts: [],
+      failures: 0,
+      stopRetry: () => {},
       stopWatching: () => {},
     };
     this.#synced.set(id, synced);
@@ -338,6 +363,7 @@ export class CloudFolders implements FolderSync {
     const synced = this.#synced.get(workspaceId);
     this.#synced.delete(workspaceId);
     synced?.stopWatching();
+    synced?.stopRetry();
     await synced?.engine.close();
   }
 
