@@ -114,6 +114,17 @@ test("a folder is taken by the keys only after one has gone into it, and then wh
   expect(await next).toBeUndefined();
 });
 
+test("names are typed folder after folder, without a pause", async () => {
+  const { dialogs, window } = open();
+  const chosen = dialogs.chooseFiles(window, { defaultPath: home });
+  const chooser = await layerPage.overlay();
+  await chooser.getByText("Reports").waitFor();
+  await press("r", "e", "Enter");
+  await chooser.getByText("june.md").waitFor();
+  await press("j", "u", "Enter");
+  expect(await chosen).toEqual([join(home, "Reports/june.md")]);
+});
+
 test("a path is typed or pasted in the place of walking there", async () => {
   const { dialogs, window } = open();
   const chosen = dialogs.chooseFiles(window, { defaultPath: home });

@@ -41,17 +41,22 @@ function look(element: Element, found: TitleBar): void {
 }
 
 /** Red, green and blue up to 255, and how much covers what lies below, up to 1. */
-function groundOf(element: Element): readonly number[] {
-  const [red = 0, green = 0, blue = 0, alpha = 1] =
-    getComputedStyle(element)
-      .backgroundColor.match(/[\d.]+/g)
-      ?.map(Number) ?? [];
+function partsOf(color: string): readonly number[] {
+  const [red = 0, green = 0, blue = 0, alpha = 1] = color.match(/[\d.]+/g)?.map(Number) ?? [];
   return [red, green, blue, alpha];
 }
+
+const groundOf = (element: Element) => partsOf(getComputedStyle(element).backgroundColor);
 
 /** Lies over the whole page, such as behind a dialog. */
 const isShade = (element: Element) =>
   element.clientWidth >= innerWidth && element.clientHeight >= innerHeight;
+
+/** Red, green or blue, by its place, below a shade. */
+function shaded(part: number, shade: readonly number[], at: number): number {
+  const [, , , depth = 0] = shade;
+  return part * (1 - depth) + (shade[at] ?? 0) * depth;
+}
 
 /** The ground that all else lies on, below the shade of a dialog. */
 function colorOf(): string {
@@ -66,10 +71,12 @@ function colorOf(): string {
     .filter((element) => element !== body && element !== documentElement && isShade(element))
     .map(groundOf)
     .find(([, , , alpha = 1]) => alpha > 0 && alpha < 1);
-  const [, , , depth = 0] = shade ?? [];
+  // Nobody can look into the shell's own layer, so it says what lies behind its dialogs.
+  const layer = document.querySelector<HTMLElement>("zundra-layer");
+  const shades = [shade ?? [], partsOf(layer?.dataset.shade ?? "0 0 0 0")];
   const digits = ground
     .slice(0, 3)
-    .map((part, at) => Math.round(part * (1 - depth) + (shade?.[at] ?? 0) * depth))
+    .map((part, at) => Math.round(shades.reduce((below, each) => shaded(below, each, at), part)))
     .map((part) => part.toString(16).padStart(2, "0"));
   return `#${digits.join("")}`;
 }

@@ -25,7 +25,7 @@ export class FileList {
   readonly #options: Options;
   readonly #rows = element("div", { role: "presentation" });
   readonly #filler = element("div", { role: "presentation" }, this.#rows);
-  readonly #typeAhead = new TypeAhead();
+  #typeAhead = new TypeAhead();
   readonly #dates: Intl.DateTimeFormat;
   #entries: readonly FolderEntry[] = [];
   #selected = new Set<number>();
@@ -65,6 +65,8 @@ export class FileList {
 
   show(entries: readonly FolderEntry[], selectedName?: string): void {
     this.#entries = entries;
+    // What was typed belongs to the folder that it has opened.
+    this.#typeAhead = new TypeAhead();
     this.#active = entries.findIndex((entry) => entry.name === selectedName);
     this.#selected = new Set(this.#active < 0 ? [] : [this.#active]);
     this.#filler.style.height = `${entries.length * rowHeight}px`;

@@ -173,7 +173,10 @@ class StageFrame {
       this.#focused = event.target as HTMLElement;
     });
     const { signal } = this.#listening;
-    const covering = new MutationObserver(() => cover(this.#covered()));
+    const covering = new MutationObserver(() => {
+      cover(this.#covered());
+      this.#tellShade();
+    });
     // Menus find their place when they are there.
     const changes = { childList: true, subtree: true, attributeFilter: ["style"] };
     covering.observe(this.document.body, changes);
@@ -203,6 +206,12 @@ class StageFrame {
       const radius = parseFloat(getComputedStyle(element).borderTopLeftRadius);
       return { x, y, width, height, radius };
     });
+  }
+
+  /** The window's own edge, which lies around the page, is to be as dark as what lies behind a dialog. */
+  #tellShade(): void {
+    const dimmed = this.document.querySelector(".dimmed");
+    this.#host.dataset.shade = dimmed ? getComputedStyle(dimmed).backgroundColor : "0 0 0 0";
   }
 
   /** The focus returns to where it was in the page. */
