@@ -54,7 +54,7 @@ const tabIds = (tabs: readonly CanvasItem[]) => tabs.map(({ id }) => id).join(" 
 
 test("a closed tab makes room for its neighbour on the same side of the window", async () => {
   const { store, shown } = await openWithChat();
-  const { openCanvas, closeCanvasTab, toggleCanvas } = store.canvas;
+  const { openCanvas, closeCanvasTab } = store.canvas;
   for (const id of ["a", "b", "c"]) openCanvas(tab(id));
   openCanvas(tab("side", "side-question"));
   openCanvas(tab("b"));
@@ -64,7 +64,7 @@ test("a closed tab makes room for its neighbour on the same side of the window",
   expect([shown()?.id, tabIds(store.getSnapshot().canvasTabs)]).toEqual(["a", "a side"]);
   closeCanvasTab(tab("a"));
   expect([shown(), tabIds(store.getSnapshot().canvasTabs)]).toEqual([undefined, "side"]);
-  toggleCanvas();
+  openCanvas(store.getSnapshot().canvasItem ?? tab("none"));
   expect(shown()?.id).toBe("a");
 });
 
@@ -202,7 +202,7 @@ test("a file that was changed in another program is read again when the user com
 
 test("a file that was still being read when something else was shown is read on return", async () => {
   const { main, store, id, shown } = await openWithChat();
-  const { openCanvasFile, openCanvas, closeCanvas, toggleCanvas } = store.canvas;
+  const { openCanvasFile, openCanvas, closeCanvas } = store.canvas;
   const leave = async (doOther: () => void) => {
     main.answer({ "chats:read-file": () => new Promise(() => {}) });
     void openCanvasFile(id, "slow.ts");
@@ -211,7 +211,7 @@ test("a file that was still being read when something else was shown is read on 
     main.answer({ "chats:read-file": (_chatId, path) => textFile(path) });
   };
   await leave(closeCanvas);
-  toggleCanvas();
+  openCanvas(store.getSnapshot().canvasItem ?? tab("none"));
   await settled();
   expect(shown()).toMatchObject({ content: "text", loading: false });
   await leave(() => openCanvas(tab("other")));

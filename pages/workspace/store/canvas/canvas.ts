@@ -168,18 +168,6 @@ export class Canvas {
     state.commit({ canvasTabs: tabs, ...(isGone && { canvasItem: null }) });
   };
 
-  /** Opens what was open last, else `fallback`. */
-  readonly toggleCanvas = (fallback?: CanvasItem): void => {
-    const { canvasOpen, canvasItem, canvasViewMode, selected } = this.#options.state.getSnapshot();
-    if (canvasOpen) {
-      this.closeCanvas();
-      return;
-    }
-    const isOwn = !canvasItem?.chatId || selected === null || canvasItem.chatId === selected;
-    if (canvasItem && isOwn) this.openCanvas(canvasItem, canvasViewMode ?? undefined);
-    else if (fallback) this.openCanvas(fallback);
-  };
-
   readonly setCanvasExpanded = (canvasExpanded: boolean): void => {
     const { state } = this.#options;
     if (shownItem(state.getSnapshot())) state.commit({ canvasExpanded });
