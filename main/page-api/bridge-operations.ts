@@ -105,7 +105,13 @@ export function bridgeOperations(options: BridgeOperationsOptions): HandlersOf<"
       }
       const parent = await chooseFolder(page, uid, { mayCreateFolder: true });
       if (parent === undefined) return null;
-      const copy = await copies.checkout(workspaceId, parent, name, projectId);
+      const copy = await copies
+        .checkout(workspaceId, parent, name, projectId)
+        .catch((error: unknown) => {
+          const isTaken =
+            error instanceof BridgeError && error.code === "checkout_destination_exists";
+          throw isTaken ? new Error(t("local.dialog.taken", { name }), { cause: error }) : error;
+        });
       reveal(copy.path);
       return copy;
     },

@@ -41,6 +41,10 @@ export class SharedFolders {
       notices.setNotice(translate("storage.quotaExceeded"), true);
     } else if (error === "git_sync_conflict") {
       notices.setNotice(translate("local.bridge.historiesDiffer"), true);
+    } else if (error === "external_symlink_requires_selection") {
+      notices.setNotice(translate("local.bridge.linkLeadsOut"), true);
+    } else if (error === "device_storage_full") {
+      notices.setNotice(translate("local.feedback.diskFull"), true);
       // The files themselves are shown in a dialog.
     } else if (error !== undefined && error !== "sync_conflict") {
       notices.setNotice(translate("bridge.syncFailed"), true);
