@@ -19,8 +19,6 @@ type Fields = Record<string, unknown>;
 export interface ImageAsset {
   path: string;
   sha256: string;
-  /** The file as it was found, where that has another format. */
-  originalPath?: string;
 }
 
 /** Who pays for a turn's calls to Google, fixed when it begins. */

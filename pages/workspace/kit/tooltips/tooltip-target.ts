@@ -16,13 +16,12 @@ const groups = [
   "artifact-project-bar",
   "canvas-browser-bar",
   "sidebar-top-actions",
-  "media-lightbox-header",
+  "canvas-view-bar",
+  "image-lightbox-bar",
+  "artifact-image-actions",
   "official-embed-source",
-  "artifact-image-toolbar",
-  "media-gallery-actions",
-  "video-search-actions",
-  "tool-read-row",
-  "skill-read-header",
+  "local-media-controls",
+  "task-actions",
   "queue-item-actions",
   "queue-bar",
 ]
@@ -32,7 +31,7 @@ const groups = [
 const besideLists = ".popover, .composer-suggest";
 /** What lies at the lower edge of the window, or right above what one is reading. */
 const aboveBars =
-  ".composer, .sidebar-footer, .context-bar, .queue-panel, .turn-actions, .artifact-project-bar, .canvas-browser-bar";
+  ".composer, .sidebar-footer, .context-bar, .turn-actions, .artifact-project-bar, .canvas-browser-bar";
 
 const unavailable = '[hidden], [inert], [aria-haspopup][aria-expanded="true"]';
 
