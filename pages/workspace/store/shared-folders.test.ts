@@ -31,11 +31,11 @@ test("files that differ are shown where they are worked with, and go back with t
 });
 
 test.each([
-  ["external_symlink_requires_selection", "Remove the link"],
-  ["device_storage_full", "The disk is full."],
-  ["workspace_upload_failed", "could not finish syncing"],
+  ["external_symlink_requires_selection", "local.bridge.linkLeadsOut"],
+  ["device_storage_full", "local.feedback.diskFull"],
+  ["workspace_upload_failed", "bridge.syncFailed"],
 ])("why a folder doesn't keep in step is told: %s", async (error, text) => {
   const { main, store } = await openPageStore();
   await main.tell("zundra:bridge-status-change", { workspaceId: "ws_1", error });
-  expect(store.getSnapshot().notice?.message).toContain(text);
+  expect(store.getSnapshot().notice?.message).toBe(text);
 });
