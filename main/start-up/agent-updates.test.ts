@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { EventEmitter } from "node:events";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { fakeShell } from "../../tests/doubles/desktop-shell.ts";
@@ -8,9 +9,13 @@ import { ProgramLife } from "../program-life.ts";
 import { installedByNpm } from "../workbench/updates/agents/testing/scripted-npm.ts";
 import { type AgentUpdatesStart, openAgentUpdates } from "./agent-updates.ts";
 
-/** The program with one chat, and a Codex 1.0.0 of the user's. */
+/** The program with one chat, and a Codex 1.0.0 and an engine of the user's. */
 function openRoom() {
   const npm = installedByNpm();
+  const programs = join(npm.home, ".local/bin");
+  mkdirSync(programs, { recursive: true });
+  writeFileSync(join(programs, "agy"), "#!/bin/sh\necho 1.5.9\n", { mode: 0o755 });
+  vi.stubEnv("HOME", npm.home);
   execFileSync(npm.npm, ["install", "--global", "--prefix", npm.prefix, "@openai/codex@1.0.0"]);
   vi.stubEnv("PATH", `${join(npm.prefix, "bin")}:/usr/bin:/bin`);
   vi.stubGlobal("fetch", async () => Response.json({ version: "1.1.0" }));
@@ -21,13 +26,14 @@ function openRoom() {
     inspectUpdated: async () => {},
     start: vi.fn<() => Promise<void>>(async () => {}),
   };
+  const engine: { status?: { installedSource: string } } = {};
   const work = {
     workbench: {
       events: new EventEmitter(),
       turns: { isBusy: () => chat.isBusy, isAnyBusy: true },
       store: { summaries: () => [chat] },
     },
-    agents: { core, ownEngine: async () => undefined },
+    agents: { core, ownEngine: async () => engine.status },
   } as unknown as AgentUpdatesStart["work"];
   const life = new ProgramLife();
   const release = vi.fn<(id: string) => Promise<void>>(async () => {});
@@ -47,16 +53,21 @@ function openRoom() {
     string,
     (page: unknown, id?: string) => Promise<unknown>
   >;
-  const check = () => ask["agent-updates:check"]!(undefined, "codex-cli");
-  return { room, chat, core, life, release, ask, check };
+  const check = (id = "codex-cli") => ask["agent-updates:check"]!(undefined, id);
+  return { room, chat, core, engine, life, release, ask, check };
 }
 
 test("a tool waits for the chats that it serves, also for those of the program's own agent", async () => {
-  const { chat, core, check } = openRoom();
+  const { chat, core, engine, check } = openRoom();
   expect(await check()).toMatchObject({
     canUpdate: false,
     message: "Finish or stop this agent's running tasks in Zundra before updating.",
   });
+  expect(await check("antigravity-cli")).toMatchObject({ action: "update", canUpdate: true });
+  engine.status = { installedSource: "local" };
+  expect(await check("antigravity-cli")).toMatchObject({ canUpdate: false });
+  expect(await check()).toMatchObject({ canUpdate: true });
+  delete engine.status;
   core.snapshot.installedSource = "private";
   expect(await check()).toMatchObject({ canUpdate: true });
   chat.agent = "codex";

@@ -11,7 +11,7 @@ import type { ProgramLife } from "../program-life.ts";
 import { AgentUpdateManager } from "../workbench/updates/agents/agent-update-manager.ts";
 import { UnfinishedUpdates } from "../workbench/updates/agents/unfinished-updates.ts";
 import { Inspection } from "../workbench/updates/agents/inspection.ts";
-import { agentOf, familyOf } from "../workbench/updates/agent-families.ts";
+import { familyOf } from "../workbench/updates/agent-families.ts";
 import { AppLifecycle } from "../workbench/updates/apps/app-lifecycle.ts";
 import { MacAppDriver } from "../workbench/updates/apps/mac-app-driver.ts";
 import type { openOutsideApps } from "./outside-apps.ts";
@@ -52,9 +52,13 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
     workbench.store
       .summaries(true)
       .some(({ id, agent }) => isConcerned(agent ?? "zundra") && workbench.turns.isBusy(id));
-  /** The user's own Codex may serve the chats of the program's own agent, too. */
-  const servesZundra = (target: string) =>
-    target === "codex-cli" && agents.core.snapshot.installedSource === "local";
+  /** The user's own tool that chats of the program's own agent run on, if they don't on one of ours. */
+  const toolOfZundra = async (): Promise<string | undefined> => {
+    const engine = await agents.ownEngine();
+    const source = engine ? engine.installedSource : agents.core.snapshot.installedSource;
+    if (source !== "local") return undefined;
+    return engine ? "antigravity-cli" : "codex-cli";
+  };
 
   const manager = new AgentUpdateManager({
     inspection: new Inspection({
@@ -69,11 +73,12 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
       },
     }),
     async busyWith(target) {
-      const agent = agentOf(familyOf(target));
       if (target === "antigravity-cli" && options.hasTerminals()) return finishOperation;
-      const isConcerned = (other: string) =>
-        other === agent || (other === "zundra" && servesZundra(target));
       if (apps.isOperating) return appIsChanging;
+      const family = familyOf(target);
+      const servesZundra = (await toolOfZundra()) === target;
+      const isConcerned = (agent: string) =>
+        agent === family || (agent === "zundra" && servesZundra);
       if (hasBusyChat(isConcerned)) return finishTasks;
       const isCodexOpen = target === "codex-cli" && (await apps.inspect("codex-app")).running;
       return isCodexOpen ? closeCodex : null;
@@ -111,8 +116,8 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
     driver: new MacAppDriver(helper),
     blockers(target, action) {
       if (isUpdating(target)) return [{ code: "updating", message: isBeingUpdated }];
-      const agent = agentOf(familyOf(target));
-      const isInUse = action === "restart" && hasBusyChat((other) => other === agent);
+      const family = familyOf(target);
+      const isInUse = action === "restart" && hasBusyChat((agent) => agent === family);
       return isInUse ? [{ code: "busy", message: finishBeforeRestart }] : [];
     },
   });

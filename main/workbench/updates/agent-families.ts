@@ -1,5 +1,6 @@
-import { canonicalAgentId, legacyZundra } from "@zundra/protocol/engine-identity";
+import { legacyZundra } from "@zundra/protocol/engine-identity";
 
+/** Also the agent of the chats that its tools serve. */
 export type AgentFamily = "claude" | "codex" | "antigravity";
 
 /** Whose tool or app this is: each maker's ids hold its name. */
@@ -7,6 +8,3 @@ export function familyOf(target: string): AgentFamily {
   if (target.includes("claude")) return "claude";
   return target.includes(legacyZundra.agent) ? "antigravity" : "codex";
 }
-
-/** The agent of chats that a family's tools serve. */
-export const agentOf = (family: AgentFamily): string => canonicalAgentId(family);
