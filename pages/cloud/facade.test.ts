@@ -36,8 +36,9 @@ test("a chat is written, answered, read again without a network, and continued e
   const { ada } = all;
   const store = await computer.open();
   await write(store, "Where is the harbour?");
-  const { selected } = store.getSnapshot();
+  const { selected, syncIssues = [] } = store.getSnapshot();
   expect(ada.chats.get(selected!).document.turns).toHaveLength(1);
+  expect(syncIssues).toEqual([]);
 
   ada.chats.say(selected!, "Down ", "the hill.");
   await vi.waitFor(() => expect(shown(store)).toEqual(["Where is the harbour?", "Down the hill."]));

@@ -261,7 +261,10 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
     wakeQueue: (chatId) => request(`${pathOf(chatId)}/wake-queue`),
     reorderWake: (chatId, order) => request(`${pathOf(chatId)}/wake-queue`, "PATCH", { order }),
 
-    workspaceConflict: (chatId) => request(`${pathOf(chatId)}/workspace-conflict`),
+    async workspaceConflict(chatId) {
+      if (await account().client.outbox.isOnlyHere(chatId)) return null;
+      return request(`${pathOf(chatId)}/workspace-conflict`);
+    },
     async resolveWorkspaceConflict(chatId, resolution) {
       const { client } = account();
       const answer = await request(`${pathOf(chatId)}/workspace-conflict`, "POST", resolution);

@@ -38,7 +38,10 @@ export function goalsGroup(context: FacadeContext): Pick<WorkspaceApi, "goals"> 
 
   return {
     goals: {
-      get: async (chatId) => take(chatId, await request(pathOf(chatId))),
+      async get(chatId) {
+        const isNew = await account().client.outbox.isOnlyHere(chatId);
+        return take(chatId, isNew ? null : await request(pathOf(chatId)));
+      },
       async start(chatId, input) {
         const from = account();
         await from.client.outbox.ensureCreated(chatId);

@@ -8,13 +8,17 @@ const answerSchema = z.object({ accepted: z.boolean() });
 
 /** Steps that agents have left to the user, on whichever of the account's devices. */
 export function handoversGroup({
+  account,
   request,
 }: FacadeContext): Pick<WorkspaceApi, "browserHandovers" | "computerHandovers"> {
   const groupOf = <Handover>(place: string, handover: z.ZodMiniType<Handover>) => {
     const items = z.object({ items: z.array(handover) });
     const pathOf = (chatId: string) => `/v1/sessions/${encodeURIComponent(chatId)}/${place}`;
     return {
-      list: async (chatId: string) => items.parse(await request(pathOf(chatId))),
+      async list(chatId: string) {
+        if (await account().client.outbox.isOnlyHere(chatId)) return { items: [] };
+        return items.parse(await request(pathOf(chatId)));
+      },
       answer: async (chatId: string, id: string, decision: string) =>
         answerSchema.parse(await request(pathOf(chatId), "POST", { id, decision })),
     };

@@ -80,9 +80,11 @@ export function queueGroup(context: FacadeContext): Pick<WorkspaceApi, "messageQ
           ensureCurrent();
           context.synced(source);
           return state;
-        } catch {
+        } catch (error) {
           // What fails because somebody else has signed in is no news for them.
           ensureCurrent();
+          // The chat has gone, and all that waited with it.
+          if ((error as { status?: unknown }).status === 404) return known();
           context.unavailable(
             source,
             "Queued messages could not be refreshed. Their saved copies are preserved.",

@@ -73,7 +73,8 @@ export function serviceQueue(
   return {
     async state(chatId) {
       shown = chatId;
-      return take(chatId, await request(pathOf(chatId)));
+      const isNew = await account().client.outbox.isOnlyHere(chatId);
+      return take(chatId, isNew ? { items: [], paused: false } : await request(pathOf(chatId)));
     },
     async add({ clientMessageId = crypto.randomUUID(), attachments = [], ...given }) {
       const { chatId, text, replyTo } = given;

@@ -134,6 +134,11 @@ export class Outbox {
     return this.#parts.documents.accept(readAcknowledgement(answer, chatId));
   }
 
+  /** The service hears of a new chat with its first message, and can't be asked about it before. */
+  async isOnlyHere(chatId: string): Promise<boolean> {
+    return (await this.#waitingChat(chatId)) !== undefined;
+  }
+
   async pending(chatId?: string): Promise<OutboxEntry[]> {
     return (await this.#parts.cache).pending(chatId);
   }

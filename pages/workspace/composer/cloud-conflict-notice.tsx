@@ -2,6 +2,7 @@ import { isChatActive } from "@zundra/protocol/chat-list";
 import { isRecord, recordsIn } from "@zundra/protocol/values";
 import { useEffect, useState } from "react";
 import { useTranslation } from "../store/language.tsx";
+import { comingChatId } from "../store/sending/outgoing.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
 
 interface Conflict {
@@ -32,7 +33,7 @@ function useConflict() {
     setConflict(undefined);
   }
   useEffect(() => {
-    if (!id || !place || !workspaceConflict) return undefined;
+    if (!id || id === comingChatId || !place || !workspaceConflict) return undefined;
     let isShown = true;
     workspaceConflict(id).then(
       (answer) => isShown && setConflict(readConflict(id, answer)),

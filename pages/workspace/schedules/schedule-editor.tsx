@@ -10,6 +10,7 @@ import {
 import { SelectButton } from "../kit/select-button.tsx";
 import { documentLanguage } from "../store/language-preference.ts";
 import { useTranslation } from "../store/language.tsx";
+import { useWorkspace } from "../store/workspace-context.tsx";
 import { DayToggles } from "./day-toggles.tsx";
 import { type Cadence, cadences, formatScheduleTime } from "./schedule-form.ts";
 import { promptOriginalNote } from "./schedule-rows.ts";
@@ -19,6 +20,8 @@ import type { ScheduleFormState } from "./use-schedule-form.ts";
 /** The whole form, with every way to say when, and the prompt that the runs will send. */
 export function ScheduleEditor({ state }: { state: ScheduleFormState }) {
   const { t } = useTranslation();
+  // Tasks in the cloud run at their time, whether or not the program does.
+  const isInCloud = useWorkspace().store.api?.cloudDevices !== undefined;
   const { task, submit, cancel, canSubmit, isSaving, nextRunAt, error } = state;
   const date = useRef<HTMLInputElement>(null);
   const next = formatScheduleTime(nextRunAt, documentLanguage());
@@ -50,7 +53,9 @@ export function ScheduleEditor({ state }: { state: ScheduleFormState }) {
           {error || t("schedule.invalidTiming")}
         </p>
       )}
-      <p className="schedule-note">{t("schedule.editorTimeNote", { zone: timeZone })}</p>
+      <p className="schedule-note">
+        {isInCloud ? timeZone : t("schedule.editorTimeNote", { zone: timeZone })}
+      </p>
       <footer>
         <button type="button" className="button" disabled={isSaving} onClick={cancel}>
           {t(task ? "common.cancel" : "schedule.back")}
