@@ -46,7 +46,7 @@ export function answerServiceCalls(options: ServiceCallsOptions): AnsweredCalls 
         const response = await fetch(url, {
           method: "PUT",
           headers,
-          body: size > 0 ? streamPart(source, offset, size) : "",
+          body: size > 0 ? streamPart(source, offset, size, { isProven: true }) : "",
           duplex: "half",
           redirect: "error",
           signal,
@@ -74,14 +74,22 @@ export function answerServiceCalls(options: ServiceCallsOptions): AnsweredCalls 
 }
 
 /**
- * One buffer serves all: a piece is read when the one before has gone out. With new memory for each, a long file would
- * take twice the time.
+ * With new memory for each piece, a long file would take twice the time, so one buffer can serve all. That is safe only
+ * as long as `fetch` refuses redirects: else it keeps a copy of the request and reads ahead, into what is still going
+ * out. Where nobody proves the bytes, each piece has its own.
  */
-function streamPart(file: FileHandle, offset: number, size: number): ReadableStream<Uint8Array> {
-  const buffer = Buffer.allocUnsafeSlow(Math.min(pieceBytes, size));
+function streamPart(
+  file: FileHandle,
+  offset: number,
+  size: number,
+  { isProven = false } = {},
+): ReadableStream<Uint8Array> {
+  const newBuffer = () => Buffer.allocUnsafeSlow(Math.min(pieceBytes, size));
+  const shared = isProven ? newBuffer() : undefined;
   const end = offset + size;
   let at = offset;
   const pull = async (stream: ReadableStreamDefaultController<Uint8Array>) => {
+    const buffer = shared ?? newBuffer();
     const { bytesRead } = await file.read(buffer, 0, Math.min(buffer.length, end - at), at);
     if (bytesRead === 0) throw new BridgeError("workspace_changed_during_sync");
     at += bytesRead;
