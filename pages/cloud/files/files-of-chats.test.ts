@@ -96,6 +96,19 @@ test("texts and pictures open in the canvas, and a link leads to the file beside
   expect(await chats.files("cloud://harbour", "b c")).toEqual(["site/b c.html"]);
 });
 
+test("what was attached opens in the canvas as what its name says it is", async () => {
+  const attached = ["plan.pdf", "plan.md"].map((name) => ({
+    name,
+    blobUrl: URL.createObjectURL(new Blob(["plan"])),
+  }));
+  const [pdf, text] = await chats.attach("folder", attached);
+  expect(await chats.readFile("folder", pdf!.path)).toMatchObject({
+    kind: "pdf",
+    dataUrl: "data:application/pdf;base64,cGxhbg==",
+  });
+  expect(await chats.readFile("folder", text!.path)).toMatchObject({ ext: ".md", content: "plan" });
+});
+
 test("a picture of the web is fetched by this computer", async () => {
   const picture = "data:image/png;base64,iVBORw0KGgo=";
   computer.main.answer({ "chats:image": () => picture });

@@ -87,7 +87,7 @@ async function download(account: Account, chat: Chat, path: string, mayBeData: b
 
 async function preview(account: Account, chat: Chat, path: string, metadataOnly: boolean) {
   const source = await download(account, chat, path, false);
-  const ext = posix.extname(path).toLowerCase();
+  const ext = posix.extname(source.name).toLowerCase();
   const facts = { path, name: source.name, ext, size: source.size };
   const kind = kindOf(ext);
   if (metadataOnly) return { kind: kind === "text" ? "binary" : kind, ...facts };
