@@ -83,3 +83,12 @@ test.each([
 ])("$title is saved under a name that every system takes", (item, name) => {
   expect(downloadName(item)).toBe(name);
 });
+
+test("a page that was opened from the conversation is the one that the list has already", () => {
+  const page: CanvasItem = { id: "snippet:chat:1:1", kind: "html", title: "Shop", content: "<h1>" };
+  const { item, listed } = modelOf(
+    { ...page, id: "block:chat:html:<h1>", title: "HTML" },
+    { items: [page] },
+  );
+  expect([item.title, listed.map(({ primary }) => primary)]).toEqual(["Shop", [page]]);
+});

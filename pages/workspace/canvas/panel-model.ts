@@ -80,7 +80,7 @@ export function panelModel(sources: PanelSources): PanelModel {
   const { allGroups, deliverableGroups, changedFiles } = summarizeArtifacts(items, cwd);
   const own = groupOf(current, allGroups);
   const group = own ?? { primary: current, files: [current] };
-  const item = withKnownDiff(current, group);
+  const item = withKnownDiff(withKnownTitle(current, own), group);
   const { kind, history } = item;
   const isWebsite = kind === "web" && !isLoopbackWebAddress(item.url ?? "");
   const modes = viewModesOf(item);
@@ -91,7 +91,7 @@ export function panelModel(sources: PanelSources): PanelModel {
     isWebsite ||
     isAside(item) ||
     !isDeliverable(item) ||
-    deliverables.some(({ files }) => files.some((file) => isSameArtifact(file, item)));
+    (own !== undefined && deliverables.includes(own));
   const offered = isListed ? deliverables : [...deliverables, { primary: item, files: [item] }];
   const listed =
     kind === "side-question"
@@ -132,6 +132,11 @@ function groupOf(item: CanvasItem, groups: readonly ArtifactGroup[]): ArtifactGr
     id.startsWith("snippet:") && kind === item.kind && content === item.content;
   const alike = groups.filter(({ files }) => files.some(isSameCode));
   return alike.length === 1 ? alike[0] : undefined;
+}
+
+/** A code that was opened from the conversation is only named after its language. */
+function withKnownTitle(item: CanvasItem, own: ArtifactGroup | undefined): CanvasItem {
+  return own && item.id.startsWith("block:") ? { ...item, title: own.primary.title } : item;
 }
 
 function withKnownDiff(item: CanvasItem, { files }: ArtifactGroup): CanvasItem {
