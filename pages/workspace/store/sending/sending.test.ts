@@ -44,6 +44,7 @@ overBoth(
     expect([agent.get(selected!).turns.length, waiting(selected!)]).toEqual([1, []]);
     await settled();
     expect(program.draftsOf(main).filter(({ draft }) => draft)).toEqual([]);
+    expect(store.getSnapshot().syncIssues ?? []).toEqual([]);
   },
 );
 
