@@ -65,8 +65,12 @@ export function PromptDialog({
   const { t } = useTranslation();
   const [value, setValue] = useState(initial);
   const field = useRef<HTMLInputElement>(null);
-  // Whoever gives a new name types over the old one.
-  useLayoutEffect(() => field.current?.select(), []);
+  // Whoever gives a new name types over the old one, and goes on from what is only its beginning.
+  useLayoutEffect(() => {
+    const { current } = field;
+    if (current && !current.value.endsWith("/")) current.select();
+    else current?.setSelectionRange(current.value.length, current.value.length);
+  }, []);
   const { busy, error, run } = useSubmit(close);
   const isStuck = busy && !cancel;
   const leave = () => {
