@@ -1,6 +1,7 @@
 import type { Translate } from "@zundra/localization/strings";
 import { canvasFileErrorText } from "../chat-view/error-feedback.ts";
 import type { IconName } from "../kit/icons/icon-drawings.ts";
+import { isReadOnlyShare } from "../store/share-runtime.ts";
 import type { WorkspaceSnapshot } from "../store/snapshot.ts";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
 import { downloadDiagramPng } from "../transcript/diagrams/diagram-export.ts";
@@ -77,7 +78,12 @@ export function canvasActionList(sources: ActionSources): CanvasAction[] {
   if (openExternally && url && (kind !== "web" || isLoopbackWebAddress(url))) {
     add("open-browser", "arrowUpRight", t("canvas.openBrowser"), () => openExternally(url));
   }
-  const isShareable = !unshared.has(kind) && ownerChat !== "preview";
+  const shareExternal = api?.app?.shareExternal;
+  if (shareExternal && url && kind === "web" && !isLoopbackWebAddress(url)) {
+    const share = () => void shareExternal(url, title).catch(fail);
+    add("share-source", "arrowUpRight", t("canvas.shareSource"), share);
+  }
+  const isShareable = !unshared.has(kind) && ownerChat !== "preview" && !isReadOnlyShare(store);
   if (api?.shares?.publish && workspace.identity.user && isShareable) {
     add("share-artifact", "share", t("canvas.shareArtifact"), () =>
       store.ui.setUi({ shareChatId: ownerChat, shareArtifactHint: shareHint(model) }),

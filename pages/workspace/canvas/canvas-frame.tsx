@@ -3,10 +3,12 @@ import type { RefObject } from "react";
 import { readCanvasNews } from "../../sandboxes/canvas-messages.ts";
 import type { CanvasNews, CanvasRenderRequest } from "../../sandboxes/canvas-messages.ts";
 import { useTranslation } from "../store/language.tsx";
+import { useWorkspace } from "../store/workspace-context.tsx";
 import { useDiagramColours } from "../transcript/diagrams/diagram-colours.ts";
 import { useNearView } from "../transcript/near-view.ts";
 import { chartSubtitles } from "./artifact-finds.ts";
 import type { CanvasItem } from "./canvas-item.ts";
+import { lateView } from "./late-view.tsx";
 import { isSlideDeckHtml } from "./slide-decks.ts";
 import "./canvas-frame.css";
 
@@ -39,8 +41,12 @@ function isChartStage({ kind, source, autoHeight, item }: CanvasFrameProps): boo
   );
 }
 
+const SharedStage = lateView(async () => (await import("./shared-stage.tsx")).SharedStage);
+
 /** An agent's page or drawing, where it can reach nothing of the program. */
 export function CanvasFrame(props: CanvasFrameProps) {
+  const { store } = useWorkspace();
+  if (store.api?.shareRuntime) return <SharedStage {...props} />;
   return <Stage key={`${props.reloadKey} ${props.autoHeight ?? false}`} {...props} />;
 }
 

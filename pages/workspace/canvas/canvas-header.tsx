@@ -5,6 +5,7 @@ import { useMenuHost } from "../kit/menus/menu-host.tsx";
 import { turnTabs } from "../kit/turn-tabs.ts";
 import type { LineRange } from "../paths/tool-paths.ts";
 import { useTranslation } from "../store/language.tsx";
+import { isSharedAlone } from "../store/share-runtime.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { CopyButton } from "../transcript/copy-button.tsx";
 import { DiagramCopyButtons } from "../transcript/diagrams/diagram-copy-buttons.tsx";
@@ -41,6 +42,7 @@ export function CanvasHeader({ model, marked, setExpanded }: CanvasHeaderProps) 
   const { item, surface, modes } = model;
   const isSideChat = item.kind === "side-question";
   const isExpanded = snapshot.canvasExpanded;
+  const isAlone = isSharedAlone(store);
   return (
     <header className="canvas-header">
       <div className="canvas-header-title-group">
@@ -76,7 +78,7 @@ export function CanvasHeader({ model, marked, setExpanded }: CanvasHeaderProps) 
             onClick={store.sideQuestions.startNewSideChat}
           />
         )}
-        {surface === "stage" && (
+        {surface === "stage" && !isAlone && (
           <IconButton
             id="canvasExpandBtn"
             icon={isExpanded ? "restorePanel" : "expandPanel"}
@@ -85,12 +87,14 @@ export function CanvasHeader({ model, marked, setExpanded }: CanvasHeaderProps) 
             onClick={() => setExpanded(!isExpanded)}
           />
         )}
-        <IconButton
-          id="canvasCloseBtn"
-          icon="x"
-          label={t(isSideChat ? "sideQuestion.close" : "canvas.close")}
-          onClick={store.canvas.closeCanvas}
-        />
+        {!isAlone && (
+          <IconButton
+            id="canvasCloseBtn"
+            icon="x"
+            label={t(isSideChat ? "sideQuestion.close" : "canvas.close")}
+            onClick={store.canvas.closeCanvas}
+          />
+        )}
       </div>
     </header>
   );

@@ -3,6 +3,7 @@ import { canvasFileErrorText } from "../chat-view/error-feedback.ts";
 import { useMenuHost } from "../kit/menus/menu-host.tsx";
 import { waitsForUser } from "../store/handovers/handovers.ts";
 import { useTranslation } from "../store/language.tsx";
+import { isSharedAlone } from "../store/share-runtime.ts";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { CanvasBody } from "./canvas-body.tsx";
 import { CanvasHeader, type MarkedLines } from "./canvas-header.tsx";
@@ -74,7 +75,7 @@ function OpenPanel({ items, item }: CanvasPanelProps & { item: CanvasItem }) {
         data-tooltip-boundary=""
         aria-label={t(label)}
       >
-        {!snapshot.canvasExpanded && (
+        {!snapshot.canvasExpanded && !isSharedAlone(store) && (
           <PanelResizer width={width} surface={model.surface} kind={kind} />
         )}
         <PanelToolsContext value={tools}>

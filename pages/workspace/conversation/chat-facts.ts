@@ -19,6 +19,8 @@ export interface ChatFacts {
   hasThread: boolean;
   /** Its files lie on a device that is away: says when turns can be repeated and taken back. */
   lockTip: string | undefined;
+  /** Somebody else's, to look at: nothing of it can be changed. */
+  isReadOnly: boolean;
 }
 
 const noChat: ChatFacts = {
@@ -32,21 +34,42 @@ const noChat: ChatFacts = {
   isPlanning: false,
   hasThread: false,
   lockTip: undefined,
+  isReadOnly: false,
 };
 
 export const ChatFactsContext = createContext<ChatFacts>(noChat);
 
 export const useChatFacts = (): ChatFacts => useContext(ChatFactsContext);
 
-export function useFactsOf(chat: ChatRecord | null, lockTip?: string): ChatFacts {
+interface ChatSurroundings {
+  lockTip: string | undefined;
+  isReadOnly: boolean;
+}
+
+export function useFactsOf(
+  chat: ChatRecord | null,
+  { lockTip, isReadOnly }: ChatSurroundings,
+): ChatFacts {
   const { id = "", cwd, agent, model, effort } = chat ?? {};
   const isBusy = chat !== null && isChatActive(chat);
   const isWaiting = chat?.status === "waiting";
   const isPlanning = chat?.executionMode === "plan";
   const hasThread = Boolean(chat?.threadId);
   return useMemo(
-    () => ({ id, cwd, agent, model, effort, isBusy, isWaiting, isPlanning, hasThread, lockTip }),
-    [id, cwd, agent, model, effort, isBusy, isWaiting, isPlanning, hasThread, lockTip],
+    () => ({
+      id,
+      cwd,
+      agent,
+      model,
+      effort,
+      isBusy,
+      isWaiting,
+      isPlanning,
+      hasThread,
+      lockTip,
+      isReadOnly,
+    }),
+    [id, cwd, agent, model, effort, isBusy, isWaiting, isPlanning, hasThread, lockTip, isReadOnly],
   );
 }
 

@@ -7,6 +7,7 @@ import { KeptUntilPainted } from "../kit/kept-until-painted.ts";
 import { chatViewState } from "../layout-rules.ts";
 import { useTranslation } from "../store/language.tsx";
 import { offlineActionText, offlineProjectOf } from "../store/projects/offline-project.ts";
+import { isReadOnlyShare } from "../store/share-runtime.ts";
 import { turnKeyOf } from "../store/turn-keys.ts";
 import { useWorkspace, WhileChatIsOpen } from "../store/workspace-context.tsx";
 import { disposeEmbedScope } from "../transcript/embeds/embed-scope.ts";
@@ -52,7 +53,9 @@ export function ConversationView() {
   const thread = useAssistantThread();
   const turns = chat?.turns ?? noTurns;
   const offline = chat && !thread ? offlineProjectOf(snapshot) : undefined;
-  const facts = useFactsOf(chat, offline && offlineActionText(offline, snapshot.devices, t));
+  const isReadOnly = isReadOnlyShare(store);
+  const lockTip = offline && offlineActionText(offline, snapshot.devices, t);
+  const facts = useFactsOf(chat, { lockTip, isReadOnly });
   const box = useRef<HTMLElement>(null);
   const { drawn, isFirst, isPainted } = useDrawnTurns(box, facts.id, turns.length, visibleTurns);
   const scroll = useConversationScroll(box, chat?.id, turns, drawn);
@@ -149,7 +152,7 @@ export function ConversationView() {
       {thread && (
         <>
           <thread.LatestButton key={facts.id} box={box} onFollow={() => setFollowing(true)} />
-          <thread.AssistantSelectionQuotePill containerRef={box} />
+          {!isReadOnly && <thread.AssistantSelectionQuotePill containerRef={box} />}
         </>
       )}
       {!thread && turns.length > 0 && (
@@ -159,7 +162,7 @@ export function ConversationView() {
           activeTurnId={scroll.activeTurn ?? lastTurn?.id}
           isHeld={!isPainted}
           onSelectTurn={scroll.selectTurn}
-          onBookmarkTurn={store.turns.bookmarkTurn}
+          {...(!isReadOnly && { onBookmarkTurn: store.turns.bookmarkTurn })}
         />
       )}
       <AnswerAnnouncer key={`answer:${facts.id}`} turn={lastTurn} chatId={facts.id} />

@@ -18,6 +18,7 @@ import type { DeviceRow } from "../kit/devices/device-rows.ts";
 import type { PersonalBotsApi } from "./assistants/personal-bots-api.ts";
 import type { CloudEvent } from "./cloud-events.ts";
 import type { CloudProjects } from "./projects/cloud-projects.ts";
+import type { ShareRuntime } from "./share-runtime.ts";
 
 /** What happens outside the page, whether it works on the main process or on the cloud. */
 export type WorkspaceEvent = WorkbenchEvent | CloudEvent;
@@ -250,6 +251,15 @@ interface CloudMembers {
   readonly dispose?: () => void;
 }
 
+/** What a window can have besides, if another program shows it. */
+interface HostMembers {
+  readonly app?: Members<PageApi["app"]> & {
+    /** Hands an address to whatever the system shares with. */
+    readonly shareExternal?: (address: string, title: string) => Promise<unknown>;
+  };
+  readonly shareRuntime?: ShareRuntime;
+}
+
 /**
  * What the pages work against: the main process itself, or the client of a cloud workspace in front
  * of it. Any member may be missing; whoever calls one looks first.
@@ -258,7 +268,8 @@ export type WorkspaceApi = {
   readonly [
     Name in Exclude<
       keyof PageApi,
-      "chats" | "drafts" | "googleAccount" | "projects" | "shares" | "usage"
+      "app" | "chats" | "drafts" | "googleAccount" | "projects" | "shares" | "usage"
     >
   ]?: Members<PageApi[Name]>;
-} & CloudMembers;
+} & CloudMembers &
+  HostMembers;

@@ -6,6 +6,7 @@ import { servingChat } from "../canvas/served-page.ts";
 import { goOnInPage } from "../canvas/web/go-on-in-page.ts";
 import { sourceHostName } from "../kit/sources/source-labels.ts";
 import { resolveSourceUrl } from "../kit/sources/source-redirects.ts";
+import { isReadOnlyShare } from "../store/share-runtime.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
 import { classifyLink } from "./link-safety.ts";
@@ -50,7 +51,8 @@ async function openFile({ path, lines }: FileReference, opening: Opening): Promi
  * find what another computer serves for itself.
  */
 async function openWebsite(address: string, { store, chatId, title }: Opening): Promise<void> {
-  if (!store.api?.browser?.open && !servingChat(store, { chatId }, address)) {
+  const isBeside = store.api?.browser?.open || servingChat(store, { chatId }, address);
+  if (!isBeside || isReadOnlyShare(store)) {
     await store.api?.app?.openExternal?.(address);
     return;
   }

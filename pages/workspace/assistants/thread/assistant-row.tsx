@@ -46,7 +46,7 @@ function Face() {
 export function AssistantRow({ turn, answer, isLast }: AssistantRowProps) {
   const { t } = useTranslation();
   const { store } = useWorkspace();
-  const { id: chatId, isBusy, isWaiting } = useChatFacts();
+  const { id: chatId, isBusy, isWaiting, isReadOnly } = useChatFacts();
   const authorName = useThreadName();
   const { startQuoteReply } = useThreadActions();
   const openMenu = useAssistantMessageMenu();
@@ -60,7 +60,7 @@ export function AssistantRow({ turn, answer, isLast }: AssistantRowProps) {
     [answer, pieces, isRunning],
   );
   const error = turn.error && !isOfflineCode(turn.error) ? turn.error : undefined;
-  const canRetry = !isBusy && content.userMessages.length > 0;
+  const canRetry = !isBusy && !isReadOnly && content.userMessages.length > 0;
   const text = isRunning ? "" : answerTextOf(turn);
   const message: ThreadMessage = { turn, role: "assistant", authorName, copyText: text };
   const time = isRunning ? undefined : formatTurnTime(turn.completedAt ?? turn.startedAt);
@@ -70,7 +70,7 @@ export function AssistantRow({ turn, answer, isLast }: AssistantRowProps) {
       data-im-turn-id={turn.id}
       data-im-role="assistant"
       onContextMenu={(event) => openMenu(event, message)}
-      {...swipe}
+      {...(!isReadOnly && swipe)}
     >
       <Face />
       <header>
@@ -104,10 +104,10 @@ export function AssistantRow({ turn, answer, isLast }: AssistantRowProps) {
       {!isRunning && (
         <footer>
           <Reactions turn={turn} />
-          {isLast && !isBusy && turn.status === "completed" && (
+          {isLast && !isBusy && !isReadOnly && turn.status === "completed" && (
             <AssistantQuickReplies suggestions={assistantQuickReplies(text)} />
           )}
-          <AssistantHoverBar {...message} />
+          {!isReadOnly && <AssistantHoverBar {...message} />}
         </footer>
       )}
     </div>
@@ -116,6 +116,7 @@ export function AssistantRow({ turn, answer, isLast }: AssistantRowProps) {
 
 function Reactions({ turn: { id, reactions = [] } }: { turn: TurnRecord }) {
   const { store } = useWorkspace();
+  const { isReadOnly } = useChatFacts();
   if (reactions.length === 0) return null;
   return (
     <div className="im-reactions">
@@ -125,6 +126,7 @@ function Reactions({ turn: { id, reactions = [] } }: { turn: TurnRecord }) {
           type="button"
           className={by === "user" ? "is-mine" : ""}
           aria-pressed={by === "user"}
+          disabled={isReadOnly}
           onClick={() => void store.turns.reactTurn(id, emoji)}
         >
           {emoji}

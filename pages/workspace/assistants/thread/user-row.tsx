@@ -1,4 +1,5 @@
 import type { TurnRecord } from "@zundra/protocol/records/turn";
+import { useChatFacts } from "../../conversation/chat-facts.ts";
 import { MessageAttachments } from "../../conversation/message/message-attachments.tsx";
 import { MessageText } from "../../conversation/message/user-message.tsx";
 import type { TurnContent } from "../../conversation/turn/turn-items.ts";
@@ -26,6 +27,7 @@ interface UserRowProps {
 export function UserRow({ turn, content, chatId }: UserRowProps) {
   const { t } = useTranslation();
   const { name } = useAccountProfile();
+  const { isReadOnly } = useChatFacts();
   const { startQuoteReply } = useThreadActions();
   const openMenu = useAssistantMessageMenu();
   const message: ThreadMessage = {
@@ -42,7 +44,7 @@ export function UserRow({ turn, content, chatId }: UserRowProps) {
       data-im-turn-id={turn.id}
       data-im-role="user"
       onContextMenu={(event) => openMenu(event, message)}
-      {...swipe}
+      {...(!isReadOnly && swipe)}
     >
       <span className="visually-hidden">{`${name}, ${t("assistants.im.you")}`}</span>
       {content.userMessages.map((item, index) => {
@@ -58,7 +60,7 @@ export function UserRow({ turn, content, chatId }: UserRowProps) {
         );
       })}
       <footer className="im-foot">
-        <AssistantHoverBar {...message} />
+        {!isReadOnly && <AssistantHoverBar {...message} />}
         {turn.pinned && content.steps.length === 0 && <Icon name="pin" />}
         <time dateTime={time?.dateTime} data-tooltip={time?.full}>
           {formatClockTime(turn.startedAt)}
@@ -73,6 +75,7 @@ export function UserRow({ turn, content, chatId }: UserRowProps) {
 function DeliveryMark({ turn, hasAnswer }: { turn: TurnRecord; hasAnswer: boolean }) {
   const { store } = useWorkspace();
   const { t } = useTranslation();
+  const { isReadOnly } = useChatFacts();
   const { id, status } = turn;
   if (status === "starting" || status === "queued") return <Icon name="clock" />;
   if (isUndelivered(turn) && !hasAnswer) {
@@ -80,6 +83,7 @@ function DeliveryMark({ turn, hasAnswer }: { turn: TurnRecord; hasAnswer: boolea
       <button
         type="button"
         className="im-resend"
+        disabled={isReadOnly}
         onClick={() => void store.sending.resendAssistantTurn(id)}
       >
         <Icon name="alert" />

@@ -157,3 +157,17 @@ function peerStatus(status: unknown, t: (key: string) => string): string {
   const text = t(key);
   return text === key ? "" : text;
 }
+
+/** Something that an assistant has prepared and only its owner may decide. */
+export function PreparedAction() {
+  const { t } = useTranslation();
+  return (
+    <div className="activity receipt">
+      <div className="activity-line">
+        <Icon name="shieldCheck" />
+        <span className="activity-title is-alone">{t("assistants.reviewAction")}</span>
+        <span className="activity-meta" />
+      </div>
+    </div>
+  );
+}

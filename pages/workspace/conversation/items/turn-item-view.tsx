@@ -1,5 +1,6 @@
 import { memo } from "react";
 import { useAssistantThread } from "../../kit/assistants/thread-context.ts";
+import { useChatFacts } from "../chat-facts.ts";
 import type { ShownItem } from "../turn/turn-items.ts";
 import { AgentMessage } from "./agent-message.tsx";
 import { CommandItem } from "./command-item.tsx";
@@ -8,7 +9,7 @@ import { HelperItem } from "./helper-item.tsx";
 import { ImageItem } from "./image-item.tsx";
 import { InternalOutputItem } from "./internal-output-item.tsx";
 import { BackgroundTask, Compaction, OtherItem, ReviewMark } from "./marks.tsx";
-import { PeerMessage, Receipt } from "./peer-items.tsx";
+import { PeerMessage, PreparedAction, Receipt } from "./peer-items.tsx";
 import { PlanItem } from "./plan-item.tsx";
 import { isHelper, isQuestion } from "../turn/turn-pieces.ts";
 import { QuestionItem } from "./question-item.tsx";
@@ -79,6 +80,8 @@ export const TurnItemView = memo(function TurnItemView(props: ItemProps) {
 /** Something that an assistant has prepared. Only its own conversation asks the user for a decision. */
 function AssistantAction({ item }: { item: ShownItem }) {
   const thread = useAssistantThread();
+  const { isReadOnly } = useChatFacts();
+  if (isReadOnly) return <PreparedAction />;
   const { botId, actionId } = item;
   const isKnown = typeof botId === "string" && /^bot_[a-f0-9]{32}$/.test(botId);
   if (!thread || !isKnown || typeof actionId !== "string") return null;

@@ -123,22 +123,27 @@ export function MessageText({ text, item, before }: MessageTextProps) {
   );
 }
 
-function MessageActions({
-  text,
-  turnId,
-  index,
-  changedFiles,
-  editing,
-  opener,
-}: UserMessageProps & { text: string; opener: Ref<HTMLButtonElement> }) {
+type MessageActionsProps = UserMessageProps & { opener: Ref<HTMLButtonElement> };
+
+function MessageActions({ text, ...props }: MessageActionsProps & { text: string }) {
+  const { isReadOnly } = useChatFacts();
+  return (
+    <div className="message-user-actions">
+      <CopyButton text={text} labelKey="turn.copyPrompt" />
+      {!isReadOnly && <ChangingActions {...props} />}
+    </div>
+  );
+}
+
+/** They take back what has been said since. */
+function ChangingActions({ turnId, index, changedFiles, editing, opener }: MessageActionsProps) {
   const { t } = useTranslation();
   const { store } = useWorkspace();
   const chat = useChatFacts();
   const { isBusy } = chat;
   const hasFiles = changedFiles > 0;
   return (
-    <div className="message-user-actions">
-      <CopyButton text={text} labelKey="turn.copyPrompt" />
+    <>
       <IconButton
         icon="replyArrow"
         label={t(hasFiles ? "turn.restoreCheckpoint" : "turn.restoreConversation")}
@@ -158,6 +163,6 @@ function MessageActions({
         disabled={isBusy}
         {...unlessLocked(chat, { onClick: () => editing.start(turnId, index) })}
       />
-    </div>
+    </>
   );
 }

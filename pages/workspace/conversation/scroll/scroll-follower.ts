@@ -80,12 +80,13 @@ export class ScrollFollower {
     if (this.isFollowing) this.moveTo(this.#box.scrollHeight);
   }
 
-  /** Another column has taken this one's place. */
-  restart(): void {
+  /** Another column has taken this one's place. It opens at its end, or else where it begins. */
+  restart(isFollowing: boolean): void {
     this.#endWheel();
-    this.isFollowing = true;
+    this.isFollowing = isFollowing;
     this.#anchor = undefined;
     this.#last.height = 0;
+    if (!isFollowing) this.moveTo(0);
   }
 
   /** Called before more comes in above, so that what one reads stays where it is. */

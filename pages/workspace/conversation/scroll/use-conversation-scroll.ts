@@ -1,6 +1,7 @@
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { RefObject } from "react";
+import { isReadOnlyShare } from "../../store/share-runtime.ts";
 import type { TurnTarget } from "../../store/snapshot.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { ScrollFollower } from "./scroll-follower.ts";
@@ -88,7 +89,7 @@ export function useConversationScroll(
     if (seen.current.chatId !== chatId) {
       seen.current.chatId = chatId;
       awaited.current = undefined;
-      own.restart();
+      own.restart(!isReadOnlyShare(store));
     }
     const version = followBottomRequest?.version;
     if (followBottomRequest?.chatId === chatId && version !== seen.current.version) {
@@ -102,7 +103,7 @@ export function useConversationScroll(
     findActive();
     // What an answer grows is heard from its size, or each word would have the page measured twice.
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- more turns are drawn
-  }, [chatId, turns.length, followBottomRequest, drawn, goTo, findActive]);
+  }, [store, chatId, turns.length, followBottomRequest, drawn, goTo, findActive]);
 
   useEffect(() => {
     if (!turnTarget || turnTarget.chatId !== chatId || !follower.current) return;

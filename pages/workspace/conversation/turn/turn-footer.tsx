@@ -28,15 +28,17 @@ export function TurnFooter(props: TurnFooterProps) {
   const { t } = useTranslation();
   const { store } = useWorkspace();
   const chat = useChatFacts();
-  const { id: chatId, isBusy, hasThread } = chat;
+  const { id: chatId, isBusy, hasThread, isReadOnly } = chat;
   const { hasAnswer, steps, userMessages } = content;
-  const canRetry = !isBusy && userMessages.length > 0 && (!hasBanner || hasAnswer);
-  const canBranch = !isBusy && (hasThread || turn.items.length > 0);
+  const isFree = !isBusy && !isReadOnly;
+  const canRate = !isReadOnly && !hasBanner && (hasAnswer || steps.length > 0);
+  const canRetry = isFree && userMessages.length > 0 && (!hasBanner || hasAnswer);
+  const canBranch = isFree && (hasThread || turn.items.length > 0);
   return (
     <footer className="turn-footer">
       <div className="turn-actions">
         {hasAnswer && <CopyButton getText={() => copyTextOf(turn, store.api, redirects)} />}
-        {(hasAnswer || steps.length > 0) && !hasBanner && <Rating turn={turn} />}
+        {canRate && <Rating turn={turn} />}
         {canRetry && (
           <IconButton
             icon="refresh"

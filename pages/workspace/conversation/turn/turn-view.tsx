@@ -93,7 +93,8 @@ function Response({
     changedFiles > 0
       ? t("turn.regenerateWithRestore", { count: changedFiles })
       : t("turn.regenerate");
-  const canRetry = !chat.isBusy && !chat.lockTip && content.userMessages.length > 0;
+  const isFree = !chat.isBusy && !chat.lockTip && !chat.isReadOnly;
+  const canRetry = isFree && content.userMessages.length > 0;
   return (
     <div className="response">
       <ResponseHeader
@@ -112,7 +113,7 @@ function Response({
         />
       )}
       {!isRunning && <DeviceQueueCard turn={turn} chatId={chat.id} />}
-      {isLast && <ImplementPlan turn={turn} hasAnswer={content.hasAnswer} />}
+      {isLast && !chat.isReadOnly && <ImplementPlan turn={turn} hasAnswer={content.hasAnswer} />}
       {isRunning ? (
         <TurnStatus turn={turn} />
       ) : (
