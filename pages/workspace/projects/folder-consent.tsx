@@ -13,6 +13,12 @@ import "./folder-consent.css";
 
 const mebibyte = 1024 ** 2;
 
+/** In mebibytes. A folder that holds something isn't said to be empty. */
+function sizeText(bytes: number): string {
+  const text = (bytes / mebibyte).toFixed(1);
+  return bytes > 0 && text === "0.0" ? "<0.1" : text;
+}
+
 /** A folder of the system, or the whole home: its files must stay here. */
 export const isProtectedFolder = (error: unknown): boolean =>
   error instanceof Error && error.message.includes("protected_directory");
@@ -65,7 +71,7 @@ export function FolderConsent({ folder, check, onProtected, onChange }: FolderCo
     found &&
     t("shell.folderSummary", {
       files: `${found.files}${found.partial ? "+" : ""}`,
-      size: (found.bytes / mebibyte).toFixed(1),
+      size: sizeText(found.bytes),
     });
   return (
     <div className="local-project-consent">
