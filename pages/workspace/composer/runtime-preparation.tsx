@@ -54,7 +54,7 @@ export function RuntimePreparationNotice({ agent, onReady }: RuntimePreparationN
   return (
     // Nobody wants to hear every percent.
     <output
-      className={isBusy ? "composer-status" : "composer-status is-call"}
+      className={`composer-status agent-preparation ${isBusy ? "" : "is-call"}`.trimEnd()}
       aria-live={isBusy ? "off" : undefined}
     >
       <span>{text}</span>

@@ -7,3 +7,12 @@ export function focusPrompt(): void {
     prompt.setSelectionRange(prompt.value.length, prompt.value.length);
   }
 }
+
+/** Leads to the button that prepares the agent. False where nothing is said of that below the text. */
+export function focusPreparation(): boolean {
+  const offer = document.querySelector?.(".agent-preparation");
+  // While it is prepared, the only button would end that.
+  const button = offer?.querySelector<HTMLElement>(".primary");
+  button?.focus({ preventScroll: true, focusVisible: true });
+  return Boolean(offer);
+}

@@ -1,5 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { Agents } from "../agents/agents.ts";
+import { focusPreparation } from "../composer/prompt.ts";
 import type { Notices } from "../notices.ts";
 import type { Ui } from "../ui.ts";
 import type { Notice, WorkspaceSnapshot } from "../snapshot.ts";
@@ -41,6 +42,7 @@ export class Refusals {
     if (opens === "accounts") {
       ui.setUi({ settingsOpen: true, settingsTab: "models", settingsSection: "agentAccounts" });
     }
+    if (opens === "preparation" && focusPreparation()) return;
     if (!text) return;
     notices.setNotice(translate(text, parameters), isError);
     this.#told = { notice: state.getSnapshot().notice, text, find };

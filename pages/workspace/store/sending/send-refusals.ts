@@ -20,8 +20,8 @@ export interface Refusal {
   text?: string;
   parameters?: TextParameters;
   isError?: boolean;
-  /** The agents' accounts in the settings, or the ways to pay for Gemini. */
-  opens?: "accounts" | "access";
+  /** The agents' accounts in the settings, the ways to pay for Gemini, or what the agent needs here. */
+  opens?: "accounts" | "access" | "preparation";
 }
 
 /** What becomes of the message in the composer. */
@@ -90,7 +90,11 @@ function readinessRefusal(snapshot: WorkspaceSnapshot): Refusal | undefined {
   const { canConfigure, status } = agentReadiness(snapshot);
   if (initialized && !canConfigure) {
     return status === "prepare" || status === "preparing"
-      ? { text: "local.send.prepare", parameters: { agent: agentNameFor(agent) } }
+      ? {
+          text: "local.send.prepare",
+          parameters: { agent: agentNameFor(agent) },
+          opens: "preparation",
+        }
       : { text: "local.send.connect" };
   }
   if (isAssistantChat(snapshot)) return undefined;
