@@ -30,7 +30,7 @@ const mostPasses = 9;
 const retryMs = 15_000;
 const longestRetryMs = 600_000;
 const passing =
-  /^(?:workspace_(?:unreachable|upload_failed|changed_during_sync|http_(?:429|5\d\d))|invalid_workspace_(?:blob|pack)|device_storage_full|offline)$/;
+  /^(?:workspace_(?:unreachable|upload_failed|changed_during_sync|integrity|sync_failed|http_(?:429|5\d\d))|invalid_workspace_(?:blob|pack)|storage_quota_exceeded|device_storage_full|offline)$/;
 
 export interface CloudFoldersOptions {
   context: BridgeContext;

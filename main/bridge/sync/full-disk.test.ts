@@ -33,6 +33,8 @@ test.each([
     for (const name of ["a", "b"]) one.write(name, texts("1"));
     await all.share();
     for (const name of ["a", "b", "c"]) one.write(name, texts("2"));
+    // The other device would begin while its disk is being filled.
+    all.cloud.service.strike({ name: "missing", at: "bridge.revision" });
     await one.sync();
     const ballast = join(place, "ballast");
     for (const leftBytes of [0, MiB / 2]) {
