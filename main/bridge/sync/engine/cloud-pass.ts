@@ -78,9 +78,12 @@ export interface CloudHead {
  */
 function checkManifest(given: unknown, known: CasManifest | undefined): CasManifest {
   const changed = known && changedRows(given, known);
-  if (changed) {
-    casManifest.parse({ ...changed.given, entries: changed.rows });
-    return changed.given;
+  if (known && changed) {
+    const rows = [...changed.values()];
+    const manifest = casManifest.parse({ ...(given as CasManifest), entries: rows });
+    const entries = [...known.entries];
+    for (const [at, index] of [...changed.keys()].entries()) entries[index] = manifest.entries[at]!;
+    return { ...manifest, entries };
   }
   const manifest = casManifest.parse(given);
   for (const { relPath } of manifest.entries) {
@@ -90,21 +93,20 @@ function checkManifest(given: unknown, known: CasManifest | undefined): CasManif
   return manifest;
 }
 
-/** The rows of a manifest that has other content than a known one, but the same paths; nothing for any other. */
+/** By their places, the rows of a manifest that aren't as in a known one with the same paths; nothing for any other. */
 function changedRows(
   given: unknown,
   { entries: known }: CasManifest,
-): { given: CasManifest; rows: ManifestEntry[] } | undefined {
-  const manifest = given as CasManifest;
-  const entries: unknown = manifest.entries;
+): Map<number, ManifestEntry> | undefined {
+  const { entries } = given as { entries: unknown };
   if (!Array.isArray(entries) || entries.length !== known.length) return undefined;
-  const rows: ManifestEntry[] = [];
+  const rows = new Map<number, ManifestEntry>();
   for (const [index, old] of known.entries()) {
     const row = entries[index] as ManifestEntry | null;
     if (row?.relPath !== old.relPath) return undefined;
-    if (!isSameRow(row, old)) rows.push(row);
+    if (!isSameRow(row, old)) rows.set(index, row);
   }
-  return { given: manifest, rows };
+  return rows;
 }
 
 function isSameRow(row: object, old: object): boolean {
