@@ -43,21 +43,22 @@ const drawing =
   '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 4 4"><rect width="4" height="4"/>&#160;</svg>';
 const answer = `Look:\n\n\`\`\`html\n<title>Harbour</title><p>Ships</p>\n\`\`\`\n\n\`\`\`svg\n${drawing}\n\`\`\``;
 
+const turn = (question: string, text: string) => ({
+  id: question,
+  status: "completed" as const,
+  startedAt: "2026-01-01T00:00:00Z",
+  items: [
+    { id: "question", type: "userMessage", displayText: question },
+    { id: "answer", type: "agentMessage", text },
+  ],
+});
+const others = ["Which ships?", "And now?"].map((text) => turn(text, "Waves.\n\n".repeat(60)));
+
 const fill = ({ chats }: ProgramDouble) =>
   chats.add({
     id: "chat",
     title: "Harbour",
-    turns: [
-      {
-        id: "turn",
-        status: "completed",
-        startedAt: "2026-01-01T00:00:00Z",
-        items: [
-          { id: "question", type: "userMessage", displayText: "Draw the harbour" },
-          { id: "answer", type: "agentMessage", text: answer },
-        ],
-      },
-    ],
+    turns: [turn("Draw the harbour", answer), ...others],
   });
 
 test(
@@ -70,7 +71,9 @@ test(
     await conversation.getByText("Draw the harbour").waitFor();
     const offered = await conversation.locator("footer button, .message-user-actions button").all();
     const names = await Promise.all(offered.map((button) => button.getAttribute("aria-label")));
-    expect(names).toEqual(["Copy prompt", "Copy"]);
+    expect([...new Set(names)]).toEqual(["Copy prompt", "Copy"]);
+    await conversation.getByText("And now?").waitFor();
+    expect(await conversation.evaluate((box) => box.scrollTop)).toBe(0);
 
     await page.getByRole("button", { name: "Open Artifacts" }).click();
     const canvas = page.getByRole("complementary", { name: "Artifacts" });

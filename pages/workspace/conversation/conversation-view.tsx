@@ -46,7 +46,7 @@ interface Edited {
 export function ConversationView() {
   const { t } = useTranslation();
   const { store, snapshot } = useWorkspace();
-  const { chat, visibleTurns, restoreConflict } = snapshot;
+  const { chat, restoreConflict } = snapshot;
   const ConflictDialog =
     restoreConflict?.kind === "bridge" ? SharedConflictDialog : RestoreConflictDialog;
   const { loading, welcome } = chatViewState(snapshot);
@@ -57,6 +57,8 @@ export function ConversationView() {
   const lockTip = offline && offlineActionText(offline, snapshot.devices, t);
   const facts = useFactsOf(chat, { lockTip, isReadOnly });
   const box = useRef<HTMLElement>(null);
+  // Whoever doesn't know the chat reads it from its beginning.
+  const visibleTurns = isReadOnly ? turns.length : snapshot.visibleTurns;
   const { drawn, isFirst, isPainted } = useDrawnTurns(box, facts.id, turns.length, visibleTurns);
   const scroll = useConversationScroll(box, chat?.id, turns, drawn);
   const { setFollowing } = scroll;
@@ -84,7 +86,8 @@ export function ConversationView() {
     () => (facts.isBusy ? undefined : changedFilesOf(turns)),
     [turns, facts.isBusy],
   );
-  const shown = turns.slice(-drawn);
+  const firstShown = isReadOnly ? 0 : Math.max(0, turns.length - drawn);
+  const shown = turns.slice(firstShown, firstShown + drawn);
   const lastTurn = turns.at(-1);
   return (
     <>
@@ -104,7 +107,7 @@ export function ConversationView() {
           </output>
         )}
         {welcome && (thread ? <thread.AssistantThreadIntro /> : <WelcomeBlock />)}
-        <BeforeGrowth chatId={facts.id} drawn={drawn} hold={scroll.holdPlace} />
+        {!isReadOnly && <BeforeGrowth chatId={facts.id} drawn={drawn} hold={scroll.holdPlace} />}
         <FollowBottomContext value={scroll.followBottom}>
           <div ref={scroll.content} id="messages" className="messages">
             {turns.length > visibleTurns && (
@@ -127,7 +130,7 @@ export function ConversationView() {
                           key={turnKeyOf(turn)}
                           turn={turn}
                           isLast={turn === lastTurn}
-                          earlier={turns[turns.length - shown.length + index - 1]?.startedAt}
+                          earlier={turns[firstShown + index - 1]?.startedAt}
                         />
                       ) : (
                         <TurnView
