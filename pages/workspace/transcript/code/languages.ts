@@ -63,6 +63,8 @@ const labels = byName({
   PowerShell: "ps ps1 powershell",
   JSON: "json jsonc",
   "JSON Lines": "jsonl",
+  CSV: "csv",
+  TSV: "tsv",
   SQL: "sql",
   HTML: "html",
   XML: "xml",
