@@ -56,6 +56,7 @@ const ofTheHost = [
   "projectPreviews",
   "dailyVignette",
   "chatExport",
+  "shareRuntime",
   "workspaceCloud",
 ] as const satisfies readonly (keyof WorkspaceApi)[];
 
