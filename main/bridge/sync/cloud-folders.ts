@@ -51,6 +51,7 @@ interface SyncedMount {
   seen: number;
   lastError?: string | undefined;
   leftOut: readonly string[];
+  hasUnusedRules: boolean;
   truncation?: Truncation | undefined;
   conflicts: readonly SyncConflict[];
   /** Passes in a row that failed without anything being wrong with the folder. */
@@ -169,6 +170,12 @@ export class CloudFolders implements FolderSync {
     }
     if (hasGitChanged) connection.ensure(synced.mount).catch(() => {});
     this.#reportTruncation(synced, truncation);
+    const { hasUnusedRules = synced.hasUnusedRules } = result;
+    if (hasUnusedRules && !synced.hasUnusedRules) {
+      const warning = { code: "sync_rules_not_used", cwd: record.root };
+      context.tell({ workspaceId: record.id, warning });
+    }
+    synced.hasUnusedRules = hasUnusedRules;
     const isNew = leftOut.join("\n") !== synced.leftOut.join("\n");
     synced.leftOut = leftOut;
     if (!isNew || leftOut.length === 0) return;
@@ -343,6 +350,7 @@ export class CloudFolders implements FolderSync {
       generation: 0,
       seen: -1,
       leftOut: [],
+      hasUnusedRules: false,
       conflicts: [],
       failures: 0,
       stopRetry: () => {},

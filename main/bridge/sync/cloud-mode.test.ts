@@ -1,3 +1,4 @@
+import { symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { devicesForTests } from "./devices-for-tests.ts";
@@ -40,6 +41,17 @@ test("what the user keeps on this device leaves the cloud, and so does the whole
   one.write("b.txt", "mine alone");
   await one.sync();
   expect(heard()).toBe(before);
+});
+
+test("whoever keeps files here by rules that can't be used hears of it, once", async () => {
+  const { one } = all;
+  one.write("rules", "secret.txt");
+  symlinkSync("rules", join(one.folder, ".zundraignore"));
+  await one.share();
+  one.write("a.txt", "a");
+  await one.sync();
+  const warnings = one.news.flatMap((news) => ("warning" in news ? [news.warning?.code] : []));
+  expect(warnings).toEqual(["sync_rules_not_used"]);
 });
 
 test("what would go to the cloud is counted before, without anything that can be made again", async () => {

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Clock } from "@zundra/system/clock";
 import { testSettings } from "@zundra/protocol/settings";
 import type { ServiceForTests } from "../../../tests/doubles/workspace-service/service-for-tests.ts";
-import type { ConflictNews } from "../context.ts";
+import type { BridgeNews, ConflictNews } from "../context.ts";
 import { LocalBridge } from "../local-bridge.ts";
 
 type Cloud = { service: Pick<ServiceForTests["service"], "url">; clock: Clock };
@@ -17,6 +17,7 @@ export class Device {
   readonly #root: string;
   readonly #cloud: Cloud;
   readonly conflicts: ConflictNews[] = [];
+  readonly news: BridgeNews[] = [];
   readonly #uid: string;
   bridge: LocalBridge;
   workspaceId = "";
@@ -48,7 +49,7 @@ export class Device {
       token: async () => `${this.#uid}@${this.name}`,
       services: () => undefined,
       previewPorts: () => [],
-      tell: () => {},
+      tell: (news) => this.news.push(news),
       tellConflicts: (news) => this.conflicts.push(news),
       workChanged: () => {},
       onProblem: (error) => console.error(error),

@@ -30,6 +30,13 @@ test("files that differ are shown where they are worked with, and go back with t
   }
 });
 
+test("whoever keeps files here by rules that can't be used is told", async () => {
+  const { main, store } = await openPageStore();
+  const warning = { code: "sync_rules_not_used" };
+  await main.tell("zundra:bridge-status-change", { workspaceId: "ws_1", warning });
+  expect(store.getSnapshot().notice?.message).toBe("local.bridge.rulesNotUsed");
+});
+
 test.each([
   ["external_symlink_requires_selection", "local.bridge.linkLeadsOut"],
   ["device_storage_full", "local.feedback.diskFull"],

@@ -48,6 +48,8 @@ export class SharedFolders {
       // The files themselves are shown in a dialog.
     } else if (error !== undefined && error !== "sync_conflict") {
       notices.setNotice(translate("bridge.syncFailed"), true);
+    } else if (warning?.code === "sync_rules_not_used") {
+      notices.setNotice(translate("local.bridge.rulesNotUsed"), true);
     } else if (warning?.code === "sync_files_left_out") {
       notices.setNotice(translate("local.bridge.filesLeftOut"));
     } else if (warning?.code === "sync_truncated") {

@@ -51,6 +51,8 @@ export interface PassResult {
   uploaded?: Uploaded;
   /** What couldn't be taken along; missing where nobody has looked. */
   leftOut?: string[];
+  /** The user's rules for what stays on this computer couldn't be used. */
+  hasUnusedRules?: boolean | undefined;
   /** What was too much of a folder that is mostly described. */
   truncation?: Truncation;
 }
@@ -192,6 +194,7 @@ async function syncOnce(
     entries: snapshot.entries.size,
     gitState: manifest?.gitState,
     leftOut: snapshot.leftOut,
+    hasUnusedRules: snapshot.hasUnusedRules,
   };
   if (manifest && isSame(snapshot, history, head)) {
     // Whatever each of them did, it has come to the same: there is nothing to tell the others.
@@ -457,5 +460,6 @@ async function propose(
     gitState: document.gitState,
     uploaded,
     leftOut: snapshot.leftOut,
+    hasUnusedRules: snapshot.hasUnusedRules,
   };
 }

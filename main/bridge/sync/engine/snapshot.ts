@@ -57,6 +57,8 @@ export interface FolderSnapshot {
   inUse: Set<string>;
   /** Whatever couldn't be taken: names that other systems refuse, and what can't be read. */
   leftOut: string[];
+  /** The user's rules for what stays here are in a link, or too long: everything goes along. */
+  hasUnusedRules?: boolean;
 }
 
 /** Looks through a folder for everything that is to be the same elsewhere. Only what has changed is read. */
@@ -67,10 +69,11 @@ export function takeSnapshot(options: SnapshotOptions): FolderSnapshot {
 
 type Rules = (path: string) => boolean;
 
-/** What the user keeps on this computer. Rules of git don't count here. */
-function ownRules(): Rules {
+/** What the user keeps on this computer; nothing where the file with the rules can't be used. Rules of git don't count. */
+function ownRules(): Rules | undefined {
   const name = ".zundraignore";
-  if (!hasFile(name) || statSync(name).size >= longestRules) return () => false;
+  if (!lstatSync(name, { throwIfNoEntry: false })) return () => false;
+  if (!hasFile(name) || statSync(name).size >= longestRules) return undefined;
   const rules = ignore().add(readFileSync(name, "utf8"));
   return (path) => rules.ignores(path);
 }
@@ -79,13 +82,14 @@ const sideFile = /-(?:wal|shm|journal)$/;
 
 class Walk {
   readonly #options: SnapshotOptions;
-  readonly #isIgnored: Rules = ownRules();
+  readonly #rules = ownRules();
   readonly #found: FolderSnapshot = {
     entries: new Map(),
     known: new Map(),
     copies: new Map(),
     inUse: new Set(),
     leftOut: [],
+    hasUnusedRules: this.#rules === undefined,
   };
   /** Files, or whole folders, that are as they were, as far as anybody can tell. */
   readonly #unread: string[] = [];
@@ -113,7 +117,7 @@ class Walk {
       if (!status) continue;
       const isFolder = status.isDirectory();
       if (!this.#isKnown(path) && isTransient(name)) continue;
-      if (this.#isIgnored(isFolder ? `${path}/` : path)) continue;
+      if (this.#rules?.(isFolder ? `${path}/` : path)) continue;
       if (this.#options.isContext && credentialPath(path)) continue;
       if (isDataless(name, status)) throw new BridgeError("unhydrated_files");
       if (status.isSymbolicLink()) this.#addLink(name, path, status);

@@ -40,6 +40,8 @@ export const devices: LanguageCatalog = {
     "This folder and another device both have new commits. Merge the branch under “zundra/” here to go on syncing.",
   "local.bridge.linkLeadsOut":
     "A link in the mounted folder leads out of it. Remove the link to go on syncing.",
+  "local.bridge.rulesNotUsed":
+    "All files of the mounted folder are synced: its .zundraignore is a link or larger than 1 MB, so its rules don’t count.",
   "local.bridge.filesLeftOut":
     "Some files can’t be synced: they can’t be read, or other systems don’t allow their names.",
   "bridge.offlineSnapshotHint": "Desktop offline · Running on synced cloud snapshot",
