@@ -53,11 +53,17 @@ export function extensionsGroup(context: FacadeContext): Pick<WorkspaceApi, "ext
       },
       {
         retryDelay,
-        onError: () =>
+        onError(error) {
+          // No other attempt changes that: it stands where the extensions do.
+          if (error instanceof Error && error.message.includes("belong to another account")) {
+            problems.add(error.message);
+            return;
+          }
           unavailable(
             "extensions",
             "Extensions could not be synchronized. Their local files were preserved.",
-          ),
+          );
+        },
       },
     );
     worker.schedule(true);

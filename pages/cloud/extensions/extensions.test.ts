@@ -63,3 +63,19 @@ test("tools of this device and of the account stand in one list, and go where th
   computer.setOnline(false);
   expect(await names()).toEqual(["notes"]);
 });
+
+test("tools of another account are told in the list, and aren't a workspace out of step", async () => {
+  const refusal = "These local extensions belong to another account. Their files were preserved.";
+  computer.main.answer({
+    "extensions:sync-cloud": () => {
+      synchronized += 1;
+      throw new Error(refusal);
+    },
+  });
+  const { api } = await computer.open();
+  const told = vi.fn<(event: { type: string }) => void>();
+  api!.chats!.onEvent!(told);
+  await vi.waitFor(() => expect(synchronized).toBe(1));
+  await vi.waitFor(async () => expect((await api!.extensions!.list!()).errors).toEqual([refusal]));
+  expect(told.mock.calls.filter(([{ type }]) => type === "workspace-sync-state")).toEqual([]);
+});
