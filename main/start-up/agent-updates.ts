@@ -94,6 +94,7 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
       const { core } = agents;
       const couldChat = core.snapshot.phase === "ready";
       if (target === "codex-cli") await core.inspectUpdated().catch(() => {});
+      if (target === "claude-code-cli") await agents.inspectUpdatedClaude().catch(() => {});
       await verifyRuntime();
       // Chats that ran on the user's own Codex may not get along with the new one: then the program fetches its own.
       if (couldChat && core.snapshot.phase !== "ready") core.start().catch(() => {});

@@ -251,6 +251,7 @@ export function openWorkbench(options: WorkbenchStart) {
       createDeviceRuntime({ options: workbenchOptions, workbench, makeAgents }, runtime),
     agents: {
       core,
+      inspectUpdatedClaude: () => agents.inspectUpdatedClaude(),
       status: () => agents.status(),
       publicAgents: agents.publicAgents,
       /** How our own engine stands; nothing where it has no build. */

@@ -93,6 +93,11 @@ export class Agents implements AgentRoom {
     return claude.runtimeFor(choice);
   };
 
+  /** The program has updated the user's Claude Code. */
+  inspectUpdatedClaude = async (): Promise<void> => {
+    await this.#parts.claude?.inspectUpdated();
+  };
+
   forgetLoaded = (chatId?: string): void => {
     for (const { runtime } of Object.values(this.#codex)) runtime.forgetLoaded(chatId);
   };

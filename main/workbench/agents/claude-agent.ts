@@ -24,6 +24,8 @@ export interface ClaudeAgent {
   runtimeFor: (choice: AgentChoice) => AgentRuntime;
   /** Looks for the tool anew; installs nothing. */
   inspect: () => Promise<ClaudeInstallation>;
+  /** The same after the program has updated the user's copy. */
+  inspectUpdated: () => Promise<ClaudeInstallation>;
   /** Remembered until the account changes. */
   accountStatus: () => Promise<ClaudeAccount>;
   /** At once, from the last reading. */

@@ -105,6 +105,8 @@ export class ClaudeCode implements ClaudeAgent {
 
   inspect = (): Promise<ClaudeInstallation> => this.#installations.inspect();
 
+  inspectUpdated = (): Promise<ClaudeInstallation> => this.#installations.inspectUpdated();
+
   accountStatus = (): Promise<ClaudeAccount> => this.#account.status();
 
   knownModels = (): readonly AgentModel[] => this.#account.knownModels;

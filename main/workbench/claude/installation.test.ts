@@ -47,6 +47,10 @@ test("the first copy of a known version is chosen, and no other in its place", a
   const changed = "The selected Claude Code installation changed. Reopen Zundra to verify it.";
   expect(await found.inspect()).toMatchObject({ allowed: false, detail: changed });
   await expect(found.require()).rejects.toThrow(changed);
+  // Unless it was the program itself that has updated it.
+  tool("good", "2.1.316");
+  expect(await found.inspectUpdated()).toMatchObject({ allowed: true, version: "2.1.316" });
+  expect((await found.require()).path).toBe(good);
 });
 
 test("where the maker's own files are known, no other counts", async () => {

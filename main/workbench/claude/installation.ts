@@ -65,6 +65,13 @@ export class ClaudeInstallations {
     return this.#inspection;
   }
 
+  /** The program has updated the user's copy: what lies there now is judged as at the start of the program. */
+  async inspectUpdated(): Promise<ClaudeInstallation> {
+    await this.#inspection;
+    if (this.#tool && !this.#judge(this.#tool).allowed) this.#tool = undefined;
+    return this.inspect();
+  }
+
   /** The tool, or a sentence for the user about why there is none. */
   async require(): Promise<ClaudeTool> {
     const { allowed, detail } = await this.inspect();
@@ -94,7 +101,7 @@ export class ClaudeInstallations {
     return this.#choose(others, messages.unverified);
   }
 
-  /** What was found good stays chosen until the program begins anew, whatever takes its place. */
+  /** What was found good stays chosen until the program begins anew, whatever others put in its place. */
   #judge(tool: ClaudeTool): ClaudeInstallation {
     const isSame = identityOf(tool.path) === tool.identity;
     return isSame && this.#isStillIncluded(tool)
