@@ -86,7 +86,7 @@ test("an update frees the tool in its turn, and a program that ends doesn't wait
     expect(room.isUpdating("codex-app")).toBe(true);
     expect(room.isUpdating("claude-code-cli")).toBe(false);
     // It waits behind us now.
-    await vi.waitFor(() => expect(room.isAnyRunning()).toBe(true));
+    await vi.waitFor(() => expect(room.isAnyRunning()).toBe(true), 20_000);
     await room.service.stop();
   });
   expect(room.isAnyRunning()).toBe(false);

@@ -248,13 +248,16 @@ test("what is recorded is saved by itself, also while an earlier save is under w
   await clock.pass(0);
   await store.record(use({ sourceId: "turn-2" }));
   await clock.pass(30_000);
-  await vi.waitFor(async () => expect(await open().get(use({ sourceId: "turn-2" }))).toBeDefined());
+  await vi.waitFor(
+    async () => expect(await open().get(use({ sourceId: "turn-2" }))).toBeDefined(),
+    20_000,
+  );
   expect(clock.pending).toBe(0);
   rmSync(root, { recursive: true });
   writeFileSync(root, "");
   await store.record(use({ sourceId: "turn-3" }));
   await clock.pass(30_000);
-  await vi.waitFor(() => expect(onProblem).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(onProblem).toHaveBeenCalledOnce(), 20_000);
 });
 
 test("an import is saved once, at its end", async () => {

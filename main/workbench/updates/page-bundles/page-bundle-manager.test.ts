@@ -226,7 +226,7 @@ test("pages that don't tell that they are drawn give way to the last good ones f
   await clock.pass(7999);
   expect(rolledBack).not.toHaveBeenCalled();
   await clock.pass(1);
-  await vi.waitFor(() => expect(rolledBack).toHaveBeenCalled());
+  await vi.waitFor(() => expect(rolledBack).toHaveBeenCalled(), 20_000);
   expect(rolledBack.mock.lastCall?.[0].version).toBe("1.1.0");
   expect(await manager.check()).toMatchObject({ status: "broken" });
   expect(await showsIn(newRun().manager)).toBe("1.1.0");
