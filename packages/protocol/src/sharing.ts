@@ -6,7 +6,7 @@ import { structuredContentOf } from "./tool-results.ts";
 import { activityText } from "./turn-text.ts";
 import { isRecord, recordsIn, trimmedText } from "./values.ts";
 
-export { privatePlaces };
+export { type PrivatePlaces, privatePlaces };
 
 const MiB = 1024 * 1024;
 export const MAX_ASSET_BYTES = 16 * MiB;

@@ -148,6 +148,7 @@ test.each([
   ["signed", pdfOf({ 1: "<</Pages<</ByteRange[0 1]>>>>" })],
   ["damaged", firstState.slice(0, -30)],
   ["endless", pdfOf({ 1: "[".repeat(100_000) })],
+  ["vast", pdfOf({ 1: "<</Pages 300000000 0 R>>", 300000000: "<<>>" })],
   ["old", "\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1"],
   ["cut", "PK\x03\x04[Content_Types].xml"],
 ])("a %s file, which can't be cleaned, isn't shared", async (_name, file) => {

@@ -31,8 +31,9 @@ import {
   type SourceTitle,
 } from "../source-references.ts";
 import { namedFile, type ShareAccess, type ShareSurroundings } from "./share-files.ts";
-import type { Cleaning } from "./cleaning.ts";
-import { cleanShareFile, framedPage } from "./share-contents.ts";
+import { cleanShareFile } from "./clean-share-file.ts";
+import { cleaningBy, type CleaningRules } from "./cleaning.ts";
+import { framedPage } from "./framed-page.ts";
 import {
   type ShareAsset,
   type ShareMessage,
@@ -134,9 +135,8 @@ export async function prepareLocalSharePayload(
   if (!settings) throw new Error("Invalid share settings.");
   const { turnIds, assetIds: _assetIds, redact = false, kind, ...access } = settings;
   const places = placesOf(chat, surroundings);
-  const cleaned = redact ? publicShareText : stripPrivateSharePaths;
-  const clean = (text: string) => cleaned(text, places);
-  const inCode = placesOf(chat, surroundings, true);
+  const rules = { places, placesInCode: placesOf(chat, surroundings, true), redact };
+  const { clean } = cleaningBy(rules);
 
   const files = withoutUploads(chat, surroundings);
   const ids = turnIds && new Set(turnIds);
@@ -167,11 +167,7 @@ export async function prepareLocalSharePayload(
     ...(settings.redact !== undefined && { redact }),
     ...access,
     turns: publicTurns,
-    assets: await publicAssets(assets, possible, {
-      clean,
-      cleanCode: (text) => cleaned(text, inCode),
-      redact,
-    }),
+    assets: await publicAssets(assets, possible, rules),
   };
 }
 
@@ -291,24 +287,25 @@ const validTime = (time: unknown): string | undefined =>
 async function publicAssets(
   assets: readonly ShareAsset[],
   possible: readonly ShareAsset[],
-  cleaning: Cleaning,
+  rules: CleaningRules,
 ): Promise<PublicAsset[]> {
+  const { clean } = cleaningBy(rules);
   let total = 0;
   const shared: PublicAsset[] = [];
   for (const asset of assets) {
-    const bytes = await cleanShareFile(asset.mime, await asset.read(), cleaning);
+    const bytes = await cleanShareFile(asset.mime, await asset.read(), rules);
     total += bytes.length;
     if (bytes.length === 0 || bytes.length > MAX_ASSET_BYTES || total > MAX_TOTAL_ASSET_BYTES) {
       throw new Error("Selected files exceed the share size limit.");
     }
-    const frame = asset.interactive && (await framedPage(asset, bytes, possible, cleaning));
+    const frame = asset.interactive && (await framedPage(asset, bytes, possible, rules));
     const { id, turnId, itemId, source, name, mime, interactive } = asset;
     shared.push({
       id,
       turnId,
       itemId,
       source,
-      name: cleaning.clean(name),
+      name: clean(name),
       mime,
       interactive,
       contentBase64: bytes.toString("base64"),

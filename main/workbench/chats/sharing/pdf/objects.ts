@@ -12,6 +12,7 @@ export interface PdfObject {
 type Place = { at: number } | { within: number } | "gone";
 
 const largestUnpacked = 64 * 1024 * 1024;
+/** A list of all goes out with the file, in which each has its place. */
 const mostObjects = 1_000_000;
 const numberOf = (value: Value | undefined) =>
   Number(typeof value === "string" ? value : Number.NaN);
@@ -25,6 +26,7 @@ export class PdfObjects {
   readonly #text: string;
   readonly #places = new Map<number, Place>();
   readonly #packed = new Map<number, ReadonlyMap<number, Value>>();
+  #unpackedBytes = 0;
   /** Newest first. */
   readonly trailers: Dictionary[] = [];
 
@@ -100,7 +102,7 @@ export class PdfObjects {
   }
 
   #addPlace(id: number, place: Place): void {
-    if (this.#places.size > mostObjects) throw unreadable();
+    if (id > mostObjects) throw unreadable();
     if (!this.#places.has(id)) this.#places.set(id, place);
   }
 
@@ -128,6 +130,9 @@ export class PdfObjects {
     const { value, stream } = this.#objectAt(place.at, within);
     if (!isDictionary(value) || !stream) throw unreadable();
     const text = unpacked(value, stream).toString("latin1");
+    // What is read of it holds all of it.
+    this.#unpackedBytes += text.length;
+    if (this.#unpackedBytes > largestUnpacked) throw unreadable();
     const head = new ValueReader(text);
     const places = Array.from({ length: numberOf(value.get("/N")) }, () => {
       const [, id, offset] = head.take(/\s*(\d+)\s+(\d+)/y) ?? [];

@@ -1,16 +1,15 @@
 import { isUtf8 } from "node:buffer";
-import { bundleHtmlPreview } from "@zundra/protocol/html-bundle";
-import type { FilePreview } from "@zundra/protocol/records/files";
 import { hasShareSecret } from "@zundra/protocol/sharing";
 import { mapInSteps } from "@zundra/system/steps";
 import { type Cleaning, needsReview } from "./cleaning.ts";
 import { withoutFileDetails } from "./file-details.ts";
-import type { ShareAsset } from "./share-turns.ts";
 
 const textType =
   /^(?:text\/|image\/svg|application\/(?:json|javascript)|application\/octet-stream$)/;
 const proseType = /^text\/(?:plain|markdown|csv)$/;
-const looksBinary = (bytes: Buffer) => bytes.subarray(0, 8192).includes(0);
+/** A PDF file may begin like a text. */
+const looksBinary = (bytes: Buffer) =>
+  bytes.subarray(0, 8192).includes(0) || bytes.toString("latin1", 0, 5) === "%PDF-";
 
 /** Windows writes many texts in UTF-16, and old programs theirs with a byte for each letter. */
 function encodingOf(bytes: Buffer): BufferEncoding {
@@ -46,11 +45,7 @@ function* piecesOf(text: string): Generator<string> {
 }
 
 /** A file as it goes out: a text without secrets and private paths, others without what they tell of their makers. */
-export async function cleanShareFile(
-  mime: string,
-  bytes: Buffer,
-  cleaning: Cleaning,
-): Promise<Buffer> {
+export async function cleanFile(mime: string, bytes: Buffer, cleaning: Cleaning): Promise<Buffer> {
   const { clean, cleanCode, redact } = cleaning;
   const encoding = encodingOf(bytes);
   const isText = textType.test(mime) && (encoding === "utf16le" || !looksBinary(bytes));
@@ -62,58 +57,4 @@ export async function cleanShareFile(
   });
   const whole = cleaned.join("");
   return whole === text ? bytes : Buffer.from(whole, encoding);
-}
-
-const withSlashes = (path: string) => path.replaceAll("\\", "/").replace(/^\//, "");
-
-/** A web page with what it takes from other files of its turn; nothing when it needs none. */
-export async function framedPage(
-  page: ShareAsset,
-  bytes: Buffer,
-  assets: readonly ShareAsset[],
-  cleaning: Cleaning,
-): Promise<string | undefined> {
-  const { name, path = name } = page;
-  const beside = assets.filter(
-    (asset) => asset.source === "generated" && asset.turnId === page.turnId && asset.path,
-  );
-  let secret: unknown;
-  const read = async (asked: string): Promise<FilePreview> => {
-    const file = beside.find((asset) => withSlashes(asset.path ?? "") === withSlashes(asked));
-    if (!file) throw new Error("The page's turn made no such file.");
-    const content = await cleanedOrTold(file.mime, await file.read());
-    const { mime } = file;
-    return {
-      path: asked,
-      name: file.name,
-      ext: /\.[^.]*$/.exec(asked)?.[0] ?? `.${asked}`,
-      size: content.length,
-      ...(mime.startsWith("image/")
-        ? { kind: "image", dataUrl: `data:${mime};base64,${content.toString("base64")}` }
-        : { kind: "text", content: content.toString(), truncated: false }),
-    };
-  };
-  // Whoever bundles takes a file that can't be read for a missing one.
-  const cleanedOrTold = async (mime: string, content: Buffer) => {
-    try {
-      return await cleanShareFile(mime, content, cleaning);
-    } catch (error) {
-      secret = error;
-      throw error;
-    }
-  };
-  const { previewContent } = await bundleHtmlPreview(
-    {
-      path,
-      name,
-      kind: "text",
-      ext: ".html",
-      size: bytes.length,
-      content: bytes.toString(),
-      truncated: false,
-    },
-    read,
-  );
-  if (secret !== undefined) throw secret;
-  return previewContent;
 }
