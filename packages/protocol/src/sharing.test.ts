@@ -133,7 +133,7 @@ it.each([
 });
 
 it.each([
-  "password: string; token = getToken(); max_tokens: 4096. Use a Bearer token.",
+  "password: string; token = getToken(); token: tokens[2:-1]; max_tokens: 4096. Use a Bearer token.",
   "secret = crypto.randomBytes(32); apiKey = process.env.API_KEY2; token: ${{ secrets.TOKEN }}",
   String.raw`Pairs such as KEY=value, one a line: API_KEY=...\nLOG_LEVEL=info`,
   "key-value-store-with-3-replicas, sha512-Zm9v, 550e8400-e29b-41d4-a716-446655440000",

@@ -77,6 +77,14 @@ test.each([
   expect(await textsOf(await clean(officeFile(parts)))).toEqual(kept);
 });
 
+test("a password with signs that a document writes in another way is covered whole", async () => {
+  const text = (shown: string) => officeFile({ [types]: "<Types/>", "a.xml": `<p>${shown}</p>` });
+  const plain = await clean(text("password: xy&amp;1234&quot;, R&amp;D &lt;1"), true);
+  expect(await textsOf(plain)).toMatchObject({
+    "a.xml": '<p>password: [redacted]", R&amp;D &lt;1</p>',
+  });
+});
+
 test("a secret in a document is covered, also where it is cut into pieces", async () => {
   const file = officeFile({
     [types]: "<Types/>",

@@ -34,7 +34,7 @@ const keys =
 const quote = String.raw`\\{0,3}["'\x60]`;
 const is = String.raw`(?:${quote})?(?:\s{0,3}(?:[:=：]|=>)\s{0,3}|>|\s(?:is|ist|est|es)\s)`;
 /** Code that fetches a secret is none, nor is the name of a place where it stands. */
-const noCode = String.raw`(?![$<{(%]|(?:process|os|import|env|config|settings)[.[]|[\w.$]{1,80}\()`;
+const noCode = String.raw`(?![$<{(%]|(?:process|os|import|env|config|settings)[.[]|[\w.$]{1,80}\(|[A-Za-z_.$]{1,80}\[[\w:.-]{1,20}\])`;
 
 /** What words around it call a secret: the words, which stay, and the secret. */
 const namedValues = [

@@ -52,7 +52,26 @@ const withoutSections = (
   return first + shown.join("");
 };
 
-const escaped = (text: string) => text.replace(/&/g, "&amp;").replace(/</g, "&lt;");
+const escaped = (text: string) =>
+  text.replace(/&/g, "&amp;").replace(/</g, "&lt;").replace(/>/g, "&gt;");
+
+const letters: Readonly<Record<string, string>> = {
+  amp: "&",
+  lt: "<",
+  gt: ">",
+  quot: '"',
+  apos: "'",
+};
+/** A text as it is read. What no text may hold stays as it is written. */
+const readable = (text: string) =>
+  text.replace(
+    /&(?:(amp|lt|gt|quot|apos)|#(\d{2,5})|#x([\da-f]{2,4}));/gi,
+    (found, name: string | undefined, decimal: string | undefined, hex = "") => {
+      if (name) return letters[name] ?? found;
+      const code = decimal ? Number(decimal) : Number.parseInt(hex, 16);
+      return code < 32 || code >= 0xd800 ? found : String.fromCharCode(code);
+    },
+  );
 
 /** Cleans the parts of one file, in which everybody keeps one and the same new name. */
 export class MarkupCleaner {
@@ -78,18 +97,23 @@ export class MarkupCleaner {
 
   #piece(piece: string): string {
     const paragraphs: Words[][] = [[]];
-    const tags: (Words & { tag: string })[] = [];
+    const tags: { tag: string; text: string; read: string; words: Words }[] = [];
     let length = 0;
     for (const [found, tag = "", text = ""] of piece.matchAll(tagAndText)) {
       length += found.length;
       const element = /^[?!]/.test(tag) ? "" : withoutPrefix(/^[^\s/]*/.exec(tag)?.[0] ?? "");
-      const words = { tag: element ? this.#tag(element, tag) : tag, text };
-      tags.push(words);
+      const read = readable(text);
+      const words = { text: read };
       const own = this.#person(element, tag, text);
       const isEnd = /^\/(?:\w+:)?(?:p|h|si|c)$/.test(tag) || code.test(element);
       if (isEnd) paragraphs.push([]);
       if (own === undefined) paragraphs.at(-1)?.push(words);
-      else words.text = own;
+      tags.push({
+        tag: element ? this.#tag(element, tag) : tag,
+        text: own ?? text,
+        read,
+        words,
+      });
       if (code.test(element)) paragraphs.push([]);
     }
     // What isn't understood might tell anything.
@@ -98,7 +122,11 @@ export class MarkupCleaner {
     const read = paragraphs.map((words) => words.map(({ text }) => text).join("")).join("\n");
     if (!redact && hasShareSecret(read)) throw new Error(needsReview);
     cleanParagraphs(paragraphs, clean);
-    return tags.map(({ tag, text }) => `<${tag}>${text}`).join("");
+    return tags
+      .map(({ tag, text, read, words }) => {
+        return `<${tag}>${words.text === read ? text : escaped(words.text)}`;
+      })
+      .join("");
   }
 
   #tag(element: string, tag: string): string {
