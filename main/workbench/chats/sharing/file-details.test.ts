@@ -78,8 +78,8 @@ test.each([
 });
 
 test("a password with signs that a document writes in another way is covered whole", async () => {
-  const text = (shown: string) => officeFile({ [types]: "<Types/>", "a.xml": `<p>${shown}</p>` });
-  const plain = await clean(text("password: xy&amp;1234&quot;, R&amp;D &lt;1"), true);
+  const text = "<p>password: xy&amp;1234&quot;, R&amp;D &lt;1</p>";
+  const plain = await clean(officeFile({ [types]: "<Types/>", "a.xml": text }), true);
   expect(await textsOf(plain)).toMatchObject({
     "a.xml": '<p>password: [redacted]", R&amp;D &lt;1</p>',
   });
@@ -140,6 +140,7 @@ const packed =
 
 test.each([
   ["as it was changed", pdfOf(newText, firstState), "(Hello)Tj"],
+  ["behind other bytes", `\r\n\r\n${pdfOf(newText, firstState)}`, "(Hello)Tj"],
   ["with packed objects", Buffer.from(packed, "base64").toString("latin1"), "/MediaBox"],
 ])("a PDF file %s has only what is read", async (_name, file, kept) => {
   const plain = await clean(Buffer.from(file, "latin1"));

@@ -12,7 +12,9 @@ const told = ["/Metadata", "/PieceInfo", "/LastModified", "/EmbeddedFiles", "/AF
  * A PDF file as it is read: its newest pages and all that they need, without who made them, with what, and how they were
  * before.
  */
-export async function withoutPdfDetails(bytes: Buffer, cleaning: Cleaning): Promise<Buffer> {
+export async function withoutPdfDetails(given: Buffer, cleaning: Cleaning): Promise<Buffer> {
+  // Mail and web programs leave lines before it, which its own places don't count.
+  const bytes = given.subarray(given.indexOf("%PDF-"));
   const objects = new PdfObjects(bytes);
   const { trailers } = objects;
   const root = trailers.find((trailer) => trailer.has("/Root"))?.get("/Root");
