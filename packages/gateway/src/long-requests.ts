@@ -2,27 +2,31 @@
 const place = Symbol.for("undici.globalDispatcher.1");
 
 interface Limits {
-  /** Until the answer begins, and between two pieces of it. */
   headersTimeout: number;
   bodyTimeout: number;
 }
 
 type Client = new (limits: Limits) => object;
 
+/** What `fetch` asks with when it may wait so long for an answer to begin, and between two pieces of it. */
+export async function patientClient(timeoutMs: number): Promise<object | undefined> {
+  // The client is there after the first use.
+  await fetch("data:,");
+  const client = (globalThis as { [place]?: object })[place];
+  if (!client) return undefined;
+  const Client = client.constructor as Client;
+  return new Client({ headersTimeout: timeoutMs, bodyTimeout: timeoutMs });
+}
+
 let extended: Promise<void> | undefined;
 
 /** Lets `fetch` wait for a model that thinks for long: by itself it gives up after five minutes. */
-export function ensureLongTimeoutFetchDispatcher(timeoutMs = 15 * 60_000): Promise<void> {
-  extended ??= extend(timeoutMs);
+export function ensureLongTimeoutFetchDispatcher(): Promise<void> {
+  extended ??= extend();
   return extended;
 }
 
-async function extend(timeoutMs: number): Promise<void> {
-  // The client is there after the first use.
-  await fetch("data:,");
-  const holder = globalThis as { [place]?: object };
-  const client = holder[place];
-  if (!client) return;
-  const Client = client.constructor as Client;
-  holder[place] = new Client({ headersTimeout: timeoutMs, bodyTimeout: timeoutMs });
+async function extend(): Promise<void> {
+  const client = await patientClient(15 * 60_000);
+  if (client) Object.assign(globalThis, { [place]: client });
 }
