@@ -18,7 +18,7 @@ test("one key finds a chat by what was said in it, and opens it", async () => {
   const { page, main } = await openWindow(browser, {
     fill: (program) => addChats(program, ...chats),
   });
-  await page.keyboard.press("Control+f");
+  await page.keyboard.press("Control+k");
   await expect.poll(() => options(page)).toEqual(["New chat", "New project", "Tides", "Moon"]);
   await page.keyboard.type("help moon");
   await page.getByRole("option", { selected: true }).getByText("Please help with: Moon").waitFor();

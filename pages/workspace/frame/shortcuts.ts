@@ -42,7 +42,6 @@ const shortcutsOf = (
     { key: ",", act: () => ui.setUi({ settingsOpen: true, settingsTab: "general" }) },
     { key: ".", act: () => stopTurn(store) },
     { key: "k", act: () => openSearch(store) },
-    { key: "f", ...desktop, act: () => openSearch(store) },
     { key: "[", ...desktop, act: () => chats.stepNavigation(-1) },
     { key: "]", ...desktop, act: () => chats.stepNavigation(1) },
     { key: "1", ...desktop, act: () => chats.activateModule("work") },
