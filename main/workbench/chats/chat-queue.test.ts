@@ -64,6 +64,18 @@ test("a message goes out when the chat is free, and the next one when its turn h
   expect(look()).toEqual(["interrupted", "two paused"]);
 });
 
+test("whoever resumes while a stopped turn still ends isn't paused again by its end", () => {
+  let isBusy = true;
+  const { queue, starts, add, look } = openQueue(() => isBusy);
+  add("one");
+  queue.pause(chatId, "interrupted");
+  queue.resume(chatId);
+  isBusy = false;
+  queue.onTurnCompleted({ chatId, turnId: "turn-1", status: "interrupted" });
+  expect(starts).toHaveLength(1);
+  expect(look()).toEqual([null, "one sending"]);
+});
+
 test.each([
   ["with its message", true],
   ["before it is known which message it delivers", false],

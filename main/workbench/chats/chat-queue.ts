@@ -61,6 +61,8 @@ interface Delivery {
   /** The message whose turn is starting or running. */
   current: QueuedMessage | undefined;
   isStarting: boolean;
+  /** The user has stopped a turn that hasn't ended yet. */
+  isStopping: boolean;
 }
 
 /**
@@ -219,6 +221,7 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
       throw new Error("Choose a conversation before pausing its queue.");
     }
     this.#hold(chatId, reason);
+    this.#delivery(chatId).isStopping = reason === "interrupted";
     this.#record(chatId);
   }
 
@@ -245,8 +248,13 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
     const item = delivery.current;
     if (!item) {
       this.#reports.markHandled(report);
-      if (status !== "completed") this.pause(chatId, status);
-      else if (delivery.armed) this.#kick(chatId);
+      // Whoever has resumed since the stop wants the messages to go out.
+      const isKnownStop = delivery.isStopping && status === "interrupted";
+      delivery.isStopping = false;
+      if (status !== "completed" && !isKnownStop) {
+        this.#hold(chatId, status);
+        this.#record(chatId);
+      } else if (delivery.armed) this.#kick(chatId);
       return;
     }
     if (queueId !== undefined && queueId !== item.id) return;
@@ -297,6 +305,7 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
     const item = this.#itemsOf(chatId)[0];
     if (!item || !this.#canDeliver(chatId, delivery)) return;
     delivery.isStarting = true;
+    delivery.isStopping = false;
     delivery.current = item;
     try {
       await this.#start(item, delivery);
@@ -403,7 +412,13 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
   #delivery(chatId: string): Delivery {
     let delivery = this.#deliveries.get(chatId);
     if (!delivery) {
-      delivery = { armed: false, pauseReason: null, current: undefined, isStarting: false };
+      delivery = {
+        armed: false,
+        pauseReason: null,
+        current: undefined,
+        isStarting: false,
+        isStopping: false,
+      };
       this.#deliveries.set(chatId, delivery);
     }
     return delivery;
