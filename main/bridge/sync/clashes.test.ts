@@ -30,20 +30,19 @@ test.each(["local", "cloud"] as const)(
     const { one, two } = all;
     for (const [name] of clashes) if (name !== "new") one.write(name, "start");
     await all.share();
+    // A device that is on could send a part of its changes at any time.
+    await two.bridge.close();
     for (const [name, ones, twos] of clashes) {
       change(one, name, ones);
       change(two, name, twos);
     }
-    // Devices also look by themselves, so either may come first.
-    const [first, second] = await one.sync().then(
-      () => [one, two] as const,
-      () => [two, one] as const,
-    );
-    await expect(second.sync()).rejects.toThrow("sync_conflict");
-    const files = second.bridge.sync.status(second.workspaceId).conflicts ?? [];
-    await second.bridge.sync.review(second.workspaceId, files, choice);
-    await first.sync();
-    const chosen = choice === "local" ? second : first;
+    await one.sync();
+    await two.restart();
+    await expect(two.sync()).rejects.toThrow("sync_conflict");
+    const files = two.bridge.sync.status(two.workspaceId).conflicts ?? [];
+    await two.bridge.sync.review(two.workspaceId, files, choice);
+    await one.sync();
+    const chosen = choice === "local" ? two : one;
     const expected = clashes.flatMap(([, ones, twos]) => (chosen === one ? ones : twos)).toSorted();
     for (const device of [one, two]) {
       expect(filesIn(device)).toEqual(expected);
