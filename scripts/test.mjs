@@ -66,7 +66,7 @@ try {
 }
 
 /** A test mostly waits for its browser, agent and program. They want about 3 GB between them. */
-const screens = Math.max(1, Math.min(availableParallelism() - 1, totalmem() / 3e9));
+const screens = Math.max(1, Math.min(availableParallelism() - 2, totalmem() / 3e9));
 
 const isFailed = ({ status }) => status === "failed";
 
