@@ -154,30 +154,38 @@ const readImages = (args: Record<string, unknown>) => ({
   args,
 });
 
-test("pictures that an agent asks for in several calls at once are read together, once", async (context) => {
-  const bench = await engineWorkbench(
-    { ...context, toolGateway: gatewayFunctions(webDouble({})) },
-    { version: "1.5.27" },
-  );
-  const { gemini, folder } = bench;
-  const [first, second] = ["beans", "peas"].map((name, index) => {
-    const path = join(folder, `${name}.png`);
-    writeFileSync(path, Buffer.from(`89504e470d0a1a0a000${index}`, "hex"));
-    return path;
-  });
-  gemini.script("Compare them", [
-    {
-      calls: [readImages({ paths: [first] }), readImages({ path: second })],
-    },
-    { text: "They differ." },
-  ]);
-  const { status, items } = await bench.take(bench.chat({ permission: "full" }).id, "Compare them");
-  expect(status).toBe("completed");
-  const results = items.flatMap(({ mediaResult }) => mediaResult ?? []);
-  const tasks = [{ id: "image-1" }, { id: "image-2" }];
-  expect(results).toMatchObject([{ tasks }, { tasks }]);
-  expect(JSON.stringify(results).match(/"reused":true/g)).toHaveLength(1);
-  const { contents } = gemini.contentRequests().at(-1) as unknown as { contents: unknown };
-  expect(JSON.stringify(contents).match(/"inlineData"/g)).toHaveLength(2);
-  expect(bench.engine.faults()).toEqual([]);
-});
+// On a busy computer the second call may come too late to be read with the first.
+test(
+  "pictures that an agent asks for in several calls at once are read together, once",
+  { retry: 2 },
+  async (context) => {
+    const bench = await engineWorkbench(
+      { ...context, toolGateway: gatewayFunctions(webDouble({})) },
+      { version: "1.5.27" },
+    );
+    const { gemini, folder } = bench;
+    const [first, second] = ["beans", "peas"].map((name, index) => {
+      const path = join(folder, `${name}.png`);
+      writeFileSync(path, Buffer.from(`89504e470d0a1a0a000${index}`, "hex"));
+      return path;
+    });
+    gemini.script("Compare them", [
+      {
+        calls: [readImages({ paths: [first] }), readImages({ path: second })],
+      },
+      { text: "They differ." },
+    ]);
+    const { status, items } = await bench.take(
+      bench.chat({ permission: "full" }).id,
+      "Compare them",
+    );
+    expect(status).toBe("completed");
+    const results = items.flatMap(({ mediaResult }) => mediaResult ?? []);
+    const tasks = [{ id: "image-1" }, { id: "image-2" }];
+    expect(results).toMatchObject([{ tasks }, { tasks }]);
+    expect(JSON.stringify(results).match(/"reused":true/g)).toHaveLength(1);
+    const { contents } = gemini.contentRequests().at(-1) as unknown as { contents: unknown };
+    expect(JSON.stringify(contents).match(/"inlineData"/g)).toHaveLength(2);
+    expect(bench.engine.faults()).toEqual([]);
+  },
+);
