@@ -1,10 +1,10 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { homedir } from "node:os";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type EngineDouble, installEngineDouble } from "../doubles/engine/engine-double.ts";
 import { type GeminiDouble, startGeminiDouble } from "../doubles/gemini-api.ts";
 import { RunningProgram } from "../program/running-program.ts";
+import { newHome } from "./new-home.ts";
 import { Person } from "./person.ts";
 
 const prompt = "Ask Zundra to build, fix, or explain";
@@ -23,9 +23,7 @@ async function start(): Promise<void> {
 }
 
 beforeAll(async () => {
-  const caches = join(homedir(), ".cache");
-  mkdirSync(caches, { recursive: true });
-  home = mkdtempSync(join(caches, "zundra-engine-road-"));
+  home = newHome();
   garden = join(home, "Garden");
   mkdirSync(garden);
   writeFileSync(join(garden, "beds.txt"), "carrots\nbeans\n");

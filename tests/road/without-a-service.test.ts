@@ -1,12 +1,12 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import { homedir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type GeminiDouble, startGeminiDouble } from "../doubles/gemini-api.ts";
 import { RunningProgram, wantHostWindows } from "../program/running-program.ts";
 import { addFiles, install, vitePackage } from "../projects/vite-project.ts";
+import { newHome } from "./new-home.ts";
 import { Person } from "./person.ts";
 
 /** A white picture of one point. */
@@ -74,10 +74,7 @@ async function start(): Promise<void> {
 }
 
 beforeAll(async () => {
-  // Below the system's temporary folder commands would run in no sandbox.
-  const caches = join(homedir(), ".cache");
-  mkdirSync(caches, { recursive: true });
-  home = mkdtempSync(join(caches, "zundra-road-"));
+  home = newHome();
   garden = join(home, "Garden");
   addFiles(garden, { "beds.txt": "carrots\nbeans\n", ...page });
   install(garden, "vite", "react", "react-dom", "@vitejs/plugin-react");

@@ -1,6 +1,7 @@
 import type { PageApi } from "@zundra/protocol/page-api/types";
 import { useEffect, useState } from "react";
 import { Callout } from "../kit/callout.tsx";
+import { DialogActions } from "../kit/dialog-actions.tsx";
 import { SelectButton } from "../kit/select-button.tsx";
 import { TitledDialog } from "../kit/titled-dialog.tsx";
 import { useTranslation } from "../store/language.tsx";
@@ -144,20 +145,13 @@ function ExportDialog({ chatId, close }: { chatId: string; close: () => void }) 
           {t("export.failed")}
         </Callout>
       )}
-      <div className="prompt-actions">
-        <button type="button" className="button" disabled={isSaving} onClick={close}>
-          {t("common.cancel")}
-        </button>
-        <button
-          type="button"
-          className="button primary"
-          data-autofocus
-          disabled={isSaving || !attachments}
-          onClick={() => void save()}
-        >
-          {t(isSaving ? "export.saving" : "export.choose")}
-        </button>
-      </div>
+      <DialogActions
+        label={t(isSaving ? "export.saving" : "export.choose")}
+        isBusy={isSaving}
+        isReady={attachments !== undefined}
+        cancel={close}
+        act={() => void save()}
+      />
     </TitledDialog>
   );
 }

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { DialogActions } from "../kit/dialog-actions.tsx";
 import { TitledDialog } from "../kit/titled-dialog.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
@@ -65,20 +66,12 @@ export function ForkDialog() {
       isBusy={busy}
       onClose={dismiss}
     >
-      <div className="prompt-actions">
-        <button type="button" className="button" disabled={busy} onClick={dismiss}>
-          {t("common.cancel")}
-        </button>
-        <button
-          type="button"
-          className="button primary"
-          data-autofocus
-          disabled={busy}
-          onClick={() => void copy()}
-        >
-          {t(busy ? "share.forkCreating" : "share.forkConfirm")}
-        </button>
-      </div>
+      <DialogActions
+        label={t(busy ? "share.forkCreating" : "share.forkConfirm")}
+        isBusy={busy}
+        cancel={dismiss}
+        act={() => void copy()}
+      />
     </TitledDialog>
   );
 }
