@@ -1,8 +1,8 @@
-import type { ZundraAttention } from "@zundra/gateway/attention";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { ChatSummary } from "@zundra/protocol/records/chat";
 import type { EntitlementSync } from "./billing/entitlement-sync.ts";
 import type { DesktopNotifications } from "./notifications/desktop-notifications.ts";
+import type { ZundraAttention } from "./notifications/event-notices.ts";
 import { type OpenWindows, windowTitle } from "./open-windows.ts";
 
 const soonMs = 200;

@@ -11,7 +11,7 @@ const from = (...parts) => join(root, ...parts);
 /** Programs that run in Node, each built into one file of `dist/main`. */
 const programs = {
   main: from("main/main.ts"),
-  "tool-bridge": from("main/workbench/tools/tool-bridge.ts"),
+  "tool-bridge": from("main/workbench/tools/service/tool-bridge.ts"),
   "project-preview-vite": from("main/workbench/projects/previews/vite-child.ts"),
   watchdog: from("main/outside-apps/watchdog.ts"),
 };

@@ -15,7 +15,7 @@ import {
 import { repositoryFolder } from "../main/workbench/projects/branches.ts";
 import { pinnedPackage } from "../main/workbench/provisioning/npm-registry.ts";
 import type { RuntimeDependencies } from "../main/workbench/provisioning/runtime-dependencies.ts";
-import type { AgentRuntime } from "../main/workbench/turns/runtime-contract.ts";
+import type { AgentRuntime } from "../main/workbench/contracts/runtime-contract.ts";
 import type { AgentSurroundings, WorkbenchOptions } from "../main/workbench/workbench-options.ts";
 import { startGeminiDouble } from "./doubles/gemini-api.ts";
 import type { LoopbackService } from "./doubles/loopback-service.ts";

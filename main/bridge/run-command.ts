@@ -1,7 +1,7 @@
 import { SECRET_PATTERN } from "@zundra/protocol/secrets";
 import { launch, type LaunchOptions } from "@zundra/system/owned-process";
 import { BridgeError } from "./context.ts";
-import { gitEnvironment } from "../workbench/projects/git.ts";
+import { gitEnvironment } from "../workbench/git/git.ts";
 
 const longestOutput = 256 * 1024;
 

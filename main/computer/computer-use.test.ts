@@ -1,6 +1,6 @@
 import type { ComputerHandover } from "@zundra/protocol/records/computer";
 import { beforeEach, expect, test, vi } from "vitest";
-import type { GroundVisualTarget } from "../workbench/tools/service-options.ts";
+import type { GroundVisualTarget } from "../workbench/tools/service/service-options.ts";
 import { desktopForBridge } from "./bridge-requests.ts";
 import { isBlockedComputerApp } from "./blocked-apps.ts";
 import { ComputerUse } from "./computer-use.ts";

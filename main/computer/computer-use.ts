@@ -1,6 +1,6 @@
 import type { ComputerHandover, ComputerWindow } from "@zundra/protocol/records/computer";
 import type * as z from "zod";
-import type { GroundVisualTarget } from "../workbench/tools/service-options.ts";
+import type { GroundVisualTarget } from "../workbench/tools/service/service-options.ts";
 import { isBlockedComputerApp } from "./blocked-apps.ts";
 import { type ComputerAction, computerToolSchemas } from "./computer-tools.ts";
 import type { DesktopControl } from "./desktop-control.ts";

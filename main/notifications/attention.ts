@@ -1,11 +1,11 @@
+import type { Preferences } from "@zundra/protocol/records/preferences";
+import type { OpenWindows } from "../open-windows.ts";
+import type { DesktopNotifications } from "./desktop-notifications.ts";
 import {
   type AttentionKind,
   NOTIFICATION_EVENT_PREFERENCES,
   ZundraAttention,
-} from "@zundra/gateway/attention";
-import type { Preferences } from "@zundra/protocol/records/preferences";
-import type { OpenWindows } from "../open-windows.ts";
-import type { DesktopNotifications } from "./desktop-notifications.ts";
+} from "./event-notices.ts";
 import type { UnreadMarks } from "./unread-marks.ts";
 
 export interface AttentionWiring {

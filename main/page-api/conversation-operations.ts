@@ -2,7 +2,7 @@ import { searchCode } from "../workbench/files/code-search.ts";
 import { textStart } from "@zundra/protocol/values";
 import type { OpenWindow, OpenWindows } from "../open-windows.ts";
 import type { Workbench } from "../workbench/workbench.ts";
-import type { WorkspaceSearch } from "../workbench/chats/workspace-search.ts";
+import type { WorkspaceSearch } from "../workbench/chats/search/workspace-search.ts";
 import type { FindChat } from "../workbench/chat-place.ts";
 import type { Handlers } from "./handlers.ts";
 import { WindowQueries } from "./window-queries.ts";

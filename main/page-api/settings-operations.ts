@@ -1,4 +1,3 @@
-import { NOTIFICATION_EVENT_PREFERENCES } from "@zundra/gateway/attention";
 import { readChatGPTAuth } from "@zundra/gateway/codex-config";
 import { getActiveGeminiModels } from "@zundra/gateway/model-choice";
 import type { GeminiModels } from "@zundra/gateway/model-list";
@@ -13,6 +12,7 @@ import type { Application } from "@zundra/shell/desktop-shell";
 import type { Billing } from "../billing/billing.ts";
 import { inBackground } from "../in-background.ts";
 import type { DesktopNotifications } from "../notifications/desktop-notifications.ts";
+import { NOTIFICATION_EVENT_PREFERENCES } from "../notifications/event-notices.ts";
 import type { OpenWindows } from "../open-windows.ts";
 import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { PreferencePatch } from "../preferences/preferences.ts";

@@ -7,7 +7,7 @@ import { type FakeShell, fakeShell } from "../../tests/doubles/desktop-shell.ts"
 import { addDrawn } from "../../tests/doubles/drawn-window.ts";
 import { ManualClock } from "../../tests/doubles/manual-clock.ts";
 import { type DraftOptions, type OpenWindow, OpenWindows } from "../open-windows.ts";
-import { DraftStore } from "../workbench/chats/draft-store.ts";
+import { DraftStore } from "../workbench/chats/drafts/draft-store.ts";
 import { WindowDrafts } from "./window-drafts.ts";
 
 let folder: string;

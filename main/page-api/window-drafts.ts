@@ -14,7 +14,7 @@ import {
   type OpenWindows,
   sendToWindowWhenReady,
 } from "../open-windows.ts";
-import type { DraftStore } from "../workbench/chats/draft-store.ts";
+import type { DraftStore } from "../workbench/chats/drafts/draft-store.ts";
 import { GatheredDrafts } from "./gathered-drafts.ts";
 
 const inCloud = /^zundra-attachment:[a-f\d-]{36}$/;

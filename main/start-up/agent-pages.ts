@@ -8,7 +8,7 @@ import { fileToUpload } from "../browser/agents/upload-rules.ts";
 import type { WebBrowser } from "../browser/web-browser.ts";
 import type { LocalBridge } from "../bridge/local-bridge.ts";
 import { bringForward, type OpenWindows, sendToWindowWhenReady } from "../open-windows.ts";
-import type { ToolServiceOptions } from "../workbench/tools/service-options.ts";
+import type { ToolServiceOptions } from "../workbench/tools/service/service-options.ts";
 import type { Workbench } from "../workbench/workbench.ts";
 
 export interface AgentPagesStart {

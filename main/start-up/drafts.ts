@@ -3,7 +3,7 @@ import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { draftOperations } from "../page-api/draft-operations.ts";
 import { WindowDrafts, type WindowDraftsOptions } from "../page-api/window-drafts.ts";
 import type { ProgramLife } from "../program-life.ts";
-import { DraftStore } from "../workbench/chats/draft-store.ts";
+import { DraftStore } from "../workbench/chats/drafts/draft-store.ts";
 import type { Desktop } from "./desktop.ts";
 
 export interface DraftsStart extends Pick<WindowDraftsOptions, "restoreAttachments" | "isGiven"> {

@@ -33,7 +33,7 @@ import type { PreferenceStore } from "../preferences/preference-store.ts";
 import type { ProgramLife } from "../program-life.ts";
 import { Agents } from "../workbench/agents/agents.ts";
 import { inspectOwnEngine } from "../workbench/agents/own-engine.ts";
-import { WorkspaceSearch } from "../workbench/chats/workspace-search.ts";
+import { WorkspaceSearch } from "../workbench/chats/search/workspace-search.ts";
 import { ClaudeCode } from "../workbench/claude/claude-code.ts";
 import { engineHost } from "../workbench/engine/host.ts";
 import { createDeviceRuntime, type DeviceRuntimeOptions } from "../workbench/device-runtime.ts";

@@ -1,7 +1,7 @@
 import type { ToolDefinition } from "@zundra/gateway/tools/catalog";
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
 import type { PeerMail } from "./automation/peer-sessions.ts";
-import type { ToolServiceOptions } from "./tools/service-options.ts";
+import type { ToolServiceOptions } from "./tools/service/service-options.ts";
 import type { TurnOwner } from "./tools/turn-artifacts.ts";
 
 /** What a workbench gets from elsewhere whose chats belong to the cloud. All of it is about the turn that runs. */

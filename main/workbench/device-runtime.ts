@@ -4,7 +4,7 @@ import { deviceAgents } from "./agents/device-agents.ts";
 import type { CloudSide } from "./cloud-side.ts";
 import { createWorkbench } from "./create-workbench.ts";
 import type { TurnOwner } from "./tools/turn-artifacts.ts";
-import type { WindowService } from "./tools/service-options.ts";
+import type { WindowService } from "./tools/service/service-options.ts";
 import type { Workbench } from "./workbench.ts";
 import type { AgentSurroundings, PayingOptions, WorkbenchOptions } from "./workbench-options.ts";
 

@@ -1,9 +1,9 @@
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { settlesWithin } from "@zundra/system/limits";
-import { isNativeAgent } from "./agents/chat-routing.ts";
 import type { ChatReports } from "./chats/chat-reports.ts";
 import type { ChatStore } from "./chats/chat-store.ts";
 import type { CheckpointStore } from "./checkpoints/checkpoint-store.ts";
+import { isNativeAgent } from "./contracts/chat-routing.ts";
 import { closedFor, type InferenceGate } from "./inference-gate.ts";
 import type { Turns } from "./turns/turns.ts";
 import type { UsageStore } from "./usage/usage-store.ts";

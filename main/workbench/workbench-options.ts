@@ -13,7 +13,7 @@ import type { CoreEngine } from "./provisioning/core-engine.ts";
 import type { RuntimeDependencies } from "./provisioning/runtime-dependencies.ts";
 import type { Subscription } from "./subscription/subscription.ts";
 import type { GatewayFunctions } from "./tools/gateway-functions.ts";
-import type { ToolServiceOptions } from "./tools/service-options.ts";
+import type { ToolServiceOptions } from "./tools/service/service-options.ts";
 import type { ProgramTools } from "./tools/turn-tools.ts";
 import type { AgentRoom } from "./turns/turn-neighbours.ts";
 

@@ -1,8 +1,8 @@
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import type { CanvasItem } from "../workspace/canvas/canvas-item.ts";
+import type { CanvasItem } from "../workspace/facts/artifacts/canvas-item.ts";
 import { DesktopWorkspaceShell } from "../workspace/frame/desktop-workspace-shell.tsx";
-import { WorkspaceApp } from "../workspace/start/workspace-app.tsx";
+import { WorkspaceApp } from "../workspace/frame/start/workspace-app.tsx";
 import { createWorkspaceController } from "../workspace/store/workspace-controller.ts";
 import { WorkspaceRoot } from "../workspace/store/workspace-root.tsx";
 

@@ -1,7 +1,7 @@
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { DesktopWorkspaceShell } from "../workspace/frame/desktop-workspace-shell.tsx";
-import { WorkspaceApp } from "../workspace/start/workspace-app.tsx";
+import { WorkspaceApp } from "../workspace/frame/start/workspace-app.tsx";
 import type { ChatRow } from "../workspace/store/snapshot.ts";
 import { createWorkspaceController } from "../workspace/store/workspace-controller.ts";
 import { WorkspaceRoot } from "../workspace/store/workspace-root.tsx";

@@ -3,7 +3,7 @@ import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { flushSync } from "react-dom";
 import { DesktopWorkspaceShell } from "../workspace/frame/desktop-workspace-shell.tsx";
-import { mountWorkspace } from "../workspace/start/mount-workspace.tsx";
+import { mountWorkspace } from "../workspace/frame/start/mount-workspace.tsx";
 import type { WorkspaceApi } from "../workspace/store/workspace-api.ts";
 import { mixedAnswer } from "./mixed-answer.ts";
 import "../workspace/kit/base.css";

@@ -3,12 +3,15 @@ import { createRoot } from "react-dom/client";
 import type { Root } from "react-dom/client";
 import ReactMarkdown from "react-markdown";
 import { defaultRemarkPlugins, Streamdown } from "streamdown";
-import { mediaEntriesOfMarkdown } from "../workspace/activity/media/answer-media.ts";
-import type { MediaReference, ResolveMedia } from "../workspace/activity/media/answer-media.ts";
-import { splitSourcesSection } from "../workspace/activity/sources/split-sources.ts";
+import { mediaEntriesOfMarkdown } from "../workspace/chat/activity/media/answer-media.ts";
+import type {
+  MediaReference,
+  ResolveMedia,
+} from "../workspace/chat/activity/media/answer-media.ts";
+import { splitSourcesSection } from "../workspace/facts/links/split-sources.ts";
 import { createWorkspaceController } from "../workspace/store/workspace-controller.ts";
 import { WorkspaceProvider } from "../workspace/store/workspace-context.tsx";
-import { Markdown } from "../workspace/transcript/markdown/markdown.tsx";
+import { Markdown } from "../workspace/content/markdown/markdown.tsx";
 import { answerPart, mixedAnswer } from "./mixed-answer.ts";
 import "../workspace/kit/base.css";
 

@@ -1,6 +1,6 @@
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import { WorkspaceApp } from "../workspace/start/workspace-app.tsx";
+import { WorkspaceApp } from "../workspace/frame/start/workspace-app.tsx";
 import { useWorkspace, useWorkspaceValue } from "../workspace/store/workspace-context.tsx";
 import { createWorkspaceController } from "../workspace/store/workspace-controller.ts";
 import { WorkspaceRoot } from "../workspace/store/workspace-root.tsx";

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
-import { TerminalCard } from "../workspace/activity/terminal/terminal-card.tsx";
-import { Markdown } from "../workspace/transcript/markdown/markdown.tsx";
+import { TerminalCard } from "../workspace/chat/activity/terminal/terminal-card.tsx";
+import { Markdown } from "../workspace/content/markdown/markdown.tsx";
 import arabic from "./answers/arabic.txt?raw";
 import everyKind from "./answers/every-kind.txt?raw";
 import long from "./answers/long.txt?raw";

@@ -1,9 +1,9 @@
 import { createRoot } from "react-dom/client";
-import { ToolRow } from "../workspace/activity/tool-row.tsx";
+import { ToolRow } from "../workspace/chat/activity/tool-row.tsx";
+import { DisclosureContext } from "../workspace/content/disclosure.ts";
 import { MenuHost } from "../workspace/kit/menus/menu-host.tsx";
 import { TooltipLayer } from "../workspace/kit/tooltips/tooltip-layer.tsx";
 import { WorkspaceProvider } from "../workspace/store/workspace-context.tsx";
-import { DisclosureContext } from "../workspace/transcript/disclosure.ts";
 import { DrivenFrame } from "./cards/driven-frame.tsx";
 import { searches } from "./cards/searches.ts";
 import { Showcases } from "./cards/showcases.tsx";

@@ -2,7 +2,7 @@ import { AgentIcon } from "../workspace/kit/icons/agent-icon.tsx";
 import { DeviceGlyph } from "../workspace/kit/devices/device-glyph.tsx";
 import type { DeviceKind } from "../workspace/kit/devices/device-glyph.tsx";
 import { FileIcon } from "../workspace/kit/icons/file-icon.tsx";
-import { iconDrawings } from "../workspace/kit/icons/icon-drawings.ts";
+import { iconDrawings } from "../workspace/facts/icons/icon-drawings.ts";
 import { DoubleCheckGlyph, Icon } from "../workspace/kit/icons/icon.tsx";
 import type { IconName } from "../workspace/kit/icons/icon.tsx";
 import { MediaGlyph } from "../workspace/kit/icons/media-glyph.tsx";

@@ -1,11 +1,11 @@
 import type { PageApi } from "@zundra/protocol/page-api/types";
-import { developmentReloadGuard, isDevelopmentPage } from "./start/development-reload.ts";
-import { pageQuery } from "./start/page-query.ts";
-import { resolveWorkspaceApi } from "./start/workspace-api.ts";
-import { applyStoredAppearance } from "./store/appearance.ts";
+import { developmentReloadGuard, isDevelopmentPage } from "./frame/start/development-reload.ts";
+import { pageQuery } from "./frame/start/page-query.ts";
+import { resolveWorkspaceApi } from "./frame/start/workspace-api.ts";
+import { applyStoredAppearance } from "./store/settings/appearance.ts";
 import "./kit/base.css";
 import "./kit/controls.css";
-import "./start/start.css";
+import "./frame/start/start.css";
 
 declare global {
   interface Window {
@@ -19,7 +19,7 @@ const buildTime = 600;
 
 async function loadWorkspaceRoot() {
   try {
-    return await import("./start/workspace-root.ts");
+    return await import("./frame/start/workspace-root.ts");
   } catch (error) {
     if (!isDevelopmentPage()) throw error;
     await new Promise((resolve) => setTimeout(resolve, buildTime));

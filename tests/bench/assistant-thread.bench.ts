@@ -1,5 +1,5 @@
 import type { TurnRecord } from "@zundra/protocol/records/turn";
-import { searchThread } from "../../pages/workspace/assistants/thread/thread-search.ts";
+import { searchThread } from "../../pages/workspace/assistants/thread/search/thread-search.ts";
 import { type Benchmark, middle, watchPauses } from "./benchmark.ts";
 
 const words = "The **ferry** leaves at `09:15`, and the way round the island takes two hours. ";

@@ -5,11 +5,11 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { launch } from "@zundra/system/owned-process";
 import { ClaudeCode } from "../../main/workbench/claude/claude-code.ts";
-import { InferenceGate } from "../../main/workbench/inference-gate.ts";
 import type {
   AgentRuntime,
   RuntimeTurnInput,
-} from "../../main/workbench/turns/runtime-contract.ts";
+} from "../../main/workbench/contracts/runtime-contract.ts";
+import { InferenceGate } from "../../main/workbench/inference-gate.ts";
 import type { AgentSurroundings } from "../../main/workbench/workbench-options.ts";
 import { startMessagesDouble } from "../doubles/messages-api.ts";
 import { realAgent } from "../real-agents.ts";

@@ -1,13 +1,13 @@
 import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { EngineRuntime } from "../../main/workbench/engine/engine-runtime.ts";
-import { systemProbe } from "../../main/workbench/engine/processes/process-probe.ts";
-import { startInference } from "../../main/workbench/engine/relay/inference-relay.ts";
 import type {
   RuntimeEvent,
   RuntimeTurnInput,
-} from "../../main/workbench/turns/runtime-contract.ts";
+} from "../../main/workbench/contracts/runtime-contract.ts";
+import { EngineRuntime } from "../../main/workbench/engine/engine-runtime.ts";
+import { systemProbe } from "../../main/workbench/engine/processes/process-probe.ts";
+import { startInference } from "../../main/workbench/engine/relay/inference-relay.ts";
 import { installEngineDouble } from "../doubles/engine/engine-double.ts";
 import { PlainClient } from "../doubles/engine/plain-client.ts";
 import { plainEnvironment, plainHome } from "../doubles/engine/plain-home.ts";

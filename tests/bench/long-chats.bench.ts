@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { ChatStore } from "../../main/workbench/chats/chat-store.ts";
-import { WorkspaceSearch } from "../../main/workbench/chats/workspace-search.ts";
+import { WorkspaceSearch } from "../../main/workbench/chats/search/workspace-search.ts";
 import { type Benchmark, medianTime, middleOf, watchPauses } from "./benchmark.ts";
 
 const megabyte = 1_000_000;

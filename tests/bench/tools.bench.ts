@@ -8,7 +8,7 @@ import { programFolder } from "@zundra/system/program-folder";
 import { Tokenizer } from "htmlparser2";
 import { noMail } from "../../main/workbench/automation/peer-sessions.ts";
 import { gatewayFunctions } from "../../main/workbench/tools/gateway-functions.ts";
-import { ToolService } from "../../main/workbench/tools/tool-service.ts";
+import { ToolService } from "../../main/workbench/tools/service/tool-service.ts";
 import { type Benchmark, inTurns, medianTime } from "./benchmark.ts";
 
 const tool = "list_peer_sessions";

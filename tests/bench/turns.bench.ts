@@ -5,8 +5,8 @@ import {
   type AppServerMessage,
   CodexRpc,
 } from "../../main/workbench/codex/app-server-connection.ts";
+import type { AgentRuntime } from "../../main/workbench/contracts/runtime-contract.ts";
 import type { RuntimeDependencies } from "../../main/workbench/provisioning/runtime-dependencies.ts";
-import type { AgentRuntime } from "../../main/workbench/turns/runtime-contract.ts";
 import { startResponsesDouble } from "../doubles/responses-api.ts";
 import { testWorkbench } from "../doubles/test-workbench.ts";
 import { realAgent } from "../real-agents.ts";

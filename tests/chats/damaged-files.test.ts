@@ -16,7 +16,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { GoalRunner } from "../../main/workbench/automation/goal-runner.ts";
 import { ChatQueue } from "../../main/workbench/chats/chat-queue.ts";
 import { ChatStore } from "../../main/workbench/chats/chat-store.ts";
-import { DraftStore } from "../../main/workbench/chats/draft-store.ts";
+import { DraftStore } from "../../main/workbench/chats/drafts/draft-store.ts";
 import { ProjectStore } from "../../main/workbench/projects/project-store.ts";
 import { ManualClock } from "../doubles/manual-clock.ts";
 

@@ -5,7 +5,7 @@ import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { expect, test } from "vitest";
 import { ChatQueue } from "../../main/workbench/chats/chat-queue.ts";
 import { ChatStore } from "../../main/workbench/chats/chat-store.ts";
-import { DraftStore } from "../../main/workbench/chats/draft-store.ts";
+import { DraftStore } from "../../main/workbench/chats/drafts/draft-store.ts";
 import { ProjectStore } from "../../main/workbench/projects/project-store.ts";
 import { ManualClock } from "../doubles/manual-clock.ts";
 import { type Fault, onFailingDisk } from "./failing-disk.ts";

@@ -1,6 +1,6 @@
 import { firstSnapshot } from "../../pages/workspace/store/first-snapshot.ts";
+import { StoredSettings } from "../../pages/workspace/store/settings/stored-settings.ts";
 import type { WorkspaceSnapshot } from "../../pages/workspace/store/snapshot.ts";
-import { StoredSettings } from "../../pages/workspace/store/stored-settings.ts";
 
 export type SnapshotChanges = Partial<Omit<WorkspaceSnapshot, "chat" | "settings">> & {
   chat?: object;

@@ -4,7 +4,7 @@ import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { Preferences } from "@zundra/protocol/records/preferences";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { changedDrafts } from "../../main/page-api/gathered-drafts.ts";
-import { WorkspaceSearch } from "../../main/workbench/chats/workspace-search.ts";
+import { WorkspaceSearch } from "../../main/workbench/chats/search/workspace-search.ts";
 import { ada, type MainProcess, settingsWith, signedIn, signedOut } from "./main-process.ts";
 import { ProgramChats } from "./program-chats.ts";
 

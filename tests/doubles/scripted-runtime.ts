@@ -1,13 +1,13 @@
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { CancelledError } from "@zundra/system/limits";
-import { agentSessions } from "../../main/workbench/turns/agent-sessions.ts";
+import { agentSessions } from "../../main/workbench/contracts/agent-sessions.ts";
 import type {
   AgentReadiness,
   AgentRuntime,
   RuntimeEvent,
   RuntimeTurnInput,
-} from "../../main/workbench/turns/runtime-contract.ts";
+} from "../../main/workbench/contracts/runtime-contract.ts";
 import type { AgentRoom } from "../../main/workbench/turns/turn-neighbours.ts";
 
 type Outcome = Extract<RuntimeEvent, { type: "completed" }>["status"];

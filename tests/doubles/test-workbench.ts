@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { createWorkbench } from "../../main/workbench/create-workbench.ts";
 import type { RuntimeDependencies } from "../../main/workbench/provisioning/runtime-dependencies.ts";
-import type { AgentRuntime } from "../../main/workbench/turns/runtime-contract.ts";
+import type { AgentRuntime } from "../../main/workbench/contracts/runtime-contract.ts";
 import type { Workbench } from "../../main/workbench/workbench.ts";
 import type { WorkbenchOptions } from "../../main/workbench/workbench-options.ts";
 import { scriptedAgents } from "./scripted-runtime.ts";

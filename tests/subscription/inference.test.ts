@@ -11,7 +11,7 @@ import {
   forgetInferences,
   ZundraSubscriptionInference,
 } from "../../main/workbench/subscription/inference/subscription-inference.ts";
-import { bridgeProgram } from "../../main/workbench/tools/bridge-program.ts";
+import { bridgeProgram } from "../../main/workbench/tools/service/bridge-program.ts";
 import { connectedSubscription } from "../doubles/google-subscription.ts";
 
 const model = "gemini-4-hydrogen";

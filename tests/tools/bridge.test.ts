@@ -5,7 +5,7 @@ import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { programFolder } from "@zundra/system/program-folder";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { ToolLease } from "../../main/workbench/tools/tool-service.ts";
+import type { ToolLease } from "../../main/workbench/tools/service/tool-service.ts";
 import { toolBench, type ToolBenchOptions } from "./tool-bench.ts";
 
 const bridge = {

@@ -12,9 +12,9 @@ import {
 import type {
   ToolLeaseOwner,
   ToolServiceOptions,
-} from "../../main/workbench/tools/service-options.ts";
+} from "../../main/workbench/tools/service/service-options.ts";
+import { ToolService } from "../../main/workbench/tools/service/tool-service.ts";
 import type { ToolEvent } from "../../main/workbench/tools/tool-news.ts";
-import { ToolService } from "../../main/workbench/tools/tool-service.ts";
 import { TurnResults } from "../../main/workbench/tools/turn-results.ts";
 import { startGeminiDouble } from "../doubles/gemini-api.ts";
 import { type WebPage, webDouble } from "../doubles/web-double.ts";

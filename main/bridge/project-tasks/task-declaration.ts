@@ -7,9 +7,9 @@ import { credentialPath } from "@zundra/protocol/secrets";
 import { readCheckedFile, UnsafeFileError } from "@zundra/system/read-file";
 import { sha256 } from "@zundra/system/sha256";
 import { isInside } from "../../files/inside.ts";
+import { bringsGitPrograms } from "../../workbench/git/git-programs.ts";
 import { isSafeReadOnlyShellCommand } from "../../workbench/permissions/read-only-commands.ts";
 import { worktreeRoot } from "../../workbench/projects/branches.ts";
-import { bringsGitPrograms } from "../../workbench/projects/git-programs.ts";
 import { BridgeError } from "../context.ts";
 
 const largestPackage = 2 * 1024 * 1024;

@@ -16,7 +16,7 @@ import { noMail } from "../../workbench/automation/peer-sessions.ts";
 import type { ZundraGoogleAccount } from "../../workbench/google/account/google-account.ts";
 import type { LinkedTurn } from "../../workbench/subscription/linked-turn.ts";
 import type { ZundraSubscriptionToolClient } from "../../workbench/subscription/tool-client.ts";
-import type { ToolLeaseOwner } from "../../workbench/tools/service-options.ts";
+import type { ToolLeaseOwner } from "../../workbench/tools/service/service-options.ts";
 import type { LentTools, ProgramTools } from "../../workbench/tools/turn-tools.ts";
 import type { SubscriptionCallbacks, SubscriptionTurns } from "../services.ts";
 import { fetchMessageFiles, type FileRules, type MessageFile } from "../message-files.ts";

@@ -11,7 +11,7 @@ import {
   listSettings,
   namesProgram,
   repositorySettings,
-} from "../../workbench/projects/git-settings.ts";
+} from "../../workbench/git/git-settings.ts";
 import { BridgeError } from "../context.ts";
 import { scanPortable } from "../served-names.ts";
 import { fileIdentity, isDataless, stampOf } from "./entry-status.ts";

@@ -1,10 +1,10 @@
 import { EventEmitter } from "node:events";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { expect, test, vi } from "vitest";
+import type { ClaudeAgent, ClaudeInstallation } from "../claude/claude-agent.ts";
 import type { CoreEngine } from "../provisioning/core-engine.ts";
 import type { RuntimeDependencies } from "../provisioning/runtime-dependencies.ts";
 import { AgentPreparation } from "./agent-preparation.ts";
-import type { ClaudeAgent, ClaudeInstallation } from "./claude-agent.ts";
 
 const missing: ClaudeInstallation = {
   installed: false,

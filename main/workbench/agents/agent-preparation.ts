@@ -2,10 +2,10 @@ import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import type { ChatAgent } from "@zundra/protocol/records/choices";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { CancelledError, isCancellation, withLimits } from "@zundra/system/limits";
+import type { ClaudeAgent } from "../claude/claude-agent.ts";
 import type { EngineHost } from "../engine/host.ts";
 import type { RuntimePreparationProgress } from "../provisioning/preparation-progress.ts";
 import type { EngineOptions } from "../workbench-options.ts";
-import type { ClaudeAgent } from "./claude-agent.ts";
 
 export interface AgentPreparationOptions extends Pick<EngineOptions, "core" | "dependencies"> {
   claude?: ClaudeAgent | undefined;

@@ -2,8 +2,8 @@ import { existsSync } from "node:fs";
 import { billingSourceLabels } from "@zundra/protocol/agents";
 import type { AgentStatus } from "@zundra/protocol/records/agents";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
+import type { ClaudeAccount, ClaudeInstallation } from "../claude/claude-agent.ts";
 import type { EngineOptions } from "../workbench-options.ts";
-import type { ClaudeAccount, ClaudeInstallation } from "./claude-agent.ts";
 import type { OwnEngineStatus } from "./own-engine.ts";
 
 export interface AgentFacts {

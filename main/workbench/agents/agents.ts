@@ -8,19 +8,24 @@ import type { AgentModel, AgentStatus } from "@zundra/protocol/records/agents";
 import type { ChatAgent } from "@zundra/protocol/records/choices";
 import type { WebSearchEntry } from "@zundra/protocol/records/web-search";
 import type { AccountModels } from "../chats/selection-rules.ts";
+import type { ClaudeAgent } from "../claude/claude-agent.ts";
 import { CodexAccount } from "../codex/account.ts";
 import { CodexRuntime } from "../codex/codex-runtime.ts";
 import type { CodexTools } from "../codex/dynamic-tools.ts";
 import { CodexEngine, type CodexExtensions, type CodexGateway } from "../codex/engine.ts";
 import { tidyAfterSandbox } from "../codex/sandbox-leftovers.ts";
+import {
+  type AgentChoice,
+  codexLineOf,
+  type CodexLine,
+  isZundraChat,
+} from "../contracts/chat-routing.ts";
+import type { AgentRuntime } from "../contracts/runtime-contract.ts";
 import type { EngineRuntime } from "../engine/engine-runtime.ts";
-import type { AgentRuntime } from "../turns/runtime-contract.ts";
 import type { AgentRoom } from "../turns/turn-neighbours.ts";
 import type { AgentSurroundings } from "../workbench-options.ts";
 import { AgentPreparation } from "./agent-preparation.ts";
 import { agentStatus } from "./agent-status.ts";
-import { type AgentChoice, codexLineOf, type CodexLine, isZundraChat } from "./chat-routing.ts";
-import type { ClaudeAgent } from "./claude-agent.ts";
 import { inspectOwnEngine, makeEngineRuntime } from "./own-engine.ts";
 import { PublicAgents } from "./public-agents.ts";
 

@@ -1,6 +1,6 @@
+import { isNativeAgent } from "../contracts/chat-routing.ts";
 import type { AgentRoom } from "../turns/turn-neighbours.ts";
 import type { Agents } from "./agents.ts";
-import { isNativeAgent } from "./chat-routing.ts";
 
 /**
  * The agents of a chat that belongs to the cloud: `own` ones where the cloud has the model, and those that the user

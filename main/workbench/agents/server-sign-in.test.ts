@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { codexDouble } from "../../../tests/doubles/codex.ts";
 import { testWorkbench } from "../../../tests/doubles/test-workbench.ts";
+import type { AgentRuntime } from "../contracts/runtime-contract.ts";
 import type { RuntimeDependencies } from "../provisioning/runtime-dependencies.ts";
-import type { AgentRuntime } from "../turns/runtime-contract.ts";
 import { Agents } from "./agents.ts";
 
 test("a sign-in to a tool server that one Codex tool reports counts for both, and pages hear of it", async () => {

@@ -6,10 +6,10 @@ import type { SchedulePromptInfo, SchedulePromptRequest } from "@zundra/protocol
 import { trimmedText } from "@zundra/protocol/values";
 import { settlesWithin, withLimits } from "@zundra/system/limits";
 import { sha256 } from "@zundra/system/sha256";
-import { isNativeAgent } from "../agents/chat-routing.ts";
 import type { ChatStore } from "../chats/chat-store.ts";
 import { checkAgent } from "../chats/selection-rules.ts";
-import { NoAccountError } from "../turns/runtime-contract.ts";
+import { isNativeAgent } from "../contracts/chat-routing.ts";
+import { NoAccountError } from "../contracts/runtime-contract.ts";
 import type { UsageRecorder } from "../usage/usage-recorder.ts";
 import { type AskedModel, ScheduleModels, type ScheduleModelsOptions } from "./schedule-models.ts";
 import {

@@ -1,11 +1,11 @@
 import { defaultModelId } from "@zundra/protocol/models";
 import type { BillingSource } from "@zundra/protocol/schemas";
-import { type AgentChoice, isNativeAgent } from "../agents/chat-routing.ts";
+import { type AgentChoice, isNativeAgent } from "../contracts/chat-routing.ts";
 import { interactionText } from "../google/interaction-text.ts";
 import { interactionsClient } from "../google/interactions-client.ts";
 import type { InferenceGate } from "../inference-gate.ts";
 import { inProbeFolder } from "../provisioning/probe-folder.ts";
-import { type DraftInput, NoAccountError } from "../turns/runtime-contract.ts";
+import { type DraftInput, NoAccountError } from "../contracts/runtime-contract.ts";
 import type { Subscription } from "../subscription/subscription.ts";
 import type { AgentRoom } from "../turns/turn-neighbours.ts";
 import type { PayingOptions } from "../workbench-options.ts";

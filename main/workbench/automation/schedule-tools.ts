@@ -13,7 +13,7 @@ import type { ScheduledTask, StructuredScheduleInput } from "@zundra/protocol/re
 import type { Clock } from "@zundra/system/clock";
 import { sha256 } from "@zundra/system/sha256";
 import type { ChatStore } from "../chats/chat-store.ts";
-import type { ToolSchedules } from "../tools/service-options.ts";
+import type { ToolSchedules } from "../tools/service/service-options.ts";
 import { triggerOf } from "./schedule-edits.ts";
 import type { ScheduleManager } from "./schedule-manager.ts";
 import {

@@ -3,7 +3,7 @@ import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord } from "@zundra/protocol/values";
 import type { PausingWork } from "@zundra/system/steps";
 import { withoutCounts } from "./chat-summary.ts";
-import { mergeTurns } from "./stored-turns.ts";
+import { mergeTurns } from "./disk/stored-turns.ts";
 
 /** Messages come one at a time. More new turns than this belong to a copy of another chat. */
 const manyTurns = 3;

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { moveOver } from "@zundra/system/replace-file";
-import { ChatFiles } from "./chat-files.ts";
+import { ChatFiles } from "./disk/chat-files.ts";
 
 const markOfDeleted = ".deleted";
 

@@ -11,7 +11,7 @@ import {
   maximumTextLength,
   readQueue,
   writeQueue,
-} from "./queue-file.ts";
+} from "./disk/queue-file.ts";
 import { type TurnReport, TurnReports } from "./turn-reports.ts";
 
 const maximumItems = 30;

@@ -2,9 +2,9 @@ import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { type Clock, systemClock } from "@zundra/system/clock";
-import { GatheredNews, type TurnNews } from "../turns/turn-news.ts";
 import type { ChatPart } from "./chat-changes.ts";
 import type { ChatStore } from "./chat-store.ts";
+import { GatheredNews, type TurnNews } from "./turn-news.ts";
 
 /** How long changes wait for others, so that pages hear of them together. */
 const gatheringMs = 35;

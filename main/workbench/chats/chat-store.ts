@@ -5,16 +5,16 @@ import { type Clock, steadyClock } from "@zundra/system/clock";
 import { doAtOnce, doInSteps, type PausingWork } from "@zundra/system/steps";
 import type { ChatPart } from "./chat-changes.ts";
 import { ChatFolders } from "./chat-folders.ts";
-import { ChatIndex } from "./chat-index.ts";
-import { ChatSaver } from "./chat-saver.ts";
+import { ChatIndex } from "./disk/chat-index.ts";
+import { ChatSaver } from "./disk/chat-saver.ts";
 import { summarize } from "./chat-summary.ts";
 import { compareTexts } from "@zundra/protocol/compare-texts";
 import { type ChatFields, HeldChat } from "./held-chat.ts";
-import { findChats } from "./index-reader.ts";
-import { nothingRecorded, type RecordedResults } from "./recorded-results.ts";
-import { SdkImageReads } from "./sdk-image-reads.ts";
-import { mergeTurns, normalizeTurns } from "./stored-turns.ts";
-import { isUuid } from "./uuid.ts";
+import { findChats } from "./disk/index-reader.ts";
+import { nothingRecorded, type RecordedResults } from "./repairs/recorded-results.ts";
+import { SdkImageReads } from "./repairs/sdk-image-reads.ts";
+import { mergeTurns, normalizeTurns } from "./disk/stored-turns.ts";
+import { isUuid } from "../uuid.ts";
 
 export interface ChatStoreOptions {
   recorded?: RecordedResults;

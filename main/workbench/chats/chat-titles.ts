@@ -9,7 +9,7 @@ import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { activityText } from "@zundra/protocol/turn-text";
 import { textStart } from "@zundra/protocol/values";
-import { isNativeAgent } from "../agents/chat-routing.ts";
+import { isNativeAgent } from "../contracts/chat-routing.ts";
 import type { UsageRecorder } from "../usage/usage-recorder.ts";
 import type { ChatReports } from "./chat-reports.ts";
 import type { TitleAnswer, TitleRequests } from "./title-requests.ts";

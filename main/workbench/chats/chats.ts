@@ -9,7 +9,7 @@ import type { ChatOptions } from "@zundra/protocol/records/chat-input";
 import type { ChatListRow, ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import type { ChatModule, ChatScope } from "@zundra/protocol/records/choices";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
-import { isNativeAgent } from "../agents/chat-routing.ts";
+import { isNativeAgent } from "../contracts/chat-routing.ts";
 import type { ProjectStore } from "../projects/project-store.ts";
 import type { ChatReports } from "./chat-reports.ts";
 import type { ChatStore } from "./chat-store.ts";

@@ -1,8 +1,8 @@
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import { ChatChanges, withIds } from "./chat-changes.ts";
-import type { ChatFiles } from "./chat-files.ts";
 import type { ChatFolders } from "./chat-folders.ts";
 import { summarize } from "./chat-summary.ts";
+import type { ChatFiles } from "./disk/chat-files.ts";
 
 type OwnFields = Omit<ChatRecord, "id" | "turns" | "createdAt" | "updatedAt">;
 /** Fields of a chat that can be changed without its turns. `undefined` takes an optional one away. */

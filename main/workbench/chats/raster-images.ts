@@ -1,6 +1,6 @@
 import { readCheckedFile } from "@zundra/system/read-file";
 import { rasterMime } from "../../files/raster-mime.ts";
-import { isRealPath } from "./sdk-transcripts.ts";
+import { isRealPath } from "./repairs/sdk-transcripts.ts";
 
 const maximumBytes = 25 * 1024 * 1024;
 

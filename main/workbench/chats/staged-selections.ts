@@ -1,5 +1,5 @@
 import type { ChatRecord, ChatSelection, ChatSummary } from "@zundra/protocol/records/chat";
-import { codexLineOf } from "../agents/chat-routing.ts";
+import { codexLineOf } from "../contracts/chat-routing.ts";
 
 type Thread = Pick<ChatRecord, "threadId" | "threadNamespace" | "engineSeenTurns">;
 type Own = Omit<ChatRecord, "turns">;

@@ -2,7 +2,7 @@ import type { AgentModel } from "@zundra/protocol/records/agents";
 import { type Clock, systemClock } from "@zundra/system/clock";
 import { CancelledError } from "@zundra/system/limits";
 import { run } from "@zundra/system/run";
-import type { ClaudeAccount } from "../agents/claude-agent.ts";
+import type { ClaudeAccount } from "./claude-agent.ts";
 import { initializeId } from "./claude-news.ts";
 import { ClaudeProcess } from "./claude-process.ts";
 import type { ClaudeLauncher } from "./launcher.ts";

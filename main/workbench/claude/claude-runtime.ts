@@ -4,8 +4,8 @@ import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { BillingSource } from "@zundra/protocol/schemas";
 import { CancelledError, withLimits } from "@zundra/system/limits";
-import { isUuid } from "../chats/uuid.ts";
-import { agentSessions } from "../turns/agent-sessions.ts";
+import { isUuid } from "../uuid.ts";
+import { agentSessions } from "../contracts/agent-sessions.ts";
 import {
   type AgentReadiness,
   type AgentRuntime,
@@ -16,8 +16,8 @@ import {
   type SideAnswer,
   type SideQuestionInput,
   type TurnHappening,
-} from "../turns/runtime-contract.ts";
-import { SilentServers } from "../turns/silent-servers.ts";
+} from "../contracts/runtime-contract.ts";
+import { SilentServers } from "../contracts/silent-servers.ts";
 import { signedOut } from "./claude-process.ts";
 import { ClaudeTurn, LostSessionError, type PeerBoundary } from "./claude-turn.ts";
 import type { ClaudeLauncher } from "./launcher.ts";

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { t } from "@zundra/localization/strings";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
-import type { RuntimeTurnInput, TurnHappening } from "../turns/runtime-contract.ts";
+import type { RuntimeTurnInput, TurnHappening } from "../contracts/runtime-contract.ts";
 import { ClaudeTurn, type PeerBoundary } from "./claude-turn.ts";
 import { fakeClaude } from "./testing/fake-claude.ts";
 

@@ -1,8 +1,8 @@
 import { resolve } from "node:path";
 import { t } from "@zundra/localization/strings";
 import { isRecord } from "@zundra/protocol/values";
+import { bringsGitPrograms } from "../git/git-programs.ts";
 import { readShellCommands } from "../permissions/shell-words.ts";
-import { bringsGitPrograms } from "../projects/git-programs.ts";
 import type { ClaudeReply } from "./questions.ts";
 
 /** For the agent. */

@@ -1,8 +1,8 @@
 import { runtimeCompatibilityFor } from "@zundra/gateway/compatibility";
 import { fileIdentity, readBinaryVersion } from "@zundra/gateway/executables";
-import type { ClaudeInstallation } from "../agents/claude-agent.ts";
 import { digestOfFile } from "../provisioning/file-digest.ts";
 import { localAgentCandidates } from "../provisioning/local-agents.ts";
+import type { ClaudeInstallation } from "./claude-agent.ts";
 import { ClaudeEngineHome } from "./engine-home.ts";
 
 /** Digests of the maker's own executables, by version. */

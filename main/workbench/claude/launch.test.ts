@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import type { RuntimeToolServer, RuntimeTurnInput } from "../turns/runtime-contract.ts";
+import type { RuntimeToolServer, RuntimeTurnInput } from "../contracts/runtime-contract.ts";
 import { claudeEnvironment } from "./environment.ts";
 import type { ClaudeTool } from "./installation.ts";
 import { geminiVariables, turnArguments, writeTurnFiles } from "./turn-arguments.ts";

@@ -1,8 +1,8 @@
 import { questionAnswerValues } from "@zundra/protocol/questions";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import { isRecord } from "@zundra/protocol/values";
+import type { RuntimeRequest } from "../contracts/runtime-contract.ts";
 import { checkClaudeReadOnlyTool } from "../permissions/read-only-guard.ts";
-import type { RuntimeRequest } from "../turns/runtime-contract.ts";
 
 type Fields = Record<string, unknown>;
 

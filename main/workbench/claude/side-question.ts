@@ -1,5 +1,5 @@
 import { resolveNativeAutoEffort } from "@zundra/gateway/model-routing";
-import type { DraftInput, SideAnswer, SideQuestionInput } from "../turns/runtime-contract.ts";
+import type { DraftInput, SideAnswer, SideQuestionInput } from "../contracts/runtime-contract.ts";
 import type { ClaudeResult } from "./claude-news.ts";
 import { ClaudeProcess, resultError } from "./claude-process.ts";
 import type { ClaudeLauncher } from "./launcher.ts";

@@ -1,5 +1,5 @@
+import type { RuntimeToolServer } from "../contracts/runtime-contract.ts";
 import { mcpEnvironment, mcpHeaders } from "../extensions/server-environment.ts";
-import type { RuntimeToolServer } from "../turns/runtime-contract.ts";
 
 const serverName = /^(?!(?:__proto__|constructor|prototype)$)[\w-]{1,64}$/;
 

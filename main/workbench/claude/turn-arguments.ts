@@ -5,7 +5,7 @@ import { resolveNativeAutoEffort, resolveZundraAutoRoute } from "@zundra/gateway
 import { isRecord } from "@zundra/protocol/values";
 import { atomicJson, replaceFile } from "@zundra/system/replace-file";
 import type { Environment } from "../../network/child-network-env.ts";
-import type { RuntimeTurnInput } from "../turns/runtime-contract.ts";
+import type { RuntimeTurnInput } from "../contracts/runtime-contract.ts";
 import type { ClaudeFolders } from "./engine-home.ts";
 import { skillPlugin } from "./skill-plugin.ts";
 import { systemPrompt } from "./system-prompt.ts";

@@ -1,6 +1,6 @@
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { expect, test } from "vitest";
-import type { TurnHappening } from "../turns/runtime-contract.ts";
+import type { TurnHappening } from "../contracts/runtime-contract.ts";
 import { applyDelta, applyItem, dropUnfinished } from "../turns/turn-events.ts";
 import { readClaudeNews } from "./claude-news.ts";
 import { ClaudeTurnItems } from "./turn-items.ts";

@@ -1,7 +1,7 @@
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { withoutToolDefinitions } from "@zundra/protocol/turn-text";
 import { isRecord } from "@zundra/protocol/values";
-import type { TurnHappening } from "../turns/runtime-contract.ts";
+import type { TurnHappening } from "../contracts/runtime-contract.ts";
 import { callFields, isPlanTool, planOf, resultFields, resultText } from "./call-items.ts";
 import type { CallResult, ClaudeNews, SaidBlock } from "./claude-news.ts";
 

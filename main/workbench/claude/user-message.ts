@@ -1,8 +1,8 @@
 import { readFile, stat } from "node:fs/promises";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import { rasterMime } from "../../files/raster-mime.ts";
-import type { RuntimeTurnInput } from "../turns/runtime-contract.ts";
-import { wrapPlanUserPrompt } from "../turns/workflow-prompts.ts";
+import type { RuntimeTurnInput } from "../contracts/runtime-contract.ts";
+import { wrapPlanUserPrompt } from "../contracts/workflow-prompts.ts";
 
 type MessageBlock =
   | { type: "text"; text: string }

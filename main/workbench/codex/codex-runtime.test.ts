@@ -8,7 +8,7 @@ import {
   NoAccountError,
   type RuntimeEvent,
   type RuntimeTurnInput,
-} from "../turns/runtime-contract.ts";
+} from "../contracts/runtime-contract.ts";
 import { CodexEngine } from "./engine.ts";
 import { CodexRuntime, type CodexRuntimeOptions } from "./codex-runtime.ts";
 

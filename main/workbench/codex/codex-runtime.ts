@@ -5,7 +5,6 @@ import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { BillingSource } from "@zundra/protocol/schemas";
 import { CancelledError, withLimits } from "@zundra/system/limits";
-import { threadStart } from "../permissions/permission-modes.ts";
 import {
   type AgentReadiness,
   type AgentRuntime,
@@ -17,8 +16,9 @@ import {
   type SideAnswer,
   type SideQuestionInput,
   type TurnHappening,
-} from "../turns/runtime-contract.ts";
-import { SilentServers } from "../turns/silent-servers.ts";
+} from "../contracts/runtime-contract.ts";
+import { SilentServers } from "../contracts/silent-servers.ts";
+import { threadStart } from "../permissions/permission-modes.ts";
 import type { AnswerEngine, AppServerMessage } from "./app-server-connection.ts";
 import { CodexTurn } from "./codex-turn.ts";
 import type { CodexEngine } from "./engine.ts";

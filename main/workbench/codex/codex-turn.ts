@@ -2,9 +2,9 @@ import { t } from "@zundra/localization/strings";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import { strayProcessesEnd } from "@zundra/system/launch-mark";
 import { settlesWithin } from "@zundra/system/limits";
-import type { CodexLine } from "../agents/chat-routing.ts";
+import type { CodexLine } from "../contracts/chat-routing.ts";
+import type { RuntimeTurnInput, TurnHappening } from "../contracts/runtime-contract.ts";
 import { turnPolicy } from "../permissions/permission-modes.ts";
-import type { RuntimeTurnInput, TurnHappening } from "../turns/runtime-contract.ts";
 import {
   type AnswerEngine,
   type AppServerMessage,

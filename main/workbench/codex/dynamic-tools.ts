@@ -1,5 +1,5 @@
 import { ownToolServers, isPeerToolName } from "@zundra/protocol/tool-names";
-import type { CodexLine } from "../agents/chat-routing.ts";
+import type { CodexLine } from "../contracts/chat-routing.ts";
 import type { EngineReply } from "./app-server-connection.ts";
 
 /** One of the program's own tools. */

@@ -8,7 +8,7 @@ import { t } from "@zundra/localization/strings";
 import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import { atomicJson, replaceFile } from "@zundra/system/replace-file";
-import type { CodexLine } from "../agents/chat-routing.ts";
+import type { CodexLine } from "../contracts/chat-routing.ts";
 import type { InferenceGate } from "../inference-gate.ts";
 import { CodexRpc } from "./app-server-connection.ts";
 import { codexConfig, codexModelCatalog, toollessConfig } from "./config.ts";

@@ -1,5 +1,5 @@
 import type { TurnItem } from "@zundra/protocol/records/turn";
-import type { SideAnswer } from "../turns/runtime-contract.ts";
+import type { SideAnswer } from "../contracts/runtime-contract.ts";
 import type { ThreadNews } from "./thread-news.ts";
 
 /** All that an agent may do in a thread that only writes. */

@@ -1,5 +1,5 @@
 import type { TurnItem } from "@zundra/protocol/records/turn";
-import type { TurnHappening } from "../turns/runtime-contract.ts";
+import type { TurnHappening } from "../contracts/runtime-contract.ts";
 import type { ThreadNews } from "./thread-news.ts";
 
 type ItemNews = Extract<ThreadNews, { type: "item" | "delta" | "plan" }>;

@@ -1,6 +1,6 @@
 import type { ChatRecord } from "@zundra/protocol/records/chat";
-import type { CodexLine } from "../agents/chat-routing.ts";
-import type { AgentSessions } from "../turns/runtime-contract.ts";
+import type { CodexLine } from "../contracts/chat-routing.ts";
+import type { AgentSessions } from "../contracts/runtime-contract.ts";
 import type { EngineBinding } from "./engine.ts";
 
 /** Of the threads from before there were several versions of the tool. */

@@ -1,7 +1,7 @@
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { isRecord } from "@zundra/protocol/values";
-import type { CodexLine } from "../agents/chat-routing.ts";
-import type { TurnHappening } from "../turns/runtime-contract.ts";
+import type { CodexLine } from "../contracts/chat-routing.ts";
+import type { TurnHappening } from "../contracts/runtime-contract.ts";
 import { ThreadItems } from "./thread-items.ts";
 import type { ThreadNews } from "./thread-news.ts";
 

@@ -2,12 +2,12 @@ import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { legacyZundra } from "@zundra/protocol/engine-identity";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { RuntimeTurnInput } from "../contracts/runtime-contract.ts";
 import {
   canonicalWorkspacePath,
   threadStart,
   turnPolicy,
 } from "../permissions/permission-modes.ts";
-import type { RuntimeTurnInput } from "../turns/runtime-contract.ts";
 import { CodexRpcError } from "./app-server-connection.ts";
 import { type CodexTools, toolNamespace } from "./dynamic-tools.ts";
 import type { CodexEngine } from "./engine.ts";

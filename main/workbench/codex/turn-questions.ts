@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { t } from "@zundra/localization/strings";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
-import type { TurnHappening } from "../turns/runtime-contract.ts";
+import type { TurnHappening } from "../contracts/runtime-contract.ts";
 import type { AnswerEngine, AppServerMessage } from "./app-server-connection.ts";
 import {
   type EngineQuestion,

@@ -2,7 +2,7 @@ import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import { CancelledError } from "@zundra/system/limits";
-import { agentSessions } from "../turns/agent-sessions.ts";
+import { agentSessions } from "../contracts/agent-sessions.ts";
 import type {
   AgentReadiness,
   AgentRuntime,
@@ -13,7 +13,7 @@ import type {
   SideAnswer,
   SideQuestionInput,
   TurnHappening,
-} from "../turns/runtime-contract.ts";
+} from "../contracts/runtime-contract.ts";
 import type { EngineRuntimeOptions } from "./engine-options.ts";
 import type { EngineSession } from "./session/engine-session.ts";
 import { forgetHomes } from "./home/private-files.ts";

@@ -1,5 +1,5 @@
 import { CancelledError } from "@zundra/system/limits";
-import type { RuntimeEvent, SideAnswer, SideQuestionInput } from "../turns/runtime-contract.ts";
+import type { RuntimeEvent, SideAnswer, SideQuestionInput } from "../contracts/runtime-contract.ts";
 import type { EngineRuntime } from "./engine-runtime.ts";
 import { forgetHomes } from "./home/private-files.ts";
 import { turnBeside } from "./turn-beside.ts";

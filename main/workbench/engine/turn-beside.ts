@@ -1,4 +1,4 @@
-import type { RuntimeTurnInput } from "../turns/runtime-contract.ts";
+import type { RuntimeTurnInput } from "../contracts/runtime-contract.ts";
 
 type Needed = "chatId" | "cwd" | "model" | "effort" | "prompt";
 

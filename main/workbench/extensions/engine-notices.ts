@@ -1,5 +1,5 @@
 import { extractResetDuration, parseDurationText } from "@zundra/protocol/error-markers";
-import type { RuntimeNotice } from "../turns/runtime-contract.ts";
+import type { RuntimeNotice } from "../contracts/runtime-contract.ts";
 
 type Wording = Pick<RuntimeNotice, "category" | "title" | "description">;
 

@@ -1,5 +1,5 @@
+import type { RuntimeToolServer } from "../contracts/runtime-contract.ts";
 import type { EngineToolServer } from "../engine/home/records.ts";
-import type { RuntimeToolServer } from "../turns/runtime-contract.ts";
 import { mcpEnvironment, mcpHeaders } from "./server-environment.ts";
 
 const serverName = /^(?!(?:__proto__|constructor|prototype)$)[\w-]{1,64}$/;

@@ -5,8 +5,8 @@ import type { PluginSkill, ToolServerInput } from "@zundra/protocol/records/exte
 import { isRecord, textOf } from "@zundra/protocol/values";
 import { replaceFile } from "@zundra/system/replace-file";
 import { isInside } from "../../files/inside.ts";
-import type { CodexLine } from "../agents/chat-routing.ts";
 import type { CodexExtensions } from "../codex/engine.ts";
+import type { CodexLine } from "../contracts/chat-routing.ts";
 import type { TurnExtensions } from "../turns/turn-neighbours.ts";
 import { CuratedInstallation, curatedFolders, curatedMarketplace } from "./curated-installation.ts";
 import { Plugins } from "./plugins/plugins.ts";

@@ -1,4 +1,4 @@
-import { isZundraChat } from "../agents/chat-routing.ts";
+import { isZundraChat } from "../contracts/chat-routing.ts";
 import { ChatFiles } from "../files/chat-files.ts";
 import type { Family } from "./family.ts";
 

@@ -1,6 +1,6 @@
-import { isNativeAgent } from "../agents/chat-routing.ts";
 import { GoalRunner } from "../automation/goal-runner.ts";
 import { Goals } from "../automation/goals.ts";
+import { isNativeAgent } from "../contracts/chat-routing.ts";
 import type { Family } from "./family.ts";
 
 export const goalFamily: Family<"goals" | "goalRunner"> = {

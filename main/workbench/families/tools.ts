@@ -1,10 +1,10 @@
 import { systemClock } from "@zundra/system/clock";
 import { scheduleTools } from "../automation/schedule-tools.ts";
-import { bridgeProgram } from "../tools/bridge-program.ts";
+import { bridgeProgram } from "../tools/service/bridge-program.ts";
 import { gatewayFunctions } from "../tools/gateway-functions.ts";
 import type { Subscription } from "../subscription/subscription.ts";
 import { ToolApprovals } from "../tools/tool-approvals.ts";
-import { ToolService } from "../tools/tool-service.ts";
+import { ToolService } from "../tools/service/tool-service.ts";
 import { ProgramTools } from "../tools/turn-tools.ts";
 import type { Families } from "../workbench.ts";
 import type { Family } from "./family.ts";

@@ -7,7 +7,7 @@ import { Requests } from "../turns/requests.ts";
 import { SideQuestions } from "../turns/side-questions.ts";
 import { Steering } from "../turns/steering.ts";
 import { Turns } from "../turns/turns.ts";
-import type { TurnHost } from "../turns/runtime-contract.ts";
+import type { TurnHost } from "../contracts/runtime-contract.ts";
 import type { CloudSide } from "../cloud-side.ts";
 import type { Families } from "../workbench.ts";
 import type { Family } from "./family.ts";

@@ -13,7 +13,7 @@ import type { AttachmentItem, ChatAttachment } from "@zundra/protocol/records/at
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { isRecord } from "@zundra/protocol/values";
 import type { ChatStore } from "../chats/chat-store.ts";
-import type { RuntimeSkill } from "../turns/runtime-contract.ts";
+import type { RuntimeSkill } from "../contracts/runtime-contract.ts";
 import { attachmentName } from "./attachment-names.ts";
 import { type ChatScope, isWithin } from "./chat-scope.ts";
 

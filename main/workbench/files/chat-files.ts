@@ -1,8 +1,8 @@
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { ChatStore } from "../chats/chat-store.ts";
+import type { RuntimeSkill } from "../contracts/runtime-contract.ts";
 import { hasReadSkillFile } from "../extensions/skill-reads.ts";
-import type { RuntimeSkill } from "../turns/runtime-contract.ts";
 import { Attachments } from "./attachments.ts";
 import { ChatScope } from "./chat-scope.ts";
 import { Previews } from "./previews.ts";

@@ -11,7 +11,7 @@ import { listFolder } from "@zundra/system/list-folder";
 import { readSteadyFile } from "@zundra/system/read-steady-file";
 import { doInSteps, mapInSteps } from "@zundra/system/steps";
 import type { ChatStore } from "../chats/chat-store.ts";
-import type { RuntimeSkill } from "../turns/runtime-contract.ts";
+import type { RuntimeSkill } from "../contracts/runtime-contract.ts";
 import { realSkillFile } from "./attachments.ts";
 import { type ChatScope, isWithin } from "./chat-scope.ts";
 import { firstInOrder } from "./first-in-order.ts";

@@ -12,7 +12,7 @@ import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import type { ChatStore } from "../chats/chat-store.ts";
-import type { RuntimeSkill } from "../turns/runtime-contract.ts";
+import type { RuntimeSkill } from "../contracts/runtime-contract.ts";
 import { type Attachments, realSkillFile } from "./attachments.ts";
 import type { ChatScope } from "./chat-scope.ts";
 import { ContextSearch } from "./context-search.ts";

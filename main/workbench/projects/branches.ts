@@ -2,7 +2,7 @@ import { realpathSync, statSync } from "node:fs";
 import { isAbsolute, relative, resolve, sep } from "node:path";
 import type { BranchSelection, Worktree } from "@zundra/protocol/records/git";
 import { isInside } from "../../files/inside.ts";
-import { changeWithGit, git, GitFailure, gitFailure } from "./git.ts";
+import { changeWithGit, git, GitFailure, gitFailure } from "../git/git.ts";
 
 const noRepository: BranchSelection = {
   repository: false,

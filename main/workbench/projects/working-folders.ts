@@ -8,8 +8,8 @@ import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { textStart } from "@zundra/protocol/values";
 import { settlesWithin } from "@zundra/system/limits";
 import { isInside } from "../../files/inside.ts";
+import { GitFailure } from "../git/git.ts";
 import { createWorktree, listBranches, switchBranch, worktreeRoot } from "./branches.ts";
-import { GitFailure } from "./git.ts";
 
 /** How long the program waits for changes of folders when it ends. A repository's hook may never end. */
 const changesLimitMs = 45_000;

@@ -1,10 +1,10 @@
 import type { TurnItem } from "@zundra/protocol/records/turn";
+import type { RuntimeEvent } from "../contracts/runtime-contract.ts";
 import type { EngineRuntime } from "../engine/engine-runtime.ts";
 import {
   lacksResult,
   recoverZundraSessionResults,
 } from "../engine/history/conversation-database.ts";
-import type { RuntimeEvent } from "../turns/runtime-contract.ts";
 
 export type TurnEnd = Extract<RuntimeEvent, { type: "completed" }>;
 

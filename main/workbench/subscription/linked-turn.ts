@@ -6,16 +6,16 @@ import { basename, join } from "node:path";
 import type { ChatPermission, ChatScope } from "@zundra/protocol/records/choices";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { textOf } from "@zundra/protocol/values";
-import type { EngineRuntime } from "../engine/engine-runtime.ts";
-import { forgetHomes, privateHomePath } from "../engine/home/private-files.ts";
-import { turnBeside } from "../engine/turn-beside.ts";
-import { writeAccountExtensions } from "../extensions/account-extensions.ts";
 import type {
   ReadImage,
   RuntimeEvent,
   RuntimeRequest,
   RuntimeTurnInput,
-} from "../turns/runtime-contract.ts";
+} from "../contracts/runtime-contract.ts";
+import type { EngineRuntime } from "../engine/engine-runtime.ts";
+import { forgetHomes, privateHomePath } from "../engine/home/private-files.ts";
+import { turnBeside } from "../engine/turn-beside.ts";
+import { writeAccountExtensions } from "../extensions/account-extensions.ts";
 import { pageTools, searchTools } from "./answer-steps.ts";
 import { HeardTurn } from "./heard-turn.ts";
 import { type HelperFile, helperModel, placeFiles } from "./helper-turn.ts";

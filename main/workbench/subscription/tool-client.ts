@@ -16,7 +16,7 @@ import type {
   SubscriptionClient,
   SubscriptionGuard,
   UsageReport,
-} from "../tools/service-options.ts";
+} from "../tools/service/service-options.ts";
 import { answerSteps, pageTools, searchTools } from "./answer-steps.ts";
 import {
   type HelperFile,

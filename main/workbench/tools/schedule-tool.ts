@@ -1,6 +1,6 @@
 import type { ScheduledTask } from "@zundra/protocol/records/schedules";
 import { trimmedText } from "@zundra/protocol/values";
-import type { ToolSchedules } from "./service-options.ts";
+import type { ToolSchedules } from "./service/service-options.ts";
 import { failure } from "./tool-answers.ts";
 import type { ToolCall, ToolHandler } from "./tool-call.ts";
 

@@ -7,8 +7,8 @@ import {
   resolveGeminiModel,
 } from "@zundra/protocol/models";
 import type { ToolCallResult } from "@zundra/protocol/tool-results";
-import type { Lease } from "./lease.ts";
-import type { ToolServiceOptions } from "./service-options.ts";
+import type { Lease } from "./service/lease.ts";
+import type { ToolServiceOptions } from "./service/service-options.ts";
 import { cancelled, failure, text } from "./tool-answers.ts";
 import { emptyLists, type ToolNews } from "./tool-news.ts";
 import type { PaidProvider, ToolRequest } from "./tool-request.ts";

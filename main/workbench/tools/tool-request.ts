@@ -1,7 +1,7 @@
 import { reportedTokenCounts } from "../usage/reported-tokens.ts";
 import { COUNT_KEYS, type UsageCounters } from "../usage/usage-counters.ts";
 import { searchArgumentKey } from "./argument-key.ts";
-import type { Lease } from "./lease.ts";
+import type { Lease } from "./service/lease.ts";
 
 type Fields = Record<string, unknown>;
 

@@ -8,8 +8,8 @@ import type { CallSurroundings, ExecuteOrder, ToolEntry } from "./tool-call.ts";
 import { execute } from "./tool-routing.ts";
 import { failedPayload, type ToolNews } from "./tool-news.ts";
 import { ToolRequest } from "./tool-request.ts";
-import type { Lease } from "./lease.ts";
-import type { ToolServiceOptions } from "./service-options.ts";
+import type { Lease } from "./service/lease.ts";
+import type { ToolServiceOptions } from "./service/service-options.ts";
 
 /** Bytes. */
 export const largestRequest = 1_048_576;

@@ -10,20 +10,15 @@ import {
 import type { ToolCallResult } from "@zundra/protocol/tool-results";
 import { isRecord } from "@zundra/protocol/values";
 import { isCancellation } from "@zundra/system/limits";
-import { renderChart } from "./chart-tools.ts";
-import { googleWorkspace } from "./google-workspace.ts";
-import { imageTaskList } from "./image-task-lists.ts";
-import { makeImage } from "./image-tools.ts";
-import { understandMedia } from "./media-understanding.ts";
-import { generatePodcast } from "./podcast-tool.ts";
-import { readImages } from "./read-images.ts";
-import { readUrl } from "./read-url-tool.ts";
+import { googleWorkspace } from "./google/google-workspace.ts";
+import { renderChart } from "./media/chart-tools.ts";
+import { imageTaskList } from "./media/image-task-lists.ts";
+import { makeImage } from "./media/image-tools.ts";
+import { understandMedia } from "./media/media-understanding.ts";
+import { generatePodcast } from "./media/podcast-tool.ts";
+import { readImages } from "./media/read-images.ts";
 import { scheduleTask } from "./schedule-tool.ts";
-import { searchAudio } from "./search-audio-tool.ts";
-import { searchImages } from "./search-images-tool.ts";
-import { searchPlaces } from "./search-places-tool.ts";
-import { searchVideo } from "./search-video-tool.ts";
-import { callBrowser, callComputer, callDelegate, callPeers } from "./service-calls.ts";
+import { callBrowser, callComputer, callDelegate, callPeers } from "./service/service-calls.ts";
 import { cancelled, failure, statusOf } from "./tool-answers.ts";
 import {
   type CallSurroundings,
@@ -32,7 +27,12 @@ import {
   type ToolHandler,
 } from "./tool-call.ts";
 import { unavailableHint } from "./unavailable-hints.ts";
-import { webSearch } from "./web-search-tool.ts";
+import { readUrl } from "./web/read-url-tool.ts";
+import { searchAudio } from "./web/search-audio-tool.ts";
+import { searchImages } from "./web/search-images-tool.ts";
+import { searchPlaces } from "./web/search-places-tool.ts";
+import { searchVideo } from "./web/search-video-tool.ts";
+import { webSearch } from "./web/web-search-tool.ts";
 
 const handlers: Readonly<Record<string, ToolHandler>> = {
   read_images: readImages,

@@ -5,14 +5,14 @@ import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { emptyRestorePlan, type RestorePlan } from "@zundra/protocol/records/restore-plan";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { mapInSteps } from "@zundra/system/steps";
-import { isNativeAgent } from "../agents/chat-routing.ts";
 import type { ChatReports } from "../chats/chat-reports.ts";
 import type { ChatStore } from "../chats/chat-store.ts";
 import type { CheckpointStore } from "../checkpoints/checkpoint-store.ts";
 import type { RelatedChat } from "../checkpoints/modifying-chat.ts";
 import type { RestoreResult } from "../checkpoints/restore.ts";
+import { isNativeAgent } from "../contracts/chat-routing.ts";
+import type { AgentRuntime } from "../contracts/runtime-contract.ts";
 import type { PayingOptions } from "../workbench-options.ts";
-import type { AgentRuntime } from "./runtime-contract.ts";
 import type { AgentRoom } from "./turn-neighbours.ts";
 import type { Turns } from "./turns.ts";
 

@@ -1,5 +1,5 @@
 import type { ChatStore } from "../chats/chat-store.ts";
-import type { AgentTaskReport, AgentTasks } from "./runtime-contract.ts";
+import type { AgentTaskReport, AgentTasks } from "../contracts/runtime-contract.ts";
 import type { AgentRoom } from "./turn-neighbours.ts";
 
 export interface ChatTasksOptions {

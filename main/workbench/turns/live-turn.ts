@@ -1,7 +1,7 @@
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { CancelledError } from "@zundra/system/limits";
-import type { AgentRuntime } from "./runtime-contract.ts";
+import type { AgentRuntime } from "../contracts/runtime-contract.ts";
 
 /** How a turn ended, as its agent or whoever stopped it tells. */
 export interface TurnOutcome {

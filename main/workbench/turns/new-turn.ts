@@ -5,10 +5,10 @@ import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
-import { isNativeAgent } from "../agents/chat-routing.ts";
+import { isNativeAgent } from "../contracts/chat-routing.ts";
+import { buildReviewPrompt, wrapPlanUserPrompt } from "../contracts/workflow-prompts.ts";
 import { fingerprintOf, type TurnMessage } from "./message.ts";
 import { resolveZundraPrompt } from "./slash-prompts.ts";
-import { buildReviewPrompt, wrapPlanUserPrompt } from "./workflow-prompts.ts";
 
 /** What kind of turn a message asks for. */
 export interface TurnKind {

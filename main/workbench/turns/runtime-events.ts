@@ -1,9 +1,9 @@
+import type { TurnNews } from "../chats/turn-news.ts";
+import type { AgentRuntime, RuntimeEvent, RuntimeRequest } from "../contracts/runtime-contract.ts";
 import type { LiveTurn, TurnOutcome } from "./live-turn.ts";
 import { namedPaths } from "./named-paths.ts";
 import { withChanges } from "./requests.ts";
-import type { AgentRuntime, RuntimeEvent, RuntimeRequest } from "./runtime-contract.ts";
 import { applyDelta, applyItem, dropUnfinished } from "./turn-events.ts";
-import type { TurnNews } from "./turn-news.ts";
 import type { TurnSurroundings } from "./turn-surroundings.ts";
 import { noteUsage } from "./turn-usage.ts";
 

@@ -2,8 +2,8 @@ import { isInFlightStatus, mergeToolItem } from "@zundra/protocol/item-status";
 import type { GrownText } from "@zundra/protocol/records/events";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord, textStart } from "@zundra/protocol/values";
-import type { RuntimeEvent } from "./runtime-contract.ts";
-import type { ChangedItem, TurnNews } from "./turn-news.ts";
+import type { ChangedItem, TurnNews } from "../chats/turn-news.ts";
+import type { RuntimeEvent } from "../contracts/runtime-contract.ts";
 
 type EventOf<Type extends RuntimeEvent["type"]> = Extract<RuntimeEvent, { type: Type }>;
 

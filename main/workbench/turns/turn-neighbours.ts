@@ -2,9 +2,13 @@ import type { CodexHomes } from "../extensions/extensions.ts";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
-import type { AgentChoice } from "../agents/chat-routing.ts";
+import type { AgentChoice } from "../contracts/chat-routing.ts";
 import type { AccountModels } from "../chats/selection-rules.ts";
-import type { AgentRuntime, RuntimeSkill, RuntimeToolServer } from "./runtime-contract.ts";
+import type {
+  AgentRuntime,
+  RuntimeSkill,
+  RuntimeToolServer,
+} from "../contracts/runtime-contract.ts";
 
 /** What chats and turns need of the agents. `agents/` gives it. */
 export interface AgentRoom {

@@ -9,12 +9,12 @@ import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { Effort } from "@zundra/protocol/schemas";
 import { isCancellation } from "@zundra/system/limits";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
-import { type AgentChoice, isNativeAgent } from "../agents/chat-routing.ts";
 import { handoffContext } from "../chats/handoff-context.ts";
+import { type AgentChoice, isNativeAgent } from "../contracts/chat-routing.ts";
+import type { AgentRuntime, RuntimeTurnInput } from "../contracts/runtime-contract.ts";
 import { LiveTurn } from "./live-turn.ts";
 import { checkContent, type TurnMessage } from "./message.ts";
 import { emptyTurn, kindOf, newTurn, type TurnKind, wordsOf } from "./new-turn.ts";
-import type { AgentRuntime, RuntimeTurnInput } from "./runtime-contract.ts";
 import type { TurnSurroundings } from "./turn-surroundings.ts";
 
 const notRecorded =

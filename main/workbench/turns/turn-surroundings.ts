@@ -7,12 +7,12 @@ import type { ChatStore } from "../chats/chat-store.ts";
 import type { ChatTitles } from "../chats/chat-titles.ts";
 import type { StagedSelections } from "../chats/staged-selections.ts";
 import type { CheckpointStore } from "../checkpoints/checkpoint-store.ts";
+import type { TurnHost } from "../contracts/runtime-contract.ts";
 import type { InferenceGate } from "../inference-gate.ts";
 import type { UsageRecorder } from "../usage/usage-recorder.ts";
 import type { AccountOptions, PayingOptions } from "../workbench-options.ts";
 import type { LiveTurn } from "./live-turn.ts";
 import type { Requests } from "./requests.ts";
-import type { TurnHost } from "./runtime-contract.ts";
 import type { AgentRoom, TurnExtensions, TurnFiles, TurnTools } from "./turn-neighbours.ts";
 
 /** Everything that turns use of the Workbench. What may be missing is not there yet, or not on this system. */

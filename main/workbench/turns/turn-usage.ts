@@ -1,7 +1,7 @@
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord } from "@zundra/protocol/values";
-import { isNativeClaude, isNativeCodex } from "../agents/chat-routing.ts";
+import { isNativeClaude, isNativeCodex } from "../contracts/chat-routing.ts";
 import { reportedUsage } from "../usage/reported-tokens.ts";
 import type { UsageReport } from "../usage/usage-recorder.ts";
 

@@ -1,5 +1,5 @@
 import { isAbsolutePath, isDevicePath } from "@zundra/protocol/paths";
-import { normalizeWorkspacePath } from "../../workspace/paths/workspace-paths.ts";
+import { normalizeWorkspacePath } from "../../workspace/facts/paths/workspace-paths.ts";
 import type { CloudAccount } from "../facade-context.ts";
 
 /**

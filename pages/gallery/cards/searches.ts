@@ -1,4 +1,4 @@
-import type { CardItem } from "../../workspace/activity/card-call.ts";
+import type { CardItem } from "../../workspace/chat/activity/card-call.ts";
 
 const search = (
   tool: string,

@@ -1,11 +1,11 @@
 import { chartPage } from "@zundra/gateway/generation/chart-page";
 import { useState } from "react";
-import { ImageMosaic } from "../../workspace/activity/images/image-mosaic.tsx";
-import type { ImageDimensions } from "../../workspace/activity/images/image-mosaic.tsx";
-import { MediaEmbedEntry } from "../../workspace/activity/media/embed-entry.tsx";
-import type { MediaResult } from "../../workspace/activity/media/media-result.ts";
-import { RichMediaStack } from "../../workspace/activity/media/rich-media-stack.tsx";
-import { LocalMediaPlayer } from "../../workspace/transcript/media/media-player.tsx";
+import { ImageMosaic } from "../../workspace/chat/activity/images/image-mosaic.tsx";
+import type { ImageDimensions } from "../../workspace/chat/activity/images/image-mosaic.tsx";
+import { MediaEmbedEntry } from "../../workspace/chat/activity/media/embed-entry.tsx";
+import type { MediaResult } from "../../workspace/chat/activity/media/media-result.ts";
+import { RichMediaStack } from "../../workspace/chat/activity/media/rich-media-stack.tsx";
+import { LocalMediaPlayer } from "../../workspace/content/media/media-player.tsx";
 import { detectMediaEmbed } from "@zundra/protocol/media-embeds";
 
 const datasets = [

@@ -1,4 +1,4 @@
-import type { CardItem } from "../../workspace/activity/card-call.ts";
+import type { CardItem } from "../../workspace/chat/activity/card-call.ts";
 
 const files = import.meta.glob<Record<string, CardItem>>(
   "../../../tests/doubles/tool-results/*.json",

@@ -3,7 +3,7 @@ import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import { useCallback, useEffect, useMemo, useState } from "react";
 import type { ReactNode } from "react";
 import { AssistantFace } from "../kit/assistants/assistant-face.tsx";
-import { normaliseAssistant } from "../kit/assistants/assistant-words.ts";
+import { normaliseAssistant } from "../facts/assistant-words.ts";
 import {
   AssistantsContext,
   type AssistantsState,

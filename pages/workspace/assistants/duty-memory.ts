@@ -1,6 +1,6 @@
 import type { AssistantDuty, AssistantMemory } from "@zundra/protocol/records/assistants";
 import { useCallback, useSyncExternalStore } from "react";
-import { isMailBriefingTrigger } from "../kit/assistants/assistant-words.ts";
+import { isMailBriefingTrigger } from "../facts/assistant-words.ts";
 import { useSignedInUid } from "../kit/assistants/assistants-context.ts";
 import type { PersonalBotsApi } from "../store/assistants/personal-bots-api.ts";
 

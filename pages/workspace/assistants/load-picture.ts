@@ -1,4 +1,4 @@
-import { mostPixels } from "../transcript/images/smaller-image.ts";
+import { mostPixels } from "../content/images/smaller-image.ts";
 
 /** Learns a picture's size without unpacking it. Rejects what is none, or would fill the memory: a small file may hold it. */
 export const loadPicture = (address: string) =>

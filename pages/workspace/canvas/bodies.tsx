@@ -1,20 +1,20 @@
 import type { ComponentType } from "react";
 import { useWorkspace } from "../store/workspace-context.tsx";
-import { LocalMediaPlayer } from "../transcript/media/media-player.tsx";
-import type { ArtifactGroup } from "./artifact-groups.ts";
-import { CanvasFrame } from "./canvas-frame.tsx";
-import { injectChartViewType } from "./chart-view-type.ts";
-import type { ArtifactKind, CanvasItem } from "./canvas-item.ts";
-import type { CanvasViewMode } from "./canvas-items.ts";
-import { CanvasDirectoryView } from "./directory-view.tsx";
-import { lateView } from "./late-view.tsx";
+import { LocalMediaPlayer } from "../content/media/media-player.tsx";
+import type { ArtifactGroup } from "../facts/artifacts/artifact-groups.ts";
+import { CanvasFrame } from "./views/canvas-frame.tsx";
+import { injectChartViewType } from "./views/chart-view-type.ts";
+import type { ArtifactKind, CanvasItem } from "../facts/artifacts/canvas-item.ts";
+import type { CanvasViewMode } from "../facts/artifacts/canvas-items.ts";
+import { CanvasDirectoryView } from "./views/directory-view.tsx";
+import { lateView } from "../kit/late-view.tsx";
 import { NamedItem } from "./named-item.tsx";
 import { usePanelTools } from "./panel-tools.ts";
-import { DiagramStage, ImageStage } from "./picture-stages.tsx";
-import { ProjectPreviewView } from "./project-view.tsx";
-import { SideQuestionView } from "./side-question-view.tsx";
+import { DiagramStage, ImageStage } from "./views/picture-stages.tsx";
+import { ProjectPreviewView } from "./project/project-view.tsx";
+import { SideQuestionView } from "./side-question/side-question-view.tsx";
 import { MarkdownPaper } from "./views/markdown-paper.tsx";
-import { CanvasWebView } from "./web-view.tsx";
+import { CanvasWebView } from "./web/web-view.tsx";
 
 const TableView = lateView(async () => (await import("./views/table-view.tsx")).TableView);
 

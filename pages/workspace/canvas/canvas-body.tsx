@@ -1,13 +1,13 @@
+import { artifactItemIcon } from "../facts/artifacts/artifact-kinds.ts";
+import type { CanvasItem } from "../facts/artifacts/canvas-item.ts";
 import { Icon } from "../kit/icons/icon.tsx";
 import { useTranslation } from "../store/language.tsx";
-import { artifactItemIcon } from "./artifact-kinds.ts";
 import { canvasBodies } from "./bodies.tsx";
-import type { CanvasItem } from "./canvas-item.ts";
-import { CodeView } from "./code-view.tsx";
-import { DiffView } from "./diff-view.tsx";
 import type { PanelModel } from "./panel-model.ts";
 import { usePanelTools } from "./panel-tools.ts";
-import { ProjectPreviewBar } from "./project-bar.tsx";
+import { ProjectPreviewBar } from "./project/project-bar.tsx";
+import { CodeView } from "./views/code-view.tsx";
+import { DiffView } from "./views/diff-view.tsx";
 
 const hasSomething = ({
   content,

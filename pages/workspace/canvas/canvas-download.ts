@@ -1,6 +1,6 @@
 import type { OfficeSheet } from "@zundra/gateway/office-preview/office-preview";
 import { pathBaseName } from "@zundra/protocol/paths";
-import type { ArtifactKind, CanvasItem } from "./canvas-item.ts";
+import type { ArtifactKind, CanvasItem } from "../facts/artifacts/canvas-item.ts";
 
 const extensions: Readonly<Partial<Record<ArtifactKind, string>>> = {
   html: "html",

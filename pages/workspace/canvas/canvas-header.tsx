@@ -1,28 +1,23 @@
 import { settings } from "@zundra/protocol/settings";
+import { CopyButton } from "../content/copy-button.tsx";
+import { DiagramCopyButtons } from "../content/diagrams/diagram-copy-buttons.tsx";
+import { CopyImageButton } from "../content/images/copy-image-button.tsx";
+import { largestZoom, nextLarger, nextSmaller, zoomed } from "../content/images/lightbox-zoom.ts";
+import type { CanvasItem } from "../facts/artifacts/canvas-item.ts";
+import type { LineRange } from "../facts/paths/tool-paths.ts";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { useMenuHost } from "../kit/menus/menu-host.tsx";
 import { turnTabs } from "../kit/turn-tabs.ts";
-import type { LineRange } from "../paths/tool-paths.ts";
 import { useTranslation } from "../store/language.tsx";
 import { isSharedAlone } from "../store/share-runtime.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
-import { CopyButton } from "../transcript/copy-button.tsx";
-import { DiagramCopyButtons } from "../transcript/diagrams/diagram-copy-buttons.tsx";
-import { CopyImageButton } from "../transcript/images/copy-image-button.tsx";
-import {
-  largestZoom,
-  nextLarger,
-  nextSmaller,
-  zoomed,
-} from "../transcript/images/lightbox-zoom.ts";
 import { CanvasActions } from "./canvas-action-buttons.tsx";
 import { isTextWhole } from "./canvas-download.ts";
-import type { CanvasItem } from "./canvas-item.ts";
-import { OpenTabs } from "./open-tabs.tsx";
 import type { PanelModel } from "./panel-model.ts";
 import { usePanelTools, wholeView } from "./panel-tools.ts";
-import { canvasSwitcherMenu } from "./switcher-menu.ts";
+import { OpenTabs } from "./tabs/open-tabs.tsx";
+import { canvasSwitcherMenu } from "./tabs/switcher-menu.ts";
 
 /** Lines of the shown item that the user has marked. */
 export interface MarkedLines {

@@ -1,5 +1,5 @@
 import { type CSSProperties, useCallback, useEffect, useMemo, useRef, useState } from "react";
-import { canvasFileErrorText } from "../chat-view/error-feedback.ts";
+import { canvasFileErrorText } from "../facts/errors/error-feedback.ts";
 import { useMenuHost } from "../kit/menus/menu-host.tsx";
 import { waitsForUser } from "../store/handovers/handovers.ts";
 import { useTranslation } from "../store/language.tsx";
@@ -7,16 +7,16 @@ import { isSharedAlone } from "../store/share-runtime.ts";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { CanvasBody } from "./canvas-body.tsx";
 import { CanvasHeader, type MarkedLines } from "./canvas-header.tsx";
-import type { CanvasItem } from "./canvas-item.ts";
+import type { CanvasItem } from "../facts/artifacts/canvas-item.ts";
 import { useEscapeFromExpanded } from "./expanded-panel.ts";
-import { CanvasFiles } from "./file-strip.tsx";
+import { CanvasFiles } from "./tabs/file-strip.tsx";
 import { panelModel, type PanelModel } from "./panel-model.ts";
 import { PanelPlace } from "./panel-place.ts";
 import { PanelResizer } from "./panel-resizer.tsx";
 import { type PanelTools, PanelToolsContext, wholeView } from "./panel-tools.ts";
-import { outsideAddress } from "./served-page.ts";
+import { outsideAddress } from "../content/links/served-page.ts";
 import { usePanelWidth } from "./panel-width.ts";
-import { projectFilesMenu } from "./switcher-menu.ts";
+import { projectFilesMenu } from "./tabs/switcher-menu.ts";
 import "./view-bar.css";
 import "./canvas-panel.css";
 

@@ -2,14 +2,14 @@ import { itemsForChat } from "@zundra/protocol/chat-list";
 import { pathBaseName } from "@zundra/protocol/paths";
 import type { PreviewView } from "@zundra/protocol/records/previews";
 import type { ScheduledTask } from "@zundra/protocol/records/schedules";
-import { pathInList } from "../paths/workspace-paths.ts";
+import type { CanvasItem } from "../facts/artifacts/canvas-item.ts";
+import { projectPreviewItem } from "../facts/artifacts/canvas-items.ts";
+import { extractChatArtifacts } from "../facts/artifacts/chat-artifacts.ts";
+import { pathInList } from "../facts/paths/workspace-paths.ts";
 import { keepUnchanged } from "../store/keep-unchanged.ts";
 import { scheduleCanvasItem } from "../store/schedules/schedule-tabs.ts";
 import { sideQuestionItem } from "../store/side-questions/side-messages.ts";
 import type { SideQuestion, WorkspaceSnapshot } from "../store/snapshot.ts";
-import type { CanvasItem } from "./canvas-item.ts";
-import { projectPreviewItem } from "./canvas-items.ts";
-import { extractChatArtifacts } from "./chat-artifacts.ts";
 
 type Shown = Pick<
   WorkspaceSnapshot,

@@ -1,8 +1,8 @@
+import type { CanvasItem } from "../facts/artifacts/canvas-item.ts";
+import { revealLabel } from "../facts/paths/reveal-label.ts";
 import { EmptyState } from "../kit/page-pieces.tsx";
-import { revealLabel } from "../paths/reveal-label.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
-import type { CanvasItem } from "./canvas-item.ts";
 
 /** What can't be shown here has a name, and opens elsewhere. */
 export function NamedItem({ item }: { item: CanvasItem }) {

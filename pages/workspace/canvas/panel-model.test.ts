@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
+import type { CanvasItem } from "../facts/artifacts/canvas-item.ts";
 import { actionCapacity, sharedOut } from "./canvas-actions.ts";
 import { downloadName } from "./canvas-download.ts";
-import type { CanvasItem } from "./canvas-item.ts";
 import { panelModel, type PanelSources, viewModesOf } from "./panel-model.ts";
 
 const file = (

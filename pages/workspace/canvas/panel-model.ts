@@ -1,11 +1,11 @@
-import { canvasSurfaceFor, type CanvasSurface } from "../layout-rules.ts";
-import type { ProjectPreview } from "../paths/workspace-paths.ts";
-import { isLoopbackWebAddress } from "./artifact-finds.ts";
-import { type ArtifactGroup, summarizeArtifacts } from "./artifact-groups.ts";
-import { isCanvasKind, isDeliverable } from "./artifact-kinds.ts";
-import { pathOfItem } from "./artifact-paths.ts";
-import type { ArtifactKind, CanvasItem } from "./canvas-item.ts";
-import { type CanvasViewMode, isSameCanvasItem } from "./canvas-items.ts";
+import { isLoopbackWebAddress } from "../facts/artifacts/artifact-finds.ts";
+import { type ArtifactGroup, summarizeArtifacts } from "../facts/artifacts/artifact-groups.ts";
+import { isCanvasKind, isDeliverable } from "../facts/artifacts/artifact-kinds.ts";
+import { pathOfItem } from "../facts/artifacts/artifact-paths.ts";
+import type { ArtifactKind, CanvasItem } from "../facts/artifacts/canvas-item.ts";
+import { type CanvasViewMode, isSameCanvasItem } from "../facts/artifacts/canvas-items.ts";
+import { canvasSurfaceFor, type CanvasSurface } from "../facts/layout-rules.ts";
+import type { ProjectPreview } from "../facts/paths/workspace-paths.ts";
 
 /** Whether both are one file or page, whichever of its states they show. */
 export function isSameArtifact(a: CanvasItem | undefined, b: CanvasItem | undefined): boolean {

@@ -1,9 +1,9 @@
 import { type KeyboardEvent, type MouseEvent, type PointerEvent, useRef } from "react";
+import type { CanvasItem } from "../facts/artifacts/canvas-item.ts";
+import { type CanvasSurface, MAX_STAGE_WIDTH, minChatColumnWidth } from "../facts/layout-rules.ts";
 import { isRightToLeft } from "../kit/direction.ts";
-import { type CanvasSurface, MAX_STAGE_WIDTH, minChatColumnWidth } from "../layout-rules.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
-import type { CanvasItem } from "./canvas-item.ts";
 import { mainWidth, shellWidth } from "./panel-width.ts";
 
 const limits: Readonly<Record<CanvasSurface, readonly [least: number, most: number]>> = {

@@ -1,6 +1,6 @@
 import { createContext, useContext } from "react";
-import type { LineRange } from "../paths/tool-paths.ts";
-import type { View } from "../transcript/images/lightbox-zoom.ts";
+import type { View } from "../content/images/lightbox-zoom.ts";
+import type { LineRange } from "../facts/paths/tool-paths.ts";
 
 /** What header and body of the canvas do together. */
 export interface PanelTools {

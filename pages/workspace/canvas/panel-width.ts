@@ -1,8 +1,8 @@
 import { useMemo, useSyncExternalStore } from "react";
-import { baseStageWidth, canvasSurfaceFor, stageLayout } from "../layout-rules.ts";
+import type { CanvasItem } from "../facts/artifacts/canvas-item.ts";
+import { baseStageWidth, canvasSurfaceFor, stageLayout } from "../facts/layout-rules.ts";
 import { canvasPanelWidth } from "../store/canvas/canvas-widths.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
-import type { CanvasItem } from "./canvas-item.ts";
 
 /** As wide as conversation and canvas are together. */
 export const mainWidth = () => Math.round(document.getElementById("main")?.clientWidth ?? 0);

@@ -1,10 +1,10 @@
 import { expect, test, vi } from "vitest";
+import { windowTitleFor } from "../facts/window-title.ts";
+import { accountProfile, shortUid, shownName } from "../kit/account/account-profile.ts";
+import { isShortcutKey } from "../kit/shortcut-keys.ts";
+import { formatRelativeTime } from "../kit/time/relative-time.ts";
 import type { Identity } from "../store/snapshot.ts";
-import { accountProfile, shortUid, shownName } from "./account-profile.ts";
-import { formatRelativeTime } from "./relative-time.ts";
 import { barLayout } from "./scroll-bars/bar-layout.ts";
-import { isShortcutKey } from "./shortcut-keys.ts";
-import { windowTitleFor } from "./window-title.ts";
 
 test("times are told by the largest unit that fits", () => {
   vi.stubGlobal("document", { documentElement: { lang: "en" } });

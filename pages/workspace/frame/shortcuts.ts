@@ -2,11 +2,11 @@ import { isChatActive } from "@zundra/protocol/chat-list";
 import { useEffect } from "react";
 import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { isSidebarAbove } from "../sidebar/sidebar-actions.ts";
-import { focusPrompt } from "../store/composer/prompt.ts";
+import { focusPrompt } from "../store/composer/focus-prompt.ts";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { hasSidebarRoom } from "./automatic-sidebar.ts";
-import { isShortcutKey } from "./shortcut-keys.ts";
+import { isShortcutKey } from "../kit/shortcut-keys.ts";
 import { toggleStage } from "./stage-target.ts";
 
 interface Shortcut {

@@ -1,10 +1,10 @@
-import { previewableArtifactKind } from "../canvas/artifact-kinds.ts";
-import type { CanvasItem } from "../canvas/canvas-item.ts";
-import { projectPreviewItem } from "../canvas/canvas-items.ts";
-import { extractChatArtifacts } from "../canvas/chat-artifacts.ts";
 import { stageItemsOfChat } from "../canvas/chat-items.ts";
-import { canvasSurfaceFor } from "../layout-rules.ts";
-import { previewProjectForPath } from "../paths/workspace-paths.ts";
+import { previewableArtifactKind } from "../facts/artifacts/artifact-kinds.ts";
+import type { CanvasItem } from "../facts/artifacts/canvas-item.ts";
+import { projectPreviewItem } from "../facts/artifacts/canvas-items.ts";
+import { extractChatArtifacts } from "../facts/artifacts/chat-artifacts.ts";
+import { canvasSurfaceFor } from "../facts/layout-rules.ts";
+import { previewProjectForPath } from "../facts/paths/workspace-paths.ts";
 import type { WorkspaceSnapshot } from "../store/snapshot.ts";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
 

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
+import { assistantErrorText } from "../facts/errors/assistant-error-text.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace } from "../store/workspace-context.tsx";
-import { assistantErrorText } from "./assistant-error-text.ts";
 
 /** Runs one action at a time, and tells of its failure until it is tried again. */
 export function useBusyAction() {

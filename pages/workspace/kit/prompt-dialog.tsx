@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from "react";
 import type { FormEvent, ReactNode } from "react";
-import { friendlyErrorText } from "../chat-view/error-feedback.ts";
+import { friendlyErrorText } from "../facts/errors/error-feedback.ts";
 import { useTranslation } from "../store/language.tsx";
 import { Icon, type IconName } from "./icons/icon.tsx";
 import { TitledDialog } from "./titled-dialog.tsx";

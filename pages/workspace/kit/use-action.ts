@@ -1,6 +1,6 @@
 import { useState } from "react";
+import { assistantErrorText } from "../facts/errors/assistant-error-text.ts";
 import { useTranslation } from "../store/language.tsx";
-import { assistantErrorText } from "./assistant-error-text.ts";
 
 /** One action at a time; what goes wrong is told beside it, until the next one or `forgetError`. */
 export function useAction() {

@@ -4,7 +4,7 @@ import { projectForChat, projectHasPath } from "@zundra/protocol/paths";
 import type { MenuPoint, MenuRow } from "../kit/menus/menu-items.ts";
 import type { ChatRow, OpenChat, WorkspaceSnapshot } from "../store/snapshot.ts";
 import { type MenuTools, whileOffline } from "./menu-tools.ts";
-import { isPlaceholderTitle } from "../frame/window-title.ts";
+import { isPlaceholderTitle } from "../facts/window-title.ts";
 
 type Chat = ChatRow | OpenChat;
 type Place = "sidebar" | "toolbar";

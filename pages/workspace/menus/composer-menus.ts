@@ -1,10 +1,10 @@
 import { agentList } from "@zundra/protocol/agents";
 import { canonicalAgentId, isZundraAgent } from "@zundra/protocol/engine-identity";
 import type { ChatPermission } from "@zundra/protocol/records/choices";
-import { isAssistantChat } from "../chat-view/models.ts";
-import { agentTransport } from "../gemini-access.ts";
+import { chatOrConfig } from "../facts/layout-rules.ts";
+import { agentTransport } from "../facts/models/gemini-access.ts";
+import { isAssistantChat } from "../facts/models/models.ts";
 import type { MenuItem, MenuRow } from "../kit/menus/menu-items.ts";
-import { chatOrConfig } from "../layout-rules.ts";
 import type { WorkflowMode } from "../store/snapshot.ts";
 import { type MenuTools, whileOffline } from "./menu-tools.ts";
 

@@ -11,7 +11,7 @@ import type { PromptDialogOptions } from "../kit/prompt-dialog.tsx";
 import { chatMenus } from "./chat-menu.ts";
 import { composerMenus } from "./composer-menus.ts";
 import { modelMenus } from "./model-menus.ts";
-import { projectMenus } from "./project-menus.tsx";
+import { projectMenus } from "./projects/project-menus.tsx";
 
 const anchor = {} as HTMLElement;
 

@@ -1,16 +1,16 @@
 import { isChatActive } from "@zundra/protocol/chat-list";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import type { Effort } from "@zundra/protocol/schemas";
-import { defaultEffortFor, effortOptionsForModel } from "../chat-view/model-catalog.ts";
+import { chatOrConfig } from "../facts/layout-rules.ts";
+import { agentSignedIn, chooseNativeAgentAccess } from "../facts/models/gemini-access.ts";
+import { defaultEffortFor, effortOptionsForModel } from "../facts/models/model-catalog.ts";
 import {
   agentReadiness,
   availableModels,
   modelDisplayName,
   type ModelOption,
-} from "../chat-view/models.ts";
-import { agentSignedIn, chooseNativeAgentAccess } from "../gemini-access.ts";
+} from "../facts/models/models.ts";
 import type { MenuRow, SliderModel } from "../kit/menus/menu-items.ts";
-import { chatOrConfig } from "../layout-rules.ts";
 import type { WorkspaceSnapshot } from "../store/snapshot.ts";
 import type { MenuTools } from "./menu-tools.ts";
 

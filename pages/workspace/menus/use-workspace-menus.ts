@@ -6,7 +6,7 @@ import { chatMenus } from "./chat-menu.ts";
 import { composerMenus } from "./composer-menus.ts";
 import type { MenuTools } from "./menu-tools.ts";
 import { modelMenus } from "./model-menus.ts";
-import { projectMenus } from "./project-menus.tsx";
+import { projectMenus } from "./projects/project-menus.tsx";
 
 function workspaceMenus(tools: MenuTools) {
   const { store } = tools;

@@ -1,5 +1,5 @@
+import { type Day, days as week } from "../facts/schedules/schedule-form.ts";
 import { useTranslation } from "../store/language.tsx";
-import { type Day, days as week } from "./schedule-form.ts";
 
 interface DayTogglesProps {
   days: readonly Day[];

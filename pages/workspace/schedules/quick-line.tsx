@@ -1,10 +1,10 @@
 import { Icon } from "../kit/icons/icon.tsx";
 import { IconButton } from "../kit/icon-button.tsx";
 import { SelectButton } from "../kit/select-button.tsx";
-import { documentLanguage } from "../store/language-preference.ts";
+import { documentLanguage } from "../store/page/language-preference.ts";
 import { useTranslation } from "../store/language.tsx";
 import { DayToggles } from "./day-toggles.tsx";
-import { type Cadence, cadences, formatScheduleTime } from "./schedule-form.ts";
+import { type Cadence, cadences, formatScheduleTime } from "../facts/schedules/schedule-form.ts";
 import { ScheduleTimeField } from "./time-field.tsx";
 import type { ScheduleFormState } from "./use-schedule-form.ts";
 

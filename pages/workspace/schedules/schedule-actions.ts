@@ -1,9 +1,9 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { ScheduledTask } from "@zundra/protocol/records/schedules";
+import { scheduleRunState } from "../facts/schedules/schedule-rows.ts";
 import type { MenuRow } from "../kit/menus/menu-items.ts";
 import type { MenuActions } from "../kit/menus/menu-state.ts";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
-import { scheduleRunState } from "./schedule-rows.ts";
 
 interface ScheduleActionsOptions {
   store: Pick<WorkspaceController, "api" | "getSnapshot" | "schedules">;

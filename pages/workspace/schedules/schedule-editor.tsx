@@ -7,13 +7,13 @@ import {
   useRef,
   useState,
 } from "react";
+import { type Cadence, cadences, formatScheduleTime } from "../facts/schedules/schedule-form.ts";
+import { promptOriginalNote } from "../facts/schedules/schedule-rows.ts";
 import { SelectButton } from "../kit/select-button.tsx";
-import { documentLanguage } from "../store/language-preference.ts";
 import { useTranslation } from "../store/language.tsx";
+import { documentLanguage } from "../store/page/language-preference.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { DayToggles } from "./day-toggles.tsx";
-import { type Cadence, cadences, formatScheduleTime } from "./schedule-form.ts";
-import { promptOriginalNote } from "./schedule-rows.ts";
 import { ScheduleTimeField } from "./time-field.tsx";
 import type { ScheduleFormState } from "./use-schedule-form.ts";
 

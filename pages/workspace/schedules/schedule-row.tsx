@@ -1,16 +1,16 @@
 import type { ScheduledTask, ScheduleRun } from "@zundra/protocol/records/schedules";
 import { memo, type ReactNode, useEffect, useRef, useState } from "react";
-import { modelDisplayName } from "../chat-view/models.ts";
+import { modelDisplayName } from "../facts/models/models.ts";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { useMenuHost } from "../kit/menus/menu-host.tsx";
 import { inWrittenOrder } from "../kit/reading/written-order.ts";
-import { documentLanguage } from "../store/language-preference.ts";
+import { documentLanguage } from "../store/page/language-preference.ts";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { scheduleActions } from "./schedule-actions.ts";
 import { hasRunTurn } from "./run-turns.ts";
-import { formatScheduleTime } from "./schedule-form.ts";
+import { formatScheduleTime } from "../facts/schedules/schedule-form.ts";
 import {
   bindingText,
   joined,
@@ -22,7 +22,7 @@ import {
   scheduleSummary,
   stateIcons,
   stateLabel,
-} from "./schedule-rows.ts";
+} from "../facts/schedules/schedule-rows.ts";
 
 interface ScheduleRowProps {
   task: ScheduledTask;

@@ -1,8 +1,8 @@
 import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { parseTimeText } from "../facts/schedules/schedule-form.ts";
 import { AnchoredPopover } from "../kit/anchored-popover.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { useTranslation } from "../store/language.tsx";
-import { parseTimeText } from "./schedule-form.ts";
 
 interface ScheduleTimeFieldProps {
   label: string;

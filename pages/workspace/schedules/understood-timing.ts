@@ -1,4 +1,8 @@
-import { type Day, localDateTimeText, type ScheduleForm } from "./schedule-form.ts";
+import {
+  type Day,
+  localDateTimeText,
+  type ScheduleForm,
+} from "../facts/schedules/schedule-form.ts";
 
 const numbers = "one two three four five six seven eight nine ten eleven twelve".split(" ");
 const weekdays: readonly Day[] = ["sun", "mon", "tue", "wed", "thu", "fri", "sat"];

@@ -1,7 +1,5 @@
 import type { ScheduledTask, SchedulePromptInfo } from "@zundra/protocol/records/schedules";
 import { useEffect, useRef, useState } from "react";
-import { useTranslation } from "../store/language.tsx";
-import { useWorkspace } from "../store/workspace-context.tsx";
 import {
   detectTiming,
   emptyForm,
@@ -13,7 +11,9 @@ import {
   scheduleTimingChanged,
   structuredScheduleFromForm,
   structuredScheduleFromParse,
-} from "./schedule-form.ts";
+} from "../facts/schedules/schedule-form.ts";
+import { useTranslation } from "../store/language.tsx";
+import { useWorkspace } from "../store/workspace-context.tsx";
 import { understoodTiming } from "./understood-timing.ts";
 
 /** The prompt that the runs will send, before it is saved. */

@@ -1,7 +1,7 @@
 import type { NotificationStatus } from "@zundra/protocol/records/notifications";
 import type { Preferences } from "@zundra/protocol/records/preferences";
 import { useEffect, useState } from "react";
-import { assistantErrorText } from "../kit/assistant-error-text.ts";
+import { assistantErrorText } from "../facts/errors/assistant-error-text.ts";
 import { useBusyAction } from "../kit/busy-action.ts";
 import { Switch } from "../kit/page-pieces.tsx";
 import { SelectRow } from "../kit/select-button.tsx";

@@ -1,5 +1,5 @@
 import { type ComponentType, lazy, Suspense } from "react";
-import { settingsTabFor } from "../chat-view/settings-location.ts";
+import { settingsTabFor } from "../store/settings/settings-location.ts";
 import type { IconName } from "../kit/icons/icon.tsx";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
 import { AboutPage } from "./about-page.tsx";
@@ -17,7 +17,7 @@ import { DevicesPage } from "./devices/devices-page.tsx";
 import { ModelsSettings } from "./models/models-settings.tsx";
 import { NotificationsSettings } from "./notifications-settings.tsx";
 import type { SubnavItem } from "./settings-subnav.tsx";
-import { isWebClient } from "./is-web-client.ts";
+import { isWebClient } from "../store/page/is-web-client.ts";
 import { McpSettings } from "./tools/mcp-settings.tsx";
 import { PluginsSettings } from "./tools/plugins-settings.tsx";
 import { SkillsSettings } from "./tools/skills-settings.tsx";

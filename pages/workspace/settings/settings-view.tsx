@@ -1,8 +1,8 @@
 import { useEffect, useRef } from "react";
-import { NoticeBar } from "../frame/notice-bar.tsx";
 import { Dialog } from "../kit/dialog.tsx";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
+import { NoticeBar } from "../kit/notice-bar.tsx";
 import { PageHeader } from "../kit/page-pieces.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";

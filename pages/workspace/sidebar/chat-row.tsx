@@ -1,10 +1,10 @@
 import { chatActivityTime, isChatActive } from "@zundra/protocol/chat-list";
 import { memo } from "react";
 import type { MouseEvent } from "react";
-import { formatRelativeTime } from "../frame/relative-time.ts";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { hasCjkIdeographs } from "../kit/menus/menu-items.ts";
+import { formatRelativeTime } from "../kit/time/relative-time.ts";
 import { useTranslation } from "../store/language.tsx";
 import type { ChatRow } from "../store/snapshot.ts";
 import { useWorkspaceValue } from "../store/workspace-context.tsx";

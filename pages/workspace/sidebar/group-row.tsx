@@ -1,10 +1,10 @@
 import { memo } from "react";
 import type { MouseEvent } from "react";
+import { projectKindIcon } from "../facts/icons/project-kind-icon.ts";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { hasCjkIdeographs } from "../kit/menus/menu-items.ts";
-import { isCurrentProject } from "../menus/project-menus.tsx";
-import { projectKindIcon } from "../projects/project-kind-icon.ts";
+import { isCurrentProject } from "../menus/projects/project-menus.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspaceValue } from "../store/workspace-context.tsx";
 import { HiddenAttention } from "./hidden-attention.tsx";

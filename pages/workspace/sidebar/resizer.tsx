@@ -1,7 +1,11 @@
 import { useRef } from "react";
 import type { KeyboardEvent, PointerEvent } from "react";
+import {
+  canvasSurfaceFor,
+  defaultSidebarWidth,
+  minChatColumnWidth,
+} from "../facts/layout-rules.ts";
 import { isRightToLeft } from "../kit/direction.ts";
-import { canvasSurfaceFor, defaultSidebarWidth, minChatColumnWidth } from "../layout-rules.ts";
 import { useTranslation } from "../store/language.tsx";
 import type { WorkspaceSnapshot } from "../store/snapshot.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";

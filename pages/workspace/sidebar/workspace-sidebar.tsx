@@ -8,12 +8,12 @@ import {
   useMemo,
   useState,
 } from "react";
-import { AccountAvatar } from "../frame/account-avatar.tsx";
-import { useAccountProfile } from "../frame/account-profile.ts";
+import { AccountAvatar } from "../kit/account/account-avatar.tsx";
+import { useAccountProfile } from "../kit/account/account-profile.ts";
 import { IconButton } from "../kit/icon-button.tsx";
 import { useLocalBridgeStatus } from "../kit/devices/bridge-status.ts";
-import { placesOf } from "../devices/project-devices.ts";
-import { isCurrentProject } from "../menus/project-menus.tsx";
+import { placesOf } from "../menus/projects/project-devices.ts";
+import { isCurrentProject } from "../menus/projects/project-menus.tsx";
 import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { useTranslation } from "../store/language.tsx";
 import { isOfflineProject } from "../store/projects/offline-project.ts";

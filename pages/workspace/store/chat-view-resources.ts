@@ -1,4 +1,4 @@
-import { ChatViewCaches } from "../chat-view/chat-view-caches.ts";
+import { ChatViewCaches } from "../facts/caches/chat-view-caches.ts";
 import type { WorkspaceController } from "./workspace-controller.ts";
 
 interface Resources {

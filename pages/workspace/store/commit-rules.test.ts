@@ -3,7 +3,7 @@ import { MainProcess } from "../../../tests/doubles/main-process.ts";
 import { chatSelectionRule } from "./chat-selection.ts";
 import { ComposerWork } from "./composer-work.ts";
 import { firstSnapshot } from "./first-snapshot.ts";
-import { StoredSettings } from "./stored-settings.ts";
+import { StoredSettings } from "./settings/stored-settings.ts";
 import { createWorkspaceController } from "./workspace-controller.ts";
 import { WorkspaceState } from "./workspace-state.ts";
 

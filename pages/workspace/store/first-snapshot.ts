@@ -6,13 +6,13 @@ import {
   defaultModelEffort,
   normalizePermission,
   preferredChatModel,
-} from "../chat-view/model-catalog.ts";
-import { isAppearance, readStoredAppearance } from "./appearance.ts";
+} from "../facts/models/model-catalog.ts";
 import { firstCanvasState } from "./canvas/first-canvas.ts";
-import { readStoredLanguage } from "./language-preference.ts";
-import { firstSidebarState } from "./sidebar-settings.ts";
+import { readStoredLanguage } from "./page/language-preference.ts";
+import { isAppearance, readStoredAppearance } from "./settings/appearance.ts";
+import { firstSidebarState } from "./settings/sidebar-settings.ts";
+import type { StoredSettings } from "./settings/stored-settings.ts";
 import type { WorkspaceSnapshot } from "./snapshot.ts";
-import type { StoredSettings } from "./stored-settings.ts";
 import type { WorkspaceApi } from "./workspace-api.ts";
 import type { SnapshotPatch } from "./workspace-state.ts";
 

@@ -1,8 +1,8 @@
 import { isLanguagePreference } from "@zundra/localization/languages";
 import { getLanguage, subscribe, t } from "@zundra/localization/strings";
 import { useEffect, useSyncExternalStore } from "react";
-import { readStoredLanguage } from "./language-preference.ts";
-import { followLanguage } from "./page-language.ts";
+import { readStoredLanguage } from "./page/language-preference.ts";
+import { followLanguage } from "./page/page-language.ts";
 import { useWorkspace } from "./workspace-context.tsx";
 
 /** The texts of the language in force; whoever uses them is drawn again in the next one. */

@@ -1,7 +1,7 @@
 import type { Translate } from "@zundra/localization/strings";
-import { friendlyErrorFeedback, friendlyErrorText } from "../chat-view/error-feedback.ts";
-import { isCreditsExhaustedError } from "../gemini-access.ts";
-import { hasInlineTurnError } from "./event-notices.ts";
+import { friendlyErrorFeedback, friendlyErrorText } from "../facts/errors/error-feedback.ts";
+import { isCreditsExhaustedError } from "../facts/models/gemini-access.ts";
+import { hasInlineTurnError } from "./events/event-notices.ts";
 import type { Notice, WorkspaceSnapshot } from "./snapshot.ts";
 import type { WorkspaceState } from "./workspace-state.ts";
 

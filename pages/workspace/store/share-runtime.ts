@@ -1,4 +1,4 @@
-import type { CanvasItem } from "../canvas/canvas-item.ts";
+import type { CanvasItem } from "../facts/artifacts/canvas-item.ts";
 import type { WorkspaceApi } from "./workspace-api.ts";
 
 /** A page that was made in a shared chat, as its viewers get it: from an origin that has nothing else. */

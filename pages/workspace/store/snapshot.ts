@@ -20,8 +20,8 @@ import type { SyncConflict } from "@zundra/protocol/records/device-bridge";
 import type { RestorePlan } from "@zundra/protocol/records/restore-plan";
 import type { ReplyTarget } from "@zundra/protocol/records/turn";
 import type { BillingSource, Effort } from "@zundra/protocol/schemas";
-import type { CanvasItem } from "../canvas/canvas-item.ts";
-import type { CanvasViewMode } from "../canvas/canvas-items.ts";
+import type { CanvasItem } from "../facts/artifacts/canvas-item.ts";
+import type { CanvasViewMode } from "../facts/artifacts/canvas-items.ts";
 import type { AccountDevice } from "./workspace-api.ts";
 
 /** Who uses the page. */

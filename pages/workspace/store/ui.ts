@@ -1,14 +1,18 @@
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
-import { settingsLocation } from "../chat-view/settings-location.ts";
 import {
   clampDrawerWidth,
   clampStageWidth,
   normalizeStageRatio,
   normalizeStoredSurfaceWidth,
-} from "../layout-rules.ts";
+} from "../facts/layout-rules.ts";
 import { normalizeCustomTier, normalizeRefWidth } from "./canvas/first-canvas.ts";
-import { clampSidebarWidth, firstSidebarState, storedSidebarFields } from "./sidebar-settings.ts";
-import type { StoredSettings } from "./stored-settings.ts";
+import { settingsLocation } from "./settings/settings-location.ts";
+import {
+  clampSidebarWidth,
+  firstSidebarState,
+  storedSidebarFields,
+} from "./settings/sidebar-settings.ts";
+import type { StoredSettings } from "./settings/stored-settings.ts";
 import type { WorkspaceApi } from "./workspace-api.ts";
 import type { SnapshotPatch, WorkspaceState } from "./workspace-state.ts";
 

@@ -14,9 +14,9 @@ import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { UsageSummary, UsageSummaryOptions } from "@zundra/protocol/records/usage";
 import type { DevicePresence } from "@zundra/protocol/session";
-import type { DeviceRow } from "../kit/devices/device-rows.ts";
+import type { DeviceRow } from "../facts/devices/device-rows.ts";
 import type { PersonalBotsApi } from "./assistants/personal-bots-api.ts";
-import type { CloudEvent } from "./cloud-events.ts";
+import type { CloudEvent } from "./cloud/cloud-events.ts";
 import type { CloudProjects } from "./projects/cloud-projects.ts";
 import type { ShareRuntime } from "./share-runtime.ts";
 

@@ -1,8 +1,8 @@
 import { useEffect, useLayoutEffect } from "react";
 import type { ReactNode } from "react";
-import { followAppearance } from "./appearance.ts";
 import { bindChatViewCaches } from "./chat-view-resources.ts";
 import { LanguageSync } from "./language.tsx";
+import { followAppearance } from "./settings/appearance.ts";
 import { useWorkspace, WorkspaceProvider } from "./workspace-context.tsx";
 import type { WorkspaceController } from "./workspace-controller.ts";
 

@@ -1,10 +1,10 @@
 import type { Translate } from "@zundra/localization/strings";
 import { useState } from "react";
-import { lateView } from "../canvas/late-view.tsx";
+import { lateView } from "../kit/late-view.tsx";
 import { Switch } from "../kit/page-pieces.tsx";
 import { SettingsRow } from "../kit/settings-rows.tsx";
-import { isWebClient } from "../settings/is-web-client.ts";
 import { useTranslation } from "../store/language.tsx";
+import { isWebClient } from "../store/page/is-web-client.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { isPreview } from "./is-preview.ts";
 import { type Updates, useUpdates } from "./use-updates.ts";

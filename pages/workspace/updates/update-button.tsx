@@ -1,8 +1,8 @@
 import { useState } from "react";
-import { lateView } from "../canvas/late-view.tsx";
 import { IconButton } from "../kit/icon-button.tsx";
-import { isWebClient } from "../settings/is-web-client.ts";
+import { lateView } from "../kit/late-view.tsx";
 import { useTranslation } from "../store/language.tsx";
+import { isWebClient } from "../store/page/is-web-client.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { useUpdates } from "./use-updates.ts";
 

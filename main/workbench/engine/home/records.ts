@@ -1,5 +1,5 @@
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
-import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
+import type { RuntimeTurnInput } from "../../contracts/runtime-contract.ts";
 
 /** What a private home belongs to. */
 export interface HomePlace {

@@ -1,5 +1,5 @@
 import { delimiter, dirname, isAbsolute, join } from "node:path";
-import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
+import type { RuntimeTurnInput } from "../../contracts/runtime-contract.ts";
 import { engineFolders } from "../home/private-files.ts";
 
 type Environment = Readonly<Record<string, string | undefined>>;

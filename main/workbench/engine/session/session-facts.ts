@@ -1,6 +1,6 @@
 import { isRecord, recordsIn, textOf } from "@zundra/protocol/values";
+import type { TurnHappening } from "../../contracts/runtime-contract.ts";
 import { zundraNotice } from "../../extensions/engine-notices.ts";
-import type { TurnHappening } from "../../turns/runtime-contract.ts";
 import type { SessionOptions } from "./session-options.ts";
 
 type Fields = Record<string, unknown>;

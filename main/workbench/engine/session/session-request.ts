@@ -3,7 +3,7 @@ import {
   ZUNDRA_DELIVERABLE_INSTRUCTION,
 } from "@zundra/protocol/instructions";
 import { isRecord } from "@zundra/protocol/values";
-import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
+import type { RuntimeTurnInput } from "../../contracts/runtime-contract.ts";
 import { ZUNDRA_ACP_DIRECT_MCP_VERSION } from "../versions.ts";
 
 type Fields = Record<string, unknown>;

@@ -5,7 +5,7 @@ import { sanitizeChildNetworkEnv } from "../../../network/child-network-env.ts";
 import { win32IsolatedRuntimeEnv } from "../../../platform/win32-environment.ts";
 import { syncZundraExtensions, zundraSkillSources } from "../../extensions/engine-home.ts";
 import { resolveZundraMcpServers } from "../../extensions/engine-servers.ts";
-import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
+import type { RuntimeTurnInput } from "../../contracts/runtime-contract.ts";
 import {
   type AcpNotification,
   type AcpRequest,

@@ -3,7 +3,7 @@ import {
   isErrorLikeResult,
   resolveZundraAutoRoute,
 } from "@zundra/gateway/model-routing";
-import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
+import type { RuntimeTurnInput } from "../../contracts/runtime-contract.ts";
 import type { EngineSession } from "../session/engine-session.ts";
 import type { ToolCall } from "./tool-call.ts";
 

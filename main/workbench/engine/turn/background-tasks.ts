@@ -8,7 +8,7 @@ import { isInside } from "../../../files/inside.ts";
 import { stepStatus } from "../history/step-items.ts";
 import { within } from "../history/step-results.ts";
 import { engineFolders } from "../home/private-files.ts";
-import type { AgentTaskReport } from "../../turns/runtime-contract.ts";
+import type { AgentTaskReport } from "../../contracts/runtime-contract.ts";
 import type { EngineWork } from "./engine-work.ts";
 
 type Fields = Record<string, unknown>;

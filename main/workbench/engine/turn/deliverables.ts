@@ -6,7 +6,7 @@ import {
 } from "@zundra/gateway/deliverables";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { isRecord } from "@zundra/protocol/values";
-import type { TurnHappening } from "../../turns/runtime-contract.ts";
+import type { TurnHappening } from "../../contracts/runtime-contract.ts";
 import { engineFolders, privateJson, writePrivateJson } from "../home/private-files.ts";
 import type { EngineSession } from "../session/engine-session.ts";
 import type { TextStream } from "./text-stream.ts";

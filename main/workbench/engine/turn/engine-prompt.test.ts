@@ -2,7 +2,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { ManualClock, settled } from "../../../../tests/doubles/manual-clock.ts";
-import type { RuntimeTurnInput, TurnHappening } from "../../turns/runtime-contract.ts";
+import type { RuntimeTurnInput, TurnHappening } from "../../contracts/runtime-contract.ts";
 import type { ZundraAcpConnection } from "../acp/acp-connection.ts";
 import type { EngineRuntimeOptions } from "../engine-options.ts";
 import { EngineSession } from "../session/engine-session.ts";

@@ -1,7 +1,7 @@
 import { isRecord } from "@zundra/protocol/values";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { type Clock, systemClock } from "@zundra/system/clock";
-import type { RuntimeTurnInput, TurnHappening } from "../../turns/runtime-contract.ts";
+import type { RuntimeTurnInput, TurnHappening } from "../../contracts/runtime-contract.ts";
 import type { EngineRuntimeOptions } from "../engine-options.ts";
 import { saveMedia } from "../home/media-registry.ts";
 import type { EngineSession } from "../session/engine-session.ts";

@@ -2,7 +2,7 @@ import { isRecord } from "@zundra/protocol/values";
 import { ownToolName } from "@zundra/protocol/tool-names";
 import { zundraNativeResultTools } from "../history/result-tools.ts";
 import type { HookEvent } from "../home/records.ts";
-import type { AgentTaskReport } from "../../turns/runtime-contract.ts";
+import type { AgentTaskReport } from "../../contracts/runtime-contract.ts";
 import { BackgroundTasks } from "./background-tasks.ts";
 import { type EngineWork, swarmTools } from "./engine-work.ts";
 import { HelperHistories } from "./helper-histories.ts";

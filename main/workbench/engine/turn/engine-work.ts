@@ -1,4 +1,4 @@
-import type { RuntimeTurnInput, TurnHappening } from "../../turns/runtime-contract.ts";
+import type { RuntimeTurnInput, TurnHappening } from "../../contracts/runtime-contract.ts";
 import type { EngineRuntimeOptions } from "../engine-options.ts";
 import type { EngineSession } from "../session/engine-session.ts";
 import type { EngineRecords } from "./engine-records.ts";

@@ -1,6 +1,6 @@
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { textOf } from "@zundra/protocol/values";
-import type { TurnHappening } from "../../turns/runtime-contract.ts";
+import type { TurnHappening } from "../../contracts/runtime-contract.ts";
 import type { HookEvent } from "../home/records.ts";
 import { toolItemId } from "./tool-item.ts";
 

@@ -1,5 +1,5 @@
 import { resolveZundraAutoRoute } from "@zundra/gateway/model-routing";
-import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
+import type { RuntimeTurnInput } from "../../contracts/runtime-contract.ts";
 import type { EngineSession } from "../session/engine-session.ts";
 
 export interface ModelChoice {

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import type { ReadImage } from "../../turns/runtime-contract.ts";
+import type { ReadImage } from "../../contracts/runtime-contract.ts";
 import { captureZundraImage, validateZundraMedia } from "../home/media.ts";
 import { saveMedia } from "../home/media-registry.ts";
 import type { NativeMedia } from "../home/records.ts";

@@ -1,5 +1,5 @@
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
-import type { RuntimeRequest, TurnHappening } from "../../turns/runtime-contract.ts";
+import type { RuntimeRequest, TurnHappening } from "../../contracts/runtime-contract.ts";
 import { acpErrorCodes, ZundraAcpError } from "../acp/acp-error.ts";
 
 interface OpenQuestion {

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, truncateSync, writeFileSy
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
+import type { RuntimeTurnInput } from "../../contracts/runtime-contract.ts";
 import type { EngineSession } from "../session/engine-session.ts";
 import { promptContent } from "./prompt-content.ts";
 

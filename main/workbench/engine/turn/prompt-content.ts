@@ -6,7 +6,7 @@ import { ATTACHMENT_MIME } from "@zundra/protocol/attachment-types";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import { isRecord } from "@zundra/protocol/values";
 import { decodeText } from "@zundra/system/decode-text";
-import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
+import type { RuntimeTurnInput } from "../../contracts/runtime-contract.ts";
 import { captureZundraMedia, zundraMediaResource } from "../home/media.ts";
 import { engineFolders, isIn } from "../home/private-files.ts";
 import type { NativeMedia } from "../home/records.ts";

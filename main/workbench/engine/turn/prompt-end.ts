@@ -1,5 +1,5 @@
 import { isRecord } from "@zundra/protocol/values";
-import type { TurnHappening } from "../../turns/runtime-contract.ts";
+import type { TurnHappening } from "../../contracts/runtime-contract.ts";
 import { ZundraAcpError } from "../acp/acp-error.ts";
 import { isCount } from "../session/session-facts.ts";
 

@@ -1,6 +1,6 @@
 import { lstatSync, realpathSync } from "node:fs";
 import { join, relative, sep } from "node:path";
-import type { RuntimeTurnInput } from "../../turns/runtime-contract.ts";
+import type { RuntimeTurnInput } from "../../contracts/runtime-contract.ts";
 import { engineFolders, inspectFilePath, isIn } from "../home/private-files.ts";
 import { type RecordedOutput, zundraToolOutput } from "../home/recorded-output.ts";
 import type { EngineSession } from "../session/engine-session.ts";

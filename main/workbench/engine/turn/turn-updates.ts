@@ -1,5 +1,5 @@
 import { isRecord, recordsIn, textOf } from "@zundra/protocol/values";
-import type { TurnHappening } from "../../turns/runtime-contract.ts";
+import type { TurnHappening } from "../../contracts/runtime-contract.ts";
 import type { Deliverables } from "./deliverables.ts";
 import type { TextStream } from "./text-stream.ts";
 import { itemStatus, readToolCall } from "./tool-call.ts";

@@ -8,7 +8,7 @@ import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { readJsonState } from "@zundra/system/json-state";
 import { atomicJson } from "@zundra/system/replace-file";
 import { sha256 } from "@zundra/system/sha256";
-import { cloneWithGit } from "../../projects/git.ts";
+import { cloneWithGit } from "../../git/git.ts";
 import { type OfferedPlugin, readMarketplaceFolder } from "./marketplace-folder.ts";
 
 /** A marketplace that the user has added, with what it offered when it was last read. */

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import type { InteractionStep } from "@zundra/gateway/interactions";
-import type { RuntimeEvent } from "../../turns/runtime-contract.ts";
+import type { RuntimeEvent } from "../../contracts/runtime-contract.ts";
 
 export const hexId = (mark: string) => `${mark}_${randomBytes(16).toString("hex")}`;
 

@@ -2,7 +2,7 @@ import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import { useId, useRef } from "react";
 import type { FormEvent, KeyboardEvent } from "react";
 import { type EditorTab, useAssistants } from "../../kit/assistants/assistants-context.ts";
-import { assistantDisplayName } from "../../kit/assistants/assistant-words.ts";
+import { assistantDisplayName } from "../../facts/assistant-words.ts";
 import { assistantAvatarSrc, portraitPicture } from "../../kit/assistants/portraits.ts";
 import { Dialog } from "../../kit/dialog.tsx";
 import { IconButton } from "../../kit/icon-button.tsx";

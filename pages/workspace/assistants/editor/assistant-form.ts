@@ -1,5 +1,5 @@
 import type { PersonalBot, PersonalBotSettings } from "@zundra/protocol/records/assistants";
-import { normaliseAssistant } from "../../kit/assistants/assistant-words.ts";
+import { normaliseAssistant } from "../../facts/assistant-words.ts";
 import { defaultPortraitFor, portraitOf } from "../../kit/assistants/portraits.ts";
 import { assistantSlug } from "./slug.ts";
 import type { ReadPhoto } from "./read-photo.ts";

@@ -5,7 +5,7 @@ import {
   useAssistants,
   usePersonalBotsApi,
 } from "../../kit/assistants/assistants-context.ts";
-import { assistantErrorText } from "../../kit/assistant-error-text.ts";
+import { assistantErrorText } from "../../facts/errors/assistant-error-text.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { type AssistantForm, formOf, isChanged } from "./assistant-form.ts";

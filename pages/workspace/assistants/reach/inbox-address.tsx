@@ -1,7 +1,7 @@
 import { useState } from "react";
+import { useCopied } from "../../content/copy-button.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
-import { useCopied } from "../../transcript/copy-button.tsx";
 
 /** The address to which mail for the assistants goes. Pressing it copies it. */
 export function InboxAddressField({ address }: { address: string }) {

@@ -1,6 +1,6 @@
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import { useCallback, useId, useState } from "react";
-import { inboxAddress } from "../../kit/assistants/assistant-words.ts";
+import { inboxAddress } from "../../facts/assistant-words.ts";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { InboxAddressField } from "./inbox-address.tsx";

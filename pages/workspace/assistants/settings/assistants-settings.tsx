@@ -4,7 +4,7 @@ import {
   usePersonalBotsApi,
   useSignedInUid,
 } from "../../kit/assistants/assistants-context.ts";
-import { inboxAddress } from "../../kit/assistants/assistant-words.ts";
+import { inboxAddress } from "../../facts/assistant-words.ts";
 import { useBusyAction } from "../../kit/busy-action.ts";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";

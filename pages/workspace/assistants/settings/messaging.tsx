@@ -1,10 +1,10 @@
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import { type FormEvent, useId, useState } from "react";
+import { useCopied } from "../../content/copy-button.tsx";
 import { usePersonalBotsApi } from "../../kit/assistants/assistants-context.ts";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import { useCopied } from "../../transcript/copy-button.tsx";
 import { openOutside } from "../reach/open-outside.ts";
 import { ReachDisclosure } from "./reach-disclosure.tsx";
 

@@ -1,7 +1,7 @@
 import { lastAgentText, type MessagePreview } from "@zundra/protocol/previews";
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
-import { assistantSummary } from "../../kit/assistants/assistant-words.ts";
+import { assistantSummary } from "../../facts/assistant-words.ts";
 import type { IconName } from "../../kit/icons/icon.tsx";
 import { hasEnded } from "../../store/records/turn-news.ts";
 import type { ChatRow } from "../../store/snapshot.ts";

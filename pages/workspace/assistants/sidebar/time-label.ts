@@ -1,5 +1,5 @@
 import type { Translate } from "@zundra/localization/strings";
-import { dayOf, formatClockTime, formatDate } from "../../conversation/turn/turn-time.ts";
+import { dayOf, formatClockTime, formatDate } from "../../kit/time/turn-time.ts";
 
 const day = 86_400_000;
 

@@ -1,8 +1,8 @@
-import { SendButton } from "../../composer/send-button.tsx";
-import { useComposerState } from "../../composer/use-composer-state.ts";
+import { SendButton } from "../../chat/composer/send-button.tsx";
+import { useComposerState } from "../../chat/composer/use-composer-state.ts";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { useWorkspaceMenus } from "../../menus/use-workspace-menus.ts";
-import { focusPrompt } from "../../store/composer/prompt.ts";
+import { focusPrompt } from "../../store/composer/focus-prompt.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 

@@ -2,8 +2,8 @@ import type { ReplyTarget } from "@zundra/protocol/records/turn";
 import { createContext, useContext } from "react";
 import type { Context } from "react";
 import type { LiveStatus } from "./live-status.ts";
+import type { ThreadSearch } from "./search/use-thread-search.ts";
 import type { Remembering } from "./use-remembering.ts";
-import type { ThreadSearch } from "./use-thread-search.ts";
 
 /** They stay the same objects: no message is drawn again for them. */
 interface ThreadActions {

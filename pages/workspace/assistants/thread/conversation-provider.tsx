@@ -1,9 +1,9 @@
 import type { ReplyTarget } from "@zundra/protocol/records/turn";
 import { useCallback, useEffect, useMemo } from "react";
 import type { ReactNode } from "react";
-import { isAssistantChat } from "../../chat-view/models.ts";
+import { isAssistantChat } from "../../facts/models/models.ts";
 import { AssistantThreadContext } from "../../kit/assistants/thread-context.ts";
-import { focusPrompt } from "../../store/composer/prompt.ts";
+import { focusPrompt } from "../../store/composer/focus-prompt.ts";
 import { useWorkspace, useWorkspaceValue } from "../../store/workspace-context.tsx";
 import {
   ConversationContext,
@@ -12,10 +12,10 @@ import {
 } from "./conversation-context.ts";
 import { assistantLiveStatus } from "./live-status.ts";
 import * as parts from "./parts.ts";
-import { useJump } from "./use-jump.ts";
+import { useJump } from "./search/use-jump.ts";
+import { useThreadSearch } from "./search/use-thread-search.ts";
 import { useOfChat } from "./use-of-chat.ts";
 import { useRemembering } from "./use-remembering.ts";
-import { useThreadSearch } from "./use-thread-search.ts";
 import "./around.css";
 
 const closed = { isOpen: false };

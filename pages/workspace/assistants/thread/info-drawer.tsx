@@ -1,7 +1,6 @@
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import { useMemo, useState } from "react";
 import type { CSSProperties, ReactNode } from "react";
-import { formatClockTime } from "../../conversation/turn/turn-time.ts";
 import {
   type ActiveAssistant,
   useActiveAssistant,
@@ -9,6 +8,7 @@ import {
 } from "../../kit/assistants/assistants-context.ts";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { Icon, type IconName } from "../../kit/icons/icon.tsx";
+import { formatClockTime } from "../../kit/time/turn-time.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../../store/workspace-context.tsx";
 import { ProfileButton } from "../avatar-button.tsx";
@@ -18,8 +18,8 @@ import {
   useRemembered,
   useThreadActions,
 } from "./conversation-context.ts";
-import { assistantDayLabel } from "./day-label.ts";
-import { turnSummary } from "./message-texts.ts";
+import { assistantDayLabel } from "./messages/day-label.ts";
+import { turnSummary } from "./messages/message-texts.ts";
 import { usePinnedTurns } from "./pinned-bar.tsx";
 import { isMainAssistant } from "./thread-intro.tsx";
 import { type ThreadMedia, threadMedia } from "./thread-media.ts";

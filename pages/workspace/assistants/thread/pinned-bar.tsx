@@ -5,7 +5,7 @@ import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../../store/workspace-context.tsx";
 import { useThreadActions } from "./conversation-context.ts";
-import { turnSummary } from "./message-texts.ts";
+import { turnSummary } from "./messages/message-texts.ts";
 import { useOfChat } from "./use-of-chat.ts";
 
 const noTurns: readonly TurnRecord[] = [];

@@ -4,7 +4,7 @@ import { useActiveAssistant, useAssistants } from "../../kit/assistants/assistan
 import { Icon, type IconName } from "../../kit/icons/icon.tsx";
 import { portraitTone } from "../../kit/assistants/portraits.ts";
 import { hasCjkIdeographs } from "../../kit/menus/menu-items.ts";
-import { focusPrompt } from "../../store/composer/prompt.ts";
+import { focusPrompt } from "../../store/composer/focus-prompt.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { ProfileButton } from "../avatar-button.tsx";

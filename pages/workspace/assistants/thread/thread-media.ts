@@ -3,11 +3,11 @@ import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord } from "@zundra/protocol/values";
-import { mediaResultOf, recordsIn } from "../../activity/media/media-result.ts";
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
-import { extractChatArtifacts } from "../../canvas/chat-artifacts.ts";
-import type { IconName } from "../../kit/icons/icon-drawings.ts";
-import { firstText } from "../../tools/tool-call.ts";
+import { mediaResultOf, recordsIn } from "../../chat/activity/media/media-result.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
+import { extractChatArtifacts } from "../../facts/artifacts/chat-artifacts.ts";
+import type { IconName } from "../../facts/icons/icon-drawings.ts";
+import { firstText } from "../../facts/tools/tool-call.ts";
 
 /** Something that was shared in a thread, by whichever side. */
 export interface ThreadMedia {

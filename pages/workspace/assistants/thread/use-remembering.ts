@@ -8,7 +8,7 @@ import {
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { loadAssistantCounts, useDutyMemory } from "../duty-memory.ts";
-import { inOneLine } from "./message-texts.ts";
+import { inOneLine } from "./messages/message-texts.ts";
 
 const longest = { summary: 1000, details: 4000 };
 /** How long a message shows that it was just saved, in milliseconds. */

@@ -1,5 +1,5 @@
 import { useActiveAssistant } from "../../kit/assistants/assistants-context.ts";
-import { isPlaceholderTitle } from "../../frame/window-title.ts";
+import { isPlaceholderTitle } from "../../facts/window-title.ts";
 import { useWorkspaceValue } from "../../store/workspace-context.tsx";
 
 /** Who answers here. The details of a run have no assistant of their own, but a title. */

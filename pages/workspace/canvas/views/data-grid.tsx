@@ -2,10 +2,14 @@ import { columnName } from "@zundra/gateway/office-preview/sheet";
 import { memo, useCallback, useDeferredValue, useMemo, useRef, useState } from "react";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
-import { CodeView } from "../code-view.tsx";
-import { RecentResults } from "../recent-results.ts";
-import { type ScrollView, useScrollView } from "../scroll-view.ts";
-import { parseDelimitedTable, parseJsonTable, type TableData } from "../tables.ts";
+import { CodeView } from "./code-view.tsx";
+import { RecentResults } from "../tabs/recent-results.ts";
+import { type ScrollView, useScrollView } from "../tabs/scroll-view.ts";
+import {
+  parseDelimitedTable,
+  parseJsonTable,
+  type TableData,
+} from "../../facts/artifacts/tables.ts";
 import { columnStarts } from "./grid-columns.ts";
 import { type GridWindow, gridWindow, rowHeight } from "./grid-window.ts";
 import {

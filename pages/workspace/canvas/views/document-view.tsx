@@ -1,6 +1,6 @@
+import { Markdown } from "../../content/markdown/markdown.tsx";
 import { FileIcon } from "../../kit/icons/file-icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
-import { Markdown } from "../../transcript/markdown/markdown.tsx";
 import type { CanvasBodyProps } from "../bodies.tsx";
 import "./documents.css";
 

@@ -1,4 +1,4 @@
-import type { TableData } from "../tables.ts";
+import type { TableData } from "../../facts/artifacts/tables.ts";
 import { formatGridNumber } from "./grid-values.ts";
 
 const widths = { least: 56, most: 320, padding: 26, sortMark: 12 };

@@ -1,5 +1,5 @@
-import { documentLanguage } from "../../store/language-preference.ts";
-import type { TableData } from "../tables.ts";
+import type { TableData } from "../../facts/artifacts/tables.ts";
+import { documentLanguage } from "../../store/page/language-preference.ts";
 
 const numeral = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)$/;
 

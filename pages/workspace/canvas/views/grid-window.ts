@@ -1,4 +1,4 @@
-import { rowWindow, type RowWindow, type ScrollView } from "../scroll-view.ts";
+import { rowWindow, type RowWindow, type ScrollView } from "../tabs/scroll-view.ts";
 
 /** All rows are as high, in pixels, so that nobody needs to draw one to know where it stands. */
 export const rowHeight = 28;

@@ -1,6 +1,6 @@
 import { memo, useMemo } from "react";
+import { Markdown } from "../../content/markdown/markdown.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
-import { Markdown } from "../../transcript/markdown/markdown.tsx";
 import { splitFileViewText } from "./file-view-text.ts";
 import "./documents.css";
 

@@ -1,6 +1,6 @@
 import { useState } from "react";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import { Icon } from "../../kit/icons/icon.tsx";
-import type { CanvasItem } from "../canvas-item.ts";
 
 /** The icon that a page has chosen for itself. */
 export function CanvasTabIcon({ tab }: { tab: Pick<CanvasItem, "favicon" | "webLoading"> }) {

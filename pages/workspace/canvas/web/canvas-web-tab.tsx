@@ -1,15 +1,15 @@
 import type { BrowserTabState } from "@zundra/protocol/records/browser";
 import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from "react";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import type { CanvasItem } from "../canvas-item.ts";
 import { usePanelTools } from "../panel-tools.ts";
 import { FindBar } from "./find-bar.tsx";
 import { ViewPlace } from "./view-place.ts";
 import { WebBar } from "./web-bar.tsx";
 import "../view-bar.css";
-import "../web-view.css";
+import "./web-view.css";
 import "./web-tab.css";
 
 interface CanvasWebTabProps {

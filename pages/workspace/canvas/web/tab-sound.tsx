@@ -1,7 +1,7 @@
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import type { CanvasItem } from "../canvas-item.ts";
 
 /** Tells which page is heard, and silences it. */
 export function TabSound({ tab }: { tab: CanvasItem }) {

@@ -1,4 +1,4 @@
-import { agentEntry, hasAnyGeminiAccess } from "../../gemini-access.ts";
+import { agentEntry, hasAnyGeminiAccess } from "../../facts/models/gemini-access.ts";
 import type { WorkspaceSnapshot } from "../../store/snapshot.ts";
 
 /** Whether anything pays for the work of an assistant. */

@@ -3,7 +3,7 @@ import { type ComponentType, createContext, useContext, useMemo } from "react";
 import type { PersonalBotsApi } from "../../store/assistants/personal-bots-api.ts";
 import { personalBotsOf } from "../../store/assistants/assistants.ts";
 import { useWorkspace, useWorkspaceValue } from "../../store/workspace-context.tsx";
-import { assistantSummary } from "./assistant-words.ts";
+import { assistantSummary } from "../../facts/assistant-words.ts";
 
 export type EditorTab = "general" | "instructions" | "automations" | "memory";
 

@@ -6,7 +6,7 @@ import {
   inboxAddress,
   isMailBriefingTrigger,
   normaliseAssistant,
-} from "./assistant-words.ts";
+} from "../../facts/assistant-words.ts";
 import { defaultPortraitFor, portraitOf, portraitPresets } from "./portraits.ts";
 
 const wearing = (avatar: string, more: Partial<PersonalBot> = {}) => ({

@@ -8,7 +8,8 @@ import {
   readCachedDevices,
   readDeviceCache,
   reconcileDeviceRows,
-} from "./device-rows.ts";
+} from "../../facts/devices/device-rows.ts";
+import { projectPrimaryDevice, queuedDeviceTasks } from "../../facts/devices/project-device.ts";
 import {
   currentBrowserName,
   deviceSentence,
@@ -17,7 +18,6 @@ import {
   relativeTime,
   versionLabel,
 } from "./device-text.tsx";
-import { projectPrimaryDevice, queuedDeviceTasks } from "./project-device.ts";
 
 const now = Date.parse("2026-03-01T12:00:00Z");
 const ago = (seconds: number) => new Date(now - seconds * 1000).toISOString();

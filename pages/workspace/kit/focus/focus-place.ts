@@ -1,4 +1,4 @@
-import { focusPrompt } from "../../store/composer/prompt.ts";
+import { focusPrompt } from "../../store/composer/focus-prompt.ts";
 
 /** Where an element stands, so that what takes its place is found when it has gone. */
 export interface FocusPlace {

@@ -1,4 +1,4 @@
-import { fileIconKind } from "./file-icon-kind.ts";
+import { fileIconKind } from "../../facts/icons/file-icon-kind.ts";
 import { Icon, IconFrame, SpriteDrawing } from "./icon.tsx";
 
 interface FileIconProps {

@@ -1,5 +1,5 @@
 import type { IconNode } from "lucide";
-import { fileDrawings, iconDrawings } from "./icon-drawings.ts";
+import { fileDrawings, iconDrawings } from "../../facts/icons/icon-drawings.ts";
 
 export const spriteId = "zundra-icon-sprite";
 

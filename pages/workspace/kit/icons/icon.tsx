@@ -1,9 +1,9 @@
 import type { ReactNode } from "react";
-import type { IconName, InlineIconName, SpriteIconName } from "./icon-drawings.ts";
+import type { IconName, InlineIconName, SpriteIconName } from "../../facts/icons/icon-drawings.ts";
 import { IconSprite as installSprite } from "./icon-sprite.ts";
 import "./icon.css";
 
-export type { IconName } from "./icon-drawings.ts";
+export type { IconName } from "../../facts/icons/icon-drawings.ts";
 
 const folderWithFreeCorner =
   "M10.5 20H4a2 2 0 0 1-2-2V5a2 2 0 0 1 2-2h3.9a2 2 0 0 1 1.69.9l.81 1.2a2 2 0 0 0 1.67.9H20a2 2 0 0 1 2 2v3.3";

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import type { SpriteIconName } from "./icon-drawings.ts";
+import type { SpriteIconName } from "../../facts/icons/icon-drawings.ts";
 import { IconFrame, SpriteDrawing } from "./icon.tsx";
 
 const solid = { fill: "currentColor", stroke: "none" } as const;

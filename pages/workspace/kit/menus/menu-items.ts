@@ -1,4 +1,4 @@
-import type { IconName } from "../icons/icon-drawings.ts";
+import type { IconName } from "../../facts/icons/icon-drawings.ts";
 
 export interface MenuPoint {
   x: number;

@@ -1,8 +1,8 @@
 import { groundingRedirectUrl, isGroundingRedirectHost } from "@zundra/protocol/addresses";
 import { createContext, useContext, useEffect, useState } from "react";
+import { resolveSourceUrl } from "../../facts/links/source-redirects.ts";
+import type { SourceApi, SourceRedirects } from "../../facts/links/source-redirects.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import { resolveSourceUrl } from "./source-redirects.ts";
-import type { SourceApi, SourceRedirects } from "./source-redirects.ts";
 
 /** What the data of the turn around it tells of redirects. */
 export const SourceRedirectsContext = createContext<SourceRedirects>(new Map());

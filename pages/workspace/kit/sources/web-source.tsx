@@ -1,10 +1,14 @@
 import { createContext, useCallback, useContext, useEffect, useSyncExternalStore } from "react";
+import { isSourceUrl, sourceAddress, sourceHostLabel } from "../../facts/links/source-labels.ts";
+import type { SourceLabel } from "../../facts/links/source-labels.ts";
+import type { SourceApi } from "../../facts/links/source-redirects.ts";
+import {
+  cachedSourceTitle,
+  fetchSourceTitles,
+  onSourceTitle,
+} from "../../facts/links/source-titles.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../../store/workspace-context.tsx";
-import { isSourceUrl, sourceAddress, sourceHostLabel } from "./source-labels.ts";
-import type { SourceLabel } from "./source-labels.ts";
-import type { SourceApi } from "./source-redirects.ts";
-import { cachedSourceTitle, fetchSourceTitles, onSourceTitle } from "./source-titles.ts";
 
 /** Titles that the data of the turn around it tells, by address. */
 export const SourceTitlesContext = createContext<ReadonlyMap<string, string>>(new Map());

@@ -1,6 +1,6 @@
 import type { EntitlementSummary } from "@zundra/protocol/entitlements";
 import { type ReactNode, useId } from "react";
-import { useAccountProfile } from "../../frame/account-profile.ts";
+import { useAccountProfile } from "../../kit/account/account-profile.ts";
 import { Progress } from "../../kit/page-pieces.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";

@@ -1,6 +1,6 @@
 import { useState } from "react";
-import { AccountAvatar } from "../../frame/account-avatar.tsx";
-import { useAccountProfile } from "../../frame/account-profile.ts";
+import { AccountAvatar } from "../../kit/account/account-avatar.tsx";
+import { useAccountProfile } from "../../kit/account/account-profile.ts";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { useMenuHost } from "../../kit/menus/menu-host.tsx";
 import { Badge } from "../../kit/page-pieces.tsx";

@@ -6,12 +6,12 @@ import {
   hasCredits,
   hasCustomKey,
   hasSubscription,
-} from "../../gemini-access.ts";
+} from "../../facts/models/gemini-access.ts";
 import { SettingsGroup } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
+import { isWebClient } from "../../store/page/is-web-client.ts";
 import type { WorkspaceSnapshot } from "../../store/snapshot.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import { isWebClient } from "../is-web-client.ts";
 import { usePreferences } from "../use-preferences.ts";
 import { ApiKeySource } from "./api-key-source.tsx";
 import { CreditsSource } from "./credits-source.tsx";

@@ -1,5 +1,5 @@
 import type { Translate } from "@zundra/localization/strings";
-import { agentEntry } from "../../gemini-access.ts";
+import { agentEntry } from "../../facts/models/gemini-access.ts";
 import { Badge } from "../../kit/page-pieces.tsx";
 import { isSignedIn } from "../../store/agents/account-connections.ts";
 import type { AccountAgent } from "../../store/agents/agents.ts";

@@ -1,6 +1,6 @@
 import type { AgentAppPlan, AgentAppResult } from "@zundra/protocol/records/updates";
 import { useCallback, useEffect, useState } from "react";
-import { assistantErrorText } from "../../kit/assistant-error-text.ts";
+import { assistantErrorText } from "../../facts/errors/assistant-error-text.ts";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { PromptDialog } from "../../kit/prompt-dialog.tsx";
 import { useTranslation } from "../../store/language.tsx";

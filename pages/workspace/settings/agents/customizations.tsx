@@ -1,11 +1,11 @@
 import type { Customization } from "@zundra/protocol/records/extensions";
 import { useEffect, useState } from "react";
+import { chatOrConfig } from "../../facts/layout-rules.ts";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useMenuHost } from "../../kit/menus/menu-host.tsx";
 import { Badge, Card } from "../../kit/page-pieces.tsx";
 import { SettingsGroup, SettingsRow } from "../../kit/settings-rows.tsx";
-import { chatOrConfig } from "../../layout-rules.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { useOwnWords } from "../tools/use-own-words.ts";

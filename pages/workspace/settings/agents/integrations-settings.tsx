@@ -2,6 +2,7 @@ import type { SurfaceStatus } from "@zundra/protocol/records/agents";
 import { isRecord } from "@zundra/protocol/values";
 import type { Translate } from "@zundra/localization/strings";
 import { useEffect, useState } from "react";
+import { useCopied } from "../../content/copy-button.tsx";
 import { useBusyAction } from "../../kit/busy-action.ts";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { AgentIcon } from "../../kit/icons/agent-icon.tsx";
@@ -9,7 +10,6 @@ import { Switch } from "../../kit/page-pieces.tsx";
 import { SettingsGroup, SettingsRow } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import { useCopied } from "../../transcript/copy-button.tsx";
 import { type AppActions, OpenAppButton, RestartDialog, useAppActions } from "./app-actions.tsx";
 import { launchCommand } from "./launch-command.ts";
 

@@ -1,6 +1,6 @@
 import type { LocalSettings, PermissionRules } from "@zundra/protocol/records/extensions";
 import { useState } from "react";
-import { errorMessageText } from "../../chat-view/error-markers.ts";
+import { errorMessageText } from "../../facts/errors/error-markers.ts";
 import { useBusyAction } from "../../kit/busy-action.ts";
 import { PromptDialog } from "../../kit/prompt-dialog.tsx";
 import { SettingsGroup, SettingsRow } from "../../kit/settings-rows.tsx";

@@ -1,4 +1,4 @@
-import { agentEntry } from "../../gemini-access.ts";
+import { agentEntry } from "../../facts/models/gemini-access.ts";
 import { Badge } from "../../kit/page-pieces.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";

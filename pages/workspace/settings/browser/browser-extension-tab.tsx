@@ -1,4 +1,5 @@
 import type { Preferences } from "@zundra/protocol/records/preferences";
+import { useCopied } from "../../content/copy-button.tsx";
 import { useBusyAction } from "../../kit/busy-action.ts";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { Badge, Card } from "../../kit/page-pieces.tsx";
@@ -7,7 +8,6 @@ import { SettingsGroup, SettingsRow } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import type { AccountDevice } from "../../store/workspace-api.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import { useCopied } from "../../transcript/copy-button.tsx";
 import { usePreferences } from "../use-preferences.ts";
 import { BrowserIntro } from "./browser-intro.tsx";
 import { Disclosure } from "./disclosure.tsx";

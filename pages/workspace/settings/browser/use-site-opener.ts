@@ -1,4 +1,4 @@
-import { goOnInPage } from "../../canvas/web/go-on-in-page.ts";
+import { goOnInPage } from "../../content/links/go-on-in-page.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { parseSiteAddress } from "./browser-sites.ts";
 

@@ -1,5 +1,5 @@
 import type { BridgeStatus } from "@zundra/protocol/records/device-bridge";
-import { type DeviceRow, mergeDeviceRows } from "../../kit/devices/device-rows.ts";
+import { type DeviceRow, mergeDeviceRows } from "../../facts/devices/device-rows.ts";
 import { normalisePlatform } from "../../kit/devices/device-text.tsx";
 
 interface ThisDevice {

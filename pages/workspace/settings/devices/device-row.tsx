@@ -1,11 +1,11 @@
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
-import { DeviceGlyph } from "../../kit/devices/device-glyph.tsx";
-import { deviceKind } from "../../kit/devices/device-kind.ts";
 import {
   deviceFormFactor,
   type DeviceRow as Device,
   sanitiseTimestamp,
-} from "../../kit/devices/device-rows.ts";
+} from "../../facts/devices/device-rows.ts";
+import { DeviceGlyph } from "../../kit/devices/device-glyph.tsx";
+import { deviceKind } from "../../kit/devices/device-kind.ts";
 import {
   currentBrowserName,
   platformLabel,

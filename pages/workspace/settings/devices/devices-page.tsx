@@ -1,6 +1,6 @@
+import { type DeviceRow as Device, devicesByPresence } from "../../facts/devices/device-rows.ts";
 import { Callout } from "../../kit/callout.tsx";
 import { useLocalBridgeStatus } from "../../kit/devices/bridge-status.ts";
-import { type DeviceRow as Device, devicesByPresence } from "../../kit/devices/device-rows.ts";
 import { Card } from "../../kit/page-pieces.tsx";
 import { SettingsGroup, SettingsRow } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";

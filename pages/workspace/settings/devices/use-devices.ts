@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
-import { refreshLocalBridgeStatus } from "../../kit/devices/bridge-status.ts";
 import {
   type DeviceRow,
   readCachedDevices,
   saveDeviceCache,
-} from "../../kit/devices/device-rows.ts";
+} from "../../facts/devices/device-rows.ts";
+import { refreshLocalBridgeStatus } from "../../kit/devices/bridge-status.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 
 /** In milliseconds. */

@@ -1,8 +1,8 @@
 import { Icon } from "../../kit/icons/icon.tsx";
 import { Card, Switch } from "../../kit/page-pieces.tsx";
 import { SettingsGroup, SettingsRow } from "../../kit/settings-rows.tsx";
-import { themeOptions } from "../../store/appearance.ts";
 import { useTranslation } from "../../store/language.tsx";
+import { themeOptions } from "../../store/settings/appearance.ts";
 import { usePreferences } from "../use-preferences.ts";
 import "./appearance-settings.css";
 

@@ -4,7 +4,7 @@ import { Card } from "../../kit/page-pieces.tsx";
 import { SelectRow } from "../../kit/select-button.tsx";
 import { SettingsRow } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
-import { loadPreferredCatalog } from "../../store/page-language.ts";
+import { loadPreferredCatalog } from "../../store/page/page-language.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 
 export function LanguageSetting() {

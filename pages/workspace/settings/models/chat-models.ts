@@ -1,6 +1,6 @@
 import { defaultModelId, modelCatalog, visibleChatModelIds } from "@zundra/protocol/models";
 import type { Preferences } from "@zundra/protocol/records/preferences";
-import { enabledModels } from "../../chat-view/model-catalog.ts";
+import { enabledModels } from "../../facts/models/model-catalog.ts";
 
 export interface ListedModel {
   id: string;

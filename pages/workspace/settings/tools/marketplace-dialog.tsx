@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { PromptDialog } from "../../kit/prompt-dialog.tsx";
 import { useTranslation } from "../../store/language.tsx";
+import { isWebClient } from "../../store/page/is-web-client.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import { isWebClient } from "../is-web-client.ts";
 import { useOwnWords } from "./use-own-words.ts";
 
 /** Adds a place that offers plugins: a repository, or a folder of this computer. */

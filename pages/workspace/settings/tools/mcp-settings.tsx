@@ -5,8 +5,8 @@ import { Icon, type IconName } from "../../kit/icons/icon.tsx";
 import { Badge, Card, Switch } from "../../kit/page-pieces.tsx";
 import { SettingsGroup, SettingsRow } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
+import { isWebClient } from "../../store/page/is-web-client.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import { isWebClient } from "../is-web-client.ts";
 import { InventoryProblems } from "./inventory-problems.tsx";
 import { McpServerDialog } from "./server-dialog.tsx";
 import {

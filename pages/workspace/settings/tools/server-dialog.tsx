@@ -2,8 +2,8 @@ import type { ManagedToolServer, ToolServerInput } from "@zundra/protocol/record
 import { type ReactNode, useState } from "react";
 import { PromptDialog } from "../../kit/prompt-dialog.tsx";
 import { useTranslation } from "../../store/language.tsx";
+import { isWebClient } from "../../store/page/is-web-client.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import { isWebClient } from "../is-web-client.ts";
 import { parseArguments, parseEnvLines, parseHeaderLines } from "./server-lines.ts";
 import { useOwnWords } from "./use-own-words.ts";
 

@@ -1,4 +1,4 @@
-import { assistantErrorText } from "../../kit/assistant-error-text.ts";
+import { assistantErrorText } from "../../facts/errors/assistant-error-text.ts";
 import { useTranslation } from "../../store/language.tsx";
 
 /** A dialog then tells a failure as it is: what was typed wrongly, or why something can't be had. */

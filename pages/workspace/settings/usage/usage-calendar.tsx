@@ -1,7 +1,7 @@
 import type { UsageCalendarDay, UsageSummary } from "@zundra/protocol/records/usage";
 import { type CSSProperties, type KeyboardEvent, useId, useRef, useState } from "react";
+import { ScrollGroup } from "../../content/scroll-group.tsx";
 import { useTranslation } from "../../store/language.tsx";
-import { ScrollGroup } from "../../transcript/scroll-group.tsx";
 import {
   dayLabel,
   formatMonth,

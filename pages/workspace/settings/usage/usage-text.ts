@@ -1,6 +1,6 @@
 import type { UsageAggregate, UsageCalendarDay } from "@zundra/protocol/records/usage";
 import { t } from "@zundra/localization/strings";
-import { documentLanguage } from "../../store/language-preference.ts";
+import { documentLanguage } from "../../store/page/language-preference.ts";
 
 /** "12,345"; short "12.3K". A dash where nobody has reported the figure. */
 export function formatCount(count: number | null | undefined, isShort = false): string {

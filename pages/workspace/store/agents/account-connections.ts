@@ -1,6 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
-import { agentEntry } from "../../gemini-access.ts";
+import { agentEntry } from "../../facts/models/gemini-access.ts";
 import type { Notices } from "../notices.ts";
 import type { AccountConnection, WorkspaceSnapshot } from "../snapshot.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";

@@ -1,10 +1,10 @@
 import type { ChatAgent } from "@zundra/protocol/records/choices";
 import { isGeminiModelRef } from "@zundra/protocol/models";
 import type { Effort } from "@zundra/protocol/schemas";
-import { preferredChatModel } from "../../chat-view/model-catalog.ts";
-import { availableModels } from "../../chat-view/models.ts";
-import { agentSignedIn } from "../../gemini-access.ts";
-import { chatOrConfig } from "../../layout-rules.ts";
+import { chatOrConfig } from "../../facts/layout-rules.ts";
+import { agentSignedIn } from "../../facts/models/gemini-access.ts";
+import { preferredChatModel } from "../../facts/models/model-catalog.ts";
+import { availableModels } from "../../facts/models/models.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 
 export const isOwnAccountAgent = (agent: ChatAgent): agent is "codex" | "claude" =>

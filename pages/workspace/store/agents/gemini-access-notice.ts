@@ -1,6 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
-import { chooseGeminiAccess, hasAnyGeminiAccess } from "../../gemini-access.ts";
+import { chooseGeminiAccess, hasAnyGeminiAccess } from "../../facts/models/gemini-access.ts";
 import type { Notice, WorkspaceSnapshot } from "../snapshot.ts";
 
 const kinds = {

@@ -1,15 +1,15 @@
 import type { ChatAgent } from "@zundra/protocol/records/choices";
 import { type Effort, effortSchema } from "@zundra/protocol/schemas";
 import { isRecord } from "@zundra/protocol/values";
+import { chatOrConfig } from "../../facts/layout-rules.ts";
 import {
   defaultEffortFor,
   defaultModelEffort,
   effortOptionsForModel,
-} from "../../chat-view/model-catalog.ts";
-import { availableModels } from "../../chat-view/models.ts";
-import { chatOrConfig } from "../../layout-rules.ts";
+} from "../../facts/models/model-catalog.ts";
+import { availableModels } from "../../facts/models/models.ts";
+import type { StoredSettings } from "../settings/stored-settings.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
-import type { StoredSettings } from "../stored-settings.ts";
 
 interface Choice {
   model?: string | undefined;

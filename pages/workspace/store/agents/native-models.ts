@@ -1,6 +1,6 @@
 import type { AgentModel } from "@zundra/protocol/records/agents";
 import type { ChatAgent } from "@zundra/protocol/records/choices";
-import { agentSignedIn } from "../../gemini-access.ts";
+import { agentSignedIn } from "../../facts/models/gemini-access.ts";
 import { NewestRequest } from "../newest-request.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";

@@ -1,6 +1,6 @@
 import type { ChatAgent } from "@zundra/protocol/records/choices";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
-import { errorMessageText, parseErrorMarker } from "../../chat-view/error-markers.ts";
+import { errorMessageText, parseErrorMarker } from "../../facts/errors/error-markers.ts";
 import type { Notices } from "../notices.ts";
 import type { RuntimePreparation } from "../snapshot.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";

@@ -2,7 +2,7 @@ import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import { keepUnchanged } from "../keep-unchanged.ts";
 import { NewestRequest } from "../newest-request.ts";
 import type { Records } from "../records/records.ts";
-import type { StoredSettings } from "../stored-settings.ts";
+import type { StoredSettings } from "../settings/stored-settings.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import { ReadCounts } from "./read-counts.ts";

@@ -1,6 +1,6 @@
 import { isBotChatId } from "@zundra/protocol/chat-list";
+import type { StoredSettings } from "../settings/stored-settings.ts";
 import type { ChatRow } from "../snapshot.ts";
-import type { StoredSettings } from "../stored-settings.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 
 const name = "readTurnCounts.v1";

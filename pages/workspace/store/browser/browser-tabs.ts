@@ -1,7 +1,7 @@
 import type { BrowserTabState } from "@zundra/protocol/records/browser";
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
-import { browserViewKey, isSameCanvasItem } from "../../canvas/canvas-items.ts";
-import { sourceHostName } from "../../kit/sources/source-labels.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
+import { browserViewKey, isSameCanvasItem } from "../../facts/artifacts/canvas-items.ts";
+import { sourceHostName } from "../../facts/links/source-labels.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 import { shownItem } from "../canvas/canvas-tabs.ts";
 

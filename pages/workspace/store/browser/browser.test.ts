@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
 import { openPageStore } from "../../../../tests/doubles/page-store.ts";
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 

@@ -1,12 +1,12 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { EventArguments } from "@zundra/protocol/page-api/types";
 import type { BrowserTabState } from "@zundra/protocol/records/browser";
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
-import { browserViewKey, upsertCanvasTab } from "../../canvas/canvas-items.ts";
-import { setSourceTitles } from "../../kit/sources/source-titles.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
+import { browserViewKey, upsertCanvasTab } from "../../facts/artifacts/canvas-items.ts";
+import { setSourceTitles } from "../../facts/links/source-titles.ts";
 import type { Canvas } from "../canvas/canvas.ts";
 import { shownItem } from "../canvas/canvas-tabs.ts";
-import { focusPrompt } from "../composer/prompt.ts";
+import { focusPrompt } from "../composer/focus-prompt.ts";
 import type { Notices } from "../notices.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";

@@ -1,20 +1,20 @@
 import { parseAddress } from "@zundra/protocol/addresses";
 import type { PreviewView } from "@zundra/protocol/records/previews";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
-import { type ArtifactFind, artifactFinds, webItem } from "../../canvas/artifact-finds.ts";
-import { pathOfItem } from "../../canvas/artifact-paths.ts";
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
-import { projectPreviewItem } from "../../canvas/canvas-items.ts";
-import { changedFilesOfChat, htmlPageForResources } from "../../canvas/file-changes.ts";
+import { type ArtifactFind, artifactFinds, webItem } from "../../facts/artifacts/artifact-finds.ts";
+import { pathOfItem } from "../../facts/artifacts/artifact-paths.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
+import { projectPreviewItem } from "../../facts/artifacts/canvas-items.ts";
+import { changedFilesOfChat, htmlPageForResources } from "../../facts/changes/file-changes.ts";
+import { classifyHref } from "../../facts/links/link-safety.ts";
+import { markdownLinks } from "../../facts/markdown/markdown-links.ts";
 import {
   normalizeWorkspacePath,
   pathInList,
   previewProjectByRoot,
   previewProjectForPath,
   resolveChatPath,
-} from "../../paths/workspace-paths.ts";
-import { classifyHref } from "../../transcript/link-safety.ts";
-import { markdownLinks } from "../../transcript/markdown/markdown-links.ts";
+} from "../../facts/paths/workspace-paths.ts";
 import { hasEnded } from "../records/turn-news.ts";
 import type { OpenChat, WorkspaceSnapshot } from "../snapshot.ts";
 import { shownItem } from "./canvas-tabs.ts";

@@ -1,15 +1,15 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { FilePreview } from "@zundra/protocol/records/files";
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import {
   type CanvasViewMode,
   defaultCanvasViewMode,
   projectPreviewItem,
-} from "../../canvas/canvas-items.ts";
-import { fileChangeForPath } from "../../canvas/file-changes.ts";
-import { canvasFileErrorText } from "../../chat-view/error-feedback.ts";
-import { noPreviewText } from "../../paths/reveal-label.ts";
-import { previewProjectByRoot, resolveChatPath } from "../../paths/workspace-paths.ts";
+} from "../../facts/artifacts/canvas-items.ts";
+import { fileChangeForPath } from "../../facts/changes/file-changes.ts";
+import { canvasFileErrorText } from "../../facts/errors/error-feedback.ts";
+import { noPreviewText } from "../../facts/paths/reveal-label.ts";
+import { previewProjectByRoot, resolveChatPath } from "../../facts/paths/workspace-paths.ts";
 import type { Notices } from "../notices.ts";
 import type { Records } from "../records/records.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";

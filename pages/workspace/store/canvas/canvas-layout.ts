@@ -1,4 +1,4 @@
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import {
   baseStageWidth,
   canvasSurfaceFor,
@@ -7,10 +7,10 @@ import {
   clampDrawerWidth,
   clampStageWidth,
   defaultSidebarWidth,
-} from "../../layout-rules.ts";
-import type { ClientProfile } from "../client-profile.ts";
+} from "../../facts/layout-rules.ts";
+import type { ClientProfile } from "../page/client-profile.ts";
+import type { StoredSettings } from "../settings/stored-settings.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
-import type { StoredSettings } from "../stored-settings.ts";
 import type { Ui } from "../ui.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { SnapshotPatch, WorkspaceState } from "../workspace-state.ts";

@@ -1,6 +1,6 @@
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
-import { upsertCanvasTab } from "../../canvas/canvas-items.ts";
-import { canvasSurfaceFor } from "../../layout-rules.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
+import { upsertCanvasTab } from "../../facts/artifacts/canvas-items.ts";
+import { canvasSurfaceFor } from "../../facts/layout-rules.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 import type { CommitRule, SnapshotPatch } from "../workspace-state.ts";
 

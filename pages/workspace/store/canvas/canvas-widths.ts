@@ -1,11 +1,11 @@
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import {
   baseStageWidth,
   canvasSurfaceFor,
   clampDrawerWidth,
   clampStageWidth,
   isWideKind,
-} from "../../layout-rules.ts";
+} from "../../facts/layout-rules.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 import type { CommitRule, SnapshotPatch } from "../workspace-state.ts";
 import { shownItem, surfaceOf } from "./canvas-tabs.ts";

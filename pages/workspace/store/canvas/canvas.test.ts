@@ -3,7 +3,7 @@ import type { TurnItem } from "@zundra/protocol/records/turn";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
 import { openPageStore } from "../../../../tests/doubles/page-store.ts";
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 
 beforeEach(() => {
   const stored = new Map<string, string>();

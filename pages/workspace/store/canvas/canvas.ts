@@ -1,22 +1,22 @@
 import type { Translate } from "@zundra/localization/strings";
 import { pathBaseName } from "@zundra/protocol/paths";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
-import { isCanvasKind } from "../../canvas/artifact-kinds.ts";
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
+import { isCanvasKind } from "../../facts/artifacts/artifact-kinds.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import {
   type CanvasViewMode,
   defaultCanvasViewMode,
   isSameCanvasItem,
   projectPreviewItem,
-} from "../../canvas/canvas-items.ts";
-import { normalizeWorkspacePath, previewProjectByRoot } from "../../paths/workspace-paths.ts";
-import type { ClientProfile } from "../client-profile.ts";
+} from "../../facts/artifacts/canvas-items.ts";
+import { normalizeWorkspacePath, previewProjectByRoot } from "../../facts/paths/workspace-paths.ts";
+import type { ClientProfile } from "../page/client-profile.ts";
 import type { Composer } from "../composer/composer.ts";
 import { NewestRequest } from "../newest-request.ts";
 import type { Notices } from "../notices.ts";
 import type { Records } from "../records/records.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
-import type { StoredSettings } from "../stored-settings.ts";
+import type { StoredSettings } from "../settings/stored-settings.ts";
 import type { Ui } from "../ui.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";

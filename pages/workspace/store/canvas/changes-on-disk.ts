@@ -1,4 +1,4 @@
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";

@@ -3,9 +3,9 @@ import {
   clampDrawerWidth,
   normalizeStageRatio,
   normalizeStoredSurfaceWidth,
-} from "../../layout-rules.ts";
+} from "../../facts/layout-rules.ts";
+import type { StoredSettings } from "../settings/stored-settings.ts";
 import type { CanvasState } from "../snapshot.ts";
-import type { StoredSettings } from "../stored-settings.ts";
 
 /** The width of the window when the user chose that of the stage. */
 export function normalizeRefWidth(value: unknown): number | null {

@@ -1,7 +1,7 @@
 import { isAbsolutePath } from "@zundra/protocol/paths";
 import { isRecord } from "@zundra/protocol/values";
 import type { Composer } from "../composer/composer.ts";
-import type { StoredSettings } from "../stored-settings.ts";
+import type { StoredSettings } from "../settings/stored-settings.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 
 /** What the user thinks of things that open by themselves. */

@@ -1,8 +1,8 @@
 import type { Translate } from "@zundra/localization/strings";
 import { formatMention } from "@zundra/protocol/mentions";
 import type { ContextReference } from "@zundra/protocol/records/attachment";
-import { withoutOwnFolders } from "../../canvas/artifact-paths.ts";
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
+import { withoutOwnFolders } from "../../facts/artifacts/artifact-paths.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 
 function linesOf({ kind, lineRange }: CanvasItem): string {
   if (!lineRange || kind === "image") return "";

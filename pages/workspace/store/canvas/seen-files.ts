@@ -1,9 +1,9 @@
 import { isRecord } from "@zundra/protocol/values";
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
-import { changedFilesOfChat } from "../../canvas/file-changes.ts";
-import { normalizeWorkspacePath, resolveChatPath } from "../../paths/workspace-paths.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
+import { changedFilesOfChat } from "../../facts/changes/file-changes.ts";
+import { normalizeWorkspacePath, resolveChatPath } from "../../facts/paths/workspace-paths.ts";
+import type { StoredSettings } from "../settings/stored-settings.ts";
 import type { OpenChat, WorkspaceSnapshot } from "../snapshot.ts";
-import type { StoredSettings } from "../stored-settings.ts";
 import type { SnapshotPatch, WorkspaceState } from "../workspace-state.ts";
 import { shownItem } from "./canvas-tabs.ts";
 

@@ -1,5 +1,5 @@
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
-import { baseStageWidth, canvasTier } from "../../layout-rules.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
+import { baseStageWidth, canvasTier } from "../../facts/layout-rules.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { CommitRule } from "../workspace-state.ts";

@@ -1,10 +1,10 @@
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import {
   baseStageWidth,
   canvasSurfaceFor,
   isDocumentKind,
   isWideKind,
-} from "../../layout-rules.ts";
+} from "../../facts/layout-rules.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 
 /** In pixels; how much room the window has, and could get. */

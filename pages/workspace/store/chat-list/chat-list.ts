@@ -6,7 +6,7 @@ import { NewestRequest } from "../newest-request.ts";
 import { Steps } from "../steps.ts";
 import type { Records } from "../records/records.ts";
 import type { ChatRow } from "../snapshot.ts";
-import type { StoredSettings } from "../stored-settings.ts";
+import type { StoredSettings } from "../settings/stored-settings.ts";
 import type { Ui } from "../ui.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";

@@ -1,7 +1,7 @@
 import type { ChatChanges } from "@zundra/protocol/records/chat-input";
 import type { ChatSummary } from "@zundra/protocol/records/chat";
 import type { ChatFields } from "../records/chat-overlay.ts";
-import type { StoredSettings } from "../stored-settings.ts";
+import type { StoredSettings } from "../settings/stored-settings.ts";
 
 const selectionKeys: readonly string[] = [
   "agent",

@@ -4,7 +4,7 @@ import {
   defaultModelEffort,
   enabledModels,
   preferredChatModel,
-} from "../../chat-view/model-catalog.ts";
+} from "../../facts/models/model-catalog.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 
 type Choice = Pick<WorkspaceSnapshot, "agent" | "config" | "settings">;

@@ -20,7 +20,7 @@ import {
   leaveFiles,
 } from "./composer-session.ts";
 import { ComposerSessions } from "./composer-sessions.ts";
-import { focusPrompt } from "./prompt.ts";
+import { focusPrompt } from "./focus-prompt.ts";
 import { attachmentsOf, isSameReference, withoutMention } from "./references.ts";
 import { draftToRestore, restoredSession } from "./restored-drafts.ts";
 import { StagedChats } from "./staged-chats.ts";

@@ -1,6 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
-import { assistantErrorText } from "../../kit/assistant-error-text.ts";
+import { assistantErrorText } from "../../facts/errors/assistant-error-text.ts";
 import { keepUnchanged } from "../keep-unchanged.ts";
 import type { Notices } from "../notices.ts";
 import { NewestRequest } from "../newest-request.ts";

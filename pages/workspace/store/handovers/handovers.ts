@@ -1,7 +1,7 @@
 import type { BrowserHandover, HandoverDecision } from "@zundra/protocol/records/browser";
 import type { ComputerHandover } from "@zundra/protocol/records/computer";
 import { parseAddress } from "@zundra/protocol/addresses";
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import type { Browser } from "../browser/browser.ts";
 import type { Canvas } from "../canvas/canvas.ts";
 import type { Chats } from "../chats/chats.ts";

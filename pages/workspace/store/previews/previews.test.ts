@@ -4,7 +4,7 @@ import type { TurnItem } from "@zundra/protocol/records/turn";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { settled } from "../../../../tests/doubles/manual-clock.ts";
 import { openPageStore } from "../../../../tests/doubles/page-store.ts";
-import { projectPreviewItem } from "../../canvas/canvas-items.ts";
+import { projectPreviewItem } from "../../facts/artifacts/canvas-items.ts";
 
 beforeEach(() => {
   const stored = new Map<string, string>();

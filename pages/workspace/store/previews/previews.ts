@@ -1,13 +1,13 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { PreviewState, PreviewView } from "@zundra/protocol/records/previews";
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
-import { extractChatArtifacts } from "../../canvas/chat-artifacts.ts";
-import { normalizeWorkspacePath, previewProjectByRoot } from "../../paths/workspace-paths.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
+import { extractChatArtifacts } from "../../facts/artifacts/chat-artifacts.ts";
+import { normalizeWorkspacePath, previewProjectByRoot } from "../../facts/paths/workspace-paths.ts";
 import { shownItem } from "../canvas/canvas-tabs.ts";
 import { keepUnchanged } from "../keep-unchanged.ts";
 import { NewestRequest } from "../newest-request.ts";
 import type { Notices } from "../notices.ts";
-import type { StoredSettings } from "../stored-settings.ts";
+import type { StoredSettings } from "../settings/stored-settings.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import { isSamePreviewFolder, previewFolder } from "./preview-folder.ts";

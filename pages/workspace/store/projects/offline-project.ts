@@ -1,7 +1,7 @@
 import type { Translate } from "@zundra/localization/strings";
 import { projectForChat, projectHasPath } from "@zundra/protocol/paths";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
-import { projectPrimaryDevice } from "../../kit/devices/project-device.ts";
+import { projectPrimaryDevice } from "../../facts/devices/project-device.ts";
 import type { Notices } from "../notices.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 import type { WorkspaceState } from "../workspace-state.ts";

@@ -5,7 +5,7 @@ import { buildSidebarGroups } from "@zundra/protocol/sidebar-groups";
 import { offeredConfig } from "../chats/offered-config.ts";
 import { type ComposerSession, emptyComposer } from "../composer/composer-session.ts";
 import { NewestRequest } from "../newest-request.ts";
-import type { StoredSettings } from "../stored-settings.ts";
+import type { StoredSettings } from "../settings/stored-settings.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { SnapshotPatch } from "../workspace-state.ts";
 import type { NewProjectOptions } from "./cloud-projects.ts";

@@ -1,6 +1,6 @@
 import { t } from "@zundra/localization/strings";
 import { itemsForChat } from "@zundra/protocol/chat-list";
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 import type { CommitRule } from "../workspace-state.ts";
 

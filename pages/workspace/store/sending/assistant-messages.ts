@@ -1,7 +1,7 @@
 import { formatMention } from "@zundra/protocol/mentions";
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
-import { assistantDisplayName } from "../../kit/assistants/assistant-words.ts";
+import { assistantDisplayName } from "../../facts/assistant-words.ts";
 import { personalBotsOf } from "../assistants/assistants.ts";
 import type { Chats } from "../chats/chats.ts";
 import type { ComposerCapture, ComposerSession } from "../composer/composer-session.ts";

@@ -2,10 +2,10 @@ import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { DraftEntry } from "@zundra/protocol/records/drafts";
 import type { ReplyTarget, TurnRecord } from "@zundra/protocol/records/turn";
-import { titleSnippet } from "../../chat-view/title-snippet.ts";
 import { newChatTitle } from "../chat-list/chat-list.ts";
 import { type ComposerSession, entryOf } from "../composer/composer-session.ts";
 import { pendingDraftKey } from "../drafts/draft-keys.ts";
+import { titleSnippet } from "./title-snippet.ts";
 
 /** In characters. */
 const longestTitle = 60;

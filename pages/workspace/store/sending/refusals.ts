@@ -1,6 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { Agents } from "../agents/agents.ts";
-import { focusPreparation } from "../composer/prompt.ts";
+import { focusPreparation } from "../composer/focus-prompt.ts";
 import type { Notices } from "../notices.ts";
 import type { Ui } from "../ui.ts";
 import type { Notice, WorkspaceSnapshot } from "../snapshot.ts";

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { firstSnapshot } from "../first-snapshot.ts";
+import { StoredSettings } from "../settings/stored-settings.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
-import { StoredSettings } from "../stored-settings.ts";
 import { decideSend } from "./send-refusals.ts";
 
 beforeAll(() => vi.stubGlobal("document", { documentElement: { dataset: {} } }));

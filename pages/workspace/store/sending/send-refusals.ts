@@ -3,15 +3,15 @@ import { agentNameFor } from "@zundra/protocol/agents";
 import { isChatActive } from "@zundra/protocol/chat-list";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { isGeminiModelRef } from "@zundra/protocol/models";
-import { agentReadiness, isAssistantChat } from "../../chat-view/models.ts";
+import { chatOrConfig } from "../../facts/layout-rules.ts";
 import {
   agentEntry,
   agentSignedIn,
   agentTransport,
   hasAnyGeminiAccess,
   isAgentAvailable,
-} from "../../gemini-access.ts";
-import { chatOrConfig } from "../../layout-rules.ts";
+} from "../../facts/models/gemini-access.ts";
+import { agentReadiness, isAssistantChat } from "../../facts/models/models.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 
 /** Why something can't be sent, and where the user can change that. */

@@ -1,9 +1,9 @@
 import type { Translate } from "@zundra/localization/strings";
-import { chatOrConfig } from "../../layout-rules.ts";
-import { chatProjectContext } from "../../projects/chat-project-context.ts";
+import { chatOrConfig } from "../../facts/layout-rules.ts";
 import type { Composer } from "../composer/composer.ts";
 import { hasContent } from "../drafts/draft-keys.ts";
 import type { Notices } from "../notices.ts";
+import { chatProjectContext } from "../projects/chat-project-context.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 import type { WakeOptions, WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";

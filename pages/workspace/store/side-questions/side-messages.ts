@@ -1,5 +1,5 @@
 import { sideChatTitle } from "@zundra/protocol/previews";
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import type { SideMessage, SideQuestion } from "../snapshot.ts";
 
 /** The whole exchange; one that was only asked consists of that. */

@@ -1,9 +1,9 @@
 import type { Translate } from "@zundra/localization/strings";
-import type { CanvasItem } from "../../canvas/canvas-item.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import type { Agents } from "../agents/agents.ts";
 import type { Canvas } from "../canvas/canvas.ts";
 import type { Composer } from "../composer/composer.ts";
-import { focusPrompt } from "../composer/prompt.ts";
+import { focusPrompt } from "../composer/focus-prompt.ts";
 import type { Notices } from "../notices.ts";
 import type { SideQuestion } from "../snapshot.ts";
 import { refusesOffline } from "../projects/offline-project.ts";

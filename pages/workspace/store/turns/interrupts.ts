@@ -1,4 +1,4 @@
-import { isTurnChangedError } from "../../chat-view/error-markers.ts";
+import { isTurnChangedError } from "../../facts/errors/error-markers.ts";
 import type { Notices } from "../notices.ts";
 import type { Records } from "../records/records.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";

@@ -1,6 +1,6 @@
 import type { QueuedMessage } from "@zundra/protocol/records/queue";
 import type { ChatList } from "../chat-list/chat-list.ts";
-import { focusPrompt } from "../composer/prompt.ts";
+import { focusPrompt } from "../composer/focus-prompt.ts";
 import { Interrupts } from "./interrupts.ts";
 import { Replays, type ReplaysOptions } from "./replays.ts";
 import { TakenBack } from "./taken-back.ts";

@@ -1,10 +1,10 @@
-import { agentEntry } from "../../../gemini-access.ts";
+import { agentEntry } from "../../../facts/models/gemini-access.ts";
 import { Icon } from "../../../kit/icons/icon.tsx";
 import { Badge, Progress } from "../../../kit/page-pieces.tsx";
 import { SettingsRow } from "../../../kit/settings-rows.tsx";
 import { useTranslation } from "../../../store/language.tsx";
+import { isWebClient } from "../../../store/page/is-web-client.ts";
 import { useWorkspace } from "../../../store/workspace-context.tsx";
-import { isWebClient } from "../../is-web-client.ts";
 import { GoogleUsageDetails } from "./google-usage-details.tsx";
 import { isGoogleUsageExpired } from "./google-usage.ts";
 import { type GoogleAccount, useGoogleAccount } from "./use-google-account.ts";

@@ -1,6 +1,6 @@
 import type { GoogleUsageRecord } from "@zundra/protocol/records/google-account";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
-import { assistantErrorText } from "../../../kit/assistant-error-text.ts";
+import { assistantErrorText } from "../../../facts/errors/assistant-error-text.ts";
 import { useTranslation } from "../../../store/language.tsx";
 import {
   cachedGoogleUsage,

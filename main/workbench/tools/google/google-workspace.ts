@@ -1,0 +1,204 @@
+import { isRecord } from "@zundra/protocol/values";
+import { driveActions } from "./google-drive-actions.ts";
+import { failure, text } from "../tool-answers.ts";
+import type { ToolCall, ToolHandler } from "../tool-call.ts";
+import { requiredText } from "../tool-inputs.ts";
+import {
+  type Action,
+  type Arguments,
+  readArguments,
+  WorkspaceApi,
+  WorkspaceError,
+} from "./google-workspace-api.ts";
+
+const snippetLength = 220;
+
+const calendarHome = "https://calendar.google.com/calendar/";
+const tasksHome = "https://calendar.google.com/calendar/u/0/r/tasks";
+const draftsPage = "https://mail.google.com/mail/u/0/#drafts";
+
+const calendarEvents = "/calendar/v3/calendars/primary/events";
+const taskList = "/tasks/v1/lists/@default/tasks";
+
+const textOr = (value: unknown, other: string) =>
+  typeof value === "string" && value ? value : other;
+
+async function createEvent(api: WorkspaceApi, args: Arguments) {
+  const title = args.title || "New Event";
+  const start = args.startTime || new Date(Date.now() + 3_600_000).toISOString();
+  const end = args.endTime || new Date(Date.parse(start) + 3_600_000).toISOString();
+  const event = await api.ask(
+    "calendar",
+    calendarEvents,
+    "Failed to create Google Calendar event.",
+    {
+      json: {
+        summary: title,
+        description: args.content,
+        start: { dateTime: start },
+        end: { dateTime: end },
+      },
+    },
+  );
+  const url = textOr(event.htmlLink, calendarHome);
+  return {
+    item: {
+      kind: "google_calendar",
+      id: event.id,
+      title: textOr(event.summary, title),
+      url,
+      subtitle: `Google Calendar · ${start}`,
+    },
+    words: `Created Google Calendar event "${title}": ${url}`,
+  };
+}
+
+async function listEvents(api: WorkspaceApi) {
+  const now = encodeURIComponent(new Date().toISOString());
+  const { items } = await api.ask(
+    "calendar",
+    `${calendarEvents}?timeMin=${now}&maxResults=10&singleEvents=true&orderBy=startTime`,
+    "Failed to list Google Calendar events.",
+  );
+  const events = api.records(items).map(({ summary, start, htmlLink }) => {
+    const { dateTime, date } = isRecord(start) ? start : {};
+    return {
+      title: textOr(summary, "Untitled event"),
+      time: textOr(dateTime, textOr(date, "")),
+      url: textOr(htmlLink, calendarHome),
+    };
+  });
+  return {
+    item: {
+      kind: "google_calendar",
+      title: "Upcoming Google Calendar Events",
+      url: calendarHome,
+      subtitle: `${events.length} upcoming events`,
+      items: events,
+    },
+    words:
+      events.map(({ title, time }) => `- ${title} (${time})`).join("\n") ||
+      "No upcoming events found.",
+  };
+}
+
+async function createTask(api: WorkspaceApi, args: Arguments) {
+  const title = args.title || "New Task";
+  const task = await api.ask("tasks", taskList, "Failed to create Google Task.", {
+    json: { title, notes: args.content, ...(args.startTime && { due: args.startTime }) },
+  });
+  return {
+    item: {
+      kind: "google_tasks",
+      id: task.id,
+      title: textOr(task.title, title),
+      url: tasksHome,
+      subtitle: "Google Tasks · Added to My Tasks",
+    },
+    words: `Created Google Task "${title}".`,
+  };
+}
+
+async function listTasks(api: WorkspaceApi) {
+  const found = await api.ask("tasks", `${taskList}?maxResults=15`, "Failed to list Google Tasks.");
+  const tasks = api
+    .records(found.items)
+    .filter(({ title }) => title)
+    .map(({ title, due, status, webViewLink }) => ({
+      title: textOr(title, ""),
+      time: textOr(due, textOr(status, "needsAction")),
+      url: textOr(webViewLink, tasksHome),
+    }));
+  return {
+    item: {
+      kind: "google_tasks",
+      title: "Google Tasks",
+      url: tasksHome,
+      subtitle: `${tasks.length} tasks`,
+      items: tasks,
+    },
+    words: tasks.map(({ title }) => `- ${title}`).join("\n") || "No tasks found.",
+  };
+}
+
+async function draftMail(api: WorkspaceApi, args: Arguments) {
+  const { to, content } = args;
+  // A line break would end the line, and whatever follows would be a line of its own.
+  if (/[\p{Cc}\u2028\u2029]/u.test(to)) {
+    throw new WorkspaceError("The recipients must stand on one line.");
+  }
+  const subject = args.subject || args.title || "Draft from Zundra";
+  const message = [
+    ...(to ? [`To: ${to}`] : []),
+    `Subject: =?UTF-8?B?${Buffer.from(subject).toString("base64")}?=`,
+    'Content-Type: text/plain; charset="UTF-8"',
+    "",
+    content,
+  ].join("\r\n");
+  const raw = Buffer.from(message).toString("base64url");
+  const draft = await api.ask(
+    "gmail",
+    "/gmail/v1/users/me/drafts",
+    "Failed to create Gmail draft.",
+    {
+      json: { message: { raw } },
+    },
+  );
+  return {
+    item: {
+      kind: "gmail_draft",
+      id: draft.id,
+      title: subject,
+      url: draftsPage,
+      subtitle: `Gmail Draft${to ? ` · To: ${to}` : ""}`,
+      snippet: content.slice(0, snippetLength),
+    },
+    words: `Created Gmail Draft "${subject}". Open Gmail Drafts to review and send.`,
+  };
+}
+
+const scopes = (name: string) => [`https://www.googleapis.com/auth/${name}`];
+
+const actions: Readonly<Record<string, Action>> = {
+  ...driveActions,
+  calendar_list: { scopes: scopes("calendar.events"), run: listEvents },
+  calendar_create: { scopes: scopes("calendar.events"), run: createEvent },
+  tasks_list: { scopes: scopes("tasks"), run: listTasks },
+  tasks_create: { scopes: scopes("tasks"), run: createTask },
+  gmail_draft: { scopes: scopes("gmail.compose"), run: draftMail },
+};
+
+/** Does one thing in the user's own Google documents, mail, calendar or tasks. */
+export const googleWorkspace: ToolHandler = async (call) => {
+  call.useProvider("gemini");
+  const name = requiredText(call.args.action, "Workspace action").trim();
+  const { getGoogleAccessToken } = call.options;
+  if (!getGoogleAccessToken) {
+    return failure("Google account integration is unavailable in this environment.");
+  }
+  const action = Object.hasOwn(actions, name) ? actions[name] : undefined;
+  if (!action) return failure("Unsupported Google Workspace action.");
+  call.progress(`Authorizing Google Workspace (${name})...`);
+  const token = await getGoogleAccessToken(action.scopes);
+  call.checkActive();
+  if (!token) {
+    return failure(
+      "Google Workspace authorization was not granted or the user is not signed in with Google.",
+    );
+  }
+  const api = new WorkspaceApi(token, call);
+  try {
+    const { item, words } = await action.run(api, readArguments(call.args));
+    return answer(call, { action: name, ...item }, words);
+  } catch (error) {
+    call.checkActive();
+    if (error instanceof WorkspaceError) return failure(error.message);
+    throw error;
+  }
+};
+
+function answer(call: ToolCall, workspaceItem: Record<string, unknown>, words: string) {
+  const payload = { source: "gemini", billing: "Google Account", workspaceItem };
+  call.publish(payload);
+  return { content: [text(words)], structuredContent: payload, isError: false };
+}

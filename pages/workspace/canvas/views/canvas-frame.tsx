@@ -1,0 +1,160 @@
+import { useEffect, useRef, useState } from "react";
+import type { RefObject } from "react";
+import { readCanvasNews } from "../../../sandboxes/canvas-messages.ts";
+import type { CanvasNews, CanvasRenderRequest } from "../../../sandboxes/canvas-messages.ts";
+import { useDiagramColours } from "../../content/diagrams/diagram-colours.ts";
+import { useNearView } from "../../content/near-view.ts";
+import { chartSubtitles } from "../../facts/artifacts/artifact-finds.ts";
+import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
+import { isSlideDeckHtml } from "../../facts/artifacts/slide-decks.ts";
+import { lateView } from "../../kit/late-view.tsx";
+import { useTranslation } from "../../store/language.tsx";
+import { useWorkspace } from "../../store/workspace-context.tsx";
+import "./canvas-frame.css";
+
+export interface CanvasFrameProps extends Pick<
+  CanvasRenderRequest,
+  "kind" | "source" | "viewport" | "zoom"
+> {
+  /** Another one makes the frame anew. */
+  reloadKey: number;
+  fragment?: string | undefined;
+  /** It stands in a conversation: as high as what it shows. */
+  autoHeight?: boolean | undefined;
+  item?: CanvasItem | undefined;
+  /** A link to another file was pressed. */
+  onNavigate?: ((href: string) => void) | undefined;
+  /** The reader has chosen another kind of chart. */
+  onChartTypeChange?: ((type: string) => void) | undefined;
+}
+
+/** Whether a page shows nothing but a chart, which needs no sheet of its own. */
+function isChartStage({ kind, source, autoHeight, item }: CanvasFrameProps): boolean {
+  if (kind !== "html" || autoHeight || isSlideDeckHtml(source, item?.filePath)) return false;
+  const subtitles: readonly (string | undefined)[] = Object.values(chartSubtitles);
+  return (
+    Boolean(item?.chartType) ||
+    (item?.id.startsWith("chart:") ?? false) ||
+    subtitles.includes(item?.subtitle) ||
+    (/\becharts\b|\bid=["']zundra-chart-spec["']/i.test(source) &&
+      /<body\b[^>]*bg-transparent/i.test(source))
+  );
+}
+
+const SharedStage = lateView(async () => (await import("./shared-stage.tsx")).SharedStage);
+
+/** An agent's page or drawing, where it can reach nothing of the program. */
+export function CanvasFrame(props: CanvasFrameProps) {
+  const { store } = useWorkspace();
+  if (store.api?.shareRuntime) return <SharedStage {...props} />;
+  return <Stage key={`${props.reloadKey} ${props.autoHeight ?? false}`} {...props} />;
+}
+
+const heights = { first: 320, least: 120, most: 2400 };
+
+function Stage(props: CanvasFrameProps) {
+  const { source, viewport, autoHeight = false } = props;
+  const { t } = useTranslation();
+  const place = useRef<HTMLDivElement>(null);
+  const frame = useRef<HTMLIFrameElement>(null);
+  // Each frame weighs as much as a page, and a conversation may hold many.
+  const isNear = useNearView(place) || !autoHeight;
+  const [isLoaded, setLoaded] = useState(false);
+  const [state, setState] = useState<"pending" | "ready" | "error">("pending");
+  const [height, setHeight] = useState(heights.first);
+  const [deadLinkIn, setDeadLinkIn] = useState<string>();
+
+  const hear = (news: CanvasNews) => {
+    switch (news.type) {
+      case "zundra:canvas-result":
+        setState(news.status);
+        break;
+      case "zundra:html-navigate":
+        if (props.onNavigate) props.onNavigate(news.href);
+        else setDeadLinkIn(source);
+        break;
+      case "zundra:html-size":
+        if (news.height > 0) {
+          setHeight(Math.min(heights.most, Math.max(heights.least, Math.ceil(news.height))));
+        }
+        break;
+      case "zundra:chart-state":
+        props.onChartTypeChange?.(news.chartType);
+        break;
+    }
+  };
+  useRendering(isLoaded ? frame : undefined, props, hear);
+
+  const classes = ["canvas-sandbox-stage", `viewport-${viewport}`];
+  if (isChartStage(props)) classes.push("is-chart-stage");
+  const sandbox = autoHeight
+    ? "allow-scripts"
+    : "allow-scripts allow-forms allow-modals allow-pointer-lock";
+  return (
+    <div
+      ref={place}
+      className={classes.join(" ")}
+      data-canvas-state={state}
+      style={autoHeight ? { height } : undefined}
+    >
+      {isNear && (
+        <iframe
+          ref={frame}
+          // What a conversation shows unasked gets no network from the shell.
+          src={autoHeight ? "assets/canvas.html?offline" : "assets/canvas.html"}
+          title={t("canvas.preview")}
+          sandbox={sandbox}
+          allow={autoHeight ? undefined : "fullscreen"}
+          onLoad={() => setLoaded(true)}
+          onError={() => setState("error")}
+        />
+      )}
+      {state === "error" && <p className="canvas-note">{t("canvas.renderError")}</p>}
+      {deadLinkIn === source && (
+        <output className="canvas-note">{t("canvas.linkUnavailable")}</output>
+      )}
+    </div>
+  );
+}
+
+/** Changes that follow each other at once are one. */
+const renderDelay = 60;
+
+/** Has the frame show what it should, again whenever that changes. */
+function useRendering(
+  frame: RefObject<HTMLIFrameElement | null> | undefined,
+  { kind, source, viewport, zoom, fragment = "", autoHeight: inline = false }: CanvasFrameProps,
+  hear: (news: CanvasNews) => void,
+): void {
+  const { ground, text, soft, isDark } = useDiagramColours();
+  const newest = useRef(hear);
+  useEffect(() => {
+    newest.current = hear;
+  });
+  useEffect(() => {
+    const page = frame?.current?.contentWindow;
+    if (!page) return undefined;
+    const request: CanvasRenderRequest = {
+      type: "zundra:canvas-render",
+      id: crypto.randomUUID(),
+      theme: isDark ? "dark" : "light",
+      foundation: { canvas: ground, text, muted: soft },
+      kind,
+      source,
+      viewport,
+      zoom,
+      fragment,
+      inline,
+    };
+    const onMessage = (event: MessageEvent) => {
+      const news = event.source === page ? readCanvasNews(event.data) : undefined;
+      if (news?.id === request.id) newest.current(news);
+    };
+    addEventListener("message", onMessage);
+    const timer = setTimeout(() => page.postMessage(request, "*"), renderDelay);
+    return () => {
+      clearTimeout(timer);
+      removeEventListener("message", onMessage);
+    };
+  }, [frame, kind, source, viewport, zoom, fragment, inline, ground, text, soft, isDark]);
+}
